@@ -1,4 +1,5 @@
 import type { StoredFileRecord } from "#protocol/api/storage.ts";
+import type { FileAddresses } from "#protocol/fileAddresses.ts";
 
 /** Whether somebody may read the files of one message, document or table. */
 export type FileJudge = (userId: string, contextId: string) => boolean;
@@ -25,18 +26,6 @@ export interface UploadInPieces {
   /** Where each is to be put. */
   pieces: string[];
 }
-
-/**
- * What makes an address of the id and the name of any file that one resource has. Whoever may read all of them needs
- * no signature for each, and threads can write addresses that know no secret.
- */
-export interface FileAddresses {
-  start: string;
-  end: string;
-}
-
-export const addressIn = ({ start, end }: FileAddresses, id: string, name: string) =>
-  `${start}${id}/${encodeURIComponent(name)}${end}`;
 
 /**
  * Where the areas that files belong to say who may read them, and take them. A file belongs to one resource, named

@@ -1,5 +1,5 @@
+import type { FileAddresses } from "#protocol/fileAddresses.ts";
 import type { Backend } from "../core/backend.ts";
-import type { FileAddresses } from "../core/storageDesk.ts";
 import { DAY } from "../core/time.ts";
 import type { FileRow } from "./schema.ts";
 

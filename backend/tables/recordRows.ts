@@ -1,3 +1,4 @@
+import { addressIn, type FileAddresses } from "#protocol/fileAddresses.ts";
 import type {
   AttachmentReference,
   Cells,
@@ -6,7 +7,6 @@ import type {
   TableRecord,
 } from "#protocol/tables/model.ts";
 import { cellText } from "#protocol/tables/cellText.ts";
-import { addressIn, type FileAddresses } from "../core/storageDesk.ts";
 import { fromColumn } from "./columns.ts";
 import { type StoredField, toField } from "./fields.ts";
 import { column, type RecordRow, recordsTable } from "./physical.ts";

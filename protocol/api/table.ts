@@ -1,3 +1,4 @@
+import type { FileAddresses } from "../fileAddresses.ts";
 import type { CellErrorCode, CellErrorParams } from "../tables/cells.ts";
 import type { FieldType } from "../tables/fieldTypes.ts";
 import type {
@@ -254,6 +255,8 @@ export interface CollabAuthPreflight {
   visible_field_count: number;
   total_field_count: number;
   hidden_field_count: number;
+  /** Of those in the records, which name no addresses there; good for a day. Only for "records". */
+  files?: FileAddresses;
 }
 
 export interface TableStats {

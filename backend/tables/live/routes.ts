@@ -5,6 +5,7 @@ import type { Backend } from "../../core/backend.ts";
 import { answer, pathId, route } from "../../core/http.ts";
 import { fieldsOf } from "../fields.ts";
 import { admitReader, fieldsFor, placeOf } from "../rights.ts";
+import { FILE_CONTEXT } from "../schema.ts";
 import { followLiveTables } from "./follow.ts";
 import { obstacleTo } from "./mode.ts";
 
@@ -23,6 +24,9 @@ export function liveTables(backend: Backend): () => void {
       visible_field_count: visible,
       total_field_count: total,
       hidden_field_count: total - visible,
+      ...(verdict.collab_mode === "records" && {
+        files: backend.storage.addressesOf(FILE_CONTEXT, table.id),
+      }),
     });
 
     function judged(): Pick<CollabAuthPreflight, "authorized" | "collab_mode" | "reason"> {

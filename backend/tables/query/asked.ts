@@ -1,8 +1,8 @@
 import type { ResourceRole } from "#protocol/api/resource.ts";
 import type { ViewRecordsQuery } from "#protocol/api/table.ts";
+import type { FileAddresses } from "#protocol/fileAddresses.ts";
 import { GRID_MAX_GROUP_LEVELS } from "#protocol/tables/limits.ts";
 import type { SortRule, TableView, ViewRules } from "#protocol/tables/model.ts";
-import type { FileAddresses } from "../../core/storageDesk.ts";
 import { fieldsOf, maySee, type StoredField } from "../fields.ts";
 import { findTable, type TableRow } from "../schema.ts";
 import type { Lists, Sorting } from "./lists.ts";

@@ -1,7 +1,7 @@
 import type { ResourceRole } from "#protocol/api/resource.ts";
 import type { RecordList, RecordListQuery } from "#protocol/api/table.ts";
+import type { FileAddresses } from "#protocol/fileAddresses.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
-import type { FileAddresses } from "../../core/storageDesk.ts";
 import { NO_SETTINGS as NO_VIEW_SETTINGS } from "../catalog/viewRows.ts";
 import { NO_SETTINGS, type StoredField } from "../fields.ts";
 import { type AskedView, clamp, readQuestion } from "./asked.ts";

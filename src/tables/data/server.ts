@@ -36,6 +36,7 @@ import {
 import type { ColumnMeta, TableField, TableInfo, TableRecord, TableView } from "#protocol/tables/model.ts";
 import { subscribeGatewayTopic } from "#src/realtime/topics.ts";
 import { apiService } from "#src/services/api.ts";
+import type { LostCell, OwnPlace, PeerCursor } from "./types.ts";
 
 /** What a session asks of the server of its table. Tests and the bench page have one in memory. */
 export interface TableServer {
@@ -74,6 +75,10 @@ export interface TableServer {
 
   /** Until the returned function is called. */
   follow(listener: ServerListener): () => void;
+  /** Others see where the person is; null for nowhere. */
+  showPlace?(place: OwnPlace | null): void;
+  /** The person doesn't want to wait for the connection. */
+  retry?(): void;
 }
 
 export interface ServerListener {
@@ -83,6 +88,12 @@ export interface ServerListener {
   /** Some events will never come. */
   onMissed(): void;
   onStatus(isOnline: boolean): void;
+  /** Who else has the table open. */
+  onPeople(people: readonly PeerCursor[]): void;
+  /** Something else answers from now on: what is held counts as older than whatever comes. */
+  onReplaced(version: number): void;
+  /** What the person wrote without a connection, and others in the same cells. */
+  onLost(cells: readonly LostCell[]): void;
 }
 
 /** A table may be readable only through the document that shows it: then each request names that one. */

@@ -1,8 +1,9 @@
 import { registerResetAction } from "#src/services/resets.ts";
 import { reportSaved, reportUnsaved } from "#src/shell/unsavedResources.ts";
+import { joinLive } from "./live/joinLive.ts";
 import { createTableServer } from "./server.ts";
 import { openSession, type OpenSession } from "./session/openSession.ts";
-import type { TableSession, TableSurface } from "./types.ts";
+import type { TableSession, TableSurface, UnsavedWork } from "./types.ts";
 
 export type * from "./types.ts";
 
@@ -12,13 +13,6 @@ interface Entry {
   /** What people write beside the cells. */
   works: Set<UnsavedWork>;
   unsaved: ReturnType<typeof tellUnsaved>;
-}
-
-/** Such as the form of a record, whose fields are saved together. */
-export interface UnsavedWork {
-  /** Fails when something stays unsaved. */
-  save(): Promise<void>;
-  discard(): void;
 }
 
 /** Tables that nobody looks at any more live on, so that coming back shows everything at once. */
@@ -35,8 +29,23 @@ export function openTable(
   const key = `${tableId} ${parentDocumentId ?? ""}`;
   let entry = entries.get(key);
   if (!entry) {
-    const session = openSession(tableId, createTableServer(tableId, parentDocumentId), parentDocumentId);
     const works = new Set<UnsavedWork>();
+    let unsent: UnsavedWork | null = null;
+    const server = joinLive(createTableServer(tableId, parentDocumentId), {
+      look: () => ({
+        fields: session.fields.stored(),
+        views: session.views.stored(),
+        version: session.store.getState().version,
+      }),
+      onUnsent(work) {
+        if (work === unsent) return;
+        if (unsent) works.delete(unsent);
+        if (work) works.add(work);
+        unsent = work;
+        entry?.unsaved.tell();
+      },
+    });
+    const session = openSession(tableId, server, parentDocumentId);
     entry = { session, users: 0, works, unsaved: tellUnsaved(session, works) };
     entries.set(key, entry);
   }

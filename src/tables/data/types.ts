@@ -23,6 +23,8 @@ export interface TableSession {
   /** The person's own last change. */
   undo(): Promise<UndoAnswer>;
   redo(): Promise<UndoAnswer>;
+  /** Tries at once to reach the others again. */
+  reconnect(): void;
   /** Reads everything anew. What isn't saved yet stays. */
   rebuild(): Promise<void>;
 }
@@ -64,6 +66,9 @@ export interface PeerCursor {
   fieldId: string | null;
   isEditing: boolean;
 }
+
+/** Where this person is in the table, as others see it. */
+export type OwnPlace = Pick<PeerCursor, "recordId" | "fieldId" | "isEditing">;
 
 /** One place that shows a table: its pane, or a block in a document. */
 export interface TableSurface {
@@ -201,6 +206,20 @@ export interface CellProblem {
   value: CellValue | null;
   retry(): void;
   dismiss(): void;
+}
+
+/** Such as the form of a record, whose fields are saved together. */
+export interface UnsavedWork {
+  /** Fails when something stays unsaved. */
+  save(): Promise<void>;
+  discard(): void;
+}
+
+/** What the person had written into a cell, and what isn't there. */
+export interface LostCell {
+  recordId: string;
+  fieldId: string;
+  value: CellValue | null;
 }
 
 export interface CellEdit {

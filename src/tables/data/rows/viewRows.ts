@@ -19,6 +19,8 @@ import { type InsertedRows, layRows, type RowLayout } from "./layout.ts";
 export interface ServerRows extends ViewRows {
   /** The query or what shows of it may be another one now. */
   refresh(): void;
+  /** Something else answers now. What shows stays until it has. */
+  startOver(): void;
   /** Records came, went or stand elsewhere. What shows stays until the answer has come. */
   readAgain(): void;
   /** Records were made, moved or removed here. */
@@ -386,18 +388,11 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
       const asked = options.query();
       const latest = next ?? current;
       if (!asked || (latest && latest.key === asked.key && latest.viewId === asked.viewId)) return changed();
-      next?.end();
-      next = undefined;
-      if (current && current.viewId !== asked.viewId) {
-        // rows of another view would pass for this one's
-        current.end();
-        current = undefined;
-        wanted = [0, 0];
-      }
-      options.onStatus(current ? "ready" : "loading");
-      next = read(asked);
-      next.pages.see(...wanted);
-      changed();
+      begin(asked);
+    },
+    startOver() {
+      const asked = options.query();
+      if (asked && (next ?? current)) begin(asked);
     },
     readAgain: () => readAgain(),
     placed: changed,
@@ -412,6 +407,21 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
     },
   };
   return rows;
+
+  function begin(asked: RowsQuery): void {
+    next?.end();
+    next = undefined;
+    if (current && current.viewId !== asked.viewId) {
+      // rows of another view would pass for this one's
+      current.end();
+      current = undefined;
+      wanted = [0, 0];
+    }
+    options.onStatus(current ? "ready" : "loading");
+    next = read(asked);
+    next.pages.see(...wanted);
+    changed();
+  }
 
   async function idsOf(reading: Reading, from: number, to: number): Promise<string[]> {
     const known = Array.from(

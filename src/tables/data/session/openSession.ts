@@ -6,6 +6,7 @@ import { accounts } from "#src/services/accountsPort.ts";
 import { ApiError } from "#src/services/api.ts";
 import { changeOnly } from "#src/services/changeOnly.ts";
 import { singleFlight } from "#src/services/flow.ts";
+import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { trackMutationLatency } from "../diagnostics.ts";
 import type { TableServer } from "../server.ts";
@@ -110,6 +111,19 @@ export function openSession(
     onStatus(isOnline) {
       change({ isOnline });
       if (isOnline) pending.flush();
+    },
+    onPeople: (people) => change({ people }),
+    onReplaced(version) {
+      pending.forgetPlacements(Infinity);
+      records.forgetVersions();
+      changes.start(version);
+      change({ version });
+      for (const { rows } of surfaces.values()) rows.startOver();
+      void loadUndo().catch(warn);
+    },
+    onLost(cells) {
+      if (cells.length > 0)
+        pending.reject(cells, i18n.t("table:collab.overwritten", "其他人也改了这里，你的内容未保存"));
     },
   });
   const onVisible = () => {
@@ -305,6 +319,7 @@ export function openSession(
     },
     undo: () => goThroughUndo("undo"),
     redo: () => goThroughUndo("redo"),
+    reconnect: () => server.retry?.(),
     async rebuild() {
       await load();
       changes.ask();

@@ -6,6 +6,7 @@ import type {
   CellEdit,
   CellProblem,
   ChangeAnswer,
+  LostCell,
   NewRecord,
   PendingChanges,
   RecordPlace,
@@ -44,6 +45,8 @@ export interface Outbox extends PendingChanges {
   /** Settles when nothing is under way. */
   idle(): Promise<void>;
   discardAll(): void;
+  /** They were written, and others have written over them: each keeps a sign with what had stood there. */
+  reject(cells: readonly LostCell[], message: string): void;
 }
 
 export interface MovePlace extends RecordPlace {
@@ -428,6 +431,10 @@ export function createOutbox({
       if (!operations.some(({ status }) => status === "sending")) return;
       idle ??= Promise.withResolvers();
       await idle.promise;
+    },
+    reject(cells, message) {
+      for (const cell of cells) refused.set(keyOf(cell.recordId, cell.fieldId), { ...cell, message });
+      tell(cells.map(({ recordId }) => recordId));
     },
     discardAll() {
       const ids = operations.flatMap((operation) => operation.ids);

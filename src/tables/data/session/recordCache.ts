@@ -8,6 +8,8 @@ export interface Records extends RecordCache {
   /** Keeps those that somebody shows, unless they are older than the held ones. Answers what has changed. */
   take(records: readonly TableRecord[]): RecordChanges;
   remove(ids: readonly string[]): void;
+  /** Whatever comes next counts as newer. */
+  forgetVersions(): void;
   /** What was changed here has become another for these. */
   touch(ids: Iterable<string>): void;
   /** Whoever shows records keeps them here. */
@@ -86,6 +88,9 @@ export function createRecords(
     remove(ids) {
       const gone = ids.filter((id) => stored.delete(id));
       tell(new Set(gone));
+    },
+    forgetVersions() {
+      for (const [id, record] of stored) stored.set(id, { ...record, version: 0 });
     },
     touch: (ids) => tell(new Set(ids)),
     hold() {

@@ -27,6 +27,7 @@ import {
 } from "#src/tables/data/fieldLayout.ts";
 import { updateField } from "#src/tables/data/fields.ts";
 import { useTableAppearance } from "#src/tables/data/keptViews.ts";
+import { showOwnPlace } from "#src/tables/data/presence.ts";
 import { useShownView, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import type { FoundCells } from "#src/tables/data/search.ts";
 import { tableFontVariables } from "#src/tables/data/tableAppearance.ts";
@@ -112,6 +113,8 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
   /** Rows stay where they are while a cell is edited. */
   const hold = useRef<(() => void) | null>(null);
   useEffect(() => () => hold.current?.(), []);
+  // whoever looks at something else is no longer in a cell
+  useEffect(() => () => showOwnPlace(surface, null), [surface]);
   /** A record that shall have the keyboard as soon as it has a row. */
   const awaited = useRef<{ id: string; fieldId?: string | undefined } | null>(null);
 
@@ -467,12 +470,16 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
     onActiveCellChanged: (cell) => {
       const recordId = cell ? rows.idAt(cell[1]) : undefined;
       const fieldId = cell && fields[cell[0]]?.id;
-      remember(surface, recordId && fieldId ? { recordId, fieldId } : null);
+      const at = recordId && fieldId ? { recordId, fieldId } : null;
+      remember(surface, at);
+      showOwnPlace(surface, at && { ...at, isEditing: false });
       if (recordId && draftId && recordId !== draftId) endDraft("leave");
     },
     onEditingChanged: (cell) => {
       hold.current?.();
       hold.current = cell ? rows.hold() : null;
+      const { activeCell } = surface.memory;
+      if (activeCell) showOwnPlace(surface, { ...activeCell, isEditing: cell !== null });
     },
     onCopy: (selection, event) => void copySelection(place, selection, event),
     ...(rights.records && {

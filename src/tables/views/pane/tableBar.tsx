@@ -8,6 +8,7 @@ import { EditorActions } from "#src/sharing/editorActions.tsx";
 import type { Participant } from "#src/sharing/presenceAvatars.tsx";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { useShownView, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
+import { ConnectionNote } from "#src/tables/panels/connectionNote.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { useInlineEdit } from "#src/ui/inlineEdit.tsx";
@@ -32,7 +33,6 @@ export function TableBar({ onOpen, onHistory }: TableBarProps) {
   const { session } = useTableSurface();
   const view = useShownView();
   const table = useTable((state) => state.table);
-  const isOnline = useTable((state) => state.isOnline);
   const rights = useTable((state) => state.rights);
   const cursors = useTable((state) => state.people);
   const people = cursors.map(({ userId, name: userName, avatarUrl }): Participant => ({
@@ -43,7 +43,6 @@ export function TableBar({ onOpen, onHistory }: TableBarProps) {
   const [isArchiving, setIsArchiving] = useState(false);
   const rename = useInlineEdit();
   const name = table?.name ?? "";
-  const isOffline = useAfter(!isOnline, SHORT_CUT_MS);
   useTabLook(session.tableId, name, table?.icon);
   const canManage = table?.current_user_role === "manager";
 
@@ -85,11 +84,7 @@ export function TableBar({ onOpen, onHistory }: TableBarProps) {
       )}
       <ViewTabs onExport={(exported) => onOpen({ kind: "export", view: exported })} />
       <span className="flex-1" />
-      {isOffline && (
-        <span role="status" className="whitespace-nowrap text-danger">
-          {t("pane.offline", "连接已断开")}
-        </span>
-      )}
+      <ConnectionNote />
       {rights.reason === "archived" && (
         <span className="whitespace-nowrap text-muted">{t("pane.archived", "已归档，只能查看")}</span>
       )}
@@ -158,22 +153,6 @@ export function TableBar({ onOpen, onHistory }: TableBarProps) {
       />
     </header>
   );
-}
-
-/** Nobody needs to hear of a connection that is back at once. */
-const SHORT_CUT_MS = 3_000;
-
-function useAfter(isTrue: boolean, delayMs: number): boolean {
-  const [hasPassed, setHasPassed] = useState(false);
-  useEffect(() => {
-    if (!isTrue) return undefined;
-    const timer = setTimeout(() => setHasPassed(true), delayMs);
-    return () => {
-      clearTimeout(timer);
-      setHasPassed(false);
-    };
-  }, [isTrue, delayMs]);
-  return isTrue && hasPassed;
 }
 
 /** Its tabs bear its name and sign, whoever has changed them. */

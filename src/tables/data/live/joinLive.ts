@@ -1,0 +1,224 @@
+import type { BulkAnswer, BulkUpdateRequest, UndoAnswer } from "#protocol/api/table.ts";
+import type { TableField, TableInfo, TableView } from "#protocol/tables/model.ts";
+import { createLogger } from "#src/services/log.ts";
+import type { ServerListener, TableServer } from "../server.ts";
+import type { OwnPlace, UnsavedWork } from "../types.ts";
+import type { LiveLink } from "./liveLink.ts";
+import type { LiveWrite } from "./unsentEdits.ts";
+import type { LiveTable } from "./liveTable.ts";
+
+interface JoinOptions {
+  look(): { fields: readonly TableField[]; views: readonly TableView[]; version: number };
+  /** Nothing once everything is on a disk. */
+  onUnsent(work: UnsavedWork | null): void;
+}
+
+const log = createLogger("LiveTable");
+
+/** A server's answer is in the document a moment later. */
+const ARRIVAL_MS = 2_000;
+
+/**
+ * Answers by requests until everybody's document of the table is here, then out of that; and by requests again when it
+ * closes. Fields and views always go by requests.
+ */
+export function joinLive(requests: TableServer, { look, onUnsent }: JoinOptions): TableServer {
+  let listener: ServerListener | undefined;
+  let link: LiveLink | undefined;
+  let hasBegun = false;
+  let underWay = 0;
+  let place: OwnPlace | null = null;
+
+  async function begin(table: TableInfo): Promise<void> {
+    if (hasBegun || !listener) return;
+    hasBegun = true;
+    const { openLiveLink } = await import("./liveLink.ts");
+    if (!listener) return;
+    link = openLiveLink({
+      table,
+      requests,
+      look,
+      isBusy: () => underWay > 0,
+      listener,
+      onUnsent: (isUnsent) => onUnsent(isUnsent ? unsent : null),
+    });
+    link.showPlace(place);
+  }
+
+  const live = () => link?.table();
+  const unsent: UnsavedWork = {
+    save: async () => link?.settled(),
+    discard: () => void link?.discard(),
+  };
+
+  /** What the server's answer says is about to come by the document, too, which alone counts by now. */
+  async function ask(request: Promise<BulkAnswer>): Promise<BulkAnswer> {
+    underWay++;
+    try {
+      const answer = await request;
+      const table = live();
+      if (!table) return answer;
+      link!.undo()!.markers.push("server");
+      await arrival(table, answer);
+      return { ...answer, records: [], latest_version: table.version(), previous_version: table.version() };
+    } finally {
+      underWay--;
+    }
+  }
+
+  function write(write: LiveWrite, work: (table: LiveTable) => BulkAnswer): Promise<BulkAnswer> {
+    const table = live();
+    if (table)
+      try {
+        link!.undo()!.begin(stepOf(write));
+        const answer = work(table);
+        link!.wrote(write);
+        return Promise.resolve(answer);
+      } catch (error) {
+        log.warn("the server has to make room:", error);
+      }
+    return ask(requests[write.kind](write.request as never));
+  }
+
+  /** Such changes are the server's to take back. */
+  async function changeFields<Answer>(request: Promise<Answer>): Promise<Answer> {
+    const answer = await request;
+    link?.undo()?.markers.push("server");
+    return answer;
+  }
+
+  async function goThroughUndo(step: "undo" | "redo"): Promise<UndoAnswer> {
+    const undo = link?.undo();
+    if (!undo) return requests[step]();
+    const { markers, undoManager } = undo;
+    const marker = step === "undo" ? markers.popUndo() : markers.popRedo();
+    if (marker === "collab") {
+      const isDone = undoManager[step]() !== null;
+      const version = live()!.version();
+      return { ...NOTHING_UNDONE, done: isDone, latest_version: version, previous_version: version };
+    }
+    try {
+      const answer = await requests[step]();
+      // it has forgotten that step
+      return !answer.done && marker ? await goThroughUndo(step) : answer;
+    } catch (error) {
+      if (marker && step === "undo") markers.pushBackUndo(marker);
+      else if (marker) markers.pushBackRedo(marker);
+      throw error;
+    }
+  }
+
+  return {
+    ...requests,
+    async info() {
+      const table = await requests.info();
+      void begin(table).catch((error: unknown) => log.warn("people can't be met:", error));
+      return table;
+    },
+    createField: (field) => changeFields(requests.createField(field)),
+    convertField: (id, request) => changeFields(requests.convertField(id, request)),
+    removeField: (id) => changeFields(requests.removeField(id)),
+
+    page: async (viewId, query) => live()?.page(viewId, query) ?? requests.page(viewId, query),
+    statistics: async (viewId, request) =>
+      live()?.statistics(viewId, request) ?? requests.statistics(viewId, request),
+    search: async (request) => live()?.search(request) ?? requests.search(request),
+    async records(query) {
+      const table = live();
+      // it has told of everything already
+      if (!table || query.since_version === undefined) return requests.records(query);
+      const latest_version = table.version();
+      return { ...NO_RECORDS, latest_version };
+    },
+
+    create: (request) => write({ kind: "create", request }, (table) => table.create(request)),
+    update: (request: BulkUpdateRequest) =>
+      write({ kind: "update", request }, (table) => table.update(request)),
+    remove: (request) => write({ kind: "remove", request }, (table) => table.remove(request.record_ids)),
+    move: (request) =>
+      // the server knows which field says below what a record hangs
+      request.parent_record_id === undefined
+        ? write({ kind: "move", request }, (table) => table.move(request))
+        : ask(requests.move(request)),
+
+    undo: () => goThroughUndo("undo"),
+    redo: () => goThroughUndo("redo"),
+    async undoStacks() {
+      const markers = link?.undo()?.markers;
+      const stacks = await requests.undoStacks().catch((error: unknown) => {
+        if (!markers) throw error;
+        return { can_undo: false, can_redo: false, next_undo: null, next_redo: null };
+      });
+      if (!markers) return stacks;
+      return {
+        ...stacks,
+        can_undo: markers.peekUndo() !== null || stacks.can_undo,
+        // the server's last steps back came before what was done here since
+        can_redo: markers.peekRedo() !== null || (markers.getUndoDepth() === 0 && stacks.can_redo),
+      };
+    },
+
+    showPlace(next) {
+      place = next;
+      link?.showPlace(next);
+    },
+    retry: () => link?.retry(),
+
+    follow(heard) {
+      const isLive = () => live() !== undefined;
+      listener = heard;
+      const stop = requests.follow({
+        ...heard,
+        onRecords: (change) => !isLive() && heard.onRecords(change),
+        onStatus: (isOnline) => !isLive() && heard.onStatus(isOnline),
+      });
+      return () => {
+        listener = undefined;
+        stop();
+        link?.end();
+        link = undefined;
+      };
+    },
+  };
+}
+
+/** One cell is a step of its own, everything else what the person did at once. */
+function stepOf({ kind, request }: LiveWrite): string {
+  const [update, ...others] = kind === "update" ? request.updates : [];
+  const [fieldId, ...more] = Object.keys(update?.fields ?? {});
+  const isOneCell = update && others.length === 0 && fieldId !== undefined && more.length === 0;
+  return isOneCell ? `${update.record_id} ${fieldId}` : (request.operation_group_id ?? kind);
+}
+
+/** Until the document has what the server wrote: in between, cells would show what they were before. */
+async function arrival(table: LiveTable, { records, deleted_record_ids }: BulkAnswer): Promise<void> {
+  const isThere = () =>
+    deleted_record_ids.every((id) => !table.has(id)) &&
+    records.every(
+      ({ id, fields }) =>
+        table.has(id) &&
+        Object.entries(fields).every(
+          ([fieldId, value]) => JSON.stringify(table.cell(id, fieldId)) === JSON.stringify(value),
+        ),
+    );
+  const until = Date.now() + ARRIVAL_MS;
+  while (!isThere() && Date.now() < until) await new Promise((done) => setTimeout(done, 20));
+}
+
+const NOTHING_UNDONE = {
+  action: null,
+  operation_group_id: null,
+  skipped: [],
+  restorable_fields: [],
+  unrestorable_fields: [],
+};
+
+const NO_RECORDS = {
+  records: [],
+  deleted_record_ids: [],
+  delta: true,
+  total: 0,
+  matched_total: 0,
+  page: 1,
+  page_size: 0,
+};

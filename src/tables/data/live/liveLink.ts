@@ -1,0 +1,304 @@
+import { type CollabAuthPreflight, TABLE } from "#protocol/api/table.ts";
+import { sharedName } from "#protocol/collab.ts";
+import { RECORDS_DELETED } from "#protocol/tables/liveTable.ts";
+import type { TableField, TableInfo, TableView } from "#protocol/tables/model.ts";
+import { useAuthStore } from "#src/accounts/authStore.ts";
+import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { useUserProfileCache } from "#src/accounts/userProfileCache.ts";
+import {
+  acquireSharedCollabProvider,
+  type CollabLease,
+  collabUserColor,
+  followDisconnectLimit,
+} from "#src/realtime/collabDocument.ts";
+import type { CollabPeer, CollabProviderState } from "#src/realtime/collabProvider.ts";
+import { CollabStatus } from "#src/realtime/collabStatus.tsx";
+import { apiService } from "#src/services/api.ts";
+import { getApiAccessToken } from "#src/services/apiAdapter.ts";
+import { COLLAB_WS_URLS } from "#src/services/apiConfig.ts";
+import { delay } from "#src/services/flow.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import type { ServerListener, TableServer } from "../server.ts";
+import type { OwnPlace, PeerCursor } from "../types.ts";
+import { createLiveTable, type LiveTable } from "./liveTable.ts";
+import { parseRecordDeletedNotices, tellDeletedBy, tellReturn } from "./returnNotices.ts";
+import { acquireTableUndoManager } from "./undoManager.ts";
+import { judgeReturn, type LiveWrite, sendByRequests } from "./unsentEdits.ts";
+
+export interface LiveLinkOptions {
+  table: Pick<TableInfo, "id" | "organization_id">;
+  requests: TableServer;
+  /** As the server has them, and up to which version the window knows the records. */
+  look(): { fields: readonly TableField[]; views: readonly TableView[]; version: number };
+  /** Requests are under way whose answers belong to the time before the document. */
+  isBusy(): boolean;
+  listener: ServerListener;
+  /** Edits are on no disk yet, neither here nor with the server. */
+  onUnsent(isUnsent: boolean): void;
+}
+
+export type LiveLink = ReturnType<typeof openLiveLink>;
+
+const log = createLogger("LiveTable");
+
+/** People who move through a table change their place with each key. */
+const PEOPLE_MS = 150;
+const BUSY_MS = 200;
+const FIRST_RETRY_MS = 1_000;
+const LONGEST_RETRY_MS = 60_000;
+/** What the server has refused or ordered comes back a moment after everything has been sent. */
+const SETTLED_MS = 500;
+
+/**
+ * The document in which everybody has the table open: small tables are edited in it, and in every one people see each
+ * other. It comes and goes by itself; `table()` answers the records while they are there.
+ */
+export function openLiveLink({
+  table: { id: tableId, organization_id },
+  requests,
+  look,
+  isBusy,
+  listener,
+  onUnsent,
+}: LiveLinkOptions) {
+  const user = useAuthStore.getState().user;
+  let lease: CollabLease | undefined;
+  let table: LiveTable | undefined;
+  let undo: ReturnType<typeof acquireTableUndoManager> | undefined;
+  let preflight: CollabAuthPreflight | undefined;
+  let unconfirmed: LiveWrite[] = [];
+  /** Made without a connection: whether they last shows after the return. */
+  let offline: { writes: LiveWrite[]; fields: readonly TableField[] } | undefined;
+  let [isAwayTooLong, isLeaving, hasEnded] = [false, false, false];
+  let failures = 0;
+  let endings: (() => void)[] = [];
+  let place: OwnPlace | null = null;
+  const timers = new Set<ReturnType<typeof setTimeout>>();
+  const seenNotices = new Set<string>();
+
+  void connect();
+
+  async function connect(): Promise<void> {
+    if (!user || hasEnded) return;
+    try {
+      preflight = await apiService.call(TABLE.COLLAB_AUTH(tableId));
+      if (!preflight.authorized || hasEnded) return;
+      const token = await getApiAccessToken();
+      if (!hasEnded) open(preflight.collab_mode === "records", token ?? "");
+    } catch (error) {
+      log.warn("people of a table can't be met yet:", error);
+      again();
+    }
+  }
+
+  function again(): void {
+    later(() => void connect(), Math.min(FIRST_RETRY_MS * 2 ** failures++, LONGEST_RETRY_MS));
+  }
+
+  function open(holdsRecords: boolean, token: string): void {
+    const documentName = sharedName(organization_id, holdsRecords ? "table" : "table-people", tableId);
+    const own = user!;
+    lease = acquireSharedCollabProvider(`${documentName}@${own.id}`, {
+      serverUrl: COLLAB_WS_URLS.table,
+      documentName,
+      token,
+      user: {
+        id: own.id,
+        name: own.nickname || own.username || i18n.t("table:collab.anonymousUser", "用户"),
+        color: collabUserColor(own.id),
+        avatar: own.avatar,
+        type: "user",
+      },
+      enableIndexedDB: holdsRecords,
+    });
+    const { provider } = lease;
+    endings = [
+      provider.subscribe(follow),
+      followPeople(),
+      provider.onStatelessEvent(RECORDS_DELETED, ({ notices }) => {
+        for (const { deleted_by_name } of parseRecordDeletedNotices(notices, own.id, seenNotices))
+          tellDeletedBy(deleted_by_name);
+      }),
+      followDisconnectLimit(provider, (isOver) => {
+        isAwayTooLong = isOver;
+        follow(provider.getState());
+      }),
+    ];
+    showPlace(place);
+    follow(provider.getState());
+  }
+
+  function follow(state: CollabProviderState): void {
+    if (!lease || hasEnded) return;
+    const { status, ydoc } = state;
+    if (status === CollabStatus.FORCE_CLOSED) return void leave({ forGood: true });
+    if (preflight?.collab_mode !== "records") return;
+    if (isAwayTooLong || status === CollabStatus.EDITS_REFUSED) return void leave({ forGood: false });
+    const isLevel = status === CollabStatus.SYNCED;
+    if (isLevel && !isLeaving && table?.document !== ydoc) takeOver();
+    if (!table) return;
+    const isOnline = isConnected(status);
+    listener.onStatus(isOnline);
+    onUnsent(lease.provider.mustStayOpen());
+    if (!isOnline) offline ??= { writes: [...unconfirmed], fields: look().fields };
+    if (isLevel && !lease.provider.hasUnsyncedEdits()) confirmed();
+  }
+
+  /** Everything is there: from now on the document answers. */
+  function takeOver(): void {
+    if (isBusy()) return later(() => lease && follow(lease.provider.getState()), BUSY_MS);
+    const { ydoc } = lease!.provider.getState();
+    failures = 0;
+    dropTable();
+    undo = acquireTableUndoManager(ydoc);
+    table = createLiveTable(ydoc, look().version, {
+      tableId,
+      userId: user!.id,
+      fields: () => look().fields,
+      views: () => look().views,
+      names: memberNames,
+      ungroupedLabel: i18n.t("view:labels.ungrouped", "未分组"),
+      files: preflight?.files,
+      onChange: (change) => listener.onRecords(change),
+    });
+    listener.onReplaced(table.version());
+  }
+
+  function confirmed(): void {
+    unconfirmed = [];
+    if (!offline) return;
+    const { writes, fields } = offline;
+    offline = undefined;
+    if (writes.length === 0) return;
+    later(() => {
+      if (!table) return;
+      const outcome = judgeReturn(writes, table, look().fields);
+      tellReturn(outcome, fields);
+      listener.onLost(outcome.overwritten);
+    }, SETTLED_MS);
+  }
+
+  /** The document stays closed: what it hasn't brought to the server goes by requests, and so does everything after it. */
+  async function leave({ forGood }: { forGood: boolean }): Promise<void> {
+    if (isLeaving) return;
+    isLeaving = true;
+    const left = unconfirmed;
+    unconfirmed = [];
+    offline = undefined;
+    const hadTable = table !== undefined;
+    const isRefused = lease?.provider.getState().status === CollabStatus.EDITS_REFUSED;
+    dropTable();
+    if (hadTable) {
+      try {
+        await sendByRequests(requests, left);
+      } catch (error) {
+        log.warn("edits of a closed table are refused:", error);
+        listener.onLost(
+          judgeReturn(left, { has: () => true, cell: () => undefined }, look().fields).overwritten,
+        );
+      }
+      onUnsent(false);
+      listener.onReplaced((await requests.info().catch(() => undefined))?.latest_version ?? look().version);
+    }
+    // it has gone another way: a second time it could undo what others do now
+    if (left.length > 0 || isRefused) await lease?.provider.forceReconnect();
+    isLeaving = false;
+    if (!forGood || hasEnded) return;
+    close();
+    again();
+  }
+
+  function dropTable(): void {
+    table?.end();
+    undo?.release();
+    table = undefined;
+    undo = undefined;
+  }
+
+  function close(): void {
+    dropTable();
+    for (const end of endings) end();
+    endings = [];
+    lease?.release();
+    lease = undefined;
+    listener.onPeople([]);
+  }
+
+  // ---- People
+
+  function followPeople(): () => void {
+    const { provider } = lease!;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const tell = () => {
+      timer = undefined;
+      listener.onPeople(provider.getPeers().flatMap(cursorOf));
+    };
+    const stop = provider.subscribeAwareness(() => {
+      timer ??= setTimeout(tell, PEOPLE_MS);
+    });
+    return () => {
+      stop();
+      clearTimeout(timer);
+    };
+  }
+
+  /** The person's own other windows show nobody. */
+  function cursorOf({ user: peer, clientId, cursor }: CollabPeer): PeerCursor[] {
+    if (peer.id === user!.id) return [];
+    const { recordId = null, fieldId = null, isEditing = false } = (cursor ?? {}) as Partial<OwnPlace>;
+    const { id: userId, name, color, avatar } = peer;
+    return [{ clientId, userId, name, color, avatarUrl: avatar ?? null, recordId, fieldId, isEditing }];
+  }
+
+  function showPlace(next: OwnPlace | null): void {
+    place = next;
+    lease?.provider.setAwarenessField("cursor", next);
+  }
+
+  function later(work: () => void, ms: number): void {
+    const timer = setTimeout(() => {
+      timers.delete(timer);
+      if (!hasEnded) work();
+    }, ms);
+    timers.add(timer);
+  }
+
+  return {
+    table: () => table,
+    undo: () => undo,
+    /** The person has written into the document. */
+    wrote(write: LiveWrite) {
+      unconfirmed.push(write);
+      offline?.writes.push(write);
+    },
+    showPlace,
+    /** Everything is with the server, or the connection says no. */
+    async settled() {
+      const provider = lease?.provider;
+      while (provider?.mustStayOpen() && !hasEnded) await delay(BUSY_MS);
+    },
+    discard: async () => lease?.provider.forceReconnect(),
+    /** For whoever doesn't want to wait for the next attempt. */
+    retry: () => void lease?.provider.recoverConnection("manual"),
+    end() {
+      hasEnded = true;
+      for (const timer of timers) clearTimeout(timer);
+      close();
+    },
+  };
+}
+
+const isConnected = (status: CollabStatus) =>
+  status === CollabStatus.SYNCED || status === CollabStatus.SYNCING;
+
+function memberNames(): Readonly<Record<string, string>> {
+  const { profiles } = useUserProfileCache.getState();
+  const names = useOrganizationStore
+    .getState()
+    .members.map(({ user_id: id, user }) => [
+      id,
+      profiles[id]?.nickname || profiles[id]?.username || user.nickname || user.username || id,
+    ]);
+  return Object.fromEntries(names) as Record<string, string>;
+}

@@ -1,0 +1,170 @@
+import { expect, test } from "vitest";
+import { applyUpdate, Doc, encodeStateAsUpdate, Map as SharedMap } from "yjs";
+import type { TableDeltaPayload } from "#protocol/api/table.ts";
+import { LIVE_POSITION, LIVE_RECORDS } from "#protocol/tables/liveTable.ts";
+import type { TableField, TableView } from "#protocol/tables/model.ts";
+import { allocatePositionIds } from "#protocol/tables/positions.ts";
+import { createTestServer } from "../testing.ts";
+import { createLiveTable } from "./liveTable.ts";
+import { parseRecordDeletedNotices } from "./returnNotices.ts";
+import { acquireTableUndoManager } from "./undoManager.ts";
+import { createUndoMarkerStack } from "./undoMarkers.ts";
+import { judgeReturn } from "./unsentEdits.ts";
+
+const IDS = ["r1", "r2", "r3"];
+
+/** Two windows of one table; what one writes is in the other at once, unless the way between them is cut. */
+async function openTogether() {
+  const server = createTestServer({ records: 0, fields: [{}, { field_type: "number" }] });
+  const [{ fields }, views] = await Promise.all([server.fields(), server.views()]);
+  const documents = [new Doc(), new Doc()] as const;
+  const way = { isCut: false };
+  const level = () => {
+    const [one, other] = documents;
+    applyUpdate(other, encodeStateAsUpdate(one), "remote");
+    applyUpdate(one, encodeStateAsUpdate(other), "remote");
+  };
+  const [first] = documents;
+  const places = allocatePositionIds(null, null, IDS);
+  first.transact(() =>
+    IDS.forEach((id, index) =>
+      first.getMap(LIVE_RECORDS).set(
+        id,
+        new SharedMap<unknown>([
+          [LIVE_POSITION, places[index]],
+          ["f0", id],
+        ]),
+      ),
+    ),
+  );
+  level();
+  const windows = documents.map((document) => {
+    const changes: TableDeltaPayload[] = [];
+    const table = createLiveTable(document, 5, sceneOf(fields, views, changes));
+    document.on("update", (update, origin) => {
+      if (!way.isCut && origin !== "remote")
+        for (const other of documents) if (other !== document) applyUpdate(other, update, "remote");
+    });
+    return { document, changes, table };
+  });
+  return {
+    fields,
+    ann: windows[0]!,
+    ben: windows[1]!,
+    way,
+    level,
+    ids: (of = windows[1]!) =>
+      of.table.page("view0", {}).records.map((record) => (record as { id: string }).id),
+  };
+}
+
+const sceneOf = (fields: TableField[], views: TableView[], changes: TableDeltaPayload[]) => ({
+  tableId: "table",
+  userId: "ann",
+  fields: () => fields,
+  views: () => views,
+  names: () => ({}),
+  ungroupedLabel: "",
+  files: undefined,
+  onChange: (change: TableDeltaPayload) => void changes.push(change),
+});
+
+test("records come, move, change and go in all windows, each change with a number of its own", async () => {
+  const { ann, ben, ids } = await openTogether();
+  ann.table.create({
+    record_ids: ["new"],
+    records: [{ f0: "between", f1: "12" }],
+    order_context: { anchor_record_id: "r2", position: "before" },
+  });
+  expect([ids(), ben.table.cell("new", "f1")]).toEqual([["r1", "new", "r2", "r3"], 12]);
+  ben.table.move({ record_ids: ["r1", "new"], anchor_record_id: "r3" });
+  ben.table.remove(["r2"]);
+  expect(ids(ann)).toEqual(["r3", "r1", "new"]);
+  expect(ann.changes.map(({ action }) => action)).toEqual([
+    "records.created",
+    "records.changed",
+    "records.deleted",
+  ]);
+  expect(ann.changes.map((change) => change.previous_version)).toEqual([5, 6, 7]);
+});
+
+test("what a field can't hold stays out, and others' words since the beginning are told", async () => {
+  const { ann, ben } = await openTogether();
+  const refused = ann.table.update({ updates: [{ record_id: "r1", fields: { f1: "many" } }] });
+  expect([refused.errors.length, ann.table.cell("r1", "f1")]).toEqual([1, undefined]);
+  ben.table.update({ updates: [{ record_id: "r1", fields: { f0: "Ben" } }] });
+  const { conflicts } = ann.table.update({
+    updates: [{ record_id: "r1", fields: { f0: "Ann" }, base_snapshot: { f0: "r1" } }],
+  });
+  expect(conflicts).toMatchObject([{ current: "Ben", written: "Ann" }]);
+});
+
+test("undo takes back only what was done in this window, quick edits together", async () => {
+  const { ann, ben } = await openTogether();
+  const { undoManager, markers, begin, release } = acquireTableUndoManager(ann.document);
+  begin("one cell");
+  const edit = (of: typeof ann, f0: string) =>
+    of.table.update({ updates: [{ record_id: "r1", fields: { f0 } }] });
+  edit(ann, "A");
+  begin("one cell");
+  edit(ann, "B");
+  begin("another step");
+  edit(ann, "C");
+  ben.table.update({ updates: [{ record_id: "r2", fields: { f0: "Ben" } }] });
+  expect(markers.getUndoDepth()).toBe(2);
+  undoManager.undo();
+  expect(ann.table.cell("r1", "f0")).toBe("B");
+  undoManager.undo();
+  expect([ann.table.cell("r1", "f0"), ann.table.cell("r2", "f0")]).toEqual(["r1", "Ben"]);
+  release();
+});
+
+test("after a return people learn which of their words others have written over", async () => {
+  const { ann, ben, fields, way, level } = await openTogether();
+  way.isCut = true;
+  const edits = { r1: { f0: "Ann" }, r2: { f0: "Ann", f1: 3 }, r3: { f0: "Ann" } };
+  const request = {
+    updates: Object.entries(edits).map(([record_id, cells]) => ({ record_id, fields: cells })),
+  };
+  ann.table.update(request);
+  ben.table.remove(["r3"]);
+  level();
+  // the later of two writers isn't decided by a clock: here it is the other one
+  ben.table.update({ updates: [{ record_id: "r1", fields: { f0: "Ben" } }] });
+  level();
+  expect(judgeReturn([{ kind: "update", request }], ann.table, fields.slice(0, 1))).toEqual({
+    overwritten: [{ recordId: "r1", fieldId: "f0", value: "Ann" }],
+    kept: 1,
+    deletedRecordIds: ["r3"],
+    deletedFieldIds: ["f1"],
+  });
+});
+
+test("steps that are taken back in different places keep their order", () => {
+  const markers = createUndoMarkerStack();
+  markers.push("server");
+  markers.push("collab");
+  expect([markers.popUndo(), markers.popUndo(), markers.popUndo()]).toEqual(["collab", "server", null]);
+  expect(markers.popRedo()).toBe("server");
+  markers.pushBackRedo("server");
+  expect([markers.getUndoDepth(), markers.peekRedo()]).toEqual([0, "server"]);
+  markers.push("collab");
+  expect(markers.getRedoDepth()).toBe(0);
+});
+
+test("deletions are told once, to whom they concern, and not when they are old", () => {
+  const now = 1_000_000_000;
+  const notice = { event_id: "1", record_id: "r", target_editor_id: "ann", created_at: now };
+  const raw = [
+    notice,
+    notice,
+    { ...notice, event_id: "2", target_editor_id: "ben" },
+    { ...notice, event_id: "3", created_at: now + 31_000 },
+    { ...notice, event_id: "4", created_at: now - 3_600_000 },
+    null,
+  ];
+  expect(parseRecordDeletedNotices(raw, "ann", new Set(), now).map(({ event_id }) => event_id)).toEqual([
+    "1",
+  ]);
+  expect(parseRecordDeletedNotices("notices", "ann", new Set())).toEqual([]);
+});

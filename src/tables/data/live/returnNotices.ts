@@ -1,0 +1,97 @@
+import { UNDO_REDO } from "#protocol/api/table.ts";
+import type { RecordDeletedNotice } from "#protocol/tables/liveTable.ts";
+import type { TableField } from "#protocol/tables/model.ts";
+import { apiService } from "#src/services/api.ts";
+import i18n from "#src/services/i18n.ts";
+import { toast } from "#src/ui/toast.tsx";
+import type { ReturnOutcome } from "./unsentEdits.ts";
+
+/** What people hear of edits that didn't last, since others were at work in the same place. */
+
+const NOTICE_MS = 6_000;
+const OLDEST_MS = 5 * 60_000;
+const AHEAD_MS = 30_000;
+const MOST_NAMES = 3;
+
+const warn = (title: string) => toast({ variant: "warning", title, duration: NOTICE_MS });
+
+export function tellReturn(
+  { overwritten, kept, deletedFieldIds, deletedRecordIds }: ReturnOutcome,
+  known: readonly TableField[],
+): void {
+  const { t } = i18n;
+  if (overwritten.length > 0) {
+    const discarded = t("table:collab.conflictDiscarded", "重新连接后，与他人冲突而未保存的修改：{{count}}", {
+      count: overwritten.length,
+    });
+    const replayed =
+      kept > 0 ? t("table:collab.conflictReplayedSuffix", "，已同步的修改：{{count}}", { count: kept }) : "";
+    warn(`${discarded}${replayed}`);
+  }
+  if (deletedFieldIds.length > 0) warn(deletedFieldsText(deletedFieldIds, known));
+  const [recordId] = deletedRecordIds;
+  if (recordId) void tellDeletedRecord(recordId);
+}
+
+/** `known` are the fields as they were when the person edited them. */
+export function deletedFieldsText(ids: readonly string[], known: readonly TableField[]): string {
+  const { t } = i18n;
+  const names = known.filter(({ id }) => ids.includes(id)).map(({ name }) => name);
+  const [firstName] = names;
+  const count = ids.length;
+  if (firstName === undefined)
+    return t("table:collab.staleFieldEdit", "被他人删除的字段：{{count}}，相关修改未保存", { count });
+  if (count <= MOST_NAMES)
+    return t("table:collab.staleFieldEditNamed", "{{fieldNames}} 已被他人删除，相关修改未保存", {
+      fieldNames: names.map((name) => `「${name}」`).join(""),
+    });
+  return t(
+    "table:collab.staleFieldEditTruncated",
+    "「{{firstName}}」等 {{count}} 个字段已被他人删除，相关修改未保存",
+    { firstName, count },
+  );
+}
+
+async function tellDeletedRecord(recordId: string): Promise<void> {
+  const history = await apiService
+    .call(UNDO_REDO.RECORD_HISTORY(recordId), { query: { limit: 1 } })
+    .catch(() => undefined);
+  tellDeletedBy(history?.operations[0]?.user.name ?? "");
+}
+
+export function tellDeletedBy(name: string): void {
+  const { t } = i18n;
+  const deletedBy = name || t("table:collab.otherCollaborator", "其他协作者");
+  warn(
+    t("table:collab.recordDeletedEditDiscarded", "该记录已被{{deletedBy}}删除，您刚才的修改未保存", {
+      deletedBy,
+    }),
+  );
+}
+
+/** Those that are new and meant for this person; adds them to `seen`. */
+export function parseRecordDeletedNotices(
+  raw: unknown,
+  editorId: string,
+  seen: Set<string>,
+  now = Date.now(),
+): RecordDeletedNotice[] {
+  if (!Array.isArray(raw)) return [];
+  return raw.flatMap((item: Partial<RecordDeletedNotice> | null): RecordDeletedNotice[] => {
+    if (typeof item !== "object" || item === null || Array.isArray(item)) return [];
+    const {
+      event_id,
+      record_id,
+      target_editor_id,
+      deleted_by_id = "",
+      deleted_by_name = "",
+      created_at,
+    } = item;
+    const isOfThisPerson =
+      typeof event_id === "string" && typeof record_id === "string" && target_editor_id === editorId;
+    if (!isOfThisPerson || typeof created_at !== "number" || seen.has(event_id)) return [];
+    if (created_at < now - OLDEST_MS || created_at > now + AHEAD_MS) return [];
+    seen.add(event_id);
+    return [{ event_id, record_id, target_editor_id, deleted_by_id, deleted_by_name, created_at }];
+  });
+}

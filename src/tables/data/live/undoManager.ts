@@ -1,0 +1,59 @@
+import { type Doc, UndoManager } from "yjs";
+import { LIVE_RECORDS } from "#protocol/tables/liveTable.ts";
+import { COLLAB, createUndoMarkerStack, type UndoMarkerStack } from "./undoMarkers.ts";
+
+/** By this the document knows what the person does in this window, and alone can take back. */
+export const LOCAL = "local";
+
+interface Shared {
+  undoManager: UndoManager;
+  markers: UndoMarkerStack;
+  /** Before each change: `step` names what belongs together, also when it follows quickly. */
+  begin(step: string): void;
+  leases: number;
+}
+
+const managers = new Map<Doc, Shared>();
+
+/** Edits of one cell within half a second are one step, too. */
+const ONE_STEP_MS = 500;
+
+/** One for all who show the document in this window. */
+export function acquireTableUndoManager(document: Doc): Omit<Shared, "leases"> & { release(): void } {
+  const shared = managers.get(document) ?? manage(document);
+  shared.leases++;
+  let isReleased = false;
+  return {
+    undoManager: shared.undoManager,
+    markers: shared.markers,
+    begin: shared.begin,
+    release() {
+      if (isReleased) return;
+      isReleased = true;
+      shared.leases--;
+      if (shared.leases > 0 || managers.get(document) !== shared) return;
+      managers.delete(document);
+      shared.undoManager.destroy();
+    },
+  };
+}
+
+function manage(document: Doc): Shared {
+  const undoManager = new UndoManager(document.getMap(LIVE_RECORDS), {
+    trackedOrigins: new Set([LOCAL]),
+    captureTimeout: ONE_STEP_MS,
+  });
+  const markers = createUndoMarkerStack();
+  undoManager.on("stack-item-added", ({ type, origin }) => {
+    // what goes back and forth is there already
+    if (type === "undo" && origin === LOCAL) markers.push(COLLAB);
+  });
+  let last = "";
+  const begin = (step: string) => {
+    if (step !== last) undoManager.stopCapturing();
+    last = step;
+  };
+  const shared = { undoManager, markers, begin, leases: 0 };
+  managers.set(document, shared);
+  return shared;
+}

@@ -1,0 +1,77 @@
+import type {
+  BulkAnswer,
+  BulkCreateRequest,
+  BulkDeleteRequest,
+  BulkUpdateRequest,
+  MoveRecordsRequest,
+} from "#protocol/api/table.ts";
+import { isSameCell } from "#protocol/tables/cells.ts";
+import type { CellValue, TableField } from "#protocol/tables/model.ts";
+import type { TableServer } from "../server.ts";
+import type { LostCell } from "../types.ts";
+import type { LiveTable } from "./liveTable.ts";
+
+/** What the person has done in the document, as a request would say it. */
+export type LiveWrite =
+  | { kind: "create"; request: Omit<BulkCreateRequest, "table_id"> }
+  | { kind: "update"; request: BulkUpdateRequest }
+  | { kind: "remove"; request: BulkDeleteRequest }
+  | { kind: "move"; request: Omit<MoveRecordsRequest, "table_id"> };
+
+/** The document is closed: sends them the other way, in their order. */
+export async function sendByRequests(
+  server: Pick<TableServer, "create" | "update" | "remove" | "move">,
+  writes: readonly LiveWrite[],
+): Promise<BulkAnswer[]> {
+  const answers = [];
+  for (const { kind, request } of writes) answers.push(await server[kind](request as never));
+  return answers;
+}
+
+export interface ReturnOutcome {
+  /** Somebody else's value stands there now. */
+  overwritten: LostCell[];
+  /** Cells that are as the person left them. */
+  kept: number;
+  deletedRecordIds: string[];
+  deletedFieldIds: string[];
+}
+
+/** What has become of edits that were made without a connection, once everybody's are together. */
+export function judgeReturn(
+  writes: readonly LiveWrite[],
+  table: Pick<LiveTable, "has" | "cell">,
+  fields: readonly TableField[],
+): ReturnOutcome {
+  const cells = new Map<string, LostCell>();
+  const removed = new Set<string>();
+  const note = (recordId: string, values: Readonly<Record<string, unknown>> = {}) => {
+    for (const [fieldId, value] of Object.entries(values))
+      cells.set(`${recordId} ${fieldId}`, { recordId, fieldId, value: value as CellValue | null });
+  };
+  for (const { kind, request } of writes)
+    if (kind === "create")
+      request.records.forEach((values, index) => note(request.record_ids![index]!, values));
+    else if (kind === "update")
+      for (const { record_id, fields: values } of request.updates) note(record_id, values);
+    else if (kind === "remove") for (const id of request.record_ids) removed.add(id);
+
+  const [deletedRecordIds, deletedFieldIds] = [new Set<string>(), new Set<string>()];
+  const overwritten: LostCell[] = [];
+  let kept = 0;
+  for (const cell of cells.values()) {
+    const { recordId, fieldId, value } = cell;
+    if (removed.has(recordId)) continue;
+    const field = fields.find(({ id }) => id === fieldId);
+    if (!table.has(recordId)) deletedRecordIds.add(recordId);
+    else if (!field) deletedFieldIds.add(fieldId);
+    else if (isSameCell(field.field_type, value, table.cell(recordId, fieldId))) kept++;
+    else overwritten.push(cell);
+  }
+  return {
+    overwritten,
+    kept,
+    deletedRecordIds: [...deletedRecordIds],
+    deletedFieldIds: [...deletedFieldIds],
+  };
+}

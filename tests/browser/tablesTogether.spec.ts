@@ -1,0 +1,85 @@
+import type { Page } from "@playwright/test";
+import { AUTH } from "#protocol/api/auth.ts";
+import { RECORD, TABLE } from "#protocol/api/table.ts";
+import type { TableInfo } from "#protocol/tables/model.ts";
+import { startNorvane } from "../startNorvane.ts";
+import { expect, inFront, openAs, organizationMenu, press, test } from "./norvane.ts";
+
+const cell = (page: Page, text: string) =>
+  page.locator("canvas [role=gridcell]", { hasText: new RegExp(`^${text}$`) });
+
+async function openTable(page: Page, name: string): Promise<void> {
+  await organizationMenu(page).click();
+  await page.getByRole("menuitemradio", { name: /Team/ }).click();
+  await expect(organizationMenu(page)).toHaveText(/Team/);
+  await press(page, "云文档");
+  await page.getByRole("row").filter({ hasText: name }).click();
+  await expect(page.locator("canvas")).toBeVisible();
+}
+
+/** Gives a cell the keyboard. */
+const choose = async (page: Page, column: number, row: number) => {
+  await inFront(page);
+  await page
+    .locator("canvas")
+    .locator("..")
+    .click({ position: { x: 64 + column * 150 + 75, y: 36 + row * 32 + 16 } });
+};
+
+test("two people edit a table at once, see each other, and lose nothing when one is without a connection", async ({
+  page,
+  browser,
+  norvane,
+}) => {
+  const { backend } = norvane;
+  const team = await backend.createTeam();
+  const ben = await team.add("admin");
+  for (const [{ token }, nickname] of [[team.owner, "Ada"] as const, [ben, "Ben"] as const])
+    await backend.request("PATCH", AUTH.UPDATE_PROFILE, { token, body: { nickname } });
+  const ask = <Data>(method: string, path: string, body: object) =>
+    backend.request<Data>(method, path, { token: team.owner.token, body });
+  const { data: table } = await ask<TableInfo>("POST", String(TABLE.CREATE), {
+    organization_id: team.id,
+    name: "Boats",
+  });
+  await ask("POST", String(RECORD.BULK_CREATE), { table_id: table!.id, records: [{}, {}, {}] });
+  await ask("POST", `/context/resources/kivdata/${table!.id}/collaborators`, {
+    user_ids: [ben.id],
+    permission: "editor",
+  });
+
+  await openAs(team.owner, norvane, page);
+  await openTable(page, "Boats");
+  const other = await startNorvane(backend);
+  const theirs = await (await browser.newContext({ locale: "zh-CN" })).newPage();
+  await openAs(ben, other, theirs);
+  await press(theirs, "通知");
+  await theirs.getByRole("button", { name: /Ada 与你分享了「Boats」/ }).click();
+  await expect(theirs.locator("canvas")).toBeVisible();
+  await choose(theirs, 0, 1);
+  await theirs.keyboard.type("Sails");
+  await theirs.keyboard.press("Enter");
+  await expect(cell(page, "Sails")).toBeAttached();
+  await expect(page.getByText("2 人在线")).toBeVisible();
+
+  norvane.link.takeDown();
+  await choose(page, 0, 0);
+  await page.keyboard.type("offline");
+  await page.keyboard.press("Enter");
+  await press(page, "添加记录");
+  await page.keyboard.type("made offline");
+  await page.keyboard.press("Enter");
+  await expect(cell(page, "made offline")).toBeAttached();
+  await expect(page.getByText("连接已断开", { exact: true })).toBeVisible();
+  await expect(cell(theirs, "offline")).toHaveCount(0);
+  // what the server lacks is on this computer's disk
+  await page.reload();
+  norvane.link.restore();
+  await press(page, "云文档");
+  await inFront(theirs);
+  await expect(cell(theirs, "offline")).toHaveCount(1);
+  await expect(cell(theirs, "made offline")).toHaveCount(1);
+  await inFront(page);
+  await expect(cell(page, "made offline")).toHaveCount(1);
+  await other.close();
+});
