@@ -53,6 +53,7 @@ export function tellMentioned(
         resource_type: facts.type,
         resource_id: facts.id,
         comment_id: id,
+        by_name: name,
         ...where,
         ...(mayRead && { resource_title: facts.title }),
       },

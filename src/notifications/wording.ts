@@ -21,6 +21,13 @@ export function wordsOf(
           : t("common:notification.accessRequest.view", "{{name}} 申请查看「{{title}}」", about),
       body: "",
     };
+  if (type === "comment_mention")
+    return {
+      title: metadata["resource_title"]
+        ? t("common:notification.comments.mention", "{{name}} 在「{{title}}」的评论中提到了你", about)
+        : t("common:notification.comments.mentionSomewhere", "{{name}} 在评论中提到了你", about),
+      body,
+    };
   if (type !== "resource_shared") return { title, body };
 
   const right =

@@ -1,7 +1,9 @@
 import type { Page } from "@playwright/test";
 import { AUTH } from "#protocol/api/auth.ts";
 import { DOCUMENT } from "#protocol/api/document.ts";
-import { TABLE } from "#protocol/api/table.ts";
+import { RESOURCE_SHARING } from "#protocol/api/resource.ts";
+import { RECORD, RECORD_COMMENT, TABLE } from "#protocol/api/table.ts";
+import type { TableInfo } from "#protocol/tables/model.ts";
 import { startNorvane } from "../startNorvane.ts";
 import { expect, inFront, openAs, organizationMenu, press, test } from "./norvane.ts";
 
@@ -96,4 +98,33 @@ test("whoever has a table's link reads it without signing in", async ({ page, br
   const stranger = await (await browser.newContext()).newPage();
   await stranger.goto(await link.inputValue());
   await expect(stranger.getByRole("heading", { name: "Customers" })).toBeVisible();
+});
+
+test("whoever is mentioned in a comment finds it by the bell, and answers there", async ({
+  page,
+  norvane,
+}) => {
+  const { backend } = norvane;
+  const team = await backend.createTeam();
+  const ben = await team.add("editor");
+  const ask = async <Data>(path: unknown, body: object): Promise<Data> =>
+    (await backend.request<Data>("POST", String(path), { token: team.owner.token, body })).data!;
+  const table = await ask<TableInfo>(TABLE.CREATE, { organization_id: team.id, name: "Launch plan" });
+  const record = await ask<{ id: string }>(RECORD.CREATE, { table_id: table.id, fields: {} });
+  await ask(RESOURCE_SHARING.INVITE("kivdata", table.id), { user_ids: [ben.id], permission: "viewer" });
+  await ask(RECORD_COMMENT.CREATE(table.id, record.id), {
+    body: `@${ben.user.nickname} 日期对吗？`,
+    mention_user_ids: [ben.id],
+  });
+
+  await openAs(ben, norvane, page);
+  await press(page, "通知");
+  await page.getByRole("button", { name: /在「Launch plan」的评论中提到了你/ }).click();
+  const asked = page.locator("[data-highlighted=true]");
+  await expect(asked).toContainText("日期对吗？");
+  await page.getByRole("button", { name: /^回复/ }).click();
+  await page.keyboard.type("对的");
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("article").last()).toContainText("对的");
+  await expect(page.getByRole("article")).toHaveCount(2);
 });
