@@ -34,7 +34,7 @@ beforeAll(async () => {
     },
     Norvane: { apiRequest: carry },
   });
-  for (const name of ["document", "localStorage", "matchMedia", "addEventListener"] as const)
+  for (const name of ["document", "localStorage", "matchMedia", "addEventListener", "CustomEvent"] as const)
     vi.stubGlobal(name, dom[name]);
   vi.stubGlobal("window", dom);
   window = await pages();

@@ -76,7 +76,10 @@ export function viewRoutes(backend: Backend) {
   api.post(VIEW.CREATE, async (c) => {
     const { table_id, ...view } = await readBody(c, requests.create);
     const admitted = admitToTable(backend, c, table_id, "editor");
-    const id = changed(admitted, () => insertView(backend, admitted.table, view));
+    const id = changed(admitted, () => {
+      claimFormPictures(backend, admitted, view.config);
+      return insertView(backend, admitted.table, view);
+    });
     return answer<typeof VIEW.CREATE>(c, viewFor(backend, admitted, findView(db, id)!));
   });
 

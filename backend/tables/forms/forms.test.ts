@@ -102,11 +102,13 @@ const submit = (
 const records = async () => (await client.send(ann, "GET", RECORD.LIST(table.id))).data!.records;
 
 it("takes what strangers fill in on the form, and tells them nothing else of the table", async () => {
-  await configure({ success_message: "谢谢", redirect_url: "javascript:alert(1)", field_configs: {} });
+  const cover_file_id = await client.upload(ann, "cover");
+  await configure({ success_message: "谢谢", redirect_url: "javascript:alert(1)", cover_file_id });
   const { share_id } = await share();
   const form = (await ask<SharedForm>("GET", FORM.DETAIL(share_id))).data!.form_meta!;
   expect(form.fields.map(({ id }) => id)).toEqual([title.id, fields.phone.id, fields.files.id]);
   expect(JSON.stringify(form)).not.toContain(table.id);
+  expect(await (await fetch(form.cover_url!)).text()).toBe("cover");
 
   const cells = { [title.id]: "王芳", [fields.phone.id]: "13812345678" };
   const done = await submit(share_id, { ...cells, [fields.secret.id]: "好", [fields.person.id]: ann.id });
