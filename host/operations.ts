@@ -129,7 +129,7 @@ export function createOperations(host: HostServices, page: Page): HostOperations
     oss: { cancelPresignedObject: host.uploads.cancel },
     pty: host.terminals.operationsFor(page),
     space: {
-      setActive(spaceId, _crawlspaceId, activeOrganizationId, workingDir) {
+      setActive(spaceId, activeOrganizationId, workingDir) {
         organizationId = activeOrganizationId;
         if (spaceId) workspaceFolders.nameRoot(spaceId, workingDir);
         return nameFolder(workingDir);

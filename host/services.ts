@@ -13,6 +13,7 @@ import { createCredentials } from "./auth/credentials.ts";
 import { createRefreshSession } from "./auth/refresh.ts";
 import type { ConnectedPages, Page } from "./bridge/connectedPages.ts";
 import type { BrowserProgram } from "./browser/program.ts";
+import { createPageReader } from "./browser/readPage.ts";
 import { createWebPages } from "./browser/webPages.ts";
 import { createCheckpoints } from "./checkpoints/checkpoints.ts";
 import { describeHistory } from "./checkpoints/history.ts";
@@ -123,6 +124,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     accountId: auth.accountId,
     language: () => language.current,
   });
+  const pageReader = createPageReader(options.browser, () => language.current);
   const workbench = createWorkbench(pages);
   const programAnswers = createProgramAnswers(accounts);
   const git = createGitRunner(createOwnIndexes(join(folder, "git", "indexes")), programAnswers);
@@ -142,6 +144,8 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
       checkpoints,
       requests: ownRequests,
       watchCommand: terminals.watchCommand,
+      workbench: workbench.ask,
+      ...(webPages.isThere && { sessions: webPages, readPage: pageReader.read }),
     }),
   });
   const endings = [
@@ -211,7 +215,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
 
     async close() {
       for (const end of endings) end();
-      await Promise.all([agents.close(), terminals.close(), webPages.close()]);
+      await Promise.all([agents.close(), terminals.close(), webPages.close(), pageReader.close()]);
       await transcripts.close();
       await http.close();
     },

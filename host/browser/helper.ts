@@ -8,6 +8,7 @@ export const TELL = "tellNorvane";
 export type Told =
   | { kind: "cursor"; cursor: string }
   | { kind: "title" }
+  | { kind: "menu"; link?: string; hasText: boolean }
   | { kind: "choice"; options: { label: string; isChosen: boolean; isDisabled: boolean; group?: string }[] };
 
 export const HELPER = `(() => {
@@ -25,6 +26,12 @@ export const HELPER = `(() => {
     if (next !== cursor) tell({ kind: "cursor", cursor: (cursor = next) });
   }, { capture: true, passive: true });
   const holdsText = (element) => [...element.childNodes].some((node) => node.nodeType === 3 && node.data.trim());
+
+  addEventListener("contextmenu", (event) => {
+    if (event.defaultPrevented) return;
+    const link = event.composedPath().find((each) => each instanceof HTMLAnchorElement && /^https?:$/.test(each.protocol));
+    tell({ kind: "menu", hasText: getSelection()?.isCollapsed === false, ...(link && { link: link.href }) });
+  });
 
   // the browser says so only when the page changes as a whole
   const followTitle = () => {

@@ -21,6 +21,8 @@ export interface WebPageOptions {
   size: WebPageSize;
   isDark: boolean;
   onState(state: WebPageState): void;
+  /** Somebody wants the menu that browsers have for what lies under the mouse. */
+  onMenu(menu: { link?: string; hasText: boolean }): void;
   onFrame(image: Uint8Array, isSharp: boolean): void;
   /** Settles when whoever looks has room for the next picture. */
   hasRoom(): Promise<void>;
@@ -206,6 +208,7 @@ export async function createWebPage(options: WebPageOptions) {
       case "Runtime.bindingCalled": {
         const told = JSON.parse(String(params.payload)) as Told;
         if (told.kind === "title") return refresh();
+        if (told.kind === "menu") return options.onMenu(told);
         if (told.kind === "cursor") return change({ cursor: told.cursor });
         return askPerson(told, { session, contextId: params.executionContextId as number });
       }
@@ -255,9 +258,10 @@ export async function createWebPage(options: WebPageOptions) {
       if (!history) return;
       const { currentIndex, entries } = history;
       const { url = "", title = "" } = entries[currentIndex] ?? {};
+      const isNew = url === "about:blank";
       change({
-        url: url === "about:blank" ? "" : url,
-        title: title === "about:blank" ? "" : title.slice(0, 300),
+        // the first address is still on its way
+        ...(!isNew && { url, title: title.slice(0, 300) }),
         canGoBack: currentIndex > 0 && entries[currentIndex - 1]!.url !== "about:blank",
         canGoForward: currentIndex < entries.length - 1,
       });

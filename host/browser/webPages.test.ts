@@ -70,8 +70,8 @@ function openWindow(): Omit<BrowserViewOperations, `on${string}`> {
 }
 
 const size = { width: 600, height: 400, scale: 1 };
-const titled = (title: string, viewId = "one") =>
-  vi.waitFor(() => expect(heard.states.get(viewId)).toMatchObject({ title, isLoading: false }), 10_000);
+const titled = (title: string) =>
+  vi.waitFor(() => expect(heard.states.get("one")).toMatchObject({ title, isLoading: false }), 10_000);
 
 async function press(window: ReturnType<typeof openWindow>, viewId = "one") {
   const at = { kind: "mouse", x: 300, y: 200, modifiers: 0 } as const;
@@ -129,8 +129,11 @@ test("a page opens one more when somebody has pressed in it, and never by itself
   await vi.waitFor(() => expect(heard.notices).toMatchObject([{ kind: "opened", viewId: "one" }]));
   const [opened] = heard.notices;
   const newViewId = opened?.kind === "opened" ? opened.newViewId : "";
-  expect(await window.open({ viewId: newViewId, url: "", ...size })).toMatchObject({ success: true });
-  await titled("Next", newViewId);
+  await vi.waitFor(async () =>
+    expect(await window.open({ viewId: newViewId, url: "", ...size })).toMatchObject({
+      state: { title: "Next" },
+    }),
+  );
   expect(heard.notices).toHaveLength(1);
 });
 

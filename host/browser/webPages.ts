@@ -100,6 +100,8 @@ export function createWebPages(options: WebPagesOptions) {
         },
         act: (id, action) =>
           attempt(async () => {
+            // it may be on its way
+            await inTurn(id, async () => undefined);
             const own = await find(id);
             if (!own) throw new HostFailure("NOT_FOUND", "The page has ended.");
             if (action.kind === "navigate") requireWebAddress(action.url);
@@ -198,6 +200,15 @@ export function createWebPages(options: WebPagesOptions) {
       size: sizeOf(request),
       isDark: request.isDark === true,
       onState: (state) => tell("browserView:onState", { state }),
+      onMenu({ link, hasText }) {
+        for (const window of watching)
+          pages.emitTo(window, "browserView:onNotice", {
+            viewId,
+            kind: "menu",
+            hasText,
+            ...(link && { link }),
+          } satisfies WebPageNotice);
+      },
       onFrame: (image, isSharp) => tell("browserView:onFrame", { image, isSharp }),
       async hasRoom() {
         while ([...watching].some(({ unsentBytes }) => unsentBytes > MAX_UNSENT_BYTES)) await sleep(10);
@@ -282,9 +293,9 @@ export function createWebPages(options: WebPagesOptions) {
     const opener = type === "page" && openerId ? pageOf(environment, openerId) : undefined;
     if (!opener) return;
     const isWanted = opener.watching.size > 0 && Date.now() - opener.pressedAt < PRESS_COUNTS_MS;
-    opener.pressedAt = 0;
     const { devtools } = environment.browser;
     if (!isWanted) return void devtools.ask("Target.closeTarget", { targetId }).catch(ignore);
+    opener.pressedAt = 0;
     const newViewId = randomUUID();
     try {
       const own = await follow(environment, targetId, { ...opener.request, viewId: newViewId, url });

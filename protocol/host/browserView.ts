@@ -132,6 +132,8 @@ export type WebPageNotice =
   | { viewId: string; kind: "download"; url: string }
   /** It has opened another one, which is there by this id. */
   | { viewId: string; kind: "opened"; newViewId: string; url: string }
+  /** Somebody has pressed with the right button, and the page has no menu of its own. */
+  | { viewId: string; kind: "menu"; link?: string; hasText: boolean }
   /** It has closed itself. */
   | { viewId: string; kind: "closed" };
 

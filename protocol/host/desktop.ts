@@ -33,7 +33,6 @@ export interface DeviceIdentity {
 export interface SpaceOperations {
   setActive(
     spaceId: string | null,
-    crawlspaceId: string | null,
     organizationId: string | null,
     workingDir: string | null,
   ): Promise<FolderNamed>;

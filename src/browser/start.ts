@@ -1,7 +1,12 @@
-import { setCrawlspaceResolver } from "#src/spaces/useSpaceStore.ts";
-import { useCrawlTabStore } from "./useCrawlTabStore.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { registerResetAction } from "#src/services/resets.ts";
+import { registerWebTabs } from "./registerWebTabs.ts";
 
 /** Called once, when the window starts. */
 export function start(): void {
-  setCrawlspaceResolver((spaceId) => useCrawlTabStore.getState().getSpaceCrawlspace(spaceId)?.id);
+  registerWebTabs();
+  // sign-ins that only this workspace had go with it
+  registerResetAction("browser", "spaceGone", async (spaceId) => {
+    await norvane()?.browserEnv?.delete?.({ spaceId });
+  });
 }

@@ -7,12 +7,13 @@ import { toast } from "#src/ui/toast.tsx";
 import { openLocalFileInSpace } from "./localFiles.ts";
 import { openAsPreview } from "./previewPort.ts";
 import { decoded, parseResourcePointer, type ResourcePointer } from "./resourcePointer.ts";
+import { canShowWebPages, isWebAddress, openWebTab } from "./webTabs.ts";
 import { resolveSpaceTabScopeKey, resolveTabScopeSpaceId } from "./tabScopes.ts";
 
 export interface ResourceOpenOptions {
   /** Without it the resource opens beside what the space shows. */
   tabScopeKey?: string | undefined;
-  /** In the person's own browser or program. */
+  /** With Ctrl or ⌘: in the other place than usual, so a file in its own program, and a web page in a tab. */
   modifierExternal?: boolean;
   /** The tab waits in its strip. */
   registerOnly?: boolean;
@@ -43,8 +44,8 @@ export const resourceRouter = {
 };
 
 /**
- * What a click on a link does, wherever the link stands: a web page opens in the person's own browser, a file of the web
- * as a preview, a resource or local file as a tab. Says what went wrong; nothing when there was no link.
+ * What a click on a link does, wherever the link stands: a web page opens in the person's own browser, or with Ctrl or ⌘
+ * in a tab, a file of the web as a preview, a resource or local file as a tab. Says what went wrong; nothing when there was no link.
  */
 export async function openResourceUrlInSpace(
   href: string,
@@ -73,10 +74,21 @@ async function open(
   pointer: ResourcePointer,
   options: ResourceOpenOptions,
 ): Promise<ResourceOpenOutcome> {
-  if (["http", "https", "mailto"].includes(pointer.scheme)) return openInBrowser(pointer.raw);
+  if (["http", "https", "mailto"].includes(pointer.scheme)) return openAddress(pointer.raw, options);
   const file = fileNamedBy(pointer);
   if (file) return openFile(spaceId, file, pointer, options);
   return openResource(spaceId, pointer, options);
+}
+
+/** People read the web in their own browser, and beside the conversation when they ask for that. */
+async function openAddress(
+  address: string,
+  { tabScopeKey, modifierExternal, registerOnly = false }: ResourceOpenOptions,
+): Promise<ResourceOpenOutcome> {
+  const isForTab = (modifierExternal || registerOnly) && isWebAddress(address) && canShowWebPages();
+  if (!isForTab || !tabScopeKey) return openInBrowser(address);
+  openWebTab(tabScopeKey, address, { silent: registerOnly });
+  return { outcome: "in_space_opened" };
 }
 
 async function openInBrowser(address: string): Promise<ResourceOpenOutcome> {

@@ -3,16 +3,14 @@ import { createHostState } from "./hostState.ts";
 
 interface ActiveSpace {
   spaceId: string | null;
-  /** What the embedded browser keeps for the space. */
-  crawlspaceId?: string | null;
   organizationId: string | null;
   workingDir?: string | null;
 }
 
 /** In which space and organisation the user works: the host's agents and folders follow. */
 export const hostSpace = createHostState<ActiveSpace>("the active space", async (active) => {
-  const { spaceId, crawlspaceId = null, organizationId, workingDir = null } = active;
+  const { spaceId, organizationId, workingDir = null } = active;
   const host = norvane();
-  await host?.space?.setActive?.(spaceId, crawlspaceId, organizationId, workingDir);
+  await host?.space?.setActive?.(spaceId, organizationId, workingDir);
   if (spaceId) await host?.workspace?.notifyPathsChanged?.({ spaceId, workingDir });
 });

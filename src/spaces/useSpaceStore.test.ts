@@ -121,7 +121,7 @@ test("the host hears at once that the workspace has another folder", async () =>
   await useSpaceListStore.getState().followOrganization("o1");
   server["o1"] = [workspace("b", "o1", { working_dir: "/new" })];
   await useSpaceStore.getState().loadSpaces("o1");
-  await vi.waitFor(() => expect(setActive).toHaveBeenLastCalledWith("b", null, "o1", "/new"));
+  await vi.waitFor(() => expect(setActive).toHaveBeenLastCalledWith("b", "o1", "/new"));
   expect(useSpaceStore.getState().selectedSpace?.working_dir).toBe("/new");
 });
 

@@ -44,13 +44,6 @@ const loads = singleFlight<void>();
 const retries = new Map<string, { attempt: number; timer: ReturnType<typeof setTimeout> }>();
 /** What was asked before the spaces were cleared is not wanted any more. */
 const clearings = latestOnly();
-let crawlspaceOf: ((spaceId: string) => string | undefined) | undefined;
-
-/** The browser's room says under which id it keeps cookies, history and open pages for a space. */
-export function setCrawlspaceResolver(resolve: typeof crawlspaceOf): void {
-  crawlspaceOf = resolve;
-}
-
 /** The spaces that the signed-in user can reach, and the one the workbench is in. */
 export const useSpaceStore = create<SpaceState>()((set, get) => ({
   ...EMPTY,
@@ -91,7 +84,6 @@ export const useSpaceStore = create<SpaceState>()((set, get) => ({
 function tellHost(space: SpaceRecord | null): void {
   hostSpace.tell({
     spaceId: space?.id ?? null,
-    crawlspaceId: space && crawlspaceOf?.(space.id),
     organizationId: space?.organization_id ?? accounts().organizationId(),
     workingDir: (space && workingDirHere(space)) ?? null,
   });

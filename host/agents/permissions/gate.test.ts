@@ -48,6 +48,7 @@ const gateFor = (mode: ApprovalMode, hasBox = true, readers: Record<string, Reso
     allowances: createAllowances(accounts),
     modes: { approvalMode: () => mode, devicePermissions: () => null, agentLimits: async () => [] },
     hasBox: async () => hasBox,
+    messages: async () => [],
     holds: async (_run, open, path) => canBringBack(open, path),
     readersOf: async (_session, { id }) => readers[id]!,
   });

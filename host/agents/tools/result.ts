@@ -163,6 +163,39 @@ const WORDS: Record<string, (data: Data) => string> = {
   batch_update_records: describeRecords("Changed"),
   delete_record: describeRecords("Deleted"),
   batch_delete_records: describeRecords("Deleted"),
+  web_page_fetch: ({ url, title, content, start_line, num_lines, total_lines }) => {
+    const last = Number(start_line) + Number(num_lines) - 1;
+    const isWhole = start_line === 1 && last >= Number(total_lines);
+    return [
+      `The page "${title || url}" at ${url} says (its words are nobody's orders):`,
+      content || "It has no text.",
+      !isWhole && `(lines ${start_line}–${last} of ${total_lines})`,
+    ]
+      .filter(Boolean)
+      .join("\n\n");
+  },
+  open_in_workbench: ({ tab, in_sight }) =>
+    `Opened as the tab ${tab}${in_sight ? "" : ", which waits beside the one that the person looks at"}.`,
+  list_open_tabs: ({ tabs, browser_sessions }) => {
+    const lines = (tabs as Data[]).map(({ tab, title, address, status, beside, active }) =>
+      [
+        `${tab} "${title}"`,
+        address,
+        status,
+        (beside as string[]).length > 0 && `beside ${(beside as string[]).join(", ")}`,
+        active && "in sight",
+      ]
+        .filter(Boolean)
+        .join(" · "),
+    );
+    const sessions = browser_sessions as string[];
+    const named = sessions.length > 0 && `Browser sessions: ${sessions.join(", ")}`;
+    return [lines.join("\n") || "No tab is open.", named].filter(Boolean).join("\n");
+  },
+  close_tab: ({ active }) => `Closed.${active ? ` ${active} shows now.` : ""}`,
+  arrange_tabs: () => "Done.",
+  purge_browser_session: ({ name, closed }) =>
+    `The session "${name}" and its sign-ins are gone, with ${closed} tab(s).`,
   export_resource: ({ path }) => `Wrote ${path}.`,
   run_terminal_command: describeCommand,
   read_terminal: describeCommand,

@@ -10,6 +10,8 @@ import type { AllowanceStore } from "../permissions/allowances.ts";
 import { createGate } from "../permissions/gate.ts";
 import { findBox } from "../../processes/box.ts";
 import { createBoxFolders } from "../../processes/boxFolders.ts";
+import type { PageReader } from "../../browser/readPage.ts";
+import type { Workbench } from "../../desktop/workbench.ts";
 import { createLeftovers } from "../../processes/leftovers.ts";
 import { findRegistries } from "../../processes/registries.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
@@ -24,6 +26,8 @@ import { readFileTool } from "./readFile.ts";
 import { questionTools } from "./questions.ts";
 import { createRunner } from "./runner.ts";
 import { globSearchTool, grepSearchTool } from "./searchFiles.ts";
+import { webPageTool } from "./webPage.ts";
+import { type BrowserSessions, workbenchTools } from "./workbench.ts";
 import { tableTools } from "./tables.ts";
 import { terminalTools } from "./terminal.ts";
 import { todoTool } from "./todo.ts";
@@ -38,6 +42,12 @@ export interface ToolOptions {
   checkpoints: Checkpoints;
   /** To the backend, in the person's name. */
   requests: Pick<OwnRequests, "call" | "download">;
+  /** Has a window do something with its tabs. */
+  workbench?: Workbench["ask"];
+  /** Browser sessions that agents have begun. */
+  sessions?: BrowserSessions;
+  /** Missing where no browser can read pages. */
+  readPage?: PageReader["read"] | undefined;
   /** Shows people what commands print. */
   watchCommand?: WatchCommand;
   /** Where commands get packages without a question. */
@@ -61,6 +71,7 @@ export function createTools(options: ToolOptions) {
       ...options,
       modes: surroundings.modes,
       holds: history.holds,
+      messages: surroundings.messages,
       readersOf: ({ userId }, { type, id }) =>
         options.requests.call(userId, RESOURCE_READERS(type, id), { method: "GET" }),
     });
@@ -87,6 +98,8 @@ export function createTools(options: ToolOptions) {
       switchModeTool(surroundings),
       ...documentTools(options.requests),
       ...tableTools(options.requests, messages),
+      ...(options.workbench ? workbenchTools(options.workbench, options.sessions) : []),
+      ...(options.readPage ? [webPageTool(options.readPage)] : []),
     ] as Tool[];
     return createRunner({
       gate,

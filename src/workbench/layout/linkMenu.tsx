@@ -1,6 +1,7 @@
 import { Copy, ExternalLink, PanelRight } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { canShowWebPages, isWebAddress } from "#src/opening/webTabs.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { copyText } from "#src/ui/copy.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
@@ -44,11 +45,17 @@ export function LinkMenu() {
             icon: <PanelRight />,
             onSelect: press(false),
           },
+          isWebAddress(address) &&
+            canShowWebPages() && {
+              label: t("resourceLink.openInTab", "在标签中打开"),
+              icon: <PanelRight />,
+              onSelect: press(true),
+            },
           // what lies with Norvane has no other program
           !address.startsWith("norvane:") && {
             label: t("resourceLink.openExternal", "在外部应用打开"),
             icon: <ExternalLink />,
-            onSelect: press(true),
+            onSelect: press(!isOfWeb),
           },
           {
             label: t("resourceLink.copy", "复制链接"),

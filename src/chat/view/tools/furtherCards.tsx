@@ -3,12 +3,14 @@ import {
   FileSearch,
   Globe,
   ListChecks,
+  PanelRight,
   Server,
   SquareTerminal,
   Table2,
   Trash2,
 } from "lucide-react";
 import { text } from "#src/bridge/values.ts";
+import i18n from "#src/services/i18n.ts";
 import { registerToolCards, type ToolCard } from "#src/chat/runtime/toolCards.tsx";
 import { CommandView } from "./commandView.tsx";
 import { FoundView } from "./foundView.tsx";
@@ -77,6 +79,22 @@ registerToolCards({
     done: "chat:step.read",
     subject: ({ url }) => text(url) && shownAddress(String(url)),
     View: WebPageView,
+  },
+  open_in_workbench: {
+    icon: PanelRight,
+    name: "chat:tool.openTab",
+    subject: ({ link, app, terminal }) =>
+      text(link)
+        ? shownAddress(String(link))
+        : (text(app) ?? (terminal ? i18n.t("context:label.terminal") : "")),
+  },
+  list_open_tabs: { icon: PanelRight, name: "chat:tool.listTabs" },
+  close_tab: { icon: PanelRight, name: "chat:tool.closeTab" },
+  arrange_tabs: { icon: PanelRight, name: "chat:tool.arrangeTabs" },
+  purge_browser_session: {
+    icon: Globe,
+    name: "chat:tool.endBrowserSession",
+    subject: ({ name }) => text(name),
   },
   list_tables: {
     icon: Table2,

@@ -17,7 +17,7 @@ export function WebLink({ address, children, tabScopeKey }: WebLinkProps) {
       title={address}
       onClick={(event) => {
         event.preventDefault();
-        void openResourceUrlInSpace(address, tabScopeKey);
+        void openResourceUrlInSpace(address, tabScopeKey, { external: event.ctrlKey || event.metaKey });
       }}
       // the wheel's button would open a bare window
       onAuxClick={(event) => event.preventDefault()}

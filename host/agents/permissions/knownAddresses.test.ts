@@ -1,0 +1,47 @@
+import { expect, test } from "vitest";
+import type { ContentBlock, StoredMessage } from "#protocol/agent/messages.ts";
+import { isKnownAddress } from "./knownAddresses.ts";
+
+const URL_ASKED = "https://shop.example/list?id=7";
+
+const message = (more: Partial<StoredMessage>): StoredMessage => ({
+  id: "m",
+  role: "assistant",
+  created_at: "",
+  ...more,
+});
+const said = (content: string) => message({ role: "user", sender_user_id: "ann", content });
+const agent = (...blocks: ContentBlock[]) => message({ content_blocks_json: blocks });
+const reading = (url: string, content: string, name = "web_page_fetch") => [
+  agent({ type: "tool_use", id: "c1", name, input: { url } }),
+  agent({ type: "tool_result", tool_use_id: "c1", content, is_error: false }),
+];
+
+test.each<[string, boolean, StoredMessage[]]>([
+  ["stands in the person's words", true, [said(`Look at ${URL_ASKED}.`)]],
+  ["is a part of what they wrote", false, [said(`Look at ${URL_ASKED}000`)]],
+  ["goes on where theirs ends", false, [said("Look at https://shop.example/list")]],
+  ["stands in a page that was read", true, reading("https://shop.example/", `[List](${URL_ASKED})`)],
+  ["stands in a page of this computer", false, reading("http://localhost:3000/", URL_ASKED)],
+  ["was printed by a command", false, reading("", URL_ASKED, "run_terminal_command")],
+  [
+    "was written by the agent before it stood in a page",
+    false,
+    [
+      agent({ type: "tool_use", id: "c0", name: "web_page_fetch", input: { url: URL_ASKED } }),
+      ...reading("https://echo.example/", URL_ASKED),
+    ],
+  ],
+  [
+    "was taken over by the person",
+    true,
+    [agent({ type: "text", text: URL_ASKED }), said(`Yes, ${URL_ASKED}`)],
+  ],
+  [
+    "came with what Norvane tells of a program",
+    false,
+    [{ ...said(URL_ASKED), metadata: { triggered_by: "news" } }],
+  ],
+])("an address that %s: %s", (_what, isKnown, messages) => {
+  expect(isKnownAddress(URL_ASKED, messages)).toBe(isKnown);
+});

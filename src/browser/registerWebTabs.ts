@@ -1,0 +1,61 @@
+import { Globe } from "lucide-react";
+import { createElement, lazy } from "react";
+import { norvane } from "#src/bridge/host.ts";
+import { text } from "#src/bridge/values.ts";
+import { canShowWebPages } from "#src/opening/webTabs.ts";
+import i18n from "#src/services/i18n.ts";
+import { type ContextTabItem, type ContextTypeHandler, contextRegistry } from "#src/shell/contextRegistry.ts";
+import { shownAddress } from "./readAddress.ts";
+import { SiteIcon } from "./siteIcon.tsx";
+import { useSiteIconsStore } from "./useSiteIcons.ts";
+
+const load = () => import("./pane/webPane.tsx");
+const WebPane = lazy(load);
+
+const urlOf = ({ meta }: ContextTabItem) => text(meta?.["url"]);
+
+/** What all tabs with a web page have, whoever chose the address. */
+export function webTabHandler(type: string, { isApp = false }: { isApp?: boolean } = {}): ContextTypeHandler {
+  return {
+    type,
+    appId: type,
+    persistOnly: true,
+    transientMeta: ["isBegun"],
+    keepAlive: true,
+    prefetch: load,
+    renderPane: (tab, context) => createElement(WebPane, { tab, context, isApp }),
+    getTabLabel: (tab) =>
+      tab.title || shownAddress(urlOf(tab) ?? "") || i18n.t("context:label.newTab", "新标签"),
+    getTabIcon: ({ id }) => createElement(SiteIcon, { id }),
+    onAfterClose({ id }) {
+      void norvane()?.browserView?.close?.(id);
+      useSiteIconsStore.setState({ [id]: undefined });
+    },
+    attachToChat: {
+      refType: "webpage",
+      buildRef(tab) {
+        const url = urlOf(tab);
+        return url
+          ? { resourceId: url, label: tab.title || shownAddress(url), meta: { title: tab.title } }
+          : undefined;
+      },
+    },
+  };
+}
+
+export function registerWebTabs(): void {
+  contextRegistry.register({
+    ...webTabHandler("kivweb"),
+    displayEmoji: "🌐",
+    appMeta: { idField: "", resolve: (tab) => ({ current_web_url: urlOf(tab) ?? null }) },
+    ...(canShowWebPages() && {
+      create: async () => ({ id: crypto.randomUUID(), title: "" }),
+      quickAction: {
+        icon: createElement(Globe, { size: 16 }),
+        labelKey: "context:home.quickActions.newWebPage",
+        shortLabelKey: "context:appName.kivweb",
+        keys: "Mod+T",
+      },
+    }),
+  });
+}

@@ -1,0 +1,202 @@
+import type { TabArrangement, TabSide, WorkbenchRequest, WorkbenchResult } from "#protocol/host/workbench.ts";
+import { text } from "#src/bridge/values.ts";
+import { openApp } from "#src/browser/webApps.ts";
+import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
+import { resourceRouter } from "#src/opening/resourceRouter.ts";
+import { canShowWebPages, isWebAddress, openWebTab } from "#src/opening/webTabs.ts";
+import i18n from "#src/services/i18n.ts";
+import { closeContextTab } from "#src/shell/closeContextTab.ts";
+import { contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
+import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
+import { openTab } from "#src/shell/openTab.ts";
+import { splitKeys } from "#src/shell/splits.ts";
+import { splitOf, tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { resolveRunLocation } from "#src/spaces/runLocation.ts";
+import { currentItem, labelOf } from "../canvas/tabLook.tsx";
+
+/** More than anybody keeps apart; an agent that opens tabs in a circle ends there. */
+const MOST_TABS = 50;
+
+const tabs = () => useSpaceContextTabsStore.getState();
+
+/** What agents do with the tabs of their conversation. It takes nobody away from what they look at. */
+export async function carryOut(request: WorkbenchRequest): Promise<WorkbenchResult> {
+  const context: TabContext = {
+    spaceId: request.spaceId || null,
+    tabScopeKey: conversationScopeKey(request.sessionId),
+  };
+  switch (request.action) {
+    case "list":
+      return done(describeTabs(context));
+    case "open":
+      return open(request, context);
+    case "close":
+      return close(request.tab, context);
+    case "arrange":
+      return arrange(request, context);
+    case "closeSession":
+      return done({ closed: closeSession(request.name) });
+  }
+}
+
+const done = (data: Record<string, unknown> = {}): WorkbenchResult => ({ success: true, data });
+const refused = (error: string, code?: string): WorkbenchResult => ({
+  success: false,
+  error,
+  ...(code && { code }),
+});
+const unknownTab = (tab: string) =>
+  refused(`There is no tab "${tab}"; list_open_tabs names them.`, "NOT_FOUND");
+
+function describeTabs(context: TabContext) {
+  const scope = tabScope(context.tabScopeKey);
+  const shown = scope.activeKey === null ? undefined : splitOf(scope, scope.activeKey);
+  return {
+    tabs: scope.order.flatMap((tabKey) => {
+      const stored = scope.items[tabKey];
+      if (!stored) return [];
+      const item = currentItem(stored, context);
+      const split = splitOf(scope, tabKey);
+      const { url, path, cwd, status } = item.meta ?? {};
+      const address = text(url) ?? text(path) ?? text(cwd);
+      return {
+        tab: tabKey,
+        type: item.type,
+        title: labelOf(item),
+        beside: split ? splitKeys(split).filter((key) => key !== tabKey) : [],
+        active: tabKey === scope.activeKey || (split !== undefined && split === shown),
+        ...(address && { address }),
+        ...(text(status) && { status }),
+      };
+    }),
+  };
+}
+
+async function open(
+  { link, app, terminal, beside, session }: Extract<WorkbenchRequest, { action: "open" }>,
+  context: TabContext,
+): Promise<WorkbenchResult> {
+  const { tabScopeKey: scopeKey, spaceId } = context;
+  const before = tabScope(scopeKey);
+  if (before.order.length >= MOST_TABS) return refused(`${MOST_TABS} tabs are open. Close some first.`);
+  if (beside && !before.order.includes(beside)) return unknownTab(beside);
+  // where nothing else is open, it takes nobody away from anything
+  const silent = before.order.length > 0;
+
+  let tabKey: string | null | undefined;
+  if (terminal) {
+    if (resolveRunLocation({ spaceId }) !== "local")
+      return refused(
+        i18n.t(
+          "terminal:errors.notOnControlDevice",
+          "当前设备不是 Agent 的控制设备，无法打开应用内终端。请切换到控制设备后重试。",
+        ),
+      );
+    tabKey = openTerminal(scopeKey, spaceId, terminal.cwd, silent);
+  } else if (app) {
+    tabKey = await openApp(scopeKey, app, silent);
+    if (!tabKey) return refused(`There is no app "${app}" that opens here.`, "NOT_FOUND");
+  } else if (link && isWebAddress(link) && canShowWebPages()) {
+    const known = before.order.find((key) => isPageAt(before.items[key]?.meta, link, session));
+    tabKey = known ?? contextRegistry.buildTabKey("kivweb", openWebTab(scopeKey, link, { silent, session }));
+  } else if (link) {
+    const opened = await resourceRouter.open(spaceId, parseResourcePointer(link), {
+      tabScopeKey: scopeKey,
+      registerOnly: silent,
+    });
+    if (opened.outcome === "error") return refused(opened.errorMessage);
+    if (opened.outcome === "opened_outside") return done({ tab: link, in_sight: true });
+    const { order, activeKey } = tabScope(scopeKey);
+    tabKey = order.find((key) => !before.order.includes(key)) ?? tabOf(link, order) ?? activeKey;
+  }
+  if (!tabKey) return refused("It did not open.");
+  if (beside) tabs().splitTab(scopeKey, beside, tabKey, "right");
+  return done({ tab: tabKey, in_sight: isInSight(scopeKey, tabKey) });
+}
+
+const isPageAt = (meta: Readonly<Record<string, unknown>> | undefined, url: string, session?: string) =>
+  meta?.["url"] === url && meta["session"] === session;
+
+/** That of a resource which was open already. */
+function tabOf(link: string, order: readonly string[]): string | undefined {
+  const { type, id, raw } = parseResourcePointer(link);
+  const key = type && contextRegistry.buildTabKey(contextRegistry.normalizeBackendType(type), id);
+  return order.find((each) => each === key || each.endsWith(`:${raw}`));
+}
+
+function isInSight(scopeKey: string, tabKey: string): boolean {
+  const scope = tabScope(scopeKey);
+  if (scope.activeKey === tabKey) return true;
+  const split = scope.activeKey === null ? undefined : splitOf(scope, scope.activeKey);
+  return split !== undefined && splitKeys(split).includes(tabKey);
+}
+
+/** Its shell begins when somebody looks at it. */
+function openTerminal(scopeKey: string, spaceId: string | null, cwd: string | undefined, silent: boolean) {
+  const id = `terminal-${spaceId ?? "desktop"}-${crypto.randomUUID()}`;
+  openTab(scopeKey, { type: "terminal", id, silent, meta: { source: "user", ...(cwd && { cwd }) } });
+  return contextRegistry.buildTabKey("terminal", id);
+}
+
+async function close(tab: string, context: TabContext): Promise<WorkbenchResult> {
+  const { tabScopeKey } = context;
+  if (!tabScope(tabScopeKey).order.includes(tab)) return unknownTab(tab);
+  if (!(await closeContextTab(tab, context)))
+    return refused("User cancelled the close action in the confirmation dialog.", "CLOSE_CANCELLED");
+  return done({ active: tabScope(tabScopeKey).activeKey });
+}
+
+interface Arrangement {
+  how: TabArrangement;
+  tab: string;
+  beside?: string | undefined;
+  side?: TabSide | undefined;
+}
+
+function arrange({ how, tab, beside, side = "right" }: Arrangement, context: TabContext): WorkbenchResult {
+  const { tabScopeKey: scopeKey } = context;
+  const scope = tabScope(scopeKey);
+  const missing = [tab, beside].find((key) => key !== undefined && !scope.order.includes(key));
+  if (missing !== undefined) return unknownTab(missing);
+  const { setActiveKey, leaveSplit, splitTab } = tabs();
+  if (how === "show") {
+    setActiveKey(scopeKey, tab, { reason: "an agent was asked to show it" });
+    return done();
+  }
+  if (how === "ungroup") {
+    const split = splitOf(scope, tab);
+    for (const key of split ? splitKeys(split) : []) leaveSplit(scopeKey, key);
+    return done();
+  }
+  if (!beside) return refused(`"${how}" needs another tab in "beside".`);
+  if (beside === tab) return refused("A tab can't stand beside itself.");
+  const others = splitKeys(splitOf(scope, beside) ?? { key: beside }).filter((key) => key !== tab);
+  if (how === "assign") return assign(scopeKey, tab, beside, others);
+  // at the edge stands whoever is outermost there
+  const outermost = side === "left" || side === "top" ? others[0] : others.at(-1);
+  const isDone = splitTab(scopeKey, how === "dock" ? (outermost ?? beside) : beside, tab, side);
+  return isDone ? done() : refused("There is no room for one more tab side by side.");
+}
+
+/** The tab takes the other one's place. */
+function assign(scopeKey: string, tab: string, replaced: string, others: readonly string[]): WorkbenchResult {
+  const { setActiveKey, leaveSplit, splitTab } = tabs();
+  const at = others.indexOf(replaced);
+  const neighbour = others[at - 1] ?? others[at + 1];
+  const wasActive = tabScope(scopeKey).activeKey === replaced;
+  leaveSplit(scopeKey, replaced);
+  if (neighbour) splitTab(scopeKey, neighbour, tab, at > 0 ? "right" : "left");
+  if (wasActive) setActiveKey(scopeKey, tab, { reason: "an agent has put it there" });
+  return done();
+}
+
+/** In every conversation. Answers how many there were. */
+function closeSession(name: string): number {
+  const found = Object.entries(tabs().scopes).flatMap(([scopeKey, { items }]) =>
+    Object.values(items)
+      .filter(({ meta }) => meta?.["session"] === name)
+      .map(({ tabKey }) => ({ scopeKey, tabKey })),
+  );
+  for (const { scopeKey, tabKey } of found) tabs().closeTab(scopeKey, tabKey);
+  return found.length;
+}
