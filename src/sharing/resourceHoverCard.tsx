@@ -1,18 +1,22 @@
 import { lazy, type ReactNode, Suspense } from "react";
 import { RESOURCE_ALIASES } from "#protocol/api/resource.ts";
 import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
-import { HoverCard } from "#src/ui/hoverCard.tsx";
+import { HoverCard, type HoverCardProps } from "#src/ui/hoverCard.tsx";
 import type { ResourcePreviewProps } from "./preview/resourcePreview.tsx";
 
 const ResourcePreview = lazy(async () => ({
   default: (await import("./preview/resourcePreview.tsx")).ResourcePreview,
 }));
 
+interface ResourceHoverCardProps extends ResourcePreviewProps, Pick<HoverCardProps, "side"> {
+  children: ReactNode;
+}
+
 /** A look into a document or table, where the pointer rests on its name. */
-export function ResourceHoverCard({ children, ...resource }: ResourcePreviewProps & { children: ReactNode }) {
+export function ResourceHoverCard({ children, side = "right", ...resource }: ResourceHoverCardProps) {
   return (
     <HoverCard
-      side="right"
+      side={side}
       className="w-80"
       content={
         <Suspense>
@@ -34,7 +38,8 @@ export function LinkHoverCard({ address, children }: { address: string; children
   const kind = RESOURCE_ALIASES[type ?? ""] ?? type;
   if (!hasPreview(kind)) return children;
   return (
-    <ResourceHoverCard type={kind} id={id}>
+    // whoever reads the line reads on
+    <ResourceHoverCard type={kind} id={id} side="bottom">
       {children}
     </ResourceHoverCard>
   );

@@ -85,7 +85,7 @@ export function ContextChip({ block, tabScopeKey }: ContextChipProps) {
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
       {cardType ? (
-        <ResourceHoverCard type={cardType} id={reference.resourceId}>
+        <ResourceHoverCard type={cardType} id={reference.resourceId} side="bottom">
           {chip}
         </ResourceHoverCard>
       ) : (
