@@ -126,5 +126,6 @@ test("whoever is mentioned in a comment finds it by the bell, and answers there"
   await page.keyboard.type("对的");
   await page.keyboard.press("Enter");
   await expect(page.getByRole("article").last()).toContainText("对的");
-  await expect(page.getByRole("article")).toHaveCount(2);
+  await ask(RECORD_COMMENT.CREATE(table.id, record.id), { body: "谢谢" });
+  await expect(page.getByRole("article")).toHaveText([/日期对吗/, /对的/, /谢谢/]);
 });

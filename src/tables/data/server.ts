@@ -90,6 +90,8 @@ export interface ServerListener {
   onStatus(isOnline: boolean): void;
   /** Who else has the table open. */
   onPeople(people: readonly PeerCursor[]): void;
+  /** Somebody has said something about it, or settled it. */
+  onComments(recordId: string): void;
   /** Something else answers from now on: what is held counts as older than whatever comes. */
   onReplaced(version: number): void;
   /** What the person wrote without a connection, and others in the same cells. */

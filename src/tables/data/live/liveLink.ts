@@ -1,4 +1,9 @@
-import { type CollabAuthPreflight, TABLE } from "#protocol/api/table.ts";
+import {
+  type CollabAuthPreflight,
+  RECORD_COMMENT_MESSAGE,
+  type RecordCommentMessage,
+  TABLE,
+} from "#protocol/api/table.ts";
 import { sharedName } from "#protocol/collab.ts";
 import { RECORDS_DELETED } from "#protocol/tables/liveTable.ts";
 import type { TableField, TableInfo, TableView } from "#protocol/tables/model.ts";
@@ -120,6 +125,9 @@ export function openLiveLink({
         for (const { deleted_by_name } of parseRecordDeletedNotices(notices, own.id, seenNotices))
           tellDeletedBy(deleted_by_name);
       }),
+      provider.onStatelessEvent(RECORD_COMMENT_MESSAGE, (message) =>
+        listener.onComments((message as unknown as RecordCommentMessage).record_id),
+      ),
       followDisconnectLimit(provider, (isOver) => {
         isAwayTooLong = isOver;
         follow(provider.getState());

@@ -8,6 +8,7 @@ import { changeOnly } from "#src/services/changeOnly.ts";
 import { singleFlight } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
+import { tellComments } from "../commentChanges.ts";
 import { trackMutationLatency } from "../diagnostics.ts";
 import type { TableServer } from "../server.ts";
 import type { TableSession, TableState } from "../types.ts";
@@ -113,6 +114,7 @@ export function openSession(
       if (isOnline) pending.flush();
     },
     onPeople: (people) => change({ people }),
+    onComments: (recordId) => tellComments(session, recordId),
     onReplaced(version) {
       pending.forgetPlacements(Infinity);
       records.forgetVersions();
