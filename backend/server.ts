@@ -49,6 +49,7 @@ import { clientErrors } from "./system/clientErrors.ts";
 import { system } from "./system/routes.ts";
 import { forms } from "./tables/forms/forms.ts";
 import { tables } from "./tables/routes.ts";
+import { vault } from "./vault/routes.ts";
 import { versions } from "./versions/routes.ts";
 import { workspaces } from "./workspaces/routes.ts";
 
@@ -86,6 +87,7 @@ export async function createBackend(options: BackendOptions) {
     workspaces,
     access({ passwordCost: options.passwordCost }),
     storage,
+    vault,
     versions,
     comments,
     documents({ frameOrigins: options.frameOrigins }),

@@ -1,3 +1,4 @@
+import type { AGENT_EVENT, AgentsChangedPayload } from "./api/agent.ts";
 import type { ChatGatewayEvents } from "./api/chat.ts";
 import type { DEVICE_EVENT, DeviceStatusPayload, DeviceUnboundPayload } from "./api/device.ts";
 import type {
@@ -7,6 +8,7 @@ import type {
   DocumentSavePayload,
 } from "./api/document.ts";
 import type { LLM_EVENT, ModelsChangedPayload } from "./api/llm.ts";
+import type { MEMORY_EVENT, MemoryChangedPayload } from "./api/memory.ts";
 import type {
   InvitationPayload,
   MembersChangedPayload,
@@ -20,6 +22,7 @@ import type {
   NotificationGonePayload,
   NotificationReadPayload,
 } from "./api/notifications.ts";
+import type { SKILL_EVENT, SkillsChangedPayload } from "./api/skills.ts";
 import type {
   TABLE_EVENT,
   TableDeltaPayload,
@@ -27,10 +30,12 @@ import type {
   TableImportPayload,
   TableViewPayload,
 } from "./api/table.ts";
+import type { TRACKER_EVENT, TrackerChangedPayload } from "./api/tracker.ts";
 import type { SPACE_EVENT, SpaceListChangedPayload } from "./api/workspace.ts";
 
 /** What the backend tells the windows over the gateway: the payload by the type of the message. */
 export interface GatewayEvents extends ChatGatewayEvents {
+  [AGENT_EVENT.CHANGED]: AgentsChangedPayload;
   [DEVICE_EVENT.DEVICE_STATUS]: DeviceStatusPayload;
   [DEVICE_EVENT.DEVICE_UNBOUND]: DeviceUnboundPayload;
   [DOCUMENT_EVENT.EDITOR]: DocumentEditorPayload;
@@ -42,12 +47,15 @@ export interface GatewayEvents extends ChatGatewayEvents {
   [ORGANIZATION_EVENT.INVITATION]: InvitationPayload;
   [ORGANIZATION_EVENT.INVITATION_SYNC]: InvitationPayload;
   [LLM_EVENT.CHANGED]: ModelsChangedPayload;
+  [MEMORY_EVENT.CHANGED]: MemoryChangedPayload;
   [NOTIFICATION_EVENT.CREATED]: NotificationCreatedPayload;
   [NOTIFICATION_EVENT.READ]: NotificationReadPayload;
   [NOTIFICATION_EVENT.GONE]: NotificationGonePayload;
+  [SKILL_EVENT.CHANGED]: SkillsChangedPayload;
   [SPACE_EVENT.LIST_CHANGED]: SpaceListChangedPayload;
   [TABLE_EVENT.DELTA]: TableDeltaPayload;
   [TABLE_EVENT.FIELD]: TableFieldPayload;
   [TABLE_EVENT.VIEW]: TableViewPayload;
   [TABLE_EVENT.IMPORT]: TableImportPayload;
+  [TRACKER_EVENT.CHANGED]: TrackerChangedPayload;
 }

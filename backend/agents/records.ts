@@ -45,11 +45,11 @@ export function insertAgent(
   agent: CreateAgentRequest & { user_id?: string; is_default?: boolean },
 ): string {
   const [id, time] = [randomUUID(), isoTime(now())];
-  db.run`INSERT INTO agents (id, organization_id, user_id, name, description, avatar, is_default, agent_config,
-      custom_rules, created_at, updated_at)
+  db.run`INSERT INTO agents (id, organization_id, user_id, name, description, avatar, template_id, is_default,
+      agent_config, custom_rules, created_at, updated_at)
     VALUES (${id}, ${agent.organization_id}, ${agent.user_id ?? null}, ${agent.name}, ${agent.description ?? ""},
-      ${agent.avatar ?? ""}, ${Number(agent.is_default ?? false)}, ${JSON.stringify(agent.agent_config ?? {})},
-      ${agent.custom_rules ?? ""}, ${time}, ${time})`;
+      ${agent.avatar ?? ""}, ${agent.template_id ?? null}, ${Number(agent.is_default ?? false)},
+      ${JSON.stringify(agent.agent_config ?? {})}, ${agent.custom_rules ?? ""}, ${time}, ${time})`;
   return id;
 }
 

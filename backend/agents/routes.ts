@@ -1,5 +1,13 @@
 import { z } from "zod";
-import { AGENT, ORGANIZATION_AGENT, type AgentRecord, type UpdateAgentRequest } from "#protocol/api/agent.ts";
+import {
+  AGENT,
+  AGENT_EVENT,
+  type AgentRecord,
+  type AgentsChangedPayload,
+  ORGANIZATION_AGENT,
+  type UpdateAgentRequest,
+} from "#protocol/api/agent.ts";
+import { AGENT_TEMPLATES } from "#protocol/agent/templates.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
 import type { BackendPart } from "../core/backend.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
@@ -11,7 +19,7 @@ import { requireAgentRight } from "./rights.ts";
 import { AGENT_MIGRATIONS } from "./schema.ts";
 
 /** Of the agent that every organisation has from its first day: the product's, in every language. */
-const DEFAULT_NAME = "Norvane";
+const DEFAULT_NAME = "Pellor";
 const MAX_CONFIG_LENGTH = 256 * 1024;
 const DEFAULT_PAGE_SIZE = 100;
 
@@ -32,13 +40,18 @@ const requests = {
     page: z.coerce.number().int().min(1).default(1),
     page_size: z.coerce.number().int().min(1).max(500).default(DEFAULT_PAGE_SIZE),
   }),
-  create: z.object({ organization_id: z.string(), name, ...texts }),
+  create: z.object({
+    organization_id: z.string(),
+    name,
+    template_id: z.string().max(100).optional(),
+    ...texts,
+  }),
   update: z.object({ name: name.optional(), personal_rules: rules.optional(), ...texts }),
   preferredModel: z.object({ model_id: z.string().min(1).nullable() }),
 };
 
 export const agents: BackendPart = (backend) => {
-  const { api, db, hooks, sessions, now } = backend;
+  const { api, db, events, hooks, sessions, now } = backend;
   db.migrate("agents", AGENT_MIGRATIONS);
   hooks.on("organizationCreated", ({ organizationId }) =>
     insertAgent(backend, { organization_id: organizationId, name: DEFAULT_NAME, is_default: true }),
@@ -62,8 +75,14 @@ export const agents: BackendPart = (backend) => {
     const { userId } = sessions.signedIn(c.req);
     const request = await readBody(c, requests.create);
     requireAgentRight(backend, userId, "create", request);
-    const id = insertAgent(backend, { ...request, user_id: userId });
-    return answer<typeof AGENT.CREATE>(c, readAgent(backend, userId, id), 201);
+    const agent = readAgent(backend, userId, insertAgent(backend, { ...request, user_id: userId }));
+    announce(agent);
+    return answer<typeof AGENT.CREATE>(c, agent, 201);
+  });
+
+  api.get(AGENT.TEMPLATES, (c) => {
+    sessions.signedIn(c.req);
+    return answer<typeof AGENT.TEMPLATES>(c, { templates: AGENT_TEMPLATES });
   });
 
   api.get(route(AGENT.DETAIL, "agentId"), (c) => {
@@ -78,6 +97,7 @@ export const agents: BackendPart = (backend) => {
     if (Object.keys(changes).length > 0) {
       requireAgentRight(backend, userId, "change", agent);
       update(agent, changes);
+      announce(agent);
     }
     if (personal_rules !== undefined)
       db.run`INSERT INTO agent_preferences (agent_id, user_id, personal_rules)
@@ -97,14 +117,22 @@ export const agents: BackendPart = (backend) => {
   });
 
   api.delete(route(AGENT.DELETE, "agentId"), (c) => {
-    const { id } = ownAgent(c);
-    db.run`UPDATE agents SET is_active = 0, updated_at = ${isoTime(now())} WHERE id = ${id}`;
+    const agent = ownAgent(c);
+    db.transaction(() => {
+      db.run`UPDATE agents SET is_active = 0, updated_at = ${isoTime(now())} WHERE id = ${agent.id}`;
+      hooks.run("agentResting", { agentId: agent.id });
+    });
+    announce(agent);
     return answer<typeof AGENT.DELETE>(c);
   });
 
   api.delete(route(AGENT.PERMANENT_DELETE, "agentId"), (c) => {
-    const { id } = ownAgent(c);
-    db.run`DELETE FROM agents WHERE id = ${id}`;
+    const agent = ownAgent(c);
+    db.transaction(() => {
+      hooks.run("agentGone", { agentId: agent.id });
+      db.run`DELETE FROM agents WHERE id = ${agent.id}`;
+    });
+    announce(agent);
     return answer<typeof AGENT.PERMANENT_DELETE>(c);
   });
 
@@ -113,8 +141,19 @@ export const agents: BackendPart = (backend) => {
     const agent = readAgent(backend, userId, pathId(c, "agentId"));
     requireAgentRight(backend, userId, "change", agent);
     db.run`UPDATE agents SET is_active = 1, updated_at = ${isoTime(now())} WHERE id = ${agent.id}`;
+    announce(agent);
     return answer<typeof AGENT.REACTIVATE>(c, readAgent(backend, userId, agent.id));
   });
+
+  /** Ids alone: what somebody may read of it, they ask for by themselves. */
+  function announce({ id, organization_id }: AgentRecord) {
+    events.publish({
+      type: AGENT_EVENT.CHANGED,
+      payload: { organization_id, agent_id: id } satisfies AgentsChangedPayload,
+      audience: { organizationId: organization_id },
+      organizationId: organization_id,
+    });
+  }
 
   /** The agent of the path, if the sender may take it away. */
   function ownAgent(c: Parameters<typeof pathId>[0]): AgentRecord {

@@ -26,4 +26,7 @@ export const AGENT_MIGRATIONS = [
     SELECT lower(hex(randomblob(4)) || '-' || hex(randomblob(2)) || '-4' || substr(hex(randomblob(2)), 2) || '-a' ||
       substr(hex(randomblob(2)), 2) || '-' || hex(randomblob(6))), id, 'Norvane', 1, created_at, created_at
     FROM organizations;`,
+  // the organisations' own agents have got another name, except where somebody gave them one
+  `ALTER TABLE agents ADD COLUMN template_id TEXT;
+  UPDATE agents SET name = 'Pellor' WHERE is_default = 1 AND name = 'Norvane';`,
 ];

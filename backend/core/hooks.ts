@@ -21,6 +21,10 @@ export interface Hooks {
   memberGone: { organizationId: string; userId: string };
   /** A workspace or project is deleted; what lies in it stays. It still stands while this runs. */
   spaceGone: { spaceId: string };
+  /** An agent of an organisation does nothing by itself from now on; it can come back. */
+  agentResting: { agentId: string };
+  /** An agent is deleted for good. It still stands while this runs. */
+  agentGone: { agentId: string };
   /** An agent's run has come to another state, also to its end. */
   runChanged: { sessionId: string; run: RunState };
   /** Whichever device was last heard before this time has really gone silent. Told again and again. */

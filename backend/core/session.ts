@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { AGENT_RUN_HEADER, HOST_KEY_HEADER } from "#protocol/api/notice.ts";
+import { AGENT_RUN_HEADER, FOR_PAGE_HEADER, HOST_KEY_HEADER } from "#protocol/api/notice.ts";
 import { readAccessToken, writeAccessToken } from "./accessToken.ts";
 import type { Database } from "./database.ts";
 import { failure } from "./failure.ts";
@@ -158,9 +158,14 @@ export function createSessions(db: Database, secrets: Secrets, now: () => number
       if (known) return known;
       const { userId } = sessions.signedIn(request);
       const [id, session_id] = request.header(AGENT_RUN_HEADER)?.split(" ") ?? [];
-      const isOfHost = equalInConstantTime(hostKey, request.header(HOST_KEY_HEADER) ?? "");
-      return id && session_id && isOfHost ? { userId, run: { id, session_id } } : { userId };
+      return id && session_id && sessions.isHostItself(request)
+        ? { userId, run: { id, session_id } }
+        : { userId };
     },
+
+    /** Whether the host asks by itself, and no page of its. */
+    isHostItself: (request: RequestHeaders) =>
+      !request.header(FOR_PAGE_HEADER) && equalInConstantTime(hostKey, request.header(HOST_KEY_HEADER) ?? ""),
 
     /** Signing out works with a token that has just run out, too: otherwise its session would live on. */
     signOut(request: RequestHeaders) {

@@ -4,6 +4,16 @@ import { askForText } from "./discovery.ts";
 import { type KnownModel, modelRecordOf, modelsFor } from "./models.ts";
 import { connectionTo } from "./providers.ts";
 
+interface Question {
+  prompt: string;
+  modelId?: string | null | undefined;
+  /** Nothing is asked of another model, since its service may not hear these words. */
+  onlyThis?: boolean;
+  /** With what it thinks before it answers. */
+  maxTokens?: number;
+  timeoutMs: number;
+}
+
 /**
  * One short text from a model that this person may use: the named one, else the one they have chosen. Answers nothing
  * when there is none; fails with whatever the service says.
@@ -12,11 +22,12 @@ export async function askModel(
   backend: Backend,
   userId: string,
   organizationId: string,
-  { prompt, modelId, timeoutMs }: { prompt: string; modelId?: string | null | undefined; timeoutMs: number },
+  { prompt, modelId, onlyThis = false, maxTokens, timeoutMs }: Question,
 ): Promise<string | undefined> {
   const found = pickModel(backend, userId, organizationId, modelId);
-  if (!found) return undefined;
-  return askForText(connectionTo(backend, found.provider), found.model.model_name, prompt, timeoutMs);
+  if (!found || (onlyThis && found.model.id !== modelId)) return undefined;
+  const connection = connectionTo(backend, found.provider);
+  return askForText(connection, found.model.model_name, prompt, { timeoutMs, maxTokens });
 }
 
 function pickModel(

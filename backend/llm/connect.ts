@@ -140,7 +140,9 @@ export async function probe(
     const model = modelName ?? firstModelOf(backend, provider);
     // a service without a list may still answer
     if (level > 0 && model) {
-      await askForText(connection, model, "Answer with one word: hello", WORD_TIMEOUT);
+      await askForText(connection, model, "Answer with one word: hello", {
+        timeoutMs: WORD_TIMEOUT,
+      });
       note(200);
     } else await offeredModels(connection);
     return { valid: true, latency_ms: latency() };

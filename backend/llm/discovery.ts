@@ -50,10 +50,10 @@ export async function askForText(
   connection: Connection,
   model: string,
   prompt: string,
-  timeoutMs: number,
+  { timeoutMs, maxTokens }: { timeoutMs: number; maxTokens?: number | undefined },
 ): Promise<string> {
   const language = LANGUAGES[serviceOf(connection).protocol];
-  const { path, body } = language.ask(model, prompt);
+  const { path, body } = language.ask(model, prompt, maxTokens);
   const answer = await ask<never>(connection, path, timeoutMs, body);
   const text = language.readText(answer);
   if (typeof text !== "string") throw new ServiceError("UNKNOWN", "The answer holds no text.", 200);

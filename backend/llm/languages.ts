@@ -5,7 +5,7 @@ interface ServiceLanguage {
   authorize(key: string): Record<string, string>;
   modelsPath: string;
   /** The part of the path and body with which `model` is asked for one short text. */
-  ask(model: string, prompt: string): { path: string; body: object };
+  ask(model: string, prompt: string, maxTokens?: number): { path: string; body: object };
   readText(answer: never): string | undefined;
   /** Where a relayed request goes; null for anything but the making of answers. */
   relay(path: string, model: string): string | null;
@@ -34,9 +34,9 @@ export const LANGUAGES: Record<ModelProtocol, ServiceLanguage> = {
 
   openai: {
     ...compatible,
-    ask: (model, prompt) => ({
+    ask: (model, prompt, max_output_tokens = MAX_TOKENS) => ({
       path: "/responses",
-      body: { model, max_output_tokens: MAX_TOKENS, store: false, input: prompt },
+      body: { model, max_output_tokens, store: false, input: prompt },
     }),
     readText: (answer: { output?: { content?: { text?: string }[] }[] }) =>
       joined(answer.output?.flatMap(({ content = [] }) => content)),
@@ -46,9 +46,9 @@ export const LANGUAGES: Record<ModelProtocol, ServiceLanguage> = {
   anthropic: {
     authorize: (key) => ({ "x-api-key": key, "anthropic-version": "2023-06-01" }),
     modelsPath: "/models?limit=1000",
-    ask: (model, prompt) => ({
+    ask: (model, prompt, max_tokens = MAX_TOKENS) => ({
       path: "/messages",
-      body: { model, max_tokens: MAX_TOKENS, messages: [{ role: "user", content: prompt }] },
+      body: { model, max_tokens, messages: [{ role: "user", content: prompt }] },
     }),
     readText: (answer: { content?: { text?: string }[] }) => joined(answer.content),
     relay: (path) => (path === "/messages" ? path : null),

@@ -17,4 +17,15 @@ export const WORKSPACE_MIGRATIONS = [
   ) STRICT;
   CREATE UNIQUE INDEX home_workspaces ON workspaces (organization_id, user_id, device_id) WHERE is_home = 1;`,
   `ALTER TABLE workspaces ADD COLUMN approval_grant TEXT;`,
+  `ALTER TABLE workspaces ADD COLUMN description TEXT NOT NULL DEFAULT '';
+  ALTER TABLE workspaces ADD COLUMN custom_rules TEXT NOT NULL DEFAULT '';
+  ALTER TABLE workspaces ADD COLUMN execution_limits TEXT;
+  CREATE TABLE subagents (
+    id TEXT PRIMARY KEY,
+    workspace_id TEXT NOT NULL REFERENCES workspaces (id) ON DELETE CASCADE,
+    version INTEGER NOT NULL DEFAULT 1,
+    template TEXT NOT NULL,
+    created_at TEXT NOT NULL
+  ) STRICT;
+  CREATE INDEX subagents_by_workspace ON subagents (workspace_id, created_at);`,
 ];

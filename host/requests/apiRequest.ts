@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import { FOR_PAGE_HEADER } from "#protocol/api/notice.ts";
 import type { ApiProxyRequest, ApiProxyResponse, HttpCallNotice, RetryConfig } from "#protocol/host/http.ts";
 import { errorCode, messageOf } from "../core/failure.ts";
 import { readBody, writeBody } from "./body.ts";
@@ -41,7 +42,7 @@ export function createApiRequest({ send, headersFor, onCall }: ApiRequestOptions
       const answer = await send({
         url: request.url,
         method: request.method.toUpperCase(),
-        headers: { ...request.headers, ...headersFor(request.url) },
+        headers: { ...request.headers, ...forPage(headersFor(request.url)) },
         body: writeBody(request),
         timeoutMs: request.timeoutMs,
         signal,
@@ -57,6 +58,10 @@ export function createApiRequest({ send, headersFor, onCall }: ApiRequestOptions
     }
   }
 }
+
+/** Others than the backend are told nothing. */
+const forPage = (headers: Record<string, string>) =>
+  Object.keys(headers).length > 0 ? { ...headers, [FOR_PAGE_HEADER]: "1" } : headers;
 
 /** What is only read has no use without its page; what changes something is carried to its end. */
 const isReading = ({ method }: ApiProxyRequest) => /^(get|head)$/i.test(method);

@@ -1,4 +1,6 @@
+import type { ChatSession } from "./chat.ts";
 import { get, patch, path, post, put, remove } from "./path.ts";
+import type { CarriedSkill } from "./skills.ts";
 
 /** Agents, what they may do by themselves, and the agents of an organisation. */
 export const AGENT = {
@@ -12,8 +14,27 @@ export const AGENT = {
   /** Of the person who asks, for this agent. */
   PREFERRED_MODEL: (agentId: string) =>
     patch<AgentRecord, { model_id: string | null }>`/context/agents/${agentId}/preferred-model`,
-  SKILLS: (agentId: string) => path`/context/agents/${agentId}/skills`,
+  /** Those that it carries, for everybody who works with it. */
+  SKILLS: (agentId: string) => get<{ skills: CarriedSkill[] }>`/context/agents/${agentId}/skills`,
+  ATTACH_SKILL: (agentId: string) =>
+    post<CarriedSkill, { skill_canonical_key: string }>`/context/agents/${agentId}/skills`,
+  UPDATE_SKILL: (agentId: string, skillKey: string) =>
+    patch<CarriedSkill, { enabled: boolean }>`/context/agents/${agentId}/skills/${skillKey}`,
+  DETACH_SKILL: (agentId: string, skillKey: string) => remove`/context/agents/${agentId}/skills/${skillKey}`,
+  /** What new agents can begin as. */
+  TEMPLATES: get<{ templates: AgentTemplate[] }>`/context/agent-templates`,
+  /** What the person who asks has done with it, the newest first. */
+  ACTIVITIES: (agentId: string) =>
+    get<{ activities: AgentActivity[] }, { limit?: number }>`/context/agents/${agentId}/activities`,
 } as const;
+
+/** To all members: an agent was made, changed, put to rest, woken or deleted. */
+export const AGENT_EVENT = { CHANGED: "agents_changed" } as const;
+
+export interface AgentsChangedPayload {
+  organization_id: string;
+  agent_id: string;
+}
 
 export const ORGANIZATION_AGENT = {
   /** Those in service, the organisation's own first. */
@@ -34,7 +55,10 @@ export interface AgentRecord {
   organization_id: string;
   name: string;
   description: string;
+  /** "preset:<name>", or nothing. */
   avatar: string;
+  /** What it began as. */
+  template_id: string | null;
   /** Who made it; null for the organisation's own. */
   user_id: string | null;
   /** Every organisation has one such agent, which can't be taken away. */
@@ -51,6 +75,35 @@ export interface AgentRecord {
   updated_at: string;
 }
 
+export interface AgentTemplate {
+  id: string;
+  /** May hold "{{nickname}}", in whose place the person's own stands. */
+  name: string;
+  avatar: string;
+  description: string;
+  custom_rules: string;
+  skill_keys: string[];
+}
+
+/** A conversation; tasks of projects join them. */
+export type AgentActivity = { kind: "chat"; session: AgentActivitySession };
+
+export type AgentActivitySession = Pick<
+  ChatSession,
+  | "id"
+  | "title"
+  | "status"
+  | "organization_id"
+  | "space_id"
+  | "agent_id"
+  | "created_at"
+  | "last_message_at"
+  | "message_count"
+  | "last_message_preview"
+  | "run_state"
+  | "has_unread_reply"
+> & { space_name: string | null };
+
 export interface AgentList {
   agents: AgentRecord[];
   total: number;
@@ -61,6 +114,7 @@ export type AgentQuery = { page?: number; page_size?: number };
 export interface CreateAgentRequest {
   organization_id: string;
   name: string;
+  template_id?: string;
   description?: string;
   avatar?: string;
   agent_config?: Record<string, unknown>;

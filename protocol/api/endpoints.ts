@@ -11,6 +11,7 @@ import { NOTIFICATIONS } from "./notifications.ts";
 import { API_TOKEN, OPEN_API_INFO } from "./openApi.ts";
 import { ORGANIZATION, ORGANIZATION_INVITATION, ORGANIZATION_MEMBER } from "./organization.ts";
 import { PROJECT } from "./project.ts";
+import { MEMORY } from "./memory.ts";
 import { MCP_CONNECTION, SKILLS } from "./skills.ts";
 import {
   ACCESS_REQUEST,
@@ -37,6 +38,8 @@ import {
   UNDO_REDO,
   VIEW,
 } from "./table.ts";
+import { TRACKER } from "./tracker.ts";
+import { VAULT } from "./vault.ts";
 import { VERSION } from "./version.ts";
 import { WORKSPACE } from "./workspace.ts";
 
@@ -68,6 +71,7 @@ export const ENDPOINTS = {
   MARKETPLACE,
   MCP_CONNECTION,
   MEMBERSHIP,
+  MEMORY,
   NOTIFICATIONS,
   OPEN_API_INFO,
   ORGANIZATION,
@@ -90,7 +94,9 @@ export const ENDPOINTS = {
   SYSTEM,
   TABLE,
   TABLE_QUERY,
+  TRACKER,
   UNDO_REDO,
+  VAULT,
   VERSION,
   VIEW,
   WALLET,

@@ -24,6 +24,12 @@ export const HOST_KEY_HEADER = "X-Norvane-Key";
  */
 export const AGENT_RUN_HEADER = "X-Norvane-Agent-Run";
 
+/**
+ * The host sets it on every request that it carries for a page, whatever the page says: what is for the host alone, such
+ * as people's keys, isn't answered to these.
+ */
+export const FOR_PAGE_HEADER = "X-Norvane-For-Page";
+
 /** The `data` of each server-sent event. */
 export interface LocalNotice {
   title: string;

@@ -1,21 +1,52 @@
-import { path, withQuery } from "./path.ts";
+import { get, patch, path, post, remove, withQuery } from "./path.ts";
 
 /** Skills that agents carry. Their keys hold any characters, their ids don't. */
 export const SKILLS = {
   VISIBLE: (organizationId: string, agentId?: string | null) =>
-    withQuery("/skills/visible", { organization_id: organizationId, agent_id: agentId }),
+    withQuery(get<VisibleSkills>`/skills/visible`, { organization_id: organizationId, agent_id: agentId }),
   MARKET: ({ q, category }: { q?: string; category?: string } = {}) =>
-    withQuery("/skills/market", { q, category }),
+    withQuery(get<{ skills: SkillRecord[] }>`/skills/market`, { q, category }),
   CONFIG_LIST: (organizationId: string, agentId?: string | null) =>
-    withQuery("/skills/configs", { organization_id: organizationId, agent_id: agentId }),
-  CONFIG_UPDATE: (skillKey: string) => path`/skills/configs/${skillKey}`,
-  ENABLE: (canonicalKey: string) => path`/skills/${canonicalKey}/enable`,
-  DISABLE: (canonicalKey: string) => path`/skills/${canonicalKey}/disable`,
-  SAVE_AS_COPY: "/skills/copies",
-  PUBLISH: (skillId: string) => path`/skills/${skillId}/publish`,
-  UPDATE_CATEGORY: (skillId: string) => path`/skills/${skillId}/category`,
-  ACTIVATE_VERSION: (skillId: string) => path`/skills/${skillId}/activate-version`,
-  UPGRADE: (skillId: string) => path`/skills/${skillId}/upgrade`,
+    withQuery(get<{ configs: Record<string, SkillConfig> }>`/skills/configs`, {
+      organization_id: organizationId,
+      agent_id: agentId,
+    }),
+  CONFIG_UPDATE: (skillKey: string) =>
+    patch<{ config?: SkillConfig }, UpdateSkillConfigRequest>`/skills/configs/${skillKey}`,
+  ENABLE: (canonicalKey: string) =>
+    post<EnableSkillAnswer, EnableSkillRequest>`/skills/${canonicalKey}/enable`,
+  /** Answers whether anything was known of the skill's being on. */
+  DISABLE: (canonicalKey: string) =>
+    post<{ found: boolean }, DisableSkillRequest>`/skills/${canonicalKey}/disable`,
+  SAVE_AS_COPY: post<{ skill: SkillRecord }, SaveSkillAsCopyRequest>`/skills/copies`,
+  /** One of the person's own, with its files. */
+  CREATE: post<{ skill: SkillRecord }, CreateSkillRequest>`/skills`,
+  IMPORT: post<{ results: SkillImportResult[] }, ImportSkillsRequest>`/skills/import`,
+  DELETE: (skillId: string) => remove`/skills/${skillId}`,
+  VERSIONS: (skillId: string) => get<{ versions: SkillVersion[] }>`/skills/${skillId}/versions`,
+  /** Its files, at addresses that soon end. */
+  VERSION: (skillId: string, versionSeq: string) =>
+    get<SkillPackage>`/skills/${skillId}/versions/${versionSeq}`,
+  PUBLISH: (skillId: string) => post<{ skill: SkillRecord }, PublishSkillRequest>`/skills/${skillId}/publish`,
+  UPDATE_CATEGORY: (skillId: string) =>
+    patch<
+      { skill: SkillRecord },
+      { organization_id: string; category: string | null }
+    >`/skills/${skillId}/category`,
+  ACTIVATE_VERSION: (skillId: string) =>
+    post<
+      { installed_version_seq?: number; version_label?: string },
+      { organization_id: string; agent_id?: string | null; version_seq: number }
+    >`/skills/${skillId}/activate-version`,
+  UPGRADE: (skillId: string) =>
+    post<
+      { status: "upgraded" | "conflict" | "up_to_date"; installed_version_seq?: number },
+      {
+        organization_id: string;
+        agent_id?: string | null;
+        resolution?: "keep_local" | "accept_new" | "fork_as_copy";
+      }
+    >`/skills/${skillId}/upgrade`,
 } as const;
 
 /** Tool servers that an organisation offers its agents. */
@@ -24,3 +55,178 @@ export const MCP_CONNECTION = {
   CREATE_ORG: (organizationId: string) => path`/mcp/organizations/${organizationId}/connections`,
   DELETE: (connectionId: string) => path`/mcp/connections/${connectionId}`,
 } as const;
+
+/** To all members: skills of the organisation, or which ones its agents carry, have changed. */
+export const SKILL_EVENT = { CHANGED: "skills_changed" } as const;
+
+export interface SkillsChangedPayload {
+  organization_id: string;
+  /** The agent whose skills changed; null when it were skills themselves. */
+  agent_id: string | null;
+}
+
+/** A skill as lists show it, from wherever it comes: the backend, this computer or a working folder. */
+export interface SkillRecord {
+  skill_id?: string;
+  /** The name of its source, a colon and a path. */
+  skill_key?: string;
+  slug?: string;
+  name?: string;
+  display_name?: string;
+  description?: string;
+  emoji?: string;
+  category?: string | null;
+  tags?: string[];
+  homepage?: string;
+  source?: SkillSource;
+  distribution?: string;
+  visibility?: SkillVisibility;
+  organization_id?: string;
+  user_id?: string | null;
+  app_id?: string;
+  package_id?: string;
+  import_source_url?: string;
+  version?: string;
+  installed_version_seq?: number;
+  installed_version_label?: string;
+  latest_version_seq?: number;
+  latest_approved_version_seq?: number;
+  latest_version_label?: string;
+  /** Switched on for the person in this organisation. */
+  enabled?: boolean;
+  /** For the agent that is looked at. */
+  installed?: boolean;
+  acquired?: boolean;
+  acquired_copy_skill_key?: string;
+  agent_enabled?: boolean;
+  agents?: string[];
+  doc_path?: string;
+  path?: string;
+  /** The variable for which it needs a key. */
+  primary_env?: string;
+  requires?: { env?: string[]; bins?: string[] };
+  install?: unknown[];
+  os_filter?: string[];
+  quick_use?: unknown[];
+  official_plugin_release?: object;
+  prepared_runtime?: object;
+  meta?: Record<string, unknown>;
+}
+
+export type SkillSource = "platform" | "app" | "device" | "workspace" | "user";
+export type SkillVisibility = "private" | "organization" | "public";
+
+export interface VisibleSkills {
+  skills: SkillRecord[];
+  /** What the person has switched on or off, by skill key. */
+  user_gates: Record<string, boolean>;
+}
+
+export interface SkillConfig {
+  enabled?: boolean;
+  /** Masked. */
+  env?: Record<string, string>;
+  /** Of the vault, for the skill's primary variable. */
+  credential_id?: string | null;
+}
+
+export interface UpdateSkillConfigRequest extends SkillConfig {
+  organization_id: string;
+  skill_canonical_key: string;
+}
+
+export interface EnableSkillRequest {
+  organization_id: string;
+  agent_id?: string;
+  agents?: string[];
+  source_skill_id?: string;
+  acquire_as_copy?: boolean;
+}
+
+export interface EnableSkillAnswer {
+  skill?: SkillRecord;
+  installed_version_seq?: number;
+}
+
+export interface DisableSkillRequest {
+  organization_id: string;
+  remove: boolean;
+  forget_acquisition?: boolean;
+}
+
+export interface SaveSkillAsCopyRequest {
+  organization_id: string;
+  agent_id?: string | null;
+  source_skill_id: string;
+}
+
+/** A text as it is, anything else as "base64". */
+export interface SkillFile {
+  path: string;
+  content: string;
+  encoding?: "base64";
+}
+
+export interface CreateSkillRequest {
+  organization_id: string;
+  slug: string;
+  name: string;
+  description?: string;
+  category?: string | null;
+  files: SkillFile[];
+  import_source_url?: string;
+}
+
+export interface ImportSkillsRequest {
+  organization_id: string;
+  skills: Omit<CreateSkillRequest, "organization_id">[];
+  /** "reject" fails with SLUG_TAKEN. */
+  slug_conflict_policy?: "reject" | "rename";
+}
+
+export interface SkillImportResult {
+  ok: boolean;
+  slug: string;
+  skill?: SkillRecord;
+  message?: string;
+}
+
+export interface PublishSkillRequest {
+  organization_id: string;
+  version_label: string;
+  visibility: SkillVisibility;
+  change_note: string;
+  files: SkillFile[];
+  quick_use?: unknown[];
+}
+
+export interface SkillVersion {
+  version_seq: number;
+  version_label: string;
+  change_note: string;
+  review_status: string;
+  published_at: string;
+}
+
+export interface SkillPackage {
+  version_seq: number;
+  version_label: string;
+  bundle_sha256?: string;
+  files: { path: string; sha256: string; size: number; download_url: string; content_type: string }[];
+}
+
+export interface CarriedSkill {
+  skill_canonical_key: string;
+  skill_id?: string;
+  name: string;
+  description: string;
+  emoji?: string;
+  source?: SkillSource;
+  /** For this agent. */
+  enabled: boolean;
+  /** False when the person has switched the skill off altogether. */
+  user_enabled: boolean;
+  config_json: Record<string, unknown>;
+  /** Of the text that was switched on, for a skill of a working folder. */
+  content_hash?: string | null;
+}

@@ -26,6 +26,18 @@ export const WORKSPACE = {
       WorkspaceRecord,
       { approval_grant: ApprovalMode }
     >`/context/workspaces/${workspaceId}/approval-grant`,
+  /** Agents to which those of this workspace hand out work. */
+  SUBAGENTS: (workspaceId: string) =>
+    get<{ subagents: SubagentTemplate[] }>`/context/workspaces/${workspaceId}/subagents`,
+  ADD_SUBAGENT: (workspaceId: string) =>
+    post<SubagentTemplate, SubagentTemplateRequest>`/context/workspaces/${workspaceId}/subagents`,
+  UPDATE_SUBAGENT: (workspaceId: string, subagentId: string) =>
+    patch<
+      SubagentTemplate,
+      Partial<SubagentTemplateRequest>
+    >`/context/workspaces/${workspaceId}/subagents/${subagentId}`,
+  DELETE_SUBAGENT: (workspaceId: string, subagentId: string) =>
+    remove`/context/workspaces/${workspaceId}/subagents/${subagentId}`,
   AVAILABLE_TOOLS: (workspaceId: string) => path`/context/workspaces/${workspaceId}/available-tools`,
   /** Which apps make things here. */
   APP_SETTINGS: (workspaceId: string) =>
@@ -60,6 +72,10 @@ export interface WorkspaceRecord {
   working_dir_type?: string;
   /** How freely agents may work here at most; missing means that they always ask. */
   approval_grant?: ApprovalMode;
+  description?: string;
+  /** What agents follow here, whoever they are. */
+  custom_rules?: string;
+  execution_limits?: ExecutionLimits;
   created_at: string;
   updated_at: string;
 }
@@ -95,6 +111,45 @@ export interface UpdateWorkspaceRequest {
   /** On the device on which the workspace works. */
   working_dir?: string;
   working_dir_type?: CreateWorkspaceRequest["working_dir_type"];
+  /** Of the device on which the folder lies; it must be the workspace's. */
+  device_fingerprint?: string;
+  description?: string;
+  custom_rules?: string;
+  execution_limits?: ExecutionLimits;
+}
+
+/** How long one run may go on. */
+export interface ExecutionLimits {
+  enabled?: boolean;
+  /** Steps: answers of the model with the tools that it calls. */
+  max_iterations_per_run?: number;
+  max_credits_per_run?: number | string;
+}
+
+/** "explore" and "plan" change nothing. */
+export const SUBAGENT_TYPES = ["explore", "plan", "execute"] as const;
+export type SubagentType = (typeof SUBAGENT_TYPES)[number];
+
+export interface SubagentTemplateRequest {
+  name: string;
+  /** An emoji. */
+  icon?: string;
+  description?: string;
+  subagent_type: SubagentType;
+  is_enabled?: boolean;
+  mode?: "wait" | "background";
+  model_id?: string | null;
+  thinking_level?: string | null;
+  app_id?: string | null;
+  system_prompt?: string;
+  /** None: all that its type may use. */
+  allowed_tools?: string[];
+  denied_tools?: string[];
+}
+
+export interface SubagentTemplate extends Required<SubagentTemplateRequest> {
+  id: string;
+  version: number;
 }
 
 /** To the windows of whoever owns the space. */

@@ -110,8 +110,8 @@ test("an agent made in a conversation answers there from the next message on, an
   await page.reload();
   await expect(agent).toHaveText("Poet");
   await agent.click();
-  await page.getByRole("menuitemradio", { name: "Norvane" }).click();
-  await expect(agent).toHaveText("Norvane");
+  await page.getByRole("menuitemradio", { name: "Pellor" }).click();
+  await expect(agent).toHaveText("Pellor");
   expect(await say("Thanks", 3)).not.toContain("Always rhyme.");
 });
 

@@ -29,7 +29,7 @@ import { globSearchTool, grepSearchTool } from "./searchFiles.ts";
 import { webPageTool } from "./webPage.ts";
 import { type BrowserSessions, workbenchTools } from "./workbench.ts";
 import { tableTools } from "./tables.ts";
-import { terminalTools } from "./terminal.ts";
+import { type SkillVariables, terminalTools } from "./terminal.ts";
 import { todoTool } from "./todo.ts";
 
 export interface ToolOptions {
@@ -50,6 +50,8 @@ export interface ToolOptions {
   readPage?: PageReader["read"] | undefined;
   /** Shows people what commands print. */
   watchCommand?: WatchCommand;
+  /** For commands that call a skill's script. */
+  skillVariables?: SkillVariables;
   /** Where commands get packages without a question. */
   registries?: () => Promise<readonly string[]>;
   /** Whether commands can be held in a box on this computer. */

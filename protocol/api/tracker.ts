@@ -1,0 +1,101 @@
+import { get, post, put, remove, withQuery } from "./path.ts";
+
+/** Automations: what an agent does by itself, at its times. */
+export const TRACKER = {
+  LIST: get<TrackerPage, TrackerQuery>`/tracker/events`,
+  CREATE: (organizationId: string, spaceId: string) =>
+    withQuery(post<TrackerRecord, TrackerRequest>`/tracker/events`, {
+      organization_id: organizationId,
+      space_id: spaceId,
+    }),
+  DETAIL: (trackerId: string) => get<TrackerRecord>`/tracker/events/${trackerId}`,
+  UPDATE: (trackerId: string) => put<TrackerRecord, TrackerRequest>`/tracker/events/${trackerId}`,
+  DELETE: (trackerId: string) => remove`/tracker/events/${trackerId}`,
+  ACTIVATE: (trackerId: string) => post<TrackerRecord>`/tracker/events/${trackerId}/activate`,
+  PAUSE: (trackerId: string) => post<TrackerRecord>`/tracker/events/${trackerId}/pause`,
+  RESUME: (trackerId: string) => post<TrackerRecord>`/tracker/events/${trackerId}/resume`,
+  TRIGGER: (trackerId: string) =>
+    post<TrackerRun, { trigger_context?: Record<string, unknown> }>`/tracker/events/${trackerId}/trigger`,
+  RUNS: (trackerId: string) => get<{ runs: TrackerRun[] }>`/tracker/events/${trackerId}/runs`,
+  CANCEL_RUN: (trackerId: string, runId: string) =>
+    post<TrackerRun>`/tracker/events/${trackerId}/runs/${runId}/cancel`,
+} as const;
+
+/** To the person whose automation it is, also for each change of one of its runs. */
+export const TRACKER_EVENT = { CHANGED: "tracker_changed" } as const;
+
+export interface TrackerChangedPayload {
+  organization_id: string;
+  space_id: string;
+  tracker_id: string;
+  action: "created" | "updated" | "deleted" | "run";
+}
+
+export type TrackerStatus = "draft" | "active" | "paused" | "disabled" | "archived";
+export type TrackerRunStatus =
+  | "pending"
+  | "running"
+  | "waiting_device"
+  | "completed"
+  | "failed"
+  | "cancelled";
+
+export type TrackerQuery = {
+  organization_id: string;
+  space_id?: string;
+  page?: number;
+  page_size?: number;
+};
+
+export interface TrackerPage {
+  events: TrackerRecord[];
+  total: number;
+  page: number;
+  page_size: number;
+  has_more: boolean;
+}
+
+export interface TrackerRecord {
+  id: string;
+  organization_id: string;
+  space_id: string | null;
+  space_name: string | null;
+  workspace_id: string | null;
+  agent_id: string | null;
+  name: string;
+  description: string;
+  status: TrackerStatus;
+  trigger_type: string;
+  schedule_config: Record<string, unknown>;
+  instructions: string;
+  skill_key: string;
+  execution_type: string;
+  total_runs: number;
+  success_runs: number;
+  fail_runs: number;
+  has_active_run: boolean;
+  last_run_at: string | null;
+  next_run_at: string | null;
+  created_at: string;
+  updated_at: string;
+}
+
+/** What is missing stays as it is. */
+export type TrackerRequest = Partial<
+  Pick<
+    TrackerRecord,
+    "name" | "description" | "trigger_type" | "schedule_config" | "instructions" | "skill_key" | "agent_id"
+  >
+>;
+
+export interface TrackerRun {
+  run_id: string;
+  status: TrackerRunStatus;
+  session_id: string | null;
+  created_at: string;
+  started_at: string | null;
+  ended_at: string | null;
+  /** The end of its last answer. */
+  report: string | null;
+  error: string | null;
+}
