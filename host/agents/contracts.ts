@@ -116,6 +116,8 @@ export interface Tool<Input = unknown> {
   /** For the model. */
   description: string;
   input: z.ZodType<Input>;
+  /** A JSON schema from elsewhere, which the model is told in the place of that of `input`. */
+  parameters?: Record<string, unknown>;
   /** What the gate judges before anything runs. */
   access(input: Input): Access[];
   /** Fails where `run` would, and changes nothing: nobody is asked about what can't be done. */
@@ -145,6 +147,17 @@ export type Access =
       asks?: "unlessFree" | "always";
       /** Into which one it writes, once there is one: what others read, too, is a way out. */
       resource?: ResourceRef;
+    }
+  /** A tool of a program or service that the person has connected. */
+  | {
+      kind: "connector";
+      /** For people. */
+      connector: string;
+      tool: string;
+      /** Of its address or command line, name, description and schema: a person's word counts for this alone. */
+      fingerprint: string;
+      /** As it says of itself. */
+      readsOnly: boolean;
     }
   /** A question to the person, who is the gate by themselves. */
   | { kind: "question" };

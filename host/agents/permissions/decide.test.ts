@@ -31,6 +31,14 @@ const object = (facts: Partial<Extract<AccessFacts, { kind: "object" }>>): Acces
   writes: true,
   ...facts,
 });
+const connector = (more = {}): AccessFacts => ({
+  kind: "connector",
+  connector: "Mail",
+  tool: "send",
+  readsOnly: false,
+  keys: ["connector 1"],
+  ...more,
+});
 const disclosure = (answer = {}): AccessFacts => ({ kind: "disclosure", resource: "kivdoc:1", ...answer });
 const remembered = (isAllowed: boolean, scope: "thread" | "always" = "thread") => ({
   answer: { isAllowed, key: "command npm test", scope, createdAt: "2026-01-01T00:00:00Z" },
@@ -50,6 +58,9 @@ const WITH_BOX: Row[] = [
     "auto_allow",
   ],
   ["deletes for good", path({ kind: "delete" }), "ask ask allow", "destructive_in_workspace_ask"],
+  ["calls a connector's tool", connector(), "ask ask allow", "mcp_default_ask"],
+  ["calls one that says it only reads", connector({ readsOnly: true }), "ask ask allow", "mcp_default_ask"],
+  ["calls one that was allowed", connector(remembered(true)), "allow allow allow", "memoized_thread"],
   ["reads elsewhere", path({ place: "outside" }), "ask ask allow", "workspace_out"],
   ["writes elsewhere", path({ kind: "write", place: "outside" }), "ask ask allow", "workspace_out"],
   ["reads a command's whole output", path({ place: "own" }), "allow allow allow", "platform_artifact_allow"],
@@ -197,6 +208,8 @@ test.each<[string, AccessFacts, string, string]>([
   ["keeps its list", object({ name: "todo" }), "deny plan_blocked", "allow"],
   ["reads documents", object({ writes: false }), "allow", "allow"],
   ["writes in a document", object({}), "deny plan_blocked", "deny plan_blocked"],
+  ["calls a connector's tool", connector(), "deny plan_blocked", "deny plan_blocked"],
+  ["calls one that says it only reads", connector({ readsOnly: true }), "ask", "ask"],
 ])("who only asks or plans lets an agent that %s", (_what, access, asking, planning) => {
   const decideFor = (agentMode: Rules["agentMode"]) => {
     const { effect, reason } = decide({ accesses: [access] }, rules({ agentMode, mode: "full_access" }));

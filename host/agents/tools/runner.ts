@@ -35,8 +35,8 @@ import { CHANGING_TABLES } from "./tables.ts";
 export interface RunnerOptions {
   gate: Gate;
   surroundings: Omit<ToolSurroundings, "modes">;
-  /** The most needed ones first. */
-  tools: readonly Tool[];
+  /** The most needed ones first. Asked once for each run: a changed list costs a model's whole cache. */
+  toolsOf(run: RunRef): Promise<readonly Tool[]>;
   /** While the model thinks: what the first call will need. */
   prepare(run: RunRef): void;
   /** Before a call that may change something is judged for good. */
@@ -54,16 +54,16 @@ const MOST_NEEDED = 8;
 const KEEPING_SHOWS_MS = 1_000;
 
 export function createRunner(options: RunnerOptions): ToolRunner {
-  const { gate, surroundings, tools } = options;
+  const { gate, surroundings } = options;
   const { interactions, notify } = surroundings;
-  const byName = new Map(tools.map((tool) => [tool.name, tool]));
+  const toolsByRun = new WeakMap<RunRef, Promise<readonly Tool[]>>();
   /** What waits for the person's word, by session: judged again when they allow more or less. */
   const asking = new Map<string, Set<AbortController>>();
 
   return {
     async describe(run) {
       options.prepare(run);
-      return offeredTo(run).map(describeTool);
+      return (await offeredTo(run)).map(describeTool);
     },
 
     whereabouts: gate.whereabouts,
@@ -97,11 +97,19 @@ export function createRunner(options: RunnerOptions): ToolRunner {
     },
   };
 
-  function offeredTo(run: RunRef): Tool[] {
+  function toolsOf(run: RunRef): Promise<readonly Tool[]> {
+    const tools = toolsByRun.get(run) ?? options.toolsOf(run);
+    toolsByRun.set(run, tools);
+    return tools;
+  }
+
+  async function offeredTo(run: RunRef): Promise<Tool[]> {
     const { agentMode, options } = run;
     const room = options.modelContextWindow;
     const refused = REFUSED[agentMode] ?? [];
-    const fitting = tools.filter(({ name }) => !refused.includes(name) && !isKeptFrom(run, name));
+    const fitting = (await toolsOf(run)).filter(
+      ({ name }) => !refused.includes(name) && !isKeptFrom(run, name),
+    );
     const isSmall = room !== undefined && room < SMALL_CONTEXT_TOKENS;
     return isSmall ? fitting.slice(0, MOST_NEEDED) : fitting;
   }
@@ -126,10 +134,11 @@ export function createRunner(options: RunnerOptions): ToolRunner {
   }
 
   async function prepare(call: ToolCall, run: RunRef, earlier: readonly ToolCall[]): Promise<Prepared> {
-    const tool = isKeptFrom(run, call.name) ? undefined : byName.get(call.name);
+    const known = isKeptFrom(run, call.name) ? [] : await toolsOf(run);
+    const tool = known.find(({ name }) => name === call.name);
     if (call.inputError) return { call, result: toolFailure("invalid_param_format", call.inputError) };
     if (!tool) {
-      const names = offeredTo(run).map(({ name }) => name);
+      const names = (await offeredTo(run)).map(({ name }) => name);
       const words = `There is no tool "${call.name}". You have: ${names.join(", ")}.`;
       return { call, result: toolFailure("host_unsupported", words) };
     }
@@ -402,8 +411,9 @@ function stakesOf({ facts, place }: Judged): Stake[] {
   });
 }
 
-function describeTool({ name, description, input }: Tool): ToolDescription {
-  const { $schema: _, additionalProperties: __, ...parameters } = z.toJSONSchema(input, { io: "input" });
+function describeTool({ name, description, input, parameters: given }: Tool): ToolDescription {
+  const schema = given ?? z.toJSONSchema(input, { io: "input" });
+  const { $schema: _, additionalProperties: __, ...parameters } = schema;
   const properties = {
     ...(parameters.properties as object),
     explanation: { type: "string", description: "One short sentence for the person: why you do this" },

@@ -50,6 +50,8 @@ export interface ToolOptions {
   readPage?: PageReader["read"] | undefined;
   /** Shows people what commands print. */
   watchCommand?: WatchCommand;
+  /** Beside those that all agents have: what this run's agent carries. Answers none rather than failing. */
+  carriedTools?: (run: RunRef) => Promise<readonly Tool[]>;
   /** For commands that call a skill's script. */
   skillVariables?: SkillVariables;
   /** Where commands get packages without a question. */
@@ -106,7 +108,7 @@ export function createTools(options: ToolOptions) {
     return createRunner({
       gate,
       surroundings,
-      tools,
+      toolsOf: async (run) => [...tools, ...((await options.carriedTools?.(run)) ?? [])],
       prepare(run) {
         void findBox().then((box) => (box ? registries() : []));
         if (run.agentMode === "agent") void prepareFolder(run).catch(() => undefined);
