@@ -1,0 +1,69 @@
+import type { Page } from "@playwright/test";
+import { DOCUMENT, type DocumentAnswer } from "#protocol/api/document.ts";
+import { RESOURCE_SHARING } from "#protocol/api/resource.ts";
+import { RECORD, TABLE } from "#protocol/api/table.ts";
+import type { TableInfo } from "#protocol/tables/model.ts";
+import { startNorvane } from "../startNorvane.ts";
+import { expect, openAs, organizationMenu, press, test } from "./norvane.ts";
+
+const cell = (page: Page, text: string) =>
+  page.locator("canvas [role=gridcell]", { hasText: new RegExp(`^${text}$`) });
+
+async function openDrive(page: Page): Promise<void> {
+  await organizationMenu(page).click();
+  await page.getByRole("menuitemradio", { name: /Team/ }).click();
+  await expect(organizationMenu(page)).toHaveText(/Team/);
+  await press(page, "云文档");
+}
+
+test("a table is dragged into a document and edited there, and whoever may only read the document sees it live", async ({
+  page,
+  browser,
+  norvane,
+}) => {
+  const { backend } = norvane;
+  const team = await backend.createTeam();
+  const ben = await team.add("editor");
+  const ask = async <Data>(path: string, body: object) =>
+    (await backend.request<Data>("POST", path, { token: team.owner.token, body })).data!;
+  const own = { organization_id: team.id, space_id: null };
+  const { document } = await ask<DocumentAnswer>(DOCUMENT.CREATE, { ...own, title: "Plan" });
+  const table = await ask<TableInfo>(TABLE.CREATE, { ...own, name: "Boats" });
+  await ask(RECORD.BULK_CREATE, { table_id: table.id, records: [{ Name: "Sloop" }], fieldKeyType: "name" });
+
+  await openAs(team.owner, norvane, page);
+  await openDrive(page);
+  await page.getByRole("row").filter({ hasText: "Plan" }).click();
+  const text = page.locator(".kivdoc-text");
+  await text.click();
+  await page.keyboard.type("What we sail");
+  await page.getByText("Boats").first().dragTo(text.getByText("What we sail"));
+  await expect(cell(page, "Sloop")).toBeAttached();
+  await page.locator("[data-kivdoc-table-embed] canvas").click({ position: { x: 120, y: 50 }, force: true });
+  await page.keyboard.type("Cutter");
+  await page.keyboard.press("Enter");
+  await expect(cell(page, "Cutter")).toBeAttached();
+  // the table's own step, not the last one of the text
+  await page.keyboard.press("Control+z");
+  await expect(cell(page, "Sloop")).toBeAttached();
+  await expect(text).toContainText("What we sail");
+
+  await ask(RESOURCE_SHARING.INVITE("kivdoc", document.id), { user_ids: [ben.id], permission: "viewer" });
+  const other = await startNorvane(backend);
+  const theirs = await (await browser.newContext({ locale: "zh-CN" })).newPage();
+  await openAs(ben, other, theirs);
+  await openDrive(theirs);
+  await press(theirs, "通知");
+  await theirs.getByRole("button", { name: /分享了「Plan」/ }).click();
+  await expect(cell(theirs, "Sloop")).toBeAttached();
+  await expect(theirs.getByRole("button", { name: "从文档中移除" })).toHaveCount(0);
+  await theirs
+    .locator("[data-kivdoc-table-embed] canvas")
+    .click({ position: { x: 120, y: 50 }, force: true });
+  await theirs.keyboard.type("Mine");
+  await theirs.keyboard.press("Enter");
+  await ask(RECORD.BULK_CREATE, { table_id: table.id, records: [{ Name: "Ketch" }], fieldKeyType: "name" });
+  await expect(cell(theirs, "Ketch")).toBeAttached();
+  await expect(cell(theirs, "Mine")).not.toBeAttached();
+  await other.close();
+});
