@@ -100,10 +100,13 @@ export function createJobs(db: Database, now: () => number) {
       work: (job: { id: string; signal: AbortSignal }) => Promise<Result>,
     ): Promise<Result> {
       const id = begin(kind, userId, about);
-      const done = work({ id, signal: ending.signal }).then((result) => {
-        db.run`DELETE FROM jobs WHERE id = ${id}`;
-        return result;
-      });
+      const done = work({ id, signal: ending.signal }).then(
+        (result) => {
+          db.run`DELETE FROM jobs WHERE id = ${id}`;
+          return result;
+        },
+        (error) => Promise.reject(ending.signal.aborted ? jobFailure("JOB_INTERRUPTED") : error),
+      );
       attend(done);
       return done;
     },

@@ -173,9 +173,10 @@ export const IMPORT_EXPORT = {
    */
   IMPORT_EXCEL: post<ImportResult, FormData>`/kivdata/import/excel`,
   IMPORT_JSON: post<ImportResult, ImportTextRequest & { json_content: string }>`/kivdata/import/json`,
-  /** The file itself as body, for agents; `ImportOptions` and the rest stand in the address. */
+  /** For agents, with the file itself as body. Its `name` and the `ImportOptions` stand in the address. */
   IMPORT_FILE: (tableId: string) => post<ImportResult>`/kivdata/tables/${tableId}/import/file`,
-  PREVIEW_FILE: (tableId: string) => post<ImportPreview>`/kivdata/tables/${tableId}/import/file-preview`,
+  /** The same without importing it; for a new table without `table_id`. */
+  PREVIEW_FILE: post<ImportPreview>`/kivdata/import/file-preview`,
   /** These take an `ExportRequest` and answer the file. */
   EXPORT_CSV: path`/kivdata/export/csv`,
   EXPORT_EXCEL: path`/kivdata/export/excel`,

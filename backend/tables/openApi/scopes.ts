@@ -91,7 +91,7 @@ export const SCOPE_ROUTES: Readonly<Record<TokenScope, readonly (readonly [Metho
     ["POST", IMPORT_EXPORT.IMPORT_EXCEL],
     ["POST", IMPORT_EXPORT.IMPORT_JSON],
     ["POST", route(IMPORT_EXPORT.IMPORT_FILE, "id")],
-    ["POST", route(IMPORT_EXPORT.PREVIEW_FILE, "id")],
+    ["POST", IMPORT_EXPORT.PREVIEW_FILE],
     ["GET", route(IMPORT_EXPORT.IMPORT_TEMPLATE, "id")],
   ],
   exportRead: [

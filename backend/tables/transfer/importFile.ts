@@ -35,14 +35,15 @@ interface FileOfPerson {
   language: string;
 }
 
+/** Without a table, as if it went into a new one. */
 export function previewImport(
   backend: Backend,
-  admitted: Admitted,
+  admitted: Admitted | undefined,
   { file, language }: FileOfPerson,
   { previewRows, makesFields = true }: { previewRows: number; makesFields?: boolean },
 ): Promise<ImportPreview> {
-  const fields = fieldsFor(backend, admitted);
-  const target = { fields, isFresh: isFresh(admitted.table, fields), makesFields };
+  const fields = admitted ? fieldsFor(backend, admitted) : [];
+  const target = { fields, isFresh: admitted ? isFresh(admitted.table, fields) : false, makesFields };
   return askThread("survey", { file, language, previewRows, ...target });
 }
 

@@ -15,7 +15,7 @@ import { answer, check, languageOf, pathId, readBody, readQuery, route } from ".
 import { inOwnFolder } from "../../core/ownFolder.ts";
 import { fieldName } from "../catalog/fieldSettings.ts";
 import { viewQuery } from "../query/routes.ts";
-import { admitToTable, fieldsFor } from "../rights.ts";
+import { type Admitted, admitToTable, fieldsFor } from "../rights.ts";
 import { answerPatiently } from "./answerPatiently.ts";
 import { exportFile, exportStats } from "./exportFile.ts";
 import { importFile, previewImport } from "./importFile.ts";
@@ -65,7 +65,7 @@ const previewOptions = z.object({
   sheet_name: z.string().min(1).optional(),
   preview_rows: z.coerce.number().int().min(0).max(100).catch(10),
 });
-const fileNamed = z.object({ name: z.string().default("") });
+const named = { name: z.string().default("") };
 
 const selection = z.object({
   view_id: id.nullish().transform((view) => view ?? undefined),
@@ -73,6 +73,8 @@ const selection = z.object({
   record_ids: z.array(id).max(TABLE_LIMITS.records).optional(),
 });
 const requests = {
+  previewFile: previewOptions.extend({ ...named, table_id: id.optional() }),
+  importFile: importOptions.extend(named),
   selection,
   export: selection.extend({
     table_id: id,
@@ -102,9 +104,14 @@ const EXPORTS = {
   pdf: { path: IMPORT_EXPORT.EXPORT_PDF, type: "application/pdf" },
 } as const;
 
+interface NamedFile {
+  path: string;
+  fileName: string;
+}
+
 const fileFor = (
   c: Context,
-  { path, fileName }: { path: string; fileName: string },
+  { path, fileName }: NamedFile,
   { sheet_name: sheetName, file_type }: { sheet_name?: string | undefined; file_type?: string | undefined },
 ) => ({
   file: { path, sheetName, isJson: file_type === "json" || /\.json$/i.test(fileName) },
@@ -133,31 +140,20 @@ export function transferRoutes(backend: Backend) {
       }),
     );
 
-  api.post(route(IMPORT_EXPORT.PREVIEW_FILE, "id"), (c) => {
-    const admitted = admitToTable(backend, c, pathId(c, "id"), "editor");
-    const {
-      preview_rows: previewRows,
-      name,
-      ...options
-    } = readQuery(c, previewOptions.extend(fileNamed.shape));
-    return answerPatiently(
-      c,
-      inOwnFolder(async (folder) => {
-        const file = { path: await receiveFile(c, folder), fileName: name };
-        return previewImport(backend, admitted, fileFor(c, file, options), { previewRows });
-      }),
+  api.post(IMPORT_EXPORT.PREVIEW_FILE, (c) => {
+    sessions.signedIn(c.req);
+    const { table_id, preview_rows, name, ...options } = readQuery(c, requests.previewFile);
+    const admitted = table_id === undefined ? undefined : admitToTable(backend, c, table_id, "editor");
+    return withFile(c, name, (file) =>
+      previewImport(backend, admitted, fileFor(c, file, options), { previewRows: preview_rows }),
     );
   });
 
   api.post(route(IMPORT_EXPORT.IMPORT_FILE, "id"), (c) => {
     const admitted = admitToTable(backend, c, pathId(c, "id"), "editor");
-    const { name, ...options } = readQuery(c, importOptions.extend(fileNamed.shape));
-    return answerPatiently(
-      c,
-      inOwnFolder(async (folder) => {
-        const file = { path: await receiveFile(c, folder), fileName: name };
-        return importFile(backend, admitted, fileFor(c, file, options), options as ImportOptions, folder);
-      }),
+    const { name, ...options } = readQuery(c, requests.importFile) as ImportOptions & { name: string };
+    return withFile(c, name, (file, folder) =>
+      importFile(backend, admitted, fileFor(c, file, options), options, folder),
     );
   });
 
@@ -197,9 +193,19 @@ export function transferRoutes(backend: Backend) {
       return c.body(Readable.toWeb(file) as ReadableStream, 200, { "Content-Type": type });
     });
 
+  const withFile = (
+    c: Context,
+    fileName: string,
+    work: (file: NamedFile, folder: string) => Promise<unknown>,
+  ): Promise<Response> =>
+    answerPatiently(
+      c,
+      inOwnFolder(async (folder) => work({ path: await receiveFile(c, folder), fileName }, folder)),
+    );
+
   interface Received {
-    admitted: ReturnType<typeof admitToTable>;
-    file: { path: string; fileName: string };
+    admitted: Admitted;
+    file: NamedFile;
     members: Record<string, unknown>;
     folder: string;
   }

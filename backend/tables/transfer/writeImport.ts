@@ -225,7 +225,7 @@ function createNews(backend: Backend, table: TableRow, groupId: string) {
   let since: number | undefined;
   let latest = 0;
   let ids: string[] = [];
-  let last = performance.now();
+  let last = Number.NEGATIVE_INFINITY;
 
   const news = {
     add({ previousVersion, version, created, updated }: WrittenRecords) {

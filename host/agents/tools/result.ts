@@ -196,6 +196,12 @@ const WORDS: Record<string, (data: Data) => string> = {
   arrange_tabs: () => "Done.",
   purge_browser_session: ({ name, closed }) =>
     `The session "${name}" and its sign-ins are gone, with ${closed} tab(s).`,
+  import_table_file: (data) =>
+    "columns" in data
+      ? JSON.stringify(data)
+      : [`Imported ${data.count} record(s) into`, describeTable(data), describeErrors(data)]
+          .filter(Boolean)
+          .join(" "),
   export_resource: ({ path }) => `Wrote ${path}.`,
   run_terminal_command: describeCommand,
   read_terminal: describeCommand,

@@ -123,3 +123,35 @@ it("an agent asks about the records that the person has pointed to", async () =>
   expect(answers[0]).toContain('record_ids: 22 records, which sql_query reads as the table "selection"');
   expect(answers[1]).toMatch(/^\["Amount"\]\n\[5\]\n[^]*\[26\]$/);
 });
+
+it("an agent looks into a file, then makes a table of it, and leaves none when its rows don't fit", async () => {
+  const path = "orders.csv";
+  const answers: string[] = [];
+  const steps = [
+    { path, preview: true },
+    { path, name: "Orders" },
+    { path: "broken.xlsx", name: "Broken" },
+  ];
+  const script: Script = ({ messages }) => {
+    answers.push(textOf(messages.at(-1)!.content));
+    const input = steps[answers.length - 1];
+    return input ? [{ call: "import_table_file", input }] : [{ text: "Done." }];
+  };
+  const files = { [path]: "No;Sum\n007;1,5\n008;2,5\n", "broken.xlsx": "PK\u0003\u0004" };
+  const { test: engine, page, workingDir, approve } = await startWork(script, files);
+  test = engine;
+  await page.ask.startRun(test.request("Make a table of it", { workingDir, spaceId: test.workspace.id }));
+  await approve(1);
+  await approve(2);
+  await page.ended();
+  expect(answers.slice(1)).toEqual([
+    expect.stringContaining('{"name":"Sum","type":"number","new_field":true}'),
+    expect.stringMatching(/^Imported 2 record\(s\) into the table "Orders"/),
+    expect.stringContaining("damaged"),
+  ]);
+  const query = { organization_id: test.organizationId };
+  const { tables } = await test.requests.call(test.person.id, TABLE.LIST, { method: "GET", query });
+  expect(tables.map(({ name, metadata }) => [name, metadata.field_names])).toEqual([
+    ["Orders", ["No", "Sum"]],
+  ]);
+});

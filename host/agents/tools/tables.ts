@@ -1,17 +1,24 @@
+import { basename, extname } from "node:path";
 import { z } from "zod";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
 import {
   type BulkAnswer,
   type CreateFieldRequest,
   FIELD,
+  IMPORT_EXPORT,
+  type ImportIssue,
+  type ImportPreview,
   RECORD,
   TABLE,
   TABLE_QUERY,
 } from "#protocol/api/table.ts";
+import { withQuery } from "#protocol/api/path.ts";
 import { FIELD_TYPES, PRIMARY_FIELD_ALLOWED_TYPES } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import { sqlNames } from "#protocol/tables/sqlNames.ts";
+import { readInside } from "../../files/inside.ts";
+import type { ToolResult } from "#protocol/agent/toolResults.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
 import type { Access, RunRef, Tool, ToolJob, ToolSurroundings } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
@@ -28,12 +35,14 @@ export const CHANGING_TABLES = [
   "delete_record",
   "batch_delete_records",
   "update_by_filter",
+  "import_table_file",
 ];
 
 const MAX_LISTED = 20;
 /** Beyond these, people are asked also where they let the agent write by itself. */
 const MANY = 50;
 const MAX_ERRORS = 10;
+const MAX_TABLE_FILE = 150 * 1024 * 1024;
 
 const id = z.string().min(1);
 const cells = z.record(z.string(), z.unknown());
@@ -81,6 +90,13 @@ const inputs = {
     match: z.enum(["all", "any"]).optional(),
     data,
     confirm_token: z.string().optional().describe("From the first answer"),
+  }),
+  importFile: z.object({
+    path: z.string().min(1).describe("An XLSX, XLS, CSV or JSON file"),
+    table_id: id.optional().describe("Without it, a new table is made"),
+    name: z.string().min(1).max(100).optional().describe("Of the new table"),
+    sheet: z.string().optional().describe("Of a workbook; the first one without it"),
+    preview: z.boolean().optional().describe("Only tells what the file holds"),
   }),
 };
 
@@ -158,23 +174,12 @@ export function tableTools(
     input: inputs.create,
     access: ({ records = [] }) => [writing(undefined, records.length > MANY)],
     async run({ name, fields, records }, job) {
-      const ask = asking(job);
-      const table = await requests
-        .call(job.run.session.userId, TABLE.CREATE, {
-          method: "POST",
-          body: { ...placeOf(job.run), name },
-          ...ask,
-        })
-        .catch(explain);
-      try {
-        await makeFields(table.id, fields, job);
-        const done = records && (await addRecords(table.id, records, job));
-        return { success: true, data: { ...describe(table), ...(done && summarize(done)) } };
-      } catch (error) {
-        // nobody wants half a table
-        await requests.call(job.run.session.userId, TABLE.DELETE(table.id), { method: "DELETE", ...ask });
-        throw error;
-      }
+      const table = await makeTable(name, job);
+      return orRemove(table, job, async () => {
+        await makeFields(table.table_id, fields, job);
+        const done = records && (await addRecords(table.table_id, records, job));
+        return { success: true, data: { ...table, ...(done && summarize(done)) } };
+      });
     },
   };
 
@@ -286,6 +291,43 @@ export function tableTools(
     },
   };
 
+  const importFile: Tool<z.infer<typeof inputs.importFile>> = {
+    name: "import_table_file",
+    description:
+      "Brings the rows of a file into a table: columns go to the fields of the same name, or make them. Nothing is written when a row doesn't fit.",
+    input: inputs.importFile,
+    access: ({ path, table_id, preview }) => [
+      { kind: "read", path },
+      preview ? reading : writing(table_id, true),
+    ],
+    async run({ path: given, table_id, name, sheet, preview }, job) {
+      const { userId } = job.run.session;
+      const { root, path } = await job.find(given, "read");
+      const file = await readInside(root, path, MAX_TABLE_FILE);
+      const sent = { method: "POST", file, ...asking(job) } as const;
+      const about = { name: basename(path), ...(sheet && { sheet_name: sheet }) };
+      if (preview) {
+        const target = withQuery(IMPORT_EXPORT.PREVIEW_FILE, { ...about, table_id });
+        return {
+          success: true,
+          data: describeFile(await requests.call(userId, target, sent).catch(explain)),
+        };
+      }
+      const table = table_id
+        ? await tableOf(table_id, job)
+        : await makeTable(name ?? basename(path, extname(path)).slice(0, 100), job);
+      const bringIn = async () => {
+        const target = withQuery(IMPORT_EXPORT.IMPORT_FILE(table.table_id), about);
+        const { created_count: count, ...done } = await requests.call(userId, target, sent).catch(explain);
+        const errors = done.errors.slice(0, MAX_ERRORS).map(describeIssue);
+        if (count === 0 && errors.length > 0)
+          throw new ToolFailure("invalid_param_format", [done.error_summary, ...errors].join("\n"));
+        return { success: true as const, data: { ...table, count, ...(errors.length > 0 && { errors }) } };
+      };
+      return table_id ? bringIn() : orRemove(table, job, bringIn);
+    },
+  };
+
   return [
     list,
     query,
@@ -298,7 +340,33 @@ export function tableTools(
     deleteRecord,
     deleteRecords,
     updateByFilter,
+    importFile,
   ] as Tool[];
+
+  async function makeTable(name: string, job: ToolJob) {
+    const body = { ...placeOf(job.run), name };
+    const made = requests.call(job.run.session.userId, TABLE.CREATE, {
+      method: "POST",
+      body,
+      ...asking(job),
+    });
+    return describe(await made.catch(explain));
+  }
+
+  /** Nobody wants half a table. */
+  async function orRemove(
+    { table_id }: { table_id: string },
+    job: ToolJob,
+    fill: () => Promise<ToolResult>,
+  ): Promise<ToolResult> {
+    try {
+      return await fill();
+    } catch (error) {
+      const { userId } = job.run.session;
+      await requests.call(userId, TABLE.DELETE(table_id), { method: "DELETE", ...asking(job) });
+      throw error;
+    }
+  }
 
   /** The first one takes the place of the field that every new table has for its records' titles. */
   async function makeFields(tableId: string, fields: z.infer<typeof field>[], job: ToolJob) {
@@ -420,6 +488,22 @@ function summarize({ success_count, errors, records, deleted_record_ids }: BulkA
     }),
   };
 }
+
+/** What a file would bring. */
+const describeFile = ({ stats, field_mapping, rows, sheet_names, validation_issues }: ImportPreview) => ({
+  total_rows: stats.total_rows,
+  columns: field_mapping.map(({ name, field_type: type, field_id, is_skipped }) => ({
+    name,
+    type,
+    ...(is_skipped ? { left_out: true } : field_id === null && { new_field: true }),
+  })),
+  rows: rows.slice(0, 5),
+  ...(sheet_names.length > 1 && { sheets: sheet_names }),
+  ...(validation_issues.length > 0 && { issues: validation_issues.map(describeIssue) }),
+});
+
+const describeIssue = ({ row, field_name, message }: ImportIssue) =>
+  [row !== undefined && `Row ${row}`, field_name, message].filter(Boolean).join(": ");
 
 function requestFor({
   name,

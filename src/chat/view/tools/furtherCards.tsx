@@ -117,6 +117,7 @@ registerToolCards({
   batch_update_records: updating,
   delete_record: deleting,
   batch_delete_records: deleting,
+  import_table_file: { ...creating, name: "chat:tool.importTableFile" },
   update_by_filter: {
     icon: ListChecks,
     name: "chat:tool.updateByFilter",

@@ -1,0 +1,19 @@
+import { expect, it } from "vitest";
+import { csvLine, withoutGuard } from "./csv.ts";
+
+it.each([
+  ["=1+1", "'=1+1"],
+  ["'=x", "''=x"],
+  ["-cmd", "'-cmd"],
+  ["@x, y", `"'@x, y"`],
+  ['say "no"', '"say ""no"""'],
+  ["'tis", "'tis"],
+  ["-5", "-5"],
+  ["+49 30 123", "+49 30 123"],
+])("writes %s so that no other program calculates it", (text, cell) => {
+  expect(csvLine([text, null, 5])).toBe(`${cell},,5\r\n`);
+});
+
+it("takes off only what it has put there", () => {
+  expect(["'=1+1", "''=x", "'tis", "'"].map(withoutGuard)).toEqual(["=1+1", "'=x", "'tis", "'"]);
+});

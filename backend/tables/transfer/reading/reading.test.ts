@@ -1,0 +1,136 @@
+import { expect, it } from "vitest";
+import type { FieldType } from "#protocol/tables/fieldTypes.ts";
+import { separatorOf } from "./delimited.ts";
+import { headingAt } from "./heading.ts";
+import { meaningOfFormat, textOfDays } from "./numberFormats.ts";
+import { proposeMapping } from "./proposeMapping.ts";
+import { split } from "./readCells.ts";
+import { scanXml } from "./scanXml.ts";
+import { createSurvey } from "./surveyColumns.ts";
+import { dayIn, numberIn } from "./writtenValues.ts";
+
+it.each<[text: string, point: number | undefined, comma: number | undefined]>([
+  ["-5", -5, -5],
+  ["1,234.50", 1234.5, undefined],
+  ["1.234,5", undefined, 1234.5],
+  ["1.234", 1.234, 1234],
+  ["¥1,234", 1234, 1.234],
+  ["12 %", 0.12, 0.12],
+  ["(7)", -7, -7],
+  ["EUR 3", 3, 3],
+  ["1e-3", 0.001, undefined],
+  ["12345678901234567", undefined, undefined],
+  ["1,23,4", undefined, undefined],
+  ["5 apples", undefined, undefined],
+])("reads the number %s, with a point %s, with a comma %s", (text, point, comma) => {
+  expect([numberIn(text), numberIn(text, true)]).toEqual([point, comma]);
+});
+
+it.each([
+  ["31.1.2027", "2027-01-31", undefined],
+  ["2/3/27 9:05 PM", "2027-03-02 21:05:00", "2027-02-03 21:05:00"],
+  ["31.02.2027", undefined, undefined],
+  ["1/2.2027", undefined, undefined],
+])("reads the day %s", (text, dayFirst, monthFirst) => {
+  expect([dayIn(text, "day_first"), dayIn(text, "month_first")]).toEqual([dayFirst, monthFirst]);
+});
+
+it.each<[cells: (string | number | boolean)[], type: FieldType, writing?: string]>([
+  [["1", "2.5"], "number"],
+  [["1,5", "2"], "number", "decimal_comma"],
+  [["007", "12"], "text"],
+  [["1", "2", "n/a"], "text"],
+  [["31/1/2027", "1/2/2027"], "date", "day_first"],
+  [["1/31/2027", "1/2/2027"], "date", "month_first"],
+  [["2027-01-31 09:00:00", "2027-02-01"], "date"],
+  [["是", "否"], "checkbox"],
+  [["open", "done", "open", "done", "open", "done"], "select"],
+  [["open", "done", "open", "open"], "text"],
+  [[5, "6"], "number"],
+  [["first\nsecond"], "long_text"],
+])("a column of %j is one of the type %s", (cells, field_type, writing) => {
+  const survey = createSurvey();
+  for (const cell of cells) survey.add([cell]);
+  const [column] = survey.columns({ isCommaLikely: false, isMonthFirst: false });
+  expect([column!.field_type, column!.writing]).toEqual([field_type, writing]);
+});
+
+it("columns go to the fields of their names, each field once, and not to those that a table fills itself", () => {
+  const field = (name: string, field_type: FieldType = "text") => ({
+    id: name,
+    name,
+    field_type,
+    is_primary: name === "Name",
+  });
+  const fields = [field("Name"), field("Town"), field("Made", "created_time"), field("Files", "attachment")];
+  const surveys = Array.from({ length: 8 }, () => ({ field_type: "text" as const, samples: [] }));
+  const names = ["town", "Town", "Made", "Files", "Age", "age", "", "Name"];
+  const propose = (target: { isFresh: boolean; makesFields: boolean }, of = fields) =>
+    proposeMapping(names, surveys, { fields: of, ...target }, (index) => `Column ${index}`).map(
+      ({ name, field_id, is_skipped }) => (is_skipped ? "-" : (field_id ?? `+${name}`)),
+    );
+  expect(propose({ isFresh: false, makesFields: true })).toEqual([
+    "Town",
+    "+Town 2",
+    "-",
+    "-",
+    "+Age",
+    "+age 2",
+    "+Column 6",
+    "Name",
+  ]);
+  expect(propose({ isFresh: false, makesFields: false })).toEqual([
+    "Town",
+    "-",
+    "-",
+    "-",
+    "-",
+    "-",
+    "-",
+    "Name",
+  ]);
+  expect(propose({ isFresh: true, makesFields: true }, [field("名称")])[0]).toBe("名称");
+});
+
+it("finds what separates cells, and the row that names the columns", () => {
+  expect(separatorOf("a;b\n1,5;2,5\n")).toBe(";");
+  expect(separatorOf("Price\n1,5\n2\n")).not.toBe(",");
+  expect(headingAt([["Takings 2025"], ["Month", "Food", null, "Total"], ["May", 1, 2, 3]])).toBe(1);
+  expect(split("a, b, c", (text) => text === "a, b")).toEqual(["a, b", "c"]);
+});
+
+it.each([
+  [14, undefined, 46_053, "2026-01-31"],
+  [164, 'yyyy"年"m"月"', 46_053, "2026-01-31"],
+  [22, undefined, 46_053.395833333336, "2026-01-31 09:30:00"],
+  [164, "[h]:mm", 1.5, "36:00:00"],
+  [20, undefined, 1 / 3, "08:00:00"],
+  [14, undefined, 59, "1900-02-28"],
+])("a number with the format %i %s is a time", (id, code, days, text) => {
+  const meaning = meaningOfFormat(id, code);
+  expect(meaning === "number" ? days : textOfDays(days, meaning, false)).toBe(text);
+});
+
+it("formats that only look like times say a number", () => {
+  for (const code of ['0.00 "days"', "[Red]0", "#,##0_d", "General"])
+    expect(meaningOfFormat(164, code)).toBe("number");
+});
+
+it("reads XML in whatever pieces it comes", async () => {
+  const xml = `<?xml version="1.0"?><!-- <c> --><x:row a='1 > "0"'><x:c r="A1"/>t &lt;&#x4e2d;<![CDATA[<b>]]></x:row>`;
+  const bytes = new TextEncoder().encode(xml);
+  for (const size of [1, 7, 1000]) {
+    const heard: string[] = [];
+    await scanXml(
+      (async function* () {
+        for (let at = 0; at < bytes.length; at += size) yield bytes.subarray(at, at + size);
+      })(),
+      {
+        open: (name, attributes) => void heard.push(`<${name}${attributes}`),
+        close: (name) => void heard.push(`/${name}`),
+        text: (text) => void heard.push(text),
+      },
+    );
+    expect(heard.join("")).toBe(`<row a='1 > "0"'<c r="A1"/ct <中<b>/row`);
+  }
+});
