@@ -112,31 +112,10 @@ export function FieldValueEditor(props: FieldValueEditorProps) {
     case "currency":
     case "percent":
       return <NumberEditor {...{ type, value, onChange, words }} className={bare} />;
-    case "long_text":
-      return (
-        <Textarea
-          autoGrow
-          rows={1}
-          value={textOf(value)}
-          onChange={(event) => onChange(event.target.value)}
-          className={cx("min-h-7", bare)}
-        />
-      );
     default:
-      return (
-        <Input
-          type={INPUT_TYPES[type] ?? "text"}
-          value={textOf(value)}
-          onChange={(event) => onChange(event.target.value)}
-          trailing={type === "url" && <OpenAddress address={textOf(value)} />}
-          boxClassName={bare}
-        />
-      );
+      return <TextEditor type={type} text={textOf(value)} onChange={onChange} className={bare} />;
   }
 }
-
-/** "email" and "url" would have the browser check in its own way. */
-const INPUT_TYPES: Readonly<Record<string, string>> = { phone: "tel" };
 
 const BARE = "border-transparent bg-transparent hover:border-line-strong";
 /** Its box lies within what gets the classes. */
@@ -144,6 +123,38 @@ const BARE_DATE =
   "[&>span]:border-transparent [&>span]:bg-transparent hover:[&>span]:border-line-strong [&:not(:hover)_svg]:invisible";
 
 const textOf = (value: unknown) => (value === undefined || value === null ? "" : String(value as string));
+
+interface TextEditorProps {
+  type: string;
+  text: string;
+  onChange: (text: string) => void;
+  className: string | undefined;
+}
+
+function TextEditor({ type, text, onChange, className }: TextEditorProps) {
+  // also in other texts somebody may have pasted lines, which a field of one line would drop
+  const [hasLines] = useState(type === "long_text" || text.includes("\n"));
+  if (hasLines)
+    return (
+      <Textarea
+        autoGrow
+        rows={1}
+        value={text}
+        onChange={(event) => onChange(event.target.value)}
+        className={cx("min-h-7", className)}
+      />
+    );
+  return (
+    <Input
+      // "email" and "url" would have the browser check in its own way
+      type={type === "phone" ? "tel" : "text"}
+      value={text}
+      onChange={(event) => onChange(event.target.value)}
+      trailing={type === "url" && <OpenAddress address={text} />}
+      boxClassName={className}
+    />
+  );
+}
 
 interface NumberEditorProps extends Pick<FieldValueEditorProps, "value" | "onChange" | "words"> {
   type: "number" | "currency" | "percent";

@@ -25,7 +25,6 @@ import {
   orderedFields,
   shownFields,
 } from "#src/tables/data/fieldLayout.ts";
-import { updateField } from "#src/tables/data/fields.ts";
 import { useTableAppearance } from "#src/tables/data/keptViews.ts";
 import { showOwnPlace } from "#src/tables/data/presence.ts";
 import { useShownView, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
@@ -35,7 +34,7 @@ import type { RecordPlace, TableSurface } from "#src/tables/data/types.ts";
 import { changeLayout, howViewChanges, toggleGroup, toggleRow } from "#src/tables/data/views.ts";
 import { useRecordCommentCounts } from "#src/tables/records/commentCounts.tsx";
 import { openRecord } from "#src/tables/records/openRecord.ts";
-import { newChoice } from "#src/tables/data/newChoice.ts";
+import { addChoice } from "#src/tables/data/newChoice.ts";
 import { useFieldSettingsPanel } from "#src/tables/panels/panelsStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { useIsDark } from "#src/ui/useIsDark.ts";
@@ -228,19 +227,6 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
       });
   };
 
-  async function addChoice(field: TableField, label: string): Promise<string> {
-    const choices = Array.isArray(field.options.choices) ? field.options.choices : [];
-    const added = newChoice(choices, label);
-    const options = { ...field.options, choices: [...choices, added] };
-    try {
-      await updateField(session, field.id, { options });
-    } catch (error) {
-      toast.error(failureText(error, t("field.updateFailed", "字段保存失败，请稍后重试")));
-      throw error;
-    }
-    return added.value;
-  }
-
   const openCell = (record: TableRecord, field: TableField) =>
     setOverlay({ kind: field.field_type === "link" ? "links" : "files", recordId: record.id, field });
 
@@ -376,7 +362,7 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
       return record && field
         ? cellEditor(record, field, {
             people: members,
-            addChoice: rights.fields ? addChoice : undefined,
+            addChoice: rights.fields ? (own, label) => addChoice(session, own, label) : undefined,
             open: openCell,
           })
         : null;

@@ -157,8 +157,16 @@ function NewRecord({ fields, given = {}, create, leavingRef, onClose }: NewRecor
   const [initial] = useState(() => applyFieldDefaultValues(given, fields, accounts().userId() ?? undefined));
   const form = useRecordForm({ fields, stored: {}, initial, submit: create });
   useLeaving(form, leavingRef);
+  const mayCreate = useTable(({ rights }) => rights.records);
   return (
-    <FormBody form={form} mayEdit saveLabel={t("form.create", "创建")} isAlwaysSavable onClose={onClose} />
+    <FormBody
+      form={form}
+      mayEdit={mayCreate}
+      notice={!mayCreate && t("table:pane.viewOnly", "仅可查看")}
+      saveLabel={t("form.create", "创建")}
+      isAlwaysSavable
+      onClose={onClose}
+    />
   );
 }
 

@@ -4,6 +4,7 @@ import type { TableField } from "#protocol/tables/model.ts";
 import { formatCellDisplayText } from "#src/tables/data/cellDisplay.ts";
 import { orderedFields, shownFields } from "#src/tables/data/fieldLayout.ts";
 import { useTableMembers } from "#src/tables/data/members.ts";
+import { addChoice } from "#src/tables/data/newChoice.ts";
 import { useShownView, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { FieldTypeIcon } from "#src/ui/fieldIcons.tsx";
@@ -32,9 +33,12 @@ export function RecordFields({ form, recordId, disabled, onRetry }: RecordFields
   const hidden = view ? orderedFields(all, view).filter((field) => !shown.includes(field)) : [];
   const fields = [...shown, ...hidden];
   const title = fields.find(({ is_primary }) => is_primary);
-  const isTyped = title !== undefined && TYPED.has(title.field_type);
   const error = title && form.errorOf(title.id);
   const value = title && form.valueOf(title.id);
+  const isTyped =
+    title !== undefined &&
+    TYPED.has(title.field_type) &&
+    !(typeof value === "string" && value.includes("\n"));
   const untitled = t("table:cell.untitledRecord", "未命名记录");
   return (
     <div className="min-h-0 flex-1 scroll-edges overflow-y-auto px-5 pt-4 pb-5">
@@ -66,8 +70,8 @@ export function RecordFields({ form, recordId, disabled, onRetry }: RecordFields
   );
 }
 
-/** Titles that are typed stand above the others, as large as they are. */
-const TYPED: ReadonlySet<string> = new Set(["text", "long_text", "url", "email", "phone"]);
+/** Titles of one line that are typed stand above the others, as large as they are. */
+const TYPED: ReadonlySet<string> = new Set(["text", "url", "email", "phone"]);
 
 interface RecordFieldProps extends RecordFieldsProps {
   field: TableField;
@@ -76,6 +80,7 @@ interface RecordFieldProps extends RecordFieldsProps {
 function RecordField({ form, field, recordId, disabled, onRetry }: RecordFieldProps) {
   const { t } = useTranslation("record");
   const { session } = useTableSurface();
+  const mayAddChoices = useTable(({ rights }) => rights.fields);
   const { people } = useTableMembers();
   const words = useRecordWords();
   const value = form.valueOf(field.id);
@@ -115,6 +120,7 @@ function RecordField({ form, field, recordId, disabled, onRetry }: RecordFieldPr
         disabled={isFixed}
         people={people}
         words={words}
+        addChoice={mayAddChoices ? (label) => addChoice(session, field, label) : undefined}
         renderLink={() => (
           <div className="px-2 py-1">
             <LinkField
