@@ -33,7 +33,7 @@ import { tableFontVariables } from "#src/tables/data/tableAppearance.ts";
 import type { RecordPlace, TableSurface } from "#src/tables/data/types.ts";
 import { changeLayout, howViewChanges, toggleGroup, toggleRow } from "#src/tables/data/views.ts";
 import { useRecordCommentCounts } from "#src/tables/records/commentCounts.tsx";
-import { openRecord } from "#src/tables/records/openRecord.ts";
+import { openLinkedRecord, openRecord } from "#src/tables/records/openRecord.ts";
 import { addChoice } from "#src/tables/data/newChoice.ts";
 import { useFieldSettingsPanel } from "#src/tables/panels/panelsStore.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -242,7 +242,8 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
       const { url = "", name, mime_type, file_id, size } = files.find((one) => one.reference_id === id) ?? {};
       const facts = { filename: name, mimeType: mime_type, fileId: file_id, size };
       if (!url || !tryOpenPreviewableDirectUrl(url, facts)) openCell(record, field);
-    } else if (field.field_type === "link") openCell(record, field);
+    } else if (field.field_type === "link" && field.options.foreignTableId)
+      openLinkedRecord(surface, field.options.foreignTableId, id);
   };
 
   // ---- Columns
