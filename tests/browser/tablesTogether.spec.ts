@@ -81,5 +81,9 @@ test("two people edit a table at once, see each other, and lose nothing when one
   await expect(cell(theirs, "made offline")).toHaveCount(1);
   await inFront(page);
   await expect(cell(page, "made offline")).toHaveCount(1);
+  await expect(page.getByText("2 人在线")).toBeVisible();
+  await inFront(theirs);
+  await theirs.getByTitle("关闭标签").last().click();
+  await expect(page.getByText("2 人在线")).toHaveCount(0);
   await other.close();
 });

@@ -3,6 +3,7 @@ import {
   type BulkCreateRequest,
   type BulkDeleteRequest,
   type BulkUpdateRequest,
+  type CollabAuthPreflight,
   type ConversionPreview,
   type ConversionResult,
   type ConvertFieldRequest,
@@ -75,6 +76,10 @@ export interface TableServer {
 
   /** Until the returned function is called. */
   follow(listener: ServerListener): () => void;
+  /** Whether and how people edit the table together. */
+  preflight(): Promise<CollabAuthPreflight>;
+  /** Whether the person looks at the table: one that is only held here shows nobody. */
+  attend?(isThere: boolean): void;
   /** Others see where the person is; null for nowhere. */
   showPlace?(place: OwnPlace | null): void;
   /** The person doesn't want to wait for the connection. */
@@ -135,6 +140,7 @@ export function createTableServer(tableId: string, parentDocumentId: string | nu
     remove: (body) => apiService.call(RECORD.BULK_DELETE, { body }),
     move: (body) => apiService.call(RECORD.MOVE, { body: { ...body, table_id: tableId } }),
 
+    preflight: () => apiService.call(TABLE.COLLAB_AUTH(tableId), inDocument),
     undo: () => apiService.call(UNDO_REDO.UNDO(tableId), { method: "POST" }),
     redo: () => apiService.call(UNDO_REDO.REDO(tableId), { method: "POST" }),
     undoStacks: () => apiService.call(UNDO_REDO.STACKS(tableId)),

@@ -51,6 +51,7 @@ export function openTable(
   }
   const opened = entry;
   opened.users++;
+  opened.session.server.attend?.(true);
   let isReleased = false;
   return {
     session: opened.session,
@@ -59,6 +60,7 @@ export function openTable(
       isReleased = true;
       opened.users--;
       if (opened.users > 0 || entries.get(key) !== opened) return;
+      opened.session.server.attend?.(false);
       entries.delete(key);
       entries.set(key, opened);
       endOldest();

@@ -353,6 +353,14 @@ export function createTestServer({
         return write("records.reordered", record_ids);
       }),
 
+    preflight: async () => ({
+      authorized: false,
+      collab_mode: null,
+      reason: null,
+      visible_field_count: fields.length,
+      total_field_count: fields.length,
+      hidden_field_count: 0,
+    }),
     undo: () =>
       answer("undo", () => {
         const previous_version = version;

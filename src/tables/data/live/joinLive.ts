@@ -28,6 +28,7 @@ export function joinLive(requests: TableServer, { look, onUnsent }: JoinOptions)
   let hasBegun = false;
   let underWay = 0;
   let place: OwnPlace | null = null;
+  let isThere = false;
 
   async function begin(table: TableInfo): Promise<void> {
     if (hasBegun || !listener) return;
@@ -42,6 +43,7 @@ export function joinLive(requests: TableServer, { look, onUnsent }: JoinOptions)
       listener,
       onUnsent: (isUnsent) => onUnsent(isUnsent ? unsent : null),
     });
+    link.attend(isThere);
     link.showPlace(place);
   }
 
@@ -158,6 +160,10 @@ export function joinLive(requests: TableServer, { look, onUnsent }: JoinOptions)
       };
     },
 
+    attend(next) {
+      isThere = next;
+      link?.attend(next);
+    },
     showPlace(next) {
       place = next;
       link?.showPlace(next);

@@ -2,7 +2,6 @@ import {
   type CollabAuthPreflight,
   RECORD_COMMENT_MESSAGE,
   type RecordCommentMessage,
-  TABLE,
 } from "#protocol/api/table.ts";
 import { sharedName } from "#protocol/collab.ts";
 import { RECORDS_DELETED } from "#protocol/tables/liveTable.ts";
@@ -16,15 +15,20 @@ import {
   collabUserColor,
   followDisconnectLimit,
 } from "#src/realtime/collabDocument.ts";
-import type { CollabPeer, CollabProviderState } from "#src/realtime/collabProvider.ts";
+import type {
+  CollabPeer,
+  CollabProvider,
+  CollabProviderState,
+  CollabUser,
+} from "#src/realtime/collabProvider.ts";
 import { CollabStatus } from "#src/realtime/collabStatus.tsx";
-import { apiService } from "#src/services/api.ts";
 import { getApiAccessToken } from "#src/services/apiAdapter.ts";
 import { COLLAB_WS_URLS } from "#src/services/apiConfig.ts";
 import { delay } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import type { ServerListener, TableServer } from "../server.ts";
+import { isSilence } from "../session/outbox.ts";
 import type { OwnPlace, PeerCursor } from "../types.ts";
 import { createLiveTable, type LiveTable } from "./liveTable.ts";
 import { parseRecordDeletedNotices, tellDeletedBy, tellReturn } from "./returnNotices.ts";
@@ -46,6 +50,9 @@ export interface LiveLinkOptions {
 export type LiveLink = ReturnType<typeof openLiveLink>;
 
 const log = createLogger("LiveTable");
+
+/** Who in this window looks at a table: a pane and a document share its connection. */
+const attending = new WeakMap<CollabProvider, Set<object>>();
 
 /** People who move through a table change their place with each key. */
 const PEOPLE_MS = 150;
@@ -79,6 +86,8 @@ export function openLiveLink({
   let failures = 0;
   let endings: (() => void)[] = [];
   let place: OwnPlace | null = null;
+  let isThere = false;
+  const identity = {};
   const timers = new Set<ReturnType<typeof setTimeout>>();
   const seenNotices = new Set<string>();
 
@@ -87,13 +96,13 @@ export function openLiveLink({
   async function connect(): Promise<void> {
     if (!user || hasEnded) return;
     try {
-      preflight = await apiService.call(TABLE.COLLAB_AUTH(tableId));
+      preflight = await requests.preflight();
       if (!preflight.authorized || hasEnded) return;
       const token = await getApiAccessToken();
       if (!hasEnded) open(preflight.collab_mode === "records", token ?? "");
     } catch (error) {
-      log.warn("people of a table can't be met yet:", error);
-      again();
+      log.warn("people of a table can't be met:", error);
+      if (isSilence(error)) again();
     }
   }
 
@@ -108,13 +117,7 @@ export function openLiveLink({
       serverUrl: COLLAB_WS_URLS.table,
       documentName,
       token,
-      user: {
-        id: own.id,
-        name: own.nickname || own.username || i18n.t("table:collab.anonymousUser", "用户"),
-        color: collabUserColor(own.id),
-        avatar: own.avatar,
-        type: "user",
-      },
+      user: ownPresence(),
       enableIndexedDB: holdsRecords,
     });
     const { provider } = lease;
@@ -134,6 +137,7 @@ export function openLiveLink({
       }),
     ];
     showPlace(place);
+    showOwn();
     follow(provider.getState());
   }
 
@@ -228,6 +232,7 @@ export function openLiveLink({
     dropTable();
     for (const end of endings) end();
     endings = [];
+    if (lease) attending.get(lease.provider)?.delete(identity);
     lease?.release();
     lease = undefined;
     listener.onPeople([]);
@@ -259,6 +264,23 @@ export function openLiveLink({
     return [{ clientId, userId, name, color, avatarUrl: avatar ?? null, recordId, fieldId, isEditing }];
   }
 
+  function ownPresence(): CollabUser {
+    const { id, nickname, username, avatar } = user!;
+    const name = nickname || username || i18n.t("table:collab.anonymousUser", "用户");
+    return { id, name, color: collabUserColor(id), avatar, type: "user" };
+  }
+
+  /** Nobody looks at the table here any more: then the others don't see the person either. */
+  function showOwn(): void {
+    if (!lease) return;
+    const { provider } = lease;
+    const here = attending.get(provider) ?? new Set();
+    attending.set(provider, here);
+    if (isThere) here.add(identity);
+    else here.delete(identity);
+    provider.setAwarenessField("user", here.size > 0 ? ownPresence() : null);
+  }
+
   function showPlace(next: OwnPlace | null): void {
     place = next;
     lease?.provider.setAwarenessField("cursor", next);
@@ -281,6 +303,10 @@ export function openLiveLink({
       offline?.writes.push(write);
     },
     showPlace,
+    attend(next: boolean) {
+      isThere = next;
+      showOwn();
+    },
     /** Everything is with the server, or the connection says no. */
     async settled() {
       const provider = lease?.provider;
