@@ -14,6 +14,8 @@ export interface PaneActions {
   pickImage?(position: number): void;
   /** Asks for an HTML file, which then runs there. */
   pickPage?(position: number): void;
+  /** Asks for a smart table, which then stands at the caret. */
+  pickTable?(): void;
   /** Pictures that were pasted. They take the place of what is selected, one behind the other. */
   addImages?(files: readonly File[], position: number): void;
   /** A formula to write or to change, at its place. */

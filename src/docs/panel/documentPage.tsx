@@ -19,6 +19,7 @@ import { addHtmlFiles } from "../blocks/html/htmlBlock.ts";
 import { addPictures, reuploadOfflineImages, tellSent } from "../blocks/images/addImages.ts";
 import { ImageTools } from "../blocks/images/imageTools.tsx";
 import { CanEdit } from "../blocks/paneState.ts";
+import { TablePicker } from "../blocks/tables/tablePicker.tsx";
 import { DocumentBody } from "../editor/documentBody.tsx";
 import { DocumentNavigation } from "../editor/documentNavigation.tsx";
 import { usePaneActions } from "../editor/paneActions.ts";
@@ -162,6 +163,7 @@ interface BodyProps {
 function Body({ session, focusTitle, canEdit, scrollerRef, titleRef }: BodyProps) {
   const { t } = useTranslation("kivdoc");
   const { editor, element, scope } = session;
+  const organizationId = useStore(session.store, ({ document }) => document?.organization_id ?? null);
   useWayToTitle(editor, titleRef);
   useReveal(session.documentId, editor);
   usePaneActions(editor, {
@@ -190,6 +192,7 @@ function Body({ session, focusTitle, canEdit, scrollerRef, titleRef }: BodyProps
         scrollerRef={scrollerRef}
         imageTools={<ImageTools editor={editor} />}
       />
+      <TablePicker editor={editor} organizationId={organizationId} />
     </div>
   );
 }

@@ -1,5 +1,5 @@
 import type { Editor } from "@tiptap/core";
-import { AppWindow, Image, type LucideIcon, Minus, Sigma, Table } from "lucide-react";
+import { AppWindow, Image, type LucideIcon, Minus, Sigma, Table, Table2 } from "lucide-react";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { paneAction } from "../paneActions.ts";
 import { BLOCK_KINDS } from "../selection/blockKinds.ts";
@@ -53,6 +53,14 @@ export const SLASH_ITEMS = [
     words: "table grid biaoge bg",
     run: (editor) => editor.chain().focus().insertTable({ rows: 3, cols: 3, withHeaderRow: true }).run(),
     isOffered: (editor) => !editor.isActive("table"),
+  },
+  {
+    id: "smartTable",
+    nameKey: "kivdoc:slash.smartTable",
+    icon: Table2,
+    words: "smart table database data shujubiaoge shujubiao sjb",
+    run: (editor) => paneAction(editor, "pickTable")?.(),
+    isOffered: (editor) => paneAction(editor, "pickTable") !== undefined,
   },
   {
     id: "horizontalRule",
