@@ -4,7 +4,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { TableView } from "#protocol/tables/model.ts";
 import { useSurface, useTable } from "#src/tables/data/scope.tsx";
-import { Button, IconButton } from "#src/ui/button.tsx";
+import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Command, CommandEmpty, CommandInput, CommandItem, CommandList } from "#src/ui/command.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
@@ -12,7 +12,10 @@ import { DndOverlayContainer, DndProvider, SortableItem } from "#src/ui/sortable
 import { ViewTypeIcon } from "#src/ui/viewTypeIcon.tsx";
 import { useViewActions } from "./useViewActions.ts";
 
-/** All views below each other, to be found by name and put into another order. */
+/**
+ * All views below each other, to be found by name and put into another order. `hidden` is the current one where it has
+ * no room among the tabs.
+ */
 export function ViewList({ hidden }: { hidden: TableView | undefined }) {
   const { t } = useTranslation("view");
   const actions = useViewActions();
@@ -30,18 +33,21 @@ export function ViewList({ hidden }: { hidden: TableView | undefined }) {
   return (
     <Popover open={isOpen} onOpenChange={setIsOpen}>
       <PopoverTrigger>
-        {hidden ? (
-          // the current one had no room among the tabs
-          <Button variant="ghost" className="max-w-40 min-w-0 bg-selected" title={label}>
-            <ViewTypeIcon type={hidden.view_type} />
-            <span className="truncate">{hidden.name}</span>
-            <ChevronDown size={14} aria-hidden />
-          </Button>
-        ) : (
-          <IconButton label={label}>
-            <ChevronDown size={16} />
-          </IconButton>
-        )}
+        {/* one button for both, which keeps the focus */}
+        <Button
+          variant="ghost"
+          title={label}
+          aria-label={hidden ? undefined : label}
+          className={hidden ? "max-w-40 shrink-0 bg-selected" : "shrink-0 px-1.5"}
+        >
+          {hidden && (
+            <>
+              <ViewTypeIcon type={hidden.view_type} />
+              <span className="truncate">{hidden.name}</span>
+            </>
+          )}
+          <ChevronDown size={16} aria-hidden />
+        </Button>
       </PopoverTrigger>
       <PopoverContent aria-label={label} className="flex flex-col overflow-hidden p-0">
         <Command label={label}>
