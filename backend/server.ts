@@ -50,6 +50,7 @@ import { system } from "./system/routes.ts";
 import { forms } from "./tables/forms/forms.ts";
 import { tables } from "./tables/routes.ts";
 import { vault } from "./vault/routes.ts";
+import { tasks } from "./tasks/routes.ts";
 import { versions } from "./versions/routes.ts";
 import { workspaces } from "./workspaces/routes.ts";
 
@@ -97,6 +98,7 @@ export async function createBackend(options: BackendOptions) {
     agents,
     llm,
     chat,
+    tasks,
     searching,
     clientErrors,
     system,

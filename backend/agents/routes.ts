@@ -4,13 +4,15 @@ import {
   AGENT_EVENT,
   type AgentRecord,
   type AgentsChangedPayload,
+  NICKNAME_TOKEN,
   ORGANIZATION_AGENT,
   type UpdateAgentRequest,
 } from "#protocol/api/agent.ts";
-import { AGENT_TEMPLATES } from "#protocol/agent/templates.ts";
+import { agentTemplates } from "#protocol/agent/templates.ts";
+import { languageFrom } from "#protocol/language.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
 import type { BackendPart } from "../core/backend.ts";
-import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
+import { answer, languageOf, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { isoTime } from "../core/time.ts";
 import { admit } from "../organizations/rights.ts";
 import { agentFailure } from "./failures.ts";
@@ -75,6 +77,7 @@ export const agents: BackendPart = (backend) => {
     const { userId } = sessions.signedIn(c.req);
     const request = await readBody(c, requests.create);
     requireAgentRight(backend, userId, "create", request);
+    requireFreeName(request.name);
     const agent = readAgent(backend, userId, insertAgent(backend, { ...request, user_id: userId }));
     announce(agent);
     return answer<typeof AGENT.CREATE>(c, agent, 201);
@@ -82,7 +85,7 @@ export const agents: BackendPart = (backend) => {
 
   api.get(AGENT.TEMPLATES, (c) => {
     sessions.signedIn(c.req);
-    return answer<typeof AGENT.TEMPLATES>(c, { templates: AGENT_TEMPLATES });
+    return answer<typeof AGENT.TEMPLATES>(c, { templates: agentTemplates(languageFrom(languageOf(c))) });
   });
 
   api.get(route(AGENT.DETAIL, "agentId"), (c) => {
@@ -96,6 +99,7 @@ export const agents: BackendPart = (backend) => {
     const agent = readAgent(backend, userId, pathId(c, "agentId"));
     if (Object.keys(changes).length > 0) {
       requireAgentRight(backend, userId, "change", agent);
+      requireFreeName(changes.name);
       update(agent, changes);
       announce(agent);
     }
@@ -173,3 +177,8 @@ export const agents: BackendPart = (backend) => {
       updated_at = ${isoTime(now())} WHERE id = ${agent.id}`;
   }
 };
+
+function requireFreeName(name = "") {
+  if (name.includes(NICKNAME_TOKEN))
+    throw agentFailure("AGENT_NAME_RESERVED_TOKEN", { values: { token: NICKNAME_TOKEN } });
+}

@@ -92,6 +92,22 @@ export function listSessions(
     ORDER BY active_at DESC, id DESC LIMIT ${query.limit}`.map(sessionOf);
 }
 
+/** The user's own conversations with one agent, the newest first, each with the name of its workspace. */
+export function listAgentSessions(
+  { db }: Pick<Backend, "db">,
+  userId: string,
+  agentId: string,
+  limit: number,
+): (ChatSession & { space_name: string | null })[] {
+  return db.all<SessionRow & { space_name: string | null }>`
+    SELECT chat_sessions.*, 0 AS fork_count, workspaces.name AS space_name
+    FROM chat_sessions LEFT JOIN workspaces ON workspaces.id = workspace_id
+    WHERE chat_sessions.user_id = ${userId} AND chat_sessions.agent_id = ${agentId} AND message_count > 0
+    ORDER BY coalesce(last_message_at, chat_sessions.created_at) DESC, chat_sessions.id DESC LIMIT ${limit}`.map(
+    (row) => ({ ...sessionOf(row), space_name: row.space_name }),
+  );
+}
+
 function sessionOf(row: SessionRow): ChatSession {
   const read_state = readStateOf(row);
   return {

@@ -1,14 +1,47 @@
-import { AGENT, type AgentRecord, type CreateAgentRequest, ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
+import {
+  AGENT,
+  type AgentActivity,
+  type AgentRecord,
+  type AgentTemplate,
+  type CreateAgentRequest,
+  ORGANIZATION_AGENT,
+  type UpdateAgentRequest,
+} from "#protocol/api/agent.ts";
+import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { apiService } from "#src/services/api.ts";
+
+/** What the server takes. */
+export const AGENT_NAME_LENGTH = 100;
+export const AGENT_RULES_LENGTH = 20_000;
 
 export const AgentApiService = {
   listAgents: async (organizationId: string): Promise<AgentRecord[]> =>
     (await apiService.call(ORGANIZATION_AGENT.LIST(organizationId))).agents,
 
+  /** Those that rest. */
+  listDeactivated: async (organizationId: string): Promise<AgentRecord[]> =>
+    (await apiService.call(ORGANIZATION.DEACTIVATED_AGENTS(organizationId))).agents,
+
+  listTemplates: async (): Promise<AgentTemplate[]> => (await apiService.call(AGENT.TEMPLATES)).templates,
+
   getAgent: (agentId: string): Promise<AgentRecord> => apiService.call(AGENT.DETAIL(agentId)),
 
   createAgent: (agent: CreateAgentRequest): Promise<AgentRecord> =>
     apiService.call(AGENT.CREATE, { body: agent }),
+
+  updateAgent: (agentId: string, changes: UpdateAgentRequest): Promise<AgentRecord> =>
+    apiService.call(AGENT.UPDATE(agentId), { method: "PUT", body: changes }),
+
+  deactivate: (agentId: string) => apiService.call(AGENT.DELETE(agentId), { method: "DELETE" }),
+
+  reactivate: (agentId: string): Promise<AgentRecord> =>
+    apiService.call(AGENT.REACTIVATE(agentId), { method: "POST" }),
+
+  deletePermanently: (agentId: string) =>
+    apiService.call(AGENT.PERMANENT_DELETE(agentId), { method: "DELETE" }),
+
+  listActivities: async (agentId: string, limit: number): Promise<AgentActivity[]> =>
+    (await apiService.call(AGENT.ACTIVITIES(agentId), { query: { limit } })).activities,
 
   /** Of the person who asks, for this agent. */
   updatePreferredModel: (agentId: string, modelId: string): Promise<AgentRecord> =>

@@ -1,3 +1,4 @@
+import { AGENT_EVENT } from "#protocol/api/agent.ts";
 import { DEVICE_EVENT, type DeviceUnboundPayload } from "#protocol/api/device.ts";
 import { SPACE_EVENT } from "#protocol/api/workspace.ts";
 import { useDeviceStore } from "#src/accounts/deviceStore.ts";
@@ -17,6 +18,11 @@ export function start(): void {
     // an organisation that nobody has opened here loads with its first visit
     const { loadedOrganizationIds } = useSpaceStore.getState();
     if (loadedOrganizationIds.includes(organization_id)) reloadSpacesSoon(organization_id);
+  });
+  getGateway().on(AGENT_EVENT.CHANGED, ({ organization_id, agent_id }) => {
+    const { agents, refreshAgent } = useAgentStore.getState();
+    const isKnown = Object.values(agents).some((agent) => agent.organization_id === organization_id);
+    if (isKnown) void refreshAgent(agent_id, organization_id);
   });
   getGateway().on(DEVICE_EVENT.DEVICE_UNBOUND, (payload) => void releaseAgent(payload));
 }

@@ -1,8 +1,9 @@
 import { create } from "zustand";
 import { persist } from "zustand/middleware";
-import type { AgentRecord, CreateAgentRequest } from "#protocol/api/agent.ts";
+import type { AgentRecord, CreateAgentRequest, UpdateAgentRequest } from "#protocol/api/agent.ts";
 import { accounts } from "#src/services/accountsPort.ts";
-import { type ById, keepEntries } from "#src/services/byId.ts";
+import { ApiError } from "#src/services/api.ts";
+import { type ById, keepEntries, without } from "#src/services/byId.ts";
 import { keyedQueue, latestOnly } from "#src/services/flow.ts";
 import { pushHostTurnState } from "#src/services/hostTurnPush.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -30,6 +31,10 @@ interface AgentState {
   loadAgents(organizationId: string): Promise<void>;
   /** Fails like the request. */
   createAgent(request: CreateAgentRequest): Promise<Agent>;
+  /** Fails like the request. */
+  updateAgent(agentId: string, changes: UpdateAgentRequest): Promise<Agent>;
+  /** Somebody has changed this agent, put it to rest or deleted it. Never fails. */
+  refreshAgent(agentId: string, organizationId: string): Promise<void>;
   /** Chooses the agent that the person last worked with in this organisation, or its first one. */
   selectDefaultAgent(organizationId: string): Promise<void>;
   /** The model that the person's next new task with this agent begins with. */
@@ -81,8 +86,11 @@ export const useAgentStore = create<AgentState>()(
 
         async loadAgents(organizationId) {
           const isSameAccount = watchAccount();
-          const agents = await AgentApiService.listAgents(organizationId);
-          if (isSameAccount()) keep(agents);
+          const listed = await AgentApiService.listAgents(organizationId);
+          if (!isSameAccount()) return;
+          // whoever isn't listed any more rests, or has gone
+          const gone = agentsOf(organizationId).filter((known) => !listed.some(({ id }) => id === known.id));
+          keep([...listed, ...gone.map((agent) => ({ ...agent, is_active: false }))]);
         },
 
         async createAgent(request) {
@@ -90,6 +98,33 @@ export const useAgentStore = create<AgentState>()(
           const agent = await AgentApiService.createAgent(request);
           if (isSameAccount()) keep([agent]);
           return agent;
+        },
+
+        async updateAgent(agentId, changes) {
+          const isSameAccount = watchAccount();
+          const agent = await AgentApiService.updateAgent(agentId, changes);
+          if (isSameAccount()) keep([agent]);
+          return agent;
+        },
+
+        async refreshAgent(agentId, organizationId) {
+          const isSameAccount = watchAccount();
+          try {
+            const agent = await AgentApiService.getAgent(agentId);
+            if (!isSameAccount()) return;
+            keep([agent]);
+            if (agent.is_active || get().selectedAgent?.id !== agentId) return;
+          } catch (error) {
+            if (!isSameAccount()) return;
+            if (!(error instanceof ApiError) || error.status !== 404)
+              return log.warn("an agent stays as this window knows it:", agentId, error);
+            set(({ agents }) => ({ agents: without(agents, agentId) }));
+            if (get().selectedAgent?.id !== agentId) return;
+          }
+          // the next new task goes to somebody who works
+          await get()
+            .selectDefaultAgent(organizationId)
+            .catch((error) => log.warn("nobody is chosen for the next task:", error));
         },
 
         async selectDefaultAgent(organizationId) {
@@ -122,6 +157,16 @@ export const useAgentStore = create<AgentState>()(
     }),
   ),
 );
+
+/** An organisation's agents in service, as far as this window knows them; its own first. */
+export function agentsOf(organizationId: string | null, known = useAgentStore.getState().agents): Agent[] {
+  return Object.values(known)
+    .filter((agent) => agent.organization_id === organizationId && agent.is_active)
+    .sort(
+      (one, other) =>
+        Number(other.is_default) - Number(one.is_default) || one.created_at.localeCompare(other.created_at),
+    );
+}
 
 // the host's agents read their rules and settings here
 useAgentStore.subscribe(({ selectedAgent }, before) => {

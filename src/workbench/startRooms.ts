@@ -22,6 +22,7 @@ import { start as spaces } from "#src/spaces/start.ts";
 import { start as tables } from "#src/tables/views/start.ts";
 import { start as terminals } from "#src/terminals/start.ts";
 import { start as agentRequests } from "./agentRequests/start.ts";
+import { start as agentsPage } from "./agents/start.ts";
 import { start as drive } from "./drive/start.ts";
 import { followPlaces } from "./places.ts";
 import { revealConversation, revealTabScope } from "./tasks/viewMode.ts";
@@ -47,6 +48,7 @@ const ROOMS = {
   im,
   resources,
   organization,
+  agentsPage,
   drive,
   agentRequests,
 };

@@ -19,7 +19,7 @@ export function instructionsFor(
     GENERAL,
     place ? MODES[agentMode] : TALKING_ONLY,
     section("Rules for this agent", custom_rules),
-    section("What this person asks of every agent", personal_rules),
+    section("What this person asks of you besides", personal_rules),
   ]
     .filter(Boolean)
     .join("\n\n");

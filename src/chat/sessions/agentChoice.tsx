@@ -3,7 +3,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import { Choice } from "./choices/choice.tsx";
-import { CreateAgentDialog } from "./choices/createAgentDialog.tsx";
+import { CreateAgentDialog } from "#src/spaces/createAgentDialog.tsx";
 import { type AgentPlace, useAgentIdentity } from "./choices/useAgentIdentity.ts";
 
 /** Who works on a conversation or a new task: a name alone where there is nobody else and none can be made. */

@@ -4,26 +4,35 @@ import { changeComposer } from "#src/chat/runtime/composerState.ts";
 import type { ComposerContextRef } from "#src/chat/runtime/types.ts";
 import { resolveSpaceTabScopeKey } from "#src/opening/tabScopes.ts";
 import { workbench } from "#src/shell/workbenchPort.ts";
+import { type Agent, useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { openNewTask } from "./newTask.ts";
+import { useDraftMessageStore } from "./useDraftMessageStore.ts";
 
 interface TaskBeginning {
-  prompt: string;
+  prompt?: string;
   /** What it is about. */
   refs?: readonly ComposerContextRef[];
+  /** Who shall do it. */
+  agent?: Agent;
 }
 
 /**
  * A new task that begins with these words, for the person to change and send. What they had written for one already
  * stands before them. False while there is no workspace.
  */
-export function openTaskWith({ prompt, refs = [] }: TaskBeginning): boolean {
+export function openTaskWith({ prompt, refs = [], agent }: TaskBeginning): boolean {
   if (!openNewTask()) return false;
   const scopeKey = resolveSpaceTabScopeKey(useSpaceStore.getState().selectedSpace!.id);
-  changeComposer(scopeKey, (content) => ({
-    ...content,
-    text: [content.text.trimEnd(), prompt].filter(Boolean).join("\n\n"),
-  }));
+  if (agent) {
+    useDraftMessageStore.getState().changeDraftMessage(scopeKey, { agentId: agent.id });
+    useAgentStore.getState().selectAgent(agent);
+  }
+  if (prompt)
+    changeComposer(scopeKey, (content) => ({
+      ...content,
+      text: [content.text.trimEnd(), prompt].filter(Boolean).join("\n\n"),
+    }));
   for (const ref of refs) addContextRef(scopeKey, ref);
   workbench().revealConversation(scopeKey);
   requestAnimationFrame(() => chatActions().focusComposer(null));

@@ -5,8 +5,10 @@ const MINUTE = 60_000;
 const DAY = 24 * 60;
 
 /** How long ago somebody last said something in the session: "now", "5 min", "3 weeks". */
-export const sessionAge = ({ last_message_at, created_at }: ChatSession, now = Date.now()): string =>
-  formatSessionRelativeTime(Date.parse(last_message_at ?? created_at), now);
+export const sessionAge = (
+  { last_message_at, created_at }: Pick<ChatSession, "last_message_at" | "created_at">,
+  now = Date.now(),
+): string => formatSessionRelativeTime(Date.parse(last_message_at ?? created_at), now);
 
 export function formatSessionRelativeTime(time: number, now = Date.now()): string {
   if (!time) return "";

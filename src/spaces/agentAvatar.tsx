@@ -1,0 +1,70 @@
+import {
+  BookOpenCheck,
+  Bot,
+  BriefcaseBusiness,
+  ChartColumn,
+  CodeXml,
+  Globe,
+  GraduationCap,
+  type LucideIcon,
+  MessagesSquare,
+  Palette,
+  PenLine,
+  Presentation,
+  ReceiptText,
+} from "lucide-react";
+import { cx } from "#src/ui/className.ts";
+
+/** The signs that agents can have, by the name under which their record keeps it. */
+export const AGENT_SIGNS = {
+  "general-assistant": Bot,
+  "code-engineer": CodeXml,
+  "doc-writer": PenLine,
+  "data-analyst": ChartColumn,
+  "web-researcher": Globe,
+  "slide-designer": Presentation,
+  "office-secretary": BriefcaseBusiness,
+  bookkeeper: ReceiptText,
+  proofreader: BookOpenCheck,
+  host: MessagesSquare,
+  designer: Palette,
+  teacher: GraduationCap,
+} satisfies Record<string, LucideIcon>;
+
+export type AgentSign = keyof typeof AGENT_SIGNS;
+
+const PRESET = "preset:";
+
+export const avatarOfSign = (sign: AgentSign) => `${PRESET}${sign}`;
+
+/** A sign that this window doesn't know, as one of a later version, shows as the usual one. */
+export function signOf(avatar: string | undefined): AgentSign {
+  const sign = avatar?.startsWith(PRESET) ? avatar.slice(PRESET.length) : "";
+  return Object.hasOwn(AGENT_SIGNS, sign) ? (sign as AgentSign) : "general-assistant";
+}
+
+/** An agent's own picture. Its name stands beside it. */
+export function AgentAvatar({
+  avatar,
+  size = 32,
+  className,
+}: {
+  avatar: string | undefined;
+  /** Pixels. */
+  size?: 16 | 24 | 32 | 40;
+  className?: string;
+}) {
+  const Sign = AGENT_SIGNS[signOf(avatar)];
+  return (
+    <span
+      aria-hidden
+      style={{ width: size, height: size }}
+      className={cx(
+        "flex shrink-0 items-center justify-center rounded-full bg-primary/18 text-primary",
+        className,
+      )}
+    >
+      <Sign size={Math.round(size * 0.56)} strokeWidth={size > 24 ? 1.75 : 2} />
+    </span>
+  );
+}

@@ -1,0 +1,53 @@
+import { create } from "zustand";
+import { registerResetAction, registerStoreReset } from "#src/services/resets.ts";
+
+export const AGENT_SETTINGS_SECTIONS = [
+  "profile-identity",
+  "profile-rules",
+  "working-dir",
+  /** Shown as "working-dir". */
+  "device",
+  "security",
+  "execution-limits",
+  "memory",
+  "subagents",
+  "extensions",
+  "archived",
+] as const;
+
+export type AgentSettingsSection = (typeof AGENT_SETTINGS_SECTIONS)[number];
+
+interface OpenOptions {
+  /** The conversation from which it was opened: what is allowed may hold for this one. */
+  sessionId?: string | null;
+  /** The folder must be chosen again, because it can't be reached. */
+  relocate?: boolean;
+}
+
+interface AgentSettingsSheetState {
+  isOpen: boolean;
+  section: AgentSettingsSection | null;
+  spaceId: string | null;
+  sessionId: string | null;
+  relocate: boolean;
+  open(section: AgentSettingsSection, spaceId: string, options?: OpenOptions): void;
+  close(): void;
+}
+
+/** The sheet with the settings of one workspace. Any room opens it; `agents` draws it. */
+export const useAgentSettingsSheetStore = create<AgentSettingsSheetState>()((set) => ({
+  isOpen: false,
+  section: null,
+  spaceId: null,
+  sessionId: null,
+  relocate: false,
+  open: (section, spaceId, { sessionId = null, relocate = false } = {}) =>
+    set({ isOpen: true, section, spaceId, sessionId, relocate }),
+  close: () => set({ isOpen: false }),
+}));
+
+registerStoreReset("agent-settings-sheet", useAgentSettingsSheetStore);
+registerResetAction("agent-settings-sheet", "spaceGone", (spaceId) => {
+  const { spaceId: shown, close } = useAgentSettingsSheetStore.getState();
+  if (shown === spaceId) close();
+});
