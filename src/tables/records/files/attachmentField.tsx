@@ -19,8 +19,8 @@ import { cx } from "#src/ui/className.ts";
 import { DndOverlayContainer, DndProvider, SortableItem } from "#src/ui/sortable.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { AttachmentApiService as api } from "./attachmentApi.ts";
-import { downloadAttachments } from "./downloadAttachments.ts";
-import { type AttachmentUpload, uploadKey, useTableAttachmentUploadStore } from "./uploads.ts";
+import { downloadAttachmentsBatch } from "./downloadAttachmentsBatch.ts";
+import { type AttachmentUploadItem, uploadKey, useTableAttachmentUploadStore } from "./uploads.ts";
 
 interface AttachmentFieldProps {
   /** Of a record that stands, files go into its cell at once; for a new one they wait in its form. */
@@ -157,7 +157,7 @@ export function AttachmentField({ recordId, field, value, disabled, onChange }: 
           size="small"
           variant="quiet"
           icon={<Download size={14} />}
-          onClick={() => void downloadAttachments(files, `${field.name}.zip`)}
+          onClick={() => void downloadAttachmentsBatch(files, `${field.name}.zip`)}
           className="mt-1 -ml-2"
         >
           {t("actions.downloadAll", "全部下载")}
@@ -205,7 +205,7 @@ function FileTile({ file, place, handle, onRemove }: FileTileProps) {
     // the one in the cell may have ended
     const url = await api.resolveAccessUrl(place, file).catch(() => file.url ?? "");
     const facts = { filename: name, mimeType, fileId: file.file_id, size };
-    if (!url || !tryOpenPreviewableDirectUrl(url, facts)) await downloadAttachments([file]);
+    if (!url || !tryOpenPreviewableDirectUrl(url, facts)) await downloadAttachmentsBatch([file]);
   };
   return (
     <>
@@ -216,7 +216,7 @@ function FileTile({ file, place, handle, onRemove }: FileTileProps) {
         <IconButton
           size="small"
           label={`${t("actions.download", "下载")}: ${name}`}
-          onClick={() => void downloadAttachments([file])}
+          onClick={() => void downloadAttachmentsBatch([file])}
         >
           <Download size={14} />
         </IconButton>
@@ -267,7 +267,7 @@ function AttachmentThumbnail({ file, place }: Pick<FileTileProps, "file" | "plac
   );
 }
 
-function AttachmentUploadTile({ upload }: { upload: AttachmentUpload }) {
+function AttachmentUploadTile({ upload }: { upload: AttachmentUploadItem }) {
   const { t } = useTranslation("attachments");
   const { id, file, status, progress } = upload;
   const percent = Math.round(Math.min(1, Math.max(0, progress)) * 100);
@@ -326,5 +326,9 @@ function show(picture: HTMLImageElement | null, file: File): (() => void) | unde
   if (!picture) return undefined;
   const url = URL.createObjectURL(file);
   picture.src = url;
-  return () => URL.revokeObjectURL(url);
+  return () => {
+    // it may not have been read to its end
+    picture.removeAttribute("src");
+    URL.revokeObjectURL(url);
+  };
 }

@@ -9,7 +9,7 @@ import { useUploadQueueStore } from "#src/services/uploadQueue.ts";
 import { AttachmentApiService as api, type AttachmentPlace } from "./attachmentApi.ts";
 
 /** A file on its way into a cell. */
-export interface AttachmentUpload {
+export interface AttachmentUploadItem {
   id: string;
   /** Of the cell, by `uploadKey()`. */
   key: string;
@@ -28,7 +28,7 @@ interface UploadRequest extends AttachmentPlace {
 }
 
 interface UploadState {
-  uploads: readonly AttachmentUpload[];
+  uploads: readonly AttachmentUploadItem[];
   startUpload: (request: UploadRequest) => void;
   abortUpload: (id: string) => void;
 }
@@ -46,7 +46,7 @@ export const uploadKey = ({ tableId, fieldId, recordId }: AttachmentPlace & { re
 export const useTableAttachmentUploadStore = create<UploadState>()((set, get) => {
   const running = new Map<string, AbortController>();
   const queue = () => useUploadQueueStore.getState();
-  const change = (id: string, changes: Partial<AttachmentUpload>) =>
+  const change = (id: string, changes: Partial<AttachmentUploadItem>) =>
     set(({ uploads }) => ({ uploads: uploads.map((one) => (one.id === id ? { ...one, ...changes } : one)) }));
   const drop = (id: string) => {
     running.delete(id);
@@ -109,7 +109,7 @@ export const useTableAttachmentUploadStore = create<UploadState>()((set, get) =>
   return {
     uploads: [],
     startUpload(request) {
-      const added = request.files.map((file): AttachmentUpload => ({
+      const added = request.files.map((file): AttachmentUploadItem => ({
         id: `kivdata-${newId()}`,
         key: uploadKey(request),
         file,

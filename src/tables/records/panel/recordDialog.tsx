@@ -50,8 +50,10 @@ export function RecordDialog(props: RecordDialogProps) {
       leavingRef={leaving}
       onClose={onClose}
       place={
-        onGo && (
+        onGo ? (
           <Neighbours recordId={recordId} onGo={(id) => void leaving.current?.saveAnd(() => onGo(id))} />
+        ) : (
+          <TableName />
         )
       }
       // linked tables are looked into, not worked in
@@ -397,9 +399,17 @@ function RecordFrame(props: RecordFrameProps) {
   );
 }
 
+function TableName({ children }: { children?: ReactNode }) {
+  const name = useTable(({ table }) => table?.name ?? "");
+  return (
+    <span className="ml-2 min-w-0 truncate text-muted">
+      {name} {children}
+    </span>
+  );
+}
+
 function Neighbours({ recordId, onGo }: { recordId: string; onGo: (recordId: string) => void }) {
   const { t } = useTranslation("record");
-  const tableName = useTable(({ table }) => table?.name ?? "");
   const { place, count, goBy } = useNeighbours(recordId, onGo);
   return (
     <>
@@ -417,14 +427,13 @@ function Neighbours({ recordId, onGo }: { recordId: string; onGo: (recordId: str
       >
         <ChevronDown size={16} />
       </IconButton>
-      <span className="ml-2 min-w-0 truncate text-muted">
-        {tableName}{" "}
+      <TableName>
         {place !== undefined && (
           <span className="text-foreground tabular-nums">
             {t("form.place", "{{place}} / {{count}}", { place: place + 1, count })}
           </span>
         )}
-      </span>
+      </TableName>
     </>
   );
 }

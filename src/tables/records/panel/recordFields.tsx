@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
 import type { TableField } from "#protocol/tables/model.ts";
@@ -8,6 +9,7 @@ import { addChoice } from "#src/tables/data/newChoice.ts";
 import { useShownView, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { FieldTypeIcon } from "#src/ui/fieldIcons.tsx";
+import { useFieldControl, useFieldLabelId } from "#src/ui/field.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
 import { AttachmentField } from "../files/attachmentField.tsx";
 import { FieldValueEditor } from "../fieldValueEditor.tsx";
@@ -122,22 +124,31 @@ function RecordField({ form, field, recordId, disabled, onRetry }: RecordFieldPr
         words={words}
         addChoice={mayAddChoices ? (label) => addChoice(session, field, label) : undefined}
         renderLink={() => (
-          <div className="px-2 py-1">
+          <FieldGroup>
             <LinkField
               tableId={session.tableId}
               {...{ recordId, field, value, words }}
               disabled={isFixed}
               onChange={change}
             />
-          </div>
+          </FieldGroup>
         )}
         renderAttachment={() => (
-          <div className="px-2 py-1">
+          <FieldGroup>
             <AttachmentField {...{ recordId, field, value }} disabled={isFixed} onChange={change} />
-          </div>
+          </FieldGroup>
         )}
       />
     </Field>
+  );
+}
+
+/** Of controls that share the field's name. */
+function FieldGroup({ children }: { children: ReactNode }) {
+  return (
+    <div role="group" id={useFieldControl({}).id} aria-labelledby={useFieldLabelId()} className="px-2 py-1">
+      {children}
+    </div>
   );
 }
 

@@ -56,7 +56,7 @@ function useResourceEvents(session: TableSession): void {
         const patch = tablePatchFromResourceEvent(event, session.store.getState().table);
         if (patch) session.store.setState(({ table }) => ({ table: table && { ...table, ...patch } }));
         // rights and fields may be others now
-        if (patch?.is_archived !== undefined || event.type.startsWith("resource_access"))
+        if (patch?.is_archived !== undefined || event.type !== "resource_updated")
           void session.rebuild().catch(() => undefined);
       }),
     [session],

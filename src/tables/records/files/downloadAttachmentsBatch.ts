@@ -9,7 +9,7 @@ import { toast } from "#src/ui/toast.tsx";
 const log = createLogger("AttachmentDownload");
 
 /** One file as it is, several in one archive: so the person says only once where they go. */
-export async function downloadAttachments(
+export async function downloadAttachmentsBatch(
   files: readonly AttachmentReference[],
   archiveName = "files.zip",
 ): Promise<void> {
