@@ -57,21 +57,23 @@ export function QueryBar() {
           onChange={(changes) => changeQuery(surface, changes)}
         />
       </QueryButton>
-      <QueryButton
-        icon={<Group size={16} />}
-        label={t("group.title", "分组")}
-        state={namesOf(groups, fields)}
-      >
-        <OrderRulesPanel
-          fields={ordered.filter(({ field_type }) => !isBoard || BOARD_TYPES.has(field_type))}
-          rules={groups}
-          max={isBoard ? KANBAN_MAX_GROUP_LEVELS : GRID_MAX_GROUP_LEVELS}
-          hasDirection={!isBoard}
-          empty={t("groupPanel.empty", "没有分组")}
-          add={t("groupPanel.add", "添加分组")}
-          onChange={(rules) => changeQuery(surface, { groups: rules })}
-        />
-      </QueryButton>
+      {view_type !== "flashcard" && (
+        <QueryButton
+          icon={<Group size={16} />}
+          label={t("group.title", "分组")}
+          state={namesOf(groups, fields)}
+        >
+          <OrderRulesPanel
+            fields={ordered.filter(({ field_type }) => !isBoard || BOARD_TYPES.has(field_type))}
+            rules={groups}
+            max={isBoard ? KANBAN_MAX_GROUP_LEVELS : GRID_MAX_GROUP_LEVELS}
+            hasDirection={!isBoard}
+            empty={t("groupPanel.empty", "没有分组")}
+            add={t("groupPanel.add", "添加分组")}
+            onChange={(rules) => changeQuery(surface, { groups: rules })}
+          />
+        </QueryButton>
+      )}
       <QueryButton
         icon={<ArrowUpDown size={16} />}
         label={t("sort.title", "排序")}
@@ -104,11 +106,13 @@ export function QueryBar() {
         />
       </QueryButton>
       {deleted && <DeleteFieldsQuestion fields={[deleted]} onClose={() => setDeleted(null)} />}
-      <AppearanceMenu
-        rowHeight={view.config.row_height ?? ROW_HEIGHTS[0]}
-        isLocked={isLocked}
-        onRowHeight={(row_height) => void changeLayout(surface, { config: { row_height } }).catch(warn)}
-      />
+      {view_type === "grid" && (
+        <AppearanceMenu
+          rowHeight={view.config.row_height ?? ROW_HEIGHTS[0]}
+          isLocked={isLocked}
+          onRowHeight={(row_height) => void changeLayout(surface, { config: { row_height } }).catch(warn)}
+        />
+      )}
       <DraftActions />
     </div>
   );

@@ -1,4 +1,4 @@
-import { Archive, ArchiveRestore, FileDown, FileUp, History, KeyRound, RotateCw, Table2 } from "lucide-react";
+import { Archive, ArchiveRestore, FileDown, FileUp, History, KeyRound, RotateCw } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { TableView } from "#protocol/tables/model.ts";
@@ -13,6 +13,7 @@ import { Button } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { useInlineEdit } from "#src/ui/inlineEdit.tsx";
 import { toast } from "#src/ui/toast.tsx";
+import { TableIcon } from "./tableIcon.tsx";
 import { archiveTable, renameTable } from "./tableInfo.ts";
 import { ViewTabs } from "./viewTabs.tsx";
 
@@ -60,11 +61,7 @@ export function TableBar({ onOpen, onHistory }: TableBarProps) {
 
   return (
     <header className="flex h-10 shrink-0 items-center gap-2 pr-2 pl-4 select-none">
-      {table?.icon ? (
-        <span aria-hidden>{table.icon}</span>
-      ) : (
-        <Table2 size={16} aria-hidden className="shrink-0" />
-      )}
+      <TableIcon />
       {rename.isActive ? (
         <input
           {...rename.getInputProps(saveName)}

@@ -28,6 +28,11 @@ export async function renameTable({ tableId, store }: TableSession, name: string
   store.setState({ table });
 }
 
+export async function setTableIcon({ tableId, store }: TableSession, icon: string): Promise<void> {
+  const table = await apiService.call(TABLE.UPDATE(tableId), { method: "PATCH", body: { icon } });
+  store.setState({ table });
+}
+
 export async function archiveTable(session: TableSession, isArchived: boolean): Promise<void> {
   const endpoint = isArchived ? TABLE.ARCHIVE(session.tableId) : TABLE.RESTORE(session.tableId);
   await apiService.call(endpoint, { method: "POST" });

@@ -1,9 +1,11 @@
-import { Fragment, type ReactNode } from "react";
+import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { ViewType } from "#protocol/tables/model.ts";
 import { useShownView } from "#src/tables/data/scope.tsx";
 import { GridView } from "#src/tables/grid/gridView.tsx";
+import { PanelsHost } from "#src/tables/panels/panelsHost.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
+import { FlashcardView } from "../flashcards/flashcardView.tsx";
 
 export interface ViewBodyProps {
   /** The person works here: its keys undo and search in this table. */
@@ -17,6 +19,7 @@ export interface ViewBodyProps {
 /** How each type of view is drawn, below its table's bar. People make views only of these types. */
 const BODIES: Partial<Record<ViewType, (props: ViewBodyProps) => ReactNode>> = {
   grid: (props) => <GridView {...props} />,
+  flashcard: () => <FlashcardView />,
 };
 
 export const drawnViewTypes = (): ViewType[] => Object.keys(BODIES) as ViewType[];
@@ -26,6 +29,6 @@ export function ViewBody(props: ViewBodyProps) {
   const { t } = useTranslation("table");
   const view = useShownView();
   const draw = view && BODIES[view.view_type];
-  if (draw) return <Fragment key={view.id}>{draw(props)}</Fragment>;
+  if (draw) return <PanelsHost key={view.id}>{draw(props)}</PanelsHost>;
   return <EmptyState className="m-auto" icon="list" title={t("pane.otherView", "此处只能显示表格视图")} />;
 }

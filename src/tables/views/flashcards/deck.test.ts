@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import { EMPTY_DECK, goTo, isMastered, layCards, markCard, shuffleCards, startOver } from "./deck.ts";
+
+const reverse = (ids: readonly string[]) => ids.toReversed();
+const lay = (ids: string, deck = EMPTY_DECK) => layCards(deck, [...ids], true, reverse);
+
+test("records that come at the end leave the cards where they are; others begin a new deck", () => {
+  const deck = markCard(lay("abc"), true);
+  const longer = lay("abcde", deck);
+  expect([longer.cards.join(""), longer.index, longer.marks]).toEqual(["cbaed", 1, { c: true }]);
+  expect(lay("abcde", longer)).toBe(longer);
+  expect(lay("xbcde", longer)).toMatchObject({ index: 0, marks: {}, cards: [..."edcbx"] });
+});
+
+test("one marks card after card, and stays on the last", () => {
+  let deck = { ...lay("ab"), isFlipped: true };
+  deck = markCard(deck, false);
+  expect(deck).toMatchObject({ index: 1, isFlipped: false });
+  deck = markCard(deck, true);
+  expect([deck.index, deck.marks]).toEqual([1, { b: false, a: true }]);
+  expect([goTo(deck, -3).index, goTo(deck, 9).index]).toEqual([0, 1]);
+  expect(shuffleCards(deck, reverse)).toMatchObject({ index: 0, cards: ["a", "b"], marks: deck.marks });
+  expect(startOver(deck).marks).toEqual({});
+  expect(markCard(EMPTY_DECK, true)).toBe(EMPTY_DECK);
+});
+
+test.each([
+  [undefined, "true", true],
+  [undefined, 0, false],
+  [false, true, false],
+])("a mark of %s over the value %s means %s", (mark, value, expected) => {
+  expect(isMastered(mark, value)).toBe(expected);
+});
