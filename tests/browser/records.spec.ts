@@ -144,7 +144,12 @@ test("two people work on a record: neither loses a word, and who is mentioned fi
   await inFront(theirs);
   await expect(cell(theirs, "12")).toBeAttached();
   await press(theirs, "通知");
-  await theirs.getByRole("button", { name: /提到了你/ }).click();
+  const notice = theirs.getByRole("button", { name: /提到了你/ });
+  await notice.click();
+  await expect(record(theirs).getByText("Enough for all?")).toBeVisible();
+  await press(theirs, "关闭");
+  await press(theirs, "通知");
+  await notice.click();
   await expect(record(theirs).getByText("Enough for all?")).toBeVisible();
   await other.close();
 });

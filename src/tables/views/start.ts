@@ -32,7 +32,7 @@ export function start(): void {
     persistOnly: true,
     keepAlive: true,
     keepAliveSuspendMode: "visibility",
-    transientMeta: ["recordId", "commentId", "openComments"],
+    transientMeta: ["recordId", "commentId", "opened_at"],
     prefetch: load,
     renderPane: ({ id, meta = {} }, { isPaneActive, isVisible }) =>
       createElement(TablePane, {
@@ -41,6 +41,7 @@ export function start(): void {
         viewId: text(meta["viewId"]),
         recordId: text(meta["recordId"]),
         commentId: text(meta["commentId"]),
+        openedAt: text(meta["opened_at"]),
         isPaneActive,
         isVisible,
       }),

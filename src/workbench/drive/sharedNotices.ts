@@ -20,6 +20,8 @@ export function registerSharedNotices(): void {
     openFromBell(organizationId, metadata, {
       commentId: text(metadata["comment_id"]),
       recordId: text(metadata["record_id"]),
+      // also when its tab shows that comment already
+      opened_at: String(Date.now()),
     }),
   );
 }

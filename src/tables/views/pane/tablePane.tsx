@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect, useRef, useState } from "react";
+import { lazy, Suspense, useEffect, useEffectEvent, useRef, useState } from "react";
 import { TableScope, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { useOpenTable } from "#src/tables/data/useOpenTable.ts";
 import { showView } from "#src/tables/data/views.ts";
@@ -30,6 +30,8 @@ export interface TablePaneProps {
   recordId?: string | undefined;
   /** On that record. */
   commentId?: string | undefined;
+  /** Another one each time that somebody comes for it. */
+  openedAt?: string | undefined;
   isPaneActive: boolean;
   isVisible: boolean;
 }
@@ -54,6 +56,7 @@ function OpenTable({
   viewId,
   recordId,
   commentId,
+  openedAt,
   isPaneActive,
   isVisible,
 }: Omit<TablePaneProps, "tableId">) {
@@ -64,9 +67,10 @@ function OpenTable({
   useEffect(() => {
     if (viewId && hasView) showView(surface, viewId);
   }, [surface, viewId, hasView]);
-  useEffect(() => {
+  const showComment = useEffectEvent(() => {
     if (recordId && commentId) openRecord(surface, recordId, { commentId });
-  }, [surface, recordId, commentId]);
+  });
+  useEffect(() => showComment(), [surface, recordId, commentId, openedAt]);
   const pane = useRef<HTMLDivElement>(null);
   const [sheet, setSheet] = useState<OpenSheet | null>(null);
   const close = () => setSheet(null);
