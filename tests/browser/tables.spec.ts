@@ -144,4 +144,6 @@ test("a field's choices get other names, and its cells another type once one has
   await page.getByRole("menuitem", { name: "删除字段" }).click();
   await page.getByRole("button", { name: "确认删除" }).click();
   await expect(cell(page, "状态", "columnheader")).not.toBeAttached();
+  await page.getByRole("button", { name: "撤销" }).click();
+  await expect(cell(page, "在做")).toHaveCount(2);
 });

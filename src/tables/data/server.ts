@@ -78,6 +78,8 @@ export interface TableServer {
   follow(listener: ServerListener): () => void;
   /** Whether and how people edit the table together. */
   preflight(): Promise<CollabAuthPreflight>;
+  /** A request of its own has changed something that undo takes back. */
+  noteStep?(): void;
   /** Whether the person looks at the table: one that is only held here shows nobody. */
   attend?(isThere: boolean): void;
   /** Others see where the person is; null for nowhere. */

@@ -23,6 +23,8 @@ export interface TableSession {
   /** The person's own last change. */
   undo(): Promise<UndoAnswer>;
   redo(): Promise<UndoAnswer>;
+  /** Something was changed by a request of its own, which undo takes back, too. */
+  noteStep(): void;
   /** Tries at once to reach the others again. */
   reconnect(): void;
   /** Reads everything anew. What isn't saved yet stays. */

@@ -48,6 +48,13 @@ export function joinLive(requests: TableServer, { look, onUnsent }: JoinOptions)
   }
 
   const live = () => link?.table();
+  /** Steps that the server takes back, from before the document was here. */
+  let earlierSteps = 0;
+  const noteStep = () => {
+    const undo = link?.undo();
+    if (undo) undo.markers.push("server");
+    else earlierSteps++;
+  };
   const unsent: UnsavedWork = {
     save: async () => link?.settled(),
     discard: () => void link?.discard(),
@@ -58,9 +65,9 @@ export function joinLive(requests: TableServer, { look, onUnsent }: JoinOptions)
     underWay++;
     try {
       const answer = await request;
+      noteStep();
       const table = live();
       if (!table) return answer;
-      link!.undo()!.markers.push("server");
       await arrival(table, answer);
       return { ...answer, records: [], latest_version: table.version(), previous_version: table.version() };
     } finally {
@@ -85,7 +92,7 @@ export function joinLive(requests: TableServer, { look, onUnsent }: JoinOptions)
   /** Such changes are the server's to take back. */
   async function changeFields<Answer>(request: Promise<Answer>): Promise<Answer> {
     const answer = await request;
-    link?.undo()?.markers.push("server");
+    noteStep();
     return answer;
   }
 
@@ -93,19 +100,24 @@ export function joinLive(requests: TableServer, { look, onUnsent }: JoinOptions)
     const undo = link?.undo();
     if (!undo) return requests[step]();
     const { markers, undoManager } = undo;
-    const marker = step === "undo" ? markers.popUndo() : markers.popRedo();
-    if (marker === "collab") {
-      const isDone = undoManager[step]() !== null;
+    let marker = step === "undo" ? markers.popUndo() : markers.popRedo();
+    if (step === "undo" && !marker && earlierSteps > 0) {
+      earlierSteps--;
+      marker = "server";
+      markers.pushBackRedo(marker);
+    }
+    if (marker !== "server") {
+      const done = marker !== null && undoManager[step]() !== null;
       const version = live()!.version();
-      return { ...NOTHING_UNDONE, done: isDone, latest_version: version, previous_version: version };
+      return { ...NOTHING_UNDONE, done, latest_version: version, previous_version: version };
     }
     try {
       const answer = await requests[step]();
       // it has forgotten that step
-      return !answer.done && marker ? await goThroughUndo(step) : answer;
+      return answer.done ? answer : await goThroughUndo(step);
     } catch (error) {
-      if (marker && step === "undo") markers.pushBackUndo(marker);
-      else if (marker) markers.pushBackRedo(marker);
+      if (step === "undo") markers.pushBackUndo(marker);
+      else markers.pushBackRedo(marker);
       throw error;
     }
   }
@@ -147,18 +159,16 @@ export function joinLive(requests: TableServer, { look, onUnsent }: JoinOptions)
     redo: () => goThroughUndo("redo"),
     async undoStacks() {
       const markers = link?.undo()?.markers;
-      const stacks = await requests.undoStacks().catch((error: unknown) => {
-        if (!markers) throw error;
-        return { can_undo: false, can_redo: false, next_undo: null, next_redo: null };
-      });
-      if (!markers) return stacks;
+      if (!markers) return requests.undoStacks();
+      // older ones of the server came before edits that it doesn't take back
       return {
-        ...stacks,
-        can_undo: markers.peekUndo() !== null || stacks.can_undo,
-        // the server's last steps back came before what was done here since
-        can_redo: markers.peekRedo() !== null || (markers.getUndoDepth() === 0 && stacks.can_redo),
+        can_undo: markers.peekUndo() !== null || earlierSteps > 0,
+        can_redo: markers.peekRedo() !== null,
+        next_undo: null,
+        next_redo: null,
       };
     },
+    noteStep,
 
     attend(next) {
       isThere = next;

@@ -321,6 +321,10 @@ export function openSession(
     },
     undo: () => goThroughUndo("undo"),
     redo: () => goThroughUndo("redo"),
+    noteStep() {
+      server.noteStep?.();
+      void loadUndo().catch(warn);
+    },
     reconnect: () => server.retry?.(),
     async rebuild() {
       await load();

@@ -62,6 +62,7 @@ export async function insertSubRecord(surface: TableSurface, parentId: string): 
       ...(known && { parent_field_id: known }),
     },
   });
+  session.noteStep();
   const view = viewOf(surface);
   if (!known && view)
     await changeView(session, view.id, ({ config }) => ({

@@ -67,7 +67,8 @@ export function RecordHistory({ recordId, container, onClose }: RecordHistoryPro
       throw error;
     }
     setSelected(undefined);
-    // what was restored can be undone; a reading that fails says nothing about that
+    session.noteStep();
+    // a reading that fails says nothing about what was restored
     void session.rebuild().catch(() => undefined);
     void history.refetch();
   };

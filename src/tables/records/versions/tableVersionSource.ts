@@ -17,7 +17,10 @@ const PAGE = 50;
  * Each thing that somebody has done is a version of the table, which can be looked at and brought back. Those with a
  * name stay for good, above the others.
  */
-export function tableVersionSource({ tableId, rebuild }: TableSession, mayChange: boolean): VersionSource {
+export function tableVersionSource(
+  { tableId, rebuild, noteStep }: TableSession,
+  mayChange: boolean,
+): VersionSource {
   /** What the list has shown, by id. */
   const groups = new Map<string, OperationGroup>();
   const saved = new Map<string, SavedVersion>();
@@ -70,6 +73,7 @@ export function tableVersionSource({ tableId, rebuild }: TableSession, mayChange
     async restore(id) {
       const body = saved.has(id) ? { version_id: id } : { history_id: id };
       await apiService.call(TABLE_VERSION.RESTORE(tableId), { body });
+      noteStep();
       // it stands there now, whatever becomes of reading it
       void rebuild().catch(() => undefined);
       return undefined;

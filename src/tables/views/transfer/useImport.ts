@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import type { ImportColumn, ImportPreview, ImportResult, TableImportPayload } from "#protocol/api/table.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { latestOnly } from "#src/services/flow.ts";
+import { peekSurface } from "#src/tables/data/session.ts";
 import { followImport, hasFailed, importTableFile, previewTableFile } from "#src/tables/data/transfer.ts";
 import { toast } from "#src/ui/toast.tsx";
 
@@ -89,6 +90,7 @@ export function useImport(tableId: string) {
       });
     try {
       end(await importTableFile(step.file, tableId, optionsOf(step)), "");
+      peekSurface(tableId)?.session.noteStep();
     } catch (error) {
       end(null, failureText(error, t("errors.importFailed", "数据导入失败，请重试")));
     } finally {
