@@ -1,6 +1,6 @@
 import type { ChatSession } from "./chat.ts";
 import { get, patch, path, post, put, remove } from "./path.ts";
-import type { CarriedSkill } from "./skills.ts";
+import type { AttachSkillRequest, CarriedSkill } from "./skills.ts";
 
 /** Agents, what they may do by themselves, and the agents of an organisation. */
 export const AGENT = {
@@ -14,10 +14,10 @@ export const AGENT = {
   /** Of the person who asks, for this agent. */
   PREFERRED_MODEL: (agentId: string) =>
     patch<AgentRecord, { model_id: string | null }>`/context/agents/${agentId}/preferred-model`,
-  /** Those that it carries, for everybody who works with it. */
+  /** Those that it carries for the person who asks: who may change the agent decides for everybody who works with it. */
   SKILLS: (agentId: string) => get<{ skills: CarriedSkill[] }>`/context/agents/${agentId}/skills`,
   ATTACH_SKILL: (agentId: string) =>
-    post<CarriedSkill, { skill_canonical_key: string }>`/context/agents/${agentId}/skills`,
+    post<CarriedSkill, AttachSkillRequest>`/context/agents/${agentId}/skills`,
   UPDATE_SKILL: (agentId: string, skillKey: string) =>
     patch<CarriedSkill, { enabled: boolean }>`/context/agents/${agentId}/skills/${skillKey}`,
   DETACH_SKILL: (agentId: string, skillKey: string) => remove`/context/agents/${agentId}/skills/${skillKey}`,

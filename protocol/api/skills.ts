@@ -27,7 +27,19 @@ export const SKILLS = {
   /** Its files, at addresses that soon end. */
   VERSION: (skillId: string, versionSeq: string) =>
     get<SkillPackage>`/skills/${skillId}/versions/${versionSeq}`,
+  /** The SKILL.md of what its author has published, also for who hasn't it on their computer. */
+  PACKAGE: (skillKey: string) =>
+    get<
+      { doc_content: string | null },
+      { organization_id: string; skill_id?: string }
+    >`/skills/${skillKey}/package`,
   PUBLISH: (skillId: string) => post<{ skill: SkillRecord }, PublishSkillRequest>`/skills/${skillId}/publish`,
+  /** "private" takes it back from the others. */
+  SET_VISIBILITY: (skillId: string) =>
+    patch<{ skill: SkillRecord }, { visibility: SkillVisibility }>`/skills/${skillId}/visibility`,
+  /** What a script of the skill finds in its environment: for the host's own requests alone. */
+  VARIABLES: (skillKey: string) =>
+    get<{ values: Record<string, string> }, { organization_id: string }>`/skills/configs/${skillKey}/values`,
   UPDATE_CATEGORY: (skillId: string) =>
     patch<
       { skill: SkillRecord },
@@ -44,6 +56,8 @@ export const SKILLS = {
       {
         organization_id: string;
         agent_id?: string | null;
+        /** Its files were changed on this computer: without a resolution that is a conflict. */
+        is_changed?: boolean;
         resolution?: "keep_local" | "accept_new" | "fork_as_copy";
       }
     >`/skills/${skillId}/upgrade`,
@@ -141,6 +155,8 @@ export interface EnableSkillRequest {
   agents?: string[];
   source_skill_id?: string;
   acquire_as_copy?: boolean;
+  /** Of a skill in a working folder: the person says yes to this very text. */
+  content_hash?: string;
 }
 
 export interface EnableSkillAnswer {
@@ -173,21 +189,27 @@ export interface CreateSkillRequest {
   name: string;
   description?: string;
   category?: string | null;
-  files: SkillFile[];
+  /** Its first version; without them it has none yet. */
+  files?: SkillFile[];
   import_source_url?: string;
+  slug_conflict_policy?: SlugConflictPolicy;
 }
+
+/** When the person has a skill of this name already: "reject" fails with SLUG_TAKEN, "rename" finds another one. */
+export type SlugConflictPolicy = "reject" | "rename";
 
 export interface ImportSkillsRequest {
   organization_id: string;
-  skills: Omit<CreateSkillRequest, "organization_id">[];
-  /** "reject" fails with SLUG_TAKEN. */
-  slug_conflict_policy?: "reject" | "rename";
+  agent_id?: string;
+  skills: Omit<CreateSkillRequest, "organization_id" | "slug_conflict_policy">[];
+  slug_conflict_policy?: SlugConflictPolicy;
 }
 
 export interface SkillImportResult {
   ok: boolean;
   slug: string;
   skill?: SkillRecord;
+  code?: string;
   message?: string;
 }
 
@@ -198,13 +220,16 @@ export interface PublishSkillRequest {
   change_note: string;
   files: SkillFile[];
   quick_use?: unknown[];
+  /** Keeps what only the person sees: it is nobody's newest version. */
+  is_draft?: boolean;
 }
 
 export interface SkillVersion {
   version_seq: number;
   version_label: string;
   change_note: string;
-  review_status: string;
+  /** A "draft" is seen by its author alone. */
+  review_status: "published" | "draft";
   published_at: string;
 }
 
@@ -213,6 +238,13 @@ export interface SkillPackage {
   version_label: string;
   bundle_sha256?: string;
   files: { path: string; sha256: string; size: number; download_url: string; content_type: string }[];
+}
+
+/** Also switches it on for the person who does it. */
+export interface AttachSkillRequest {
+  skill_canonical_key: string;
+  /** Of a skill in a working folder: they say yes to this very text. */
+  content_hash?: string;
 }
 
 export interface CarriedSkill {
@@ -227,6 +259,14 @@ export interface CarriedSkill {
   /** False when the person has switched the skill off altogether. */
   user_enabled: boolean;
   config_json: Record<string, unknown>;
-  /** Of the text that was switched on, for a skill of a working folder. */
+  /** Of the text that this person has switched on, for a skill of a working folder. */
   content_hash?: string | null;
+  slug: string;
+  /** The version that this person uses; missing for what doesn't come from the backend. */
+  version_seq?: number;
+  os_filter?: string[];
+  /** Variables that it needs and that have no value yet. */
+  missing_env?: string[];
+  /** Those that have one. */
+  env_names?: string[];
 }

@@ -26,6 +26,7 @@ import type { ApiProxyRequest, ApiProxyResponse, HttpCallNotice } from "./http.t
 import type { OssOperations } from "./oss.ts";
 import type { OverlayOperations } from "./overlay.ts";
 import type { PtyOperations } from "./pty.ts";
+import type { SkillOperations } from "./skills.ts";
 import type { WorkbenchOperations } from "./workbench.ts";
 
 /**
@@ -70,6 +71,7 @@ export interface NorvaneBridge {
   oss: OssOperations;
   overlay: OverlayOperations;
   pty: PtyOperations;
+  skill: SkillOperations;
   space: SpaceOperations;
   system: SystemOperations;
   updater: UpdaterOperations;

@@ -1,0 +1,151 @@
+import type { SkillFile, SkillRecord } from "../api/skills.ts";
+import type { Unsubscribe } from "./envelope.ts";
+
+/** A skill by its key. Where its files lie, no page knows: each is named by its path below the skill's folder. */
+export interface SkillRef {
+  organizationId: string;
+  skillKey: string;
+}
+
+/** The skills of this computer: those built in, the person's own with their files, and those of working folders. */
+export interface SkillOperations {
+  /** What Norvane brings. Never empty. */
+  list(where: { organizationId: string }): Promise<{ skills: SkillRecord[] }>;
+  /** Its SKILL.md; null when the skill has none. One that is not here yet is brought from the backend. */
+  readContent(skill: SkillRef): Promise<{ content: string | null }>;
+  /** Those in the folder of a workspace, as somebody wrote them. */
+  workspaceScan(workspace: { organizationId: string; workspaceId: string }): Promise<WorkspaceSkills>;
+
+  /** Lays aside the skills in a folder, an archive or at an address, for the person to look at. None is on by that. */
+  take(source: TakeSkillsRequest): Promise<TakenSkills>;
+  /** Makes these of them the person's own, here and in the backend. */
+  keep(taken: KeepSkillsRequest): Promise<{ skills: SkillRecord[]; failed: FailedSkill[] }>;
+  /** The person doesn't want them. */
+  leave(taken: { id: string }): Promise<void>;
+
+  files(skill: SkillRef): Promise<LocalSkill>;
+  readFile(file: SkillRef & { path: string }): Promise<SkillFileContent>;
+  /** Makes the folders on the way. Only the person's own skills can be changed. */
+  writeFile(file: SkillRef & SkillFile): Promise<void>;
+  removeFile(file: SkillRef & { path: string }): Promise<void>;
+  /** All its files, to be published; `unsaved` stands in the place of what lies on the disk. */
+  collect(skill: SkillRef & { unsaved?: Record<string, string> }): Promise<SkillFileSet>;
+
+  /** Brings a version from the backend. "conflict" when files were changed here and nobody said what becomes of them. */
+  install(version: InstallSkillRequest): Promise<{ status: "installed" | "conflict" }>;
+  /** Takes its files from this computer. Changes that no version has become one first, which only the person sees. */
+  remove(skill: SkillRef): Promise<void>;
+  /** Files of skills have changed, also by other programs; gathered for a moment. */
+  onChanged(listener: (change: { organizationId: string }) => void): Unsubscribe;
+}
+
+export interface WorkspaceSkills {
+  /** There are more than these. */
+  truncated: boolean;
+  skills: WorkspaceSkill[];
+}
+
+export interface WorkspaceSkill {
+  key: string;
+  slug: string;
+  name: string;
+  display_name: string;
+  description: string;
+  emoji?: string;
+  /** Below the working folder. */
+  doc_path: string;
+  rel_path: string;
+  /** Of all its files: whoever switches the skill on says yes to these alone. */
+  content_hash: string;
+  realpath: string;
+}
+
+export type TakeSkillsRequest = { organizationId: string } & (
+  | { folder: string }
+  /** One zip file, or what was dropped into the window or chosen there. */
+  | { files: { path: string; bytes: Uint8Array }[] }
+  /** "owner/repository", a repository's address, or that of a zip file or a SKILL.md. */
+  | { address: string }
+);
+
+export interface TakenSkills {
+  id: string;
+  skills: TakenSkill[];
+}
+
+export interface TakenSkill {
+  slug: string;
+  name: string;
+  description: string;
+  /** The number of its files. */
+  files: number;
+  bytes: number;
+  /** What stays behind, and why. */
+  skipped: SkippedFile[];
+  doubts: SkillDoubt[];
+}
+
+/** What a person should know before they take in a stranger's skill. It doesn't say that the skill is bad. */
+export interface SkillDoubt {
+  kind: SkillDoubtKind;
+  /** Below the skill's folder. */
+  path?: string;
+  /** Such as the name of the key, or the address. */
+  detail?: string;
+}
+
+export type SkillDoubtKind =
+  | "script"
+  | "wants_key"
+  | "invisible_characters"
+  | "hidden_comment"
+  | "encoded_text"
+  | "pipe_to_shell"
+  | "foreign_address";
+
+export interface KeepSkillsRequest {
+  organizationId: string;
+  id: string;
+  slugs: string[];
+  /** Gets them at once. */
+  agentId?: string;
+}
+
+export interface FailedSkill {
+  slug: string;
+  code: string;
+  message: string;
+}
+
+export interface LocalSkill {
+  files: { path: string; bytes: number }[];
+  canChange: boolean;
+  /** The version that lies here; missing for what never came from the backend. */
+  versionSeq?: number;
+  /** Something differs from that version. */
+  isChanged: boolean;
+}
+
+export type SkillFileContent =
+  | { kind: "text"; content: string }
+  | { kind: "binary" | "too-large"; bytes: number };
+
+export interface SkillFileSet {
+  files: SkillFile[];
+  skipped: SkippedFile[];
+  totalBytes: number;
+}
+
+export interface SkippedFile {
+  path: string;
+  reason: "too-large" | "bundle-limit" | "binary" | "read-error";
+}
+
+export interface InstallSkillRequest extends SkillRef {
+  versionSeq: number;
+  /**
+   * What becomes of changes made here: "accept_new" makes them a version that only the person sees, "fork_as_copy" a
+   * skill of their own.
+   */
+  resolution?: "accept_new" | "fork_as_copy";
+}
