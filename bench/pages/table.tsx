@@ -5,6 +5,7 @@ import i18n, { loadAllTexts } from "#src/services/i18n.ts";
 import { queryClient } from "#src/services/queryClient.ts";
 import { TableScope, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { openTestTable } from "#src/tables/data/testing.ts";
+import { PanelsHost } from "#src/tables/panels/panelsHost.tsx";
 import { QueryBar } from "#src/tables/panels/queryBar.tsx";
 import { readCanvasTheme } from "#src/tables/grid/engine/theme.ts";
 import type { GridHandle } from "#src/tables/grid/engine/types.ts";
@@ -54,14 +55,16 @@ createRoot(document.getElementById("root")!).render(
   <QueryClientProvider client={queryClient}>
     <TooltipProvider>
       <TableScope surface={surface}>
-        <div className="flex h-screen flex-col bg-surface">
-          <div className="flex h-9 shrink-0 items-center px-3">
-            <QueryBar />
+        <PanelsHost>
+          <div className="flex h-screen flex-col bg-surface">
+            <div className="flex h-9 shrink-0 items-center px-3">
+              <QueryBar />
+            </div>
+            <div className="min-h-0 flex-1">
+              <ShownGrid />
+            </div>
           </div>
-          <div className="min-h-0 flex-1">
-            <ShownGrid />
-          </div>
-        </div>
+        </PanelsHost>
       </TableScope>
     </TooltipProvider>
   </QueryClientProvider>,

@@ -1,9 +1,8 @@
-import type { ReactNode } from "react";
+import { Fragment, type ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { ViewType } from "#protocol/tables/model.ts";
 import { useShownView } from "#src/tables/data/scope.tsx";
 import { GridView } from "#src/tables/grid/gridView.tsx";
-import { PanelsHost } from "#src/tables/panels/panelsHost.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { FlashcardView } from "../flashcards/flashcardView.tsx";
 
@@ -29,6 +28,6 @@ export function ViewBody(props: ViewBodyProps) {
   const { t } = useTranslation("table");
   const view = useShownView();
   const draw = view && BODIES[view.view_type];
-  if (draw) return <PanelsHost key={view.id}>{draw(props)}</PanelsHost>;
+  if (draw) return <Fragment key={view.id}>{draw(props)}</Fragment>;
   return <EmptyState className="m-auto" icon="list" title={t("pane.otherView", "此处只能显示表格视图")} />;
 }
