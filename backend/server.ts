@@ -44,6 +44,7 @@ import { notifications } from "./notifications/routes.ts";
 import { organizations } from "./organizations/routes.ts";
 import { resources } from "./resources/routes.ts";
 import { searching } from "./search/routes.ts";
+import { skills } from "./skills/routes.ts";
 import { storage } from "./storage/routes.ts";
 import { clientErrors } from "./system/clientErrors.ts";
 import { system } from "./system/routes.ts";
@@ -98,6 +99,7 @@ export async function createBackend(options: BackendOptions) {
     agents,
     llm,
     chat,
+    skills,
     tasks,
     searching,
     clientErrors,

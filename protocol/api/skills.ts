@@ -24,9 +24,11 @@ export const SKILLS = {
   IMPORT: post<{ results: SkillImportResult[] }, ImportSkillsRequest>`/skills/import`,
   DELETE: (skillId: string) => remove`/skills/${skillId}`,
   VERSIONS: (skillId: string) => get<{ versions: SkillVersion[] }>`/skills/${skillId}/versions`,
-  /** Its files, at addresses that soon end. */
+  /** Its files, each at an address for whoever may read this version. */
   VERSION: (skillId: string, versionSeq: string) =>
     get<SkillPackage>`/skills/${skillId}/versions/${versionSeq}`,
+  FILE: (skillId: string, versionSeq: string, sha256: string) =>
+    path`/skills/${skillId}/versions/${versionSeq}/files/${sha256}`,
   /** The SKILL.md of what its author has published, also for who hasn't it on their computer. */
   PACKAGE: (skillKey: string) =>
     get<
@@ -209,6 +211,8 @@ export interface SkillImportResult {
   ok: boolean;
   slug: string;
   skill?: SkillRecord;
+  /** The person had the very same one before. */
+  already_exists?: boolean;
   code?: string;
   message?: string;
 }

@@ -35,8 +35,8 @@ export function describeSkill(text: string, slug: string): SkillDescription {
 
 type Lists = [string[], string[], string[], string[], string[]];
 
-/** A skill asks for its key by such a name; those by which programs and the system are led belong to nobody. */
-const isVariable = (name: string) =>
+/** A skill asks for a key by such a name; those by which programs and the system are led belong to nobody. */
+export const isVariable = (name: string) =>
   /^[A-Z][A-Z0-9_]{1,63}$/.test(name) &&
   !/^(PATH|HOME|SHELL|IFS|ENV|BASH.*|LD_.*|DYLD_.*|NODE_.*|NPM_.*|PYTHON.*|PERL.*|RUBY.*|GIT_.*|SSL_.*|.*_PROXY|ATTACHMENTS)$/.test(
     name,
