@@ -35,6 +35,7 @@ import { inSlices } from "./core/slices.ts";
 import { createStorageDesk } from "./core/storageDesk.ts";
 import { MINUTE, every } from "./core/time.ts";
 import { createUpgrades } from "./core/upgrade.ts";
+import { askDevice } from "./devices/line.ts";
 import { devices } from "./devices/routes.ts";
 import { documents } from "./docs/routes.ts";
 import { gateway } from "./gateway/gateway.ts";
@@ -132,6 +133,7 @@ export async function createBackend(options: BackendOptions) {
     resources: backend.resources,
     search: backend.search,
     storage: backend.storage,
+    askDevice: askDevice.bind(undefined, backend),
     async close() {
       await backend.jobs.close();
       for (const close of closers) await close?.();

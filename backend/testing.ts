@@ -123,6 +123,9 @@ export async function startTestBackend(
     get storage() {
       return backend.storage;
     },
+    get askDevice() {
+      return backend.askDevice;
+    },
     dataDir,
     notices,
     now,

@@ -58,6 +58,7 @@ export function createOperations(host: HostServices, page: Page): HostOperations
     }),
     agentEngine: createAgentOperations({
       engine: host.agents,
+      confirmations: host.confirmations,
       accounts: host.accounts,
       accountId: host.auth.accountId,
       page,

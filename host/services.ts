@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { STORAGE } from "#protocol/api/storage.ts";
 import type { LocalNotice } from "#protocol/api/notice.ts";
 import type { PageEnvironment } from "#protocol/host/environment.ts";
+import { answerAutomations, createConfirmations } from "./agents/automations.ts";
 import { createEngine } from "./agents/engine.ts";
 import { createAllowances } from "./agents/permissions/allowances.ts";
 import { personEnvironment } from "./processes/environment.ts";
@@ -25,6 +26,7 @@ import { createIdentity } from "./desktop/identity.ts";
 import { followNotices } from "./desktop/notices.ts";
 import { watchForSleep } from "./desktop/sleep.ts";
 import { createWorkbench } from "./desktop/workbench.ts";
+import { createLink } from "./link/link.ts";
 import { createGrants } from "./files/grants.ts";
 import { createOfficePages } from "./files/officePages.ts";
 import { userFolder } from "./files/userFolders.ts";
@@ -95,6 +97,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     (change) => {
       terminals.followAccount(change);
       webPages.followAccount(change);
+      link.followAccount(change);
     },
   );
   const ownRequests = createOwnRequests({
@@ -103,6 +106,9 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     headers: ownHeaders,
     auth,
   });
+  const identity = createIdentity(join(folder, "installation.json"));
+  const link = createLink({ requests: ownRequests, accountId: auth.accountId, identity, log });
+  const confirmations = createConfirmations({ people: join(folder, "people"), requests: ownRequests });
   /** What is kept for each account, below a folder of its own. */
   const accounts = join(folder, "accounts");
   const transcripts = createTranscripts({ accounts, requests: ownRequests, log });
@@ -148,7 +154,10 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
       ...(webPages.isThere && { sessions: webPages, readPage: pageReader.read }),
     }),
   });
+  answerAutomations({ link, engine: agents, requests: ownRequests, confirmations });
+  void link.open();
   const endings = [
+    link.close,
     tidyWeekly(states),
     watchForSleep(
       () => pages.emit("system:onSuspend"),
@@ -200,7 +209,8 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
       pages.emit("organization:onSelected", organizationId, cause),
     checkpoints,
     describeHistory: () => describeHistory(states),
-    identity: createIdentity(join(folder, "installation.json")),
+    identity,
+    confirmations,
     saveBundle: createSaveBundle(userFolder("downloads"), dataDir),
     async findFile(path: string, organizationId: string | null) {
       return (

@@ -15,6 +15,7 @@ import type { Page } from "../host/bridge/connectedPages.ts";
 import { createLog } from "../host/core/log.ts";
 import { createHttpClient } from "../host/requests/client.ts";
 import { createOwnRequests, type OwnRequests } from "../host/requests/ownRequests.ts";
+import { createConfirmations } from "../host/agents/automations.ts";
 import type { ToolRunner, ToolSurroundings } from "../host/agents/contracts.ts";
 import { createEngine, type Engine } from "../host/agents/engine.ts";
 import { noTools } from "./models/noTools.ts";
@@ -69,6 +70,7 @@ export async function startTestEngine(
     headers: () => ({}),
     auth: { credentials: async () => credentials as never, refreshAccessToken: () => Promise.reject() },
   });
+  const confirmations = createConfirmations({ people: join(dataDir, "people"), requests });
   const all = new Array<RunningEngine>();
   let running = startEngine();
 
@@ -108,6 +110,7 @@ export async function startTestEngine(
     modelId,
     dataDir,
     requests,
+    confirmations,
     newSession,
     get engine() {
       return running.engine;
@@ -121,6 +124,7 @@ export async function startTestEngine(
       running.heard.set(page, heard);
       const ask = createAgentOperations({
         engine: running.engine,
+        confirmations,
         accounts,
         accountId: async () => person.id,
         page,

@@ -22,9 +22,4 @@ export const chatFailure = failuresOf({
     zh: "回退后已有新消息，无法再撤销",
     en: "There are new messages since, so this can’t be undone any more.",
   },
-  DEVICE_OFFLINE: {
-    status: 503,
-    zh: "负责此任务的设备不在线",
-    en: "The device that runs this task is offline.",
-  },
 });

@@ -18,10 +18,10 @@ import type { BackendPart } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { isoTime } from "../core/time.ts";
+import { deviceFailure } from "../devices/failures.ts";
 import { requireModel } from "../llm/models.ts";
 import { ownsWorkspace } from "../workspaces/rights.ts";
 import { findAgentRun, readSegment, workOf } from "./agentRuns.ts";
-import { chatFailure } from "./failures.ts";
 import { deleteMessage, openInteractions, putMessage, readMessages } from "./messages.ts";
 import { briefly, listSessions, readSession } from "./records.ts";
 import { isOwnSession, requireOwnSession } from "./rights.ts";
@@ -145,7 +145,7 @@ export const chat: BackendPart = (backend) => {
   gateway.judgeTopics("agent.session", ({ userId }, sessionId) => isOwnSession(backend, userId, sessionId));
   backend.resources.workOf = (userId, runs) => workOf(backend, userId, runs);
   gateway.answer("chat.send_message", () => {
-    throw chatFailure("DEVICE_OFFLINE");
+    throw deviceFailure("DEVICE_OFFLINE");
   });
 
   api.get(CHAT.SESSIONS, (c) => {
@@ -263,7 +263,7 @@ export const chat: BackendPart = (backend) => {
 
   api.post(route(CHAT.SEND, "id"), (c) => {
     admit(c);
-    throw chatFailure("DEVICE_OFFLINE", { data: { error_category: "device_offline" } });
+    throw deviceFailure("DEVICE_OFFLINE", { data: { error_category: "device_offline" } });
   });
 
   api.put(route(CHAT.PUT_MESSAGE, "id", "messageId"), async (c) => {

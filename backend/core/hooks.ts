@@ -27,6 +27,8 @@ export interface Hooks {
   agentGone: { agentId: string };
   /** An agent's run has come to another state, also to its end. */
   runChanged: { sessionId: string; run: RunState };
+  /** A device listens for orders from now on: what waited for it can be sent. */
+  deviceOnLine: { userId: string; deviceId: string };
   /** Whichever device was last heard before this time has really gone silent. Told again and again. */
   devicesSilent: { lastHeardBefore: string };
 }

@@ -1,14 +1,12 @@
 import type { Hono } from "hono";
-import { streamSSE } from "hono/streaming";
 import { HOST_HEADER, LOCAL_NOTICES, type LocalNotice } from "#protocol/api/notice.ts";
+import { answerWithEvents } from "./eventStream.ts";
 import { equalInConstantTime } from "./secrets.ts";
-import { MINUTE, SECOND } from "./time.ts";
+import { MINUTE } from "./time.ts";
 
 /** How long a notice waits for its host, which may just be starting or reconnecting. */
 const WAIT = MINUTE;
 const MAX_WAITING = 50;
-/** Keeps readers from taking a quiet stream for a dead one. */
-const PING_EVERY = 30 * SECOND;
 
 interface Subscriber {
   hostId: string;
@@ -36,21 +34,14 @@ export function createNotices(hostKey: string, now: () => number) {
           return c.body(null, 401);
         if (!hostId) return c.body(null, 400);
 
-        return streamSSE(c, async (stream) => {
-          const deliver = (notice: LocalNotice) => void stream.writeSSE({ data: JSON.stringify(notice) });
+        return answerWithEvents<LocalNotice>(c, ({ send: deliver }) => {
           const subscriber = { hostId, deliver };
           subscribers.add(subscriber);
 
           const due = waiting.filter((entry) => isFor(entry.hostId, subscriber));
           waiting = waiting.filter((entry) => !due.includes(entry));
           for (const entry of due) if (entry.until > now()) deliver(entry.notice);
-
-          const ping = () => void stream.write(": ping\n\n");
-          const pings = setInterval(ping, PING_EVERY);
-          ping();
-          await new Promise<void>((end) => stream.onAbort(end));
-          clearInterval(pings);
-          subscribers.delete(subscriber);
+          return () => void subscribers.delete(subscriber);
         });
       });
     },

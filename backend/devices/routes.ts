@@ -16,6 +16,7 @@ import { hashOfToken, randomToken } from "../core/secrets.ts";
 import { MINUTE, SECOND, isoTime } from "../core/time.ts";
 import { requireRole } from "../organizations/rights.ts";
 import { deviceFailure } from "./failures.ts";
+import { openLines } from "./line.ts";
 import { createPresence } from "./presence.ts";
 import { accountDeviceOf, deviceRecordOf, findDevice, type DeviceRow } from "./records.ts";
 import { DEVICE_MIGRATIONS } from "./schema.ts";
@@ -63,6 +64,7 @@ export const devices: BackendPart = (backend) => {
   db.migrate("devices", DEVICE_MIGRATIONS);
   const presence = createPresence(backend);
   const users = createUsers(backend);
+  const endLines = openLines(backend);
 
   api.post(DEVICE.REGISTER, async (c) => {
     const request = await readBody(c, requests.register);
@@ -153,6 +155,7 @@ export const devices: BackendPart = (backend) => {
   const expiry = setInterval(presence.expire, DEVICE_HEARTBEAT_SECONDS * SECOND);
   return () => {
     stopHearing();
+    endLines();
     clearInterval(expiry);
     presence.close();
   };

@@ -4,6 +4,7 @@ import type { Page } from "../bridge/connectedPages.ts";
 import { attempt, errorCode, HostFailure } from "../core/failure.ts";
 import { safeName } from "../core/safeName.ts";
 import { asApprovalMode } from "./context.ts";
+import type { Confirmations } from "./automations.ts";
 import type { Engine } from "./engine.ts";
 import { createTimelineOperations } from "./rewind/operations.ts";
 import { wordsFor } from "./runs/failure.ts";
@@ -12,6 +13,7 @@ import { removeAccount } from "./transcripts/removeAccount.ts";
 
 interface Surroundings {
   engine: Engine;
+  confirmations: Confirmations;
   /** The folder below which each account has its own. */
   accounts: string;
   accountId(): Promise<string>;
@@ -23,7 +25,7 @@ const NOT_FOUND = { success: false, status: "not_found" } as const;
 
 /** What the agent engine answers to one page. */
 export function createAgentOperations(around: Surroundings): HostOperations["agentEngine"] {
-  const { engine, accounts, accountId, page } = around;
+  const { engine, accounts, accountId, confirmations, page } = around;
   const { context } = engine;
   const watched = new Set<string>();
   page.signal.addEventListener("abort", () => {
@@ -181,6 +183,14 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
     },
     // each run reads the configuration anew
     invalidateAgentConfigCache: async () => ({ success: true }),
+
+    async confirmAutomation(automation) {
+      await confirmations.confirm(await accountId(), automation);
+      return { success: true };
+    },
+    isAutomationConfirmed: async (automation) => ({
+      isConfirmed: await confirmations.isConfirmed(await accountId(), automation),
+    }),
 
     resetAccountSync: ({ userId, organizationId }) =>
       attempt(async () => {

@@ -1,5 +1,6 @@
 import type { LoginResult } from "./auth.ts";
-import { get, patch, post, remove } from "./path.ts";
+import { get, patch, path, post, remove } from "./path.ts";
+import type { AutomationOrder, AutomationStarted, AutomationStop } from "./tracker.ts";
 
 /** Devices: the installations on which an account works. */
 export const DEVICE = {
@@ -12,9 +13,30 @@ export const DEVICE = {
   INSTALL_TOKEN: post<InstallToken, InstallTokenRequest>`/devices/install-token`,
   UPDATE: (deviceId: string) => patch<DeviceRecord, UpdateDeviceRequest>`/devices/${deviceId}`,
   DELETE: (deviceId: string) => remove`/devices/${deviceId}`,
+  /** By the device's own host: a stream of events, each a `DeviceOrder`. */
+  ORDERS: (deviceId: string) => path`/devices/${deviceId}/orders`,
+  ANSWER_ORDER: (deviceId: string, orderId: string) =>
+    post<null, OrderAnswer>`/devices/${deviceId}/orders/${orderId}`,
   BIND_SPACE: (spaceId: string) =>
     patch<SpaceDeviceBinding, BindSpaceDeviceRequest>`/spaces/${spaceId}/device`,
 } as const;
+
+/** What a device can be asked to do, by its kind. Its host judges each order by its own rules. */
+export interface DeviceOrders {
+  "automation.run": { input: AutomationOrder; answer: AutomationStarted };
+  "automation.stop": { input: AutomationStop; answer: null };
+}
+
+export type OrderKind = keyof DeviceOrders;
+
+export interface DeviceOrder<Kind extends OrderKind = OrderKind> {
+  id: string;
+  kind: Kind;
+  input: DeviceOrders[Kind]["input"];
+}
+
+/** `message` is for people. */
+export type OrderAnswer = { answer: unknown } | { code: string; message: string };
 
 /** Gateway messages about devices. */
 export const DEVICE_EVENT = {
@@ -119,6 +141,8 @@ export type DeviceErrorCode =
   | "DEVICE_NOT_FOUND"
   | "INSTALL_TOKEN_INVALID"
   | "DEVICE_ONLINE"
+  | "DEVICE_OFFLINE"
+  | "TASK_TIMEOUT"
   | "VERSION_CONFLICT";
 
 export interface DeviceStatusPayload {

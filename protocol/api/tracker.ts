@@ -81,16 +81,28 @@ export interface TrackerRecord {
 }
 
 /** What is missing stays as it is. */
-export type TrackerRequest = Partial<
-  Pick<
-    TrackerRecord,
-    "name" | "description" | "trigger_type" | "schedule_config" | "instructions" | "skill_key" | "agent_id"
-  >
->;
+export interface TrackerRequest {
+  name?: string;
+  description?: string;
+  trigger_type?: string;
+  trigger_config?: Record<string, unknown>;
+  skill_params?: { instructions: string };
+  agent_id?: string;
+  workspace_id?: string;
+  /** Of a new one. */
+  activate_on_create?: boolean;
+  intent_snapshot?: Record<string, unknown>;
+}
 
 export interface TrackerRun {
   run_id: string;
+  /** Counts the runs of an automation, from 1. */
+  index: number;
   status: TrackerRunStatus;
+  /** Its agent can't go on without the person. */
+  is_waiting: boolean;
+  /** Nobody has read its answer yet. */
+  is_unread: boolean;
   session_id: string | null;
   created_at: string;
   started_at: string | null;
@@ -99,3 +111,26 @@ export interface TrackerRun {
   report: string | null;
   error: string | null;
 }
+
+/** To the device on which the workspace works. The same run may be ordered again: it begins once. */
+export interface AutomationOrder {
+  run_id: string;
+  tracker_id: string;
+  organization_id: string;
+  /** The conversation that was made for this run. */
+  session_id: string;
+  workspace_id: string;
+  workspace_name: string;
+  working_dir: string | null;
+  agent_id: string;
+  instructions: string;
+  /** What whoever began it gives along. Nobody has confirmed these words. */
+  material?: Record<string, unknown>;
+}
+
+export interface AutomationStarted {
+  /** As the agent's host names it. */
+  agent_run_id: string;
+}
+
+export type AutomationStop = Pick<AutomationOrder, "organization_id" | "session_id" | "run_id">;

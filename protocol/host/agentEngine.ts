@@ -8,6 +8,15 @@ export interface HostTurnState {
   workspace?: { id: string };
 }
 
+/** What a person agrees to when an agent shall work by itself. */
+export interface ConfirmedAutomation {
+  id: string;
+  organizationId: string;
+  workspaceId: string;
+  agentId: string;
+  instructions: string;
+}
+
 /** The host's agent engine: its runs, and what it has to know of the person and the place they work in. */
 export interface AgentEngineOperations
   extends AgentRunOperations, TimelineOperations, SubagentOperations, ModelRequestOperations {
@@ -23,6 +32,10 @@ export interface AgentEngineOperations
     agentId?: string;
     workspaceId?: string;
   }): Promise<{ success: boolean }>;
+  /** The person has read these words, and wants an agent to follow them on this computer without asking at each step. */
+  confirmAutomation(automation: ConfirmedAutomation): Promise<{ success: boolean }>;
+  /** False where something of it was changed since, or elsewhere: then its agent asks before it does anything. */
+  isAutomationConfirmed(automation: ConfirmedAutomation): Promise<{ isConfirmed: boolean }>;
   /** Removes what the engine keeps on disk for an account in an organisation. */
   resetAccountSync(owner: {
     userId: string;

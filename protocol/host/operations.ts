@@ -62,6 +62,8 @@ export const OPERATIONS = {
     initCapabilityIdentity: "call",
     upsertHostTurnState: "call",
     invalidateAgentConfigCache: "call",
+    confirmAutomation: "call",
+    isAutomationConfirmed: "call",
     resetAccountSync: "call",
   },
   agentSecurity: { getWorkspaceSnapshot: "call", getCommandBox: "call" },
