@@ -84,10 +84,6 @@ export function createOperations(host: HostServices, page: Page): HostOperations
       },
     },
     desktop: {
-      async setDevicePermissions(permissions) {
-        host.agents.context.setDevicePermissions(permissions);
-        return { success: true };
-      },
       getDeviceIdentity: host.identity,
       async openWindow(kind) {
         host.windows?.open(kind === "im-detached" ? "/?mode=im-detached" : "/");

@@ -12,4 +12,9 @@ export const workspaceFailure = failuresOf<WorkspaceErrorCode>({
     zh: "这是这台设备上的最后一个工作空间，需至少保留一个",
     en: "This is the last Workspace on this device, and one has to stay.",
   },
+  SUBAGENT_NAME_TAKEN: {
+    status: 409,
+    zh: "这个工作空间已有同名的子 Agent",
+    en: "This Workspace already has a sub-agent with this name.",
+  },
 });

@@ -18,6 +18,7 @@ import { createWorkspace } from "./create.ts";
 import { workspaceFailure } from "./failures.ts";
 import { ensureHomeWorkspace } from "./home.ts";
 import { WORKSPACE_MIGRATIONS } from "./schema.ts";
+import { serveSubagents } from "./subagents.ts";
 
 const name = z.string().trim().min(1).max(100);
 const workingDir = z.string().trim().min(1).max(4096);
@@ -44,6 +45,16 @@ const requests = {
     name: name.optional(),
     working_dir: workingDir.optional(),
     working_dir_type: workingDirType.optional(),
+    description: z.string().trim().max(500).optional(),
+    custom_rules: z.string().trim().max(5_000).optional(),
+    execution_limits: z
+      .object({
+        enabled: z.boolean(),
+        max_iterations_per_run: z.number().int().min(1).max(10_000),
+        max_credits_per_run: z.number().min(0).max(1_000_000),
+      })
+      .partial()
+      .optional(),
   }),
   approvalGrant: z.object({ approval_grant: z.enum(APPROVAL_MODES) }),
   bind: z.object({
@@ -71,6 +82,9 @@ interface WorkspaceRow extends Place {
   working_dir_type: string | null;
   config_version: number;
   approval_grant: ApprovalMode | null;
+  description: string;
+  custom_rules: string;
+  execution_limits: string | null;
   last_activity_at: string;
   created_at: string;
   updated_at: string;
@@ -121,9 +135,10 @@ export const workspaces: BackendPart = (backend) => {
 
   api.patch(route(WORKSPACE.UPDATE, "id"), async (c) => {
     const { userId } = sessions.signedIn(c.req);
-    const request = await readBody(c, requests.update);
+    const { execution_limits: limits, ...request } = await readBody(c, requests.update);
     const workspace = ownWorkspace(userId, pathId(c, "id"));
-    return answer<typeof WORKSPACE.UPDATE>(c, change(workspace, request));
+    const changes = { ...request, ...(limits && { execution_limits: JSON.stringify(limits) }) };
+    return answer<typeof WORKSPACE.UPDATE>(c, change(workspace, changes));
   });
 
   api.patch(route(WORKSPACE.APPROVAL_GRANT, "id"), async (c) => {
@@ -144,6 +159,8 @@ export const workspaces: BackendPart = (backend) => {
     announce(workspace, "deleted");
     return answer<typeof WORKSPACE.DELETE>(c, null);
   });
+
+  serveSubagents(backend, ownWorkspace);
 
   api.patch(route(DEVICE.BIND_SPACE, "id"), async (c) => {
     const { userId } = sessions.signedIn(c.req);
@@ -181,6 +198,8 @@ export const workspaces: BackendPart = (backend) => {
     const next = { ...workspace, ...patch, updated_at: isoTime(now()) };
     db.run`UPDATE workspaces SET name = ${next.name}, working_dir = ${next.working_dir},
       working_dir_type = ${next.working_dir_type}, approval_grant = ${next.approval_grant},
+      description = ${next.description}, custom_rules = ${next.custom_rules},
+      execution_limits = ${next.execution_limits},
       updated_at = ${next.updated_at} WHERE id = ${workspace.id}`;
     announce(next, "updated");
     return recordOf(next);
@@ -270,5 +289,8 @@ function recordOf(row: WorkspaceRow): WorkspaceRecord {
     ...(row.working_dir && { working_dir: row.working_dir }),
     ...(row.working_dir_type && { working_dir_type: row.working_dir_type }),
     ...(row.approval_grant && { approval_grant: row.approval_grant }),
+    ...(row.description && { description: row.description }),
+    ...(row.custom_rules && { custom_rules: row.custom_rules }),
+    ...(row.execution_limits && { execution_limits: JSON.parse(row.execution_limits) }),
   };
 }

@@ -16,7 +16,7 @@ export function createAgentRecords(requests: Pick<OwnRequests, "call">, turn: ()
   const known = new WeakMap<RunRef, Promise<AgentProfile>>();
 
   return function agentOf(run: RunRef): Promise<AgentProfile> {
-    const standing = known.get(run) ?? read(run);
+    const standing = known.get(run) ?? read(run).then((agent) => ({ ...agent, ...asDescribed(run) }));
     known.set(run, standing);
     return standing;
   };
@@ -29,4 +29,11 @@ export function createAgentRecords(requests: Pick<OwnRequests, "call">, turn: ()
     const signal = AbortSignal.timeout(PATIENCE_MS);
     return requests.call(session.userId, AGENT.DETAIL(id), { method: "GET", signal }).catch(() => told);
   }
+}
+
+/** Whoever does work of this kind in the workspace, in the place of the agent that has handed it out. */
+function asDescribed({ child }: RunRef): AgentProfile {
+  if (!child?.role) return {};
+  const { name, description = "", system_prompt: custom_rules = "" } = child.role;
+  return { name, description, custom_rules };
 }

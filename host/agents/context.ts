@@ -1,6 +1,5 @@
 import { APPROVAL_MODES, type ApprovalMode, type ModelParamOverrides } from "#protocol/agent/operations.ts";
 import type { HostTurnState } from "#protocol/host/agentEngine.ts";
-import type { DevicePermissions } from "#protocol/host/desktop.ts";
 import { type Ceilings, strictest } from "./ceilings.ts";
 import type { Modes, SessionRef } from "./contracts.ts";
 
@@ -18,14 +17,12 @@ export function createContext(ceilings: Pick<Ceilings, "of">) {
   const sessions = new Map<string, SessionContext>();
   let organizationId: string | undefined;
   let turn: HostTurnState = {};
-  let devicePermissions: DevicePermissions | null = null;
   const of = (sessionId: string) => sessions.get(sessionId) ?? {};
   /** As the person has chosen, whatever the limits say. */
   const approvalMode = (sessionId: string) => of(sessionId).approvalMode ?? "always_ask";
 
   const modes: Omit<Modes, "agentLimits"> = {
     approvalMode: (session: SessionRef) => strictest(approvalMode(session.sessionId), ceilings.of(session)),
-    devicePermissions: () => devicePermissions,
   };
 
   return {
@@ -48,10 +45,6 @@ export function createContext(ceilings: Pick<Ceilings, "of">) {
 
     changeTurn(change: HostTurnState) {
       turn = { ...turn, ...change };
-    },
-
-    setDevicePermissions(permissions: DevicePermissions | null) {
-      devicePermissions = permissions;
     },
   };
 }

@@ -20,11 +20,11 @@ import type {
 } from "#protocol/agent/messages.ts";
 import type { RunState } from "#protocol/api/chat.ts";
 import type { ResourceType } from "#protocol/api/resource.ts";
+import type { SubagentTemplate } from "#protocol/api/workspace.ts";
 import type { AgentMode, ApprovalMode, RunOptions } from "#protocol/agent/operations.ts";
 import type { LeftFile, TurnSummary } from "#protocol/agent/timeline.ts";
 import type { SubagentRun } from "#protocol/agent/subagents.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
-import type { DevicePermissions } from "#protocol/host/desktop.ts";
 import type { Place } from "../files/grants.ts";
 import type { Kept } from "../checkpoints/contents.ts";
 import type { PlannedFile } from "./fileHistory/planRewind.ts";
@@ -61,7 +61,11 @@ export interface ChildRef {
   /** Its parent's call that started it, or told it to go on. */
   callId: string;
   parent: RunRef;
+  role?: SubagentRole | undefined;
 }
+
+/** As the workspace's owner has described whoever does such work. */
+export type SubagentRole = Omit<SubagentTemplate, "id" | "version" | "is_enabled" | "icon">;
 
 // — models
 
@@ -294,8 +298,6 @@ export interface Interactions {
 export interface Modes {
   /** The strictest of the session's mode, the workspace's limit and the organisation's. */
   approvalMode(session: SessionRef): ApprovalMode;
-  /** What the person set for this device; nothing set restricts nothing. */
-  devicePermissions(): DevicePermissions | null;
   /** What the settings of the run's own agent forbid, and of all that have handed it their work. */
   agentLimits(run: RunRef): Promise<readonly AgentLimits[]>;
 }
@@ -304,8 +306,11 @@ export interface Modes {
 
 /** Other agents that work for one, each with a conversation of its own. All fail in words for the model. */
 export interface Subagents {
-  /** Answers its id, as soon as it has a task. */
-  start(task: SubagentTask, job: Pick<ToolJob, "run" | "callId">): Promise<string>;
+  /** Answers as soon as it has a task. Its role may have it work in the background. */
+  start(
+    task: SubagentTask,
+    job: Pick<ToolJob, "run" | "callId">,
+  ): Promise<{ id: string; isBackground: boolean }>;
   /** Gives one that has ended another task. */
   goOn(id: string, prompt: string, job: Pick<ToolJob, "run" | "callId">): Promise<void>;
   /** Answers when all have ended, or the signal says to wait no longer. */
@@ -320,7 +325,8 @@ export interface SubagentTask {
   /** By their names or ids. */
   model?: string | undefined;
   role?: string | undefined;
-  isBackground: boolean;
+  /** Left out: as its role says. */
+  isBackground?: boolean | undefined;
 }
 
 export interface SubagentReport {

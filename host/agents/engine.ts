@@ -7,7 +7,7 @@ import { createQueues } from "../core/queue.ts";
 import type { SendRequest } from "../requests/client.ts";
 import type { OwnRequests } from "../requests/ownRequests.ts";
 import { createAgentRecords } from "./agentRecords.ts";
-import { createCeilings } from "./ceilings.ts";
+import { createCeilings, type Surroundings } from "./ceilings.ts";
 import { readFitting } from "./compaction/compaction.ts";
 import { readCompactionSettings } from "./compaction/settings.ts";
 import type {
@@ -20,7 +20,7 @@ import type {
 } from "./contracts.ts";
 import { createContext } from "./context.ts";
 import { createTeams, describeTeam } from "./teams.ts";
-import { lineageOf } from "./lineage.ts";
+import { lineageOf, rootOf } from "./lineage.ts";
 import { createAttachments } from "./models/attachments.ts";
 import { createReferences } from "./models/references.ts";
 import { contextFor, instructionsFor } from "./models/instructions.ts";
@@ -75,6 +75,7 @@ export function createEngine({
   const opening = createQueues();
   /** Runs that have read their conversation once. */
   const begun = new WeakSet<RunRef>();
+  const workplaces = new WeakMap<RunRef, Promise<Surroundings>>();
   const attachments = createAttachments({ accounts, requests, send, log });
   const references = createReferences({ accounts, transcripts, log });
   const models = createModels(requests, {
@@ -178,6 +179,14 @@ export function createEngine({
     return sessions.get(sessionId);
   }
 
+  /** As it was when the person's run began, also for whoever works for it. */
+  function workplaceOf(run: RunRef): Promise<Surroundings> {
+    const root = rootOf(run);
+    const standing = workplaces.get(root) ?? ceilings.refresh(root.session);
+    workplaces.set(root, standing);
+    return standing;
+  }
+
   /** Whoever runs here has a conversation that is open. */
   function childrenOf({ session }: RunRef) {
     return sessions.get(session.sessionId)!.children;
@@ -197,20 +206,26 @@ export function createEngine({
   }
 
   async function chooseWorker(
-    { session, options: { modelId } }: RunRef,
+    run: RunRef,
     { model, role }: Pick<SubagentTask, "model" | "role">,
   ): Promise<Worker> {
+    const { session, options } = run;
     const { userId, organizationId } = session;
-    const [settings, team, roles] = await Promise.all([
+    const [settings, { subagents }, team, roles] = await Promise.all([
       requests.call(userId, LLM_ORGANIZATION.MODELS(organizationId), { method: "GET" }),
+      workplaceOf(run),
       role ? teamOf(session) : null,
       role ? requests.call(userId, ORGANIZATION_AGENT.LIST(organizationId), { method: "GET" }) : null,
     ]);
-    const chosen = chooseModel(model, settings, modelId);
+    const found = role && roles && chooseRole(role, [...subagents, ...(team ?? roles.agents)]);
+    const described = subagents.find((each) => each === found);
+    // a model that is gone by now keeps nobody from working
+    const own = settings.models.find(({ id, is_ready }) => is_ready && id === described?.model_id);
+    const chosen = chooseModel(model ?? own?.id, settings, options.modelId);
     return {
       modelName: chosen.name,
       ...(chosen.id && { modelId: chosen.id }),
-      ...(role && roles && { agentId: chooseRole(role, team ?? roles.agents).id }),
+      ...(described ? { role: described } : found && { agentId: found.id }),
     };
   }
 
@@ -232,11 +247,15 @@ export function createEngine({
           models.open({
             session: ref,
             modelId,
-            overrides: context.overrides(ref.sessionId),
+            overrides: {
+              ...context.overrides(ref.sessionId),
+              ...(child?.role?.thinking_level && { reasoning_effort: child.role.thinking_level }),
+            },
             note: keepsRequests ? (request) => modelRequests.note(ref, child?.id, request) : undefined,
           }),
         async contextOf(run) {
           void agentOf(run);
+          void workplaceOf(run);
           const surroundings = contextFor(run, run.child ? {} : context.place(ref.sessionId));
           const [files, conversations, team] = await Promise.all([
             attachments.describe(ref, run.options.attachments ?? []),
@@ -248,18 +267,18 @@ export function createEngine({
             .join("\n\n");
         },
         async readPrompt({ run, ...reading }) {
-          const agent = await agentOf(run);
+          const [agent, workplace] = await Promise.all([agentOf(run), workplaceOf(run)]);
           const settings = readCompactionSettings(agent.agent_config);
           const messages = await readFitting({ ...reading, settings, signal: run.signal, log, atWork });
           if (!begun.has(run))
             await Promise.all([attachments.bring(ref, messages), references.bring(ref, messages)]);
           begun.add(run);
           const place = reading.model.takesTools ? await tools.whereabouts(run) : null;
-          return { system: instructionsFor(run, agent, place), messages };
+          return { system: instructionsFor(run, agent, place, workplace), messages };
         },
         filesKept: rewinds.noteCheckpoint,
-        readLimits: () => ceilings.refresh(ref),
-        maxSteps: () => MAX_STEPS,
+        readLimits: workplaceOf,
+        limitsOf: () => ({ steps: MAX_STEPS, ...ceilings.limitsOf(ref) }),
       });
       sessions.set(ref.sessionId, session);
       for (const page of watching.get(ref.sessionId) ?? []) session.watch(page);

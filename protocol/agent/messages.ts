@@ -186,6 +186,7 @@ export type RunErrorReason =
   | "no_model"
   | "disk_full"
   | "many_steps"
+  | "many_credits"
   /** It did the same again and again, to no avail. */
   | "stuck";
 

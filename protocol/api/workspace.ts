@@ -111,8 +111,6 @@ export interface UpdateWorkspaceRequest {
   /** On the device on which the workspace works. */
   working_dir?: string;
   working_dir_type?: CreateWorkspaceRequest["working_dir_type"];
-  /** Of the device on which the folder lies; it must be the workspace's. */
-  device_fingerprint?: string;
   description?: string;
   custom_rules?: string;
   execution_limits?: ExecutionLimits;
@@ -165,4 +163,6 @@ export type WorkspaceErrorCode =
   /** A folder backs one workspace of an organisation on a device. */
   | "WORKING_DIR_CONFLICT"
   /** Each device on which somebody works keeps one. */
-  | "LAST_WORKSPACE";
+  | "LAST_WORKSPACE"
+  /** Agents call them by their names. */
+  | "SUBAGENT_NAME_TAKEN";

@@ -10,12 +10,7 @@ import type {
 
 /** Small namespaces of the desktop itself. */
 
-/** From a tool or capability name to what the device allows. */
-export type DevicePermissions = Record<string, "allow" | "confirm" | "block">;
-
 export interface DesktopOperations {
-  /** Until the first call the host asks for confirmation before every tool. */
-  setDevicePermissions(permissions: DevicePermissions | null): Promise<{ success: boolean }>;
   /** What identifies this installation to the backend, and what the device list shows of it. */
   getDeviceIdentity(): Promise<DeviceIdentity>;
   /** Opens another window of this installation. */

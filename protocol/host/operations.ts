@@ -105,7 +105,7 @@ export const OPERATIONS = {
   },
   content: { frameAddress: "page", fileAddress: "page", storedFileAddress: "page" },
   contextMenu: { setLocale: "call" },
-  desktop: { setDevicePermissions: "call", getDeviceIdentity: "call", openWindow: "call" },
+  desktop: { getDeviceIdentity: "call", openWindow: "call" },
   devInspector: { subscribeIpcCalls: "page", subscribeHttpCalls: "page" },
   diagnostics: { onTriggerExport: "page", onTriggerCopy: "page", saveBundle: "call" },
   fileSystem: {

@@ -1,3 +1,5 @@
+import { MEMORY_DEFAULTS_V2 } from "#protocol/agent/config.ts";
+
 export interface CompactionSettings {
   /** Summarises what is old; without it only tools' old results are shortened. */
   summarizes: boolean;
@@ -12,12 +14,13 @@ export interface CompactionSettings {
 export function readCompactionSettings(agentConfig: Record<string, unknown> = {}): CompactionSettings {
   const memory = (agentConfig.memory ?? {}) as { working_memory?: Record<string, unknown> };
   const given = memory.working_memory ?? {};
+  const usual = MEMORY_DEFAULTS_V2.working_memory;
   const within = (value: unknown, low: number, high: number, otherwise: number) =>
     typeof value === "number" && value >= low && value <= high ? value : otherwise;
   return {
     summarizes: given.strategy !== "prune_only",
-    threshold: within(given.pressure_threshold, 0.2, 0.95, 0.75),
-    keepMessages: Math.floor(within(given.emergency_keep_messages, 1, 200, 8)),
-    maxSummaryTokens: Math.floor(within(given.max_summary_tokens, 128, 16_384, 1_024)),
+    threshold: within(given.pressure_threshold, 0.2, 0.95, usual.pressure_threshold),
+    keepMessages: Math.floor(within(given.emergency_keep_messages, 1, 200, usual.emergency_keep_messages)),
+    maxSummaryTokens: Math.floor(within(given.max_summary_tokens, 128, 16_384, usual.max_summary_tokens)),
   };
 }

@@ -1,4 +1,5 @@
 import type { AgentProfile } from "../agentRecords.ts";
+import type { Surroundings } from "../ceilings.ts";
 import type { RunRef, Whereabouts } from "../contracts.ts";
 import { contextBlock } from "./contextBlock.ts";
 
@@ -10,6 +11,7 @@ export function instructionsFor(
   { agentMode, child }: Pick<RunRef, "agentMode" | "child">,
   { name, description, custom_rules, personal_rules }: AgentProfile,
   place: Whereabouts | null,
+  { workspace, subagents }: Partial<Pick<Surroundings, "workspace" | "subagents">> = {},
 ): string {
   return [
     `You are ${name || "an agent"} in Norvane, a workbench on the person's own computer.`,
@@ -17,9 +19,11 @@ export function instructionsFor(
     child && FOR_ANOTHER,
     ...(place ? [WORKING, describePlace(place)] : []),
     GENERAL,
-    place ? MODES[agentMode] : TALKING_ONLY,
+    place ? (child ? MODES_OF_SUBAGENTS[agentMode] : MODES[agentMode]) : TALKING_ONLY,
     section("Rules for this agent", custom_rules),
     section("What this person asks of you besides", personal_rules),
+    section("Rules of this workspace, which win over all others", workspace?.custom_rules),
+    place && section("Subagents", describeSubagents(subagents)),
   ]
     .filter(Boolean)
     .join("\n\n");
@@ -51,6 +55,21 @@ const MODES: Partial<Record<RunRef["agentMode"], string>> = {
   ask: "The person only asks: you may read, but change nothing.",
   plan: "The person wants a plan: read what you need, change nothing, and set out the steps with propose_plan. They decide whether it is carried out.",
 };
+
+const MODES_OF_SUBAGENTS: typeof MODES = {
+  ask: "You may read, but change nothing.",
+  plan: "Read what you need, change nothing, and set out the steps in your answer.",
+};
+
+const describeSubagents = (subagents: Surroundings["subagents"] = []): string =>
+  subagents.length === 0
+    ? ""
+    : [
+        'For such work there is somebody in this workspace. Hand it to them with the tool "agent" and their name as role:',
+        ...subagents.map(({ name, description }) =>
+          description ? `- ${name}: ${description}` : `- ${name}`,
+        ),
+      ].join("\n");
 
 const TALKING_ONLY =
   "You have no tools here: you can neither read nor change anything. When you are asked to, say that this model can't, and that another one can be chosen below the message.";

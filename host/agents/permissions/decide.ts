@@ -16,6 +16,8 @@ export interface CallFacts {
   /** Set for the agent, or for this device. */
   limit?: { from: "agent" | "device"; name: string; action: "ask" | "deny" };
   accesses: AccessFacts[];
+  /** The agent may change no files: its commands run where they can't. */
+  keepsFiles?: boolean;
 }
 
 export type AccessFacts =

@@ -46,7 +46,7 @@ const gateFor = (mode: ApprovalMode, hasBox = true, readers: Record<string, Reso
     ownData,
     grants,
     allowances: createAllowances(accounts),
-    modes: { approvalMode: () => mode, devicePermissions: () => null, agentLimits: async () => [] },
+    modes: { approvalMode: () => mode, agentLimits: async () => [] },
     hasBox: async () => hasBox,
     messages: async () => [],
     holds: async (_run, open, path) => canBringBack(open, path),

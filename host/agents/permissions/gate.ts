@@ -26,7 +26,7 @@ import {
 import { describeAccess, existingPart, keysOf } from "./describeCall.ts";
 import { isBelow } from "../../core/guarded.ts";
 import { isKnownAddress as isKnownAddressIn } from "./knownAddresses.ts";
-import { limitOf } from "./limits.ts";
+import { limitOf, mayChangeFiles } from "./limits.ts";
 import { findRoot, findWorkplace, type Workplace } from "./workplace.ts";
 
 export interface GateOptions {
@@ -94,9 +94,19 @@ export function createGate(options: GateOptions) {
       const accesses = tool?.access(call.input) ?? [];
       const around = { place, hasBox: usesBox(rules), canBringBack, isDisclosure, isKnownAddress };
       const described = await Promise.all(accesses.map((access) => describeAccess(access, around)));
-      const restrictions = { agents: await modes.agentLimits(run), device: modes.devicePermissions() };
-      const limit = tool && limitOf(tool.name, accesses, restrictions);
+      const agents = await modes.agentLimits(run);
+      // a command that deletes a file is limited like the tool that does
+      const named = described.flat().filter((facts) => !("isFolderOfCommand" in facts));
+      const keepsFiles = !mayChangeFiles(agents);
+      const command = named.find((each) => each.kind === "command");
+      const isUnheld = command && !command.isReading && (!around.hasBox || command.outside);
+      const limit =
+        (tool && limitOf(tool.name, [...accesses, ...named], agents)) ??
+        (keepsFiles && isUnheld
+          ? ({ from: "device", name: "file_write", action: "deny" } as const)
+          : undefined);
       const facts: CallFacts = {
+        ...(keepsFiles && { keepsFiles }),
         ...(!tool && { isUnknown: true }),
         ...(limit && { limit }),
         accesses: described.flat(),
@@ -156,7 +166,8 @@ export function createGate(options: GateOptions) {
       const command = facts.accesses.find((access) => access.kind === "command");
       // nobody was asked about what only reads: so it can do nothing else
       const isLooking = command?.isReading === true && paths.every(({ kind }) => kind === "read");
-      const isReadOnly = isLooking || changesNothing(rules.agentMode);
+      const isKept = command !== undefined && facts.keepsFiles === true;
+      const isReadOnly = isLooking || isKept || changesNothing(rules.agentMode);
       // a command may write where it works
       const isWritten = ({ kind, isFolderOfCommand }: PathFacts) =>
         kind !== "read" || (isFolderOfCommand === true && !command?.isReading);

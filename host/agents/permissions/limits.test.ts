@@ -4,26 +4,19 @@ import { limitOf, limitsIn } from "./limits.ts";
 const shell = [{ kind: "command", command: "ls" }] as const;
 
 test.each([
-  ["an agent's switch", { shell: { operation_switches: { shell: "off" } } }, null, "deny"],
-  ["its permissions", { device_permissions: { shell: "confirm" } }, null, "ask"],
+  ["an agent's switch", { shell: { operation_switches: { shell: "off" } } }, "deny"],
+  ["its permissions", { device_permissions: { shell: "confirm" } }, "ask"],
   [
     "those for this device before its own",
     {
       device_permissions: { shell: "allow" },
       capabilities: { overrides: { device: { device_permissions: { shell: "block" } } } },
     },
-    null,
     "deny",
   ],
-  [
-    "the stricter of agent and device",
-    { device_permissions: { shell: "confirm" } },
-    { shell: "block" },
-    "deny",
-  ],
-  ["nothing where nothing is set", {}, null, undefined],
-] as const)("a call is limited by %s", (_what, agent_config, device, action) => {
+  ["nothing where nothing is set", {}, undefined],
+] as const)("a call is limited by %s", (_what, agent_config, action) => {
   // whoever hands their work to another one lends them nothing
   for (const agents of [[limitsIn({ agent_config })], [{}, limitsIn({ agent_config })]])
-    expect(limitOf("run_terminal_command", shell, { agents, device })?.action).toBe(action);
+    expect(limitOf("run_terminal_command", shell, agents)?.action).toBe(action);
 });

@@ -1,4 +1,3 @@
-import type { DevicePermissions } from "#protocol/host/desktop.ts";
 import type { AgentProfile } from "../agentRecords.ts";
 import type { Access } from "../contracts.ts";
 import type { CallFacts } from "./decide.ts";
@@ -22,13 +21,7 @@ const WORDS: Record<string, "ask" | "deny"> = {
   false: "deny",
 };
 
-export interface Restrictions {
-  /** Of the agent that works, whichever the person has chosen for their next task, and of who has handed it the work. */
-  agents: readonly AgentLimits[];
-  /** As the pages have told. */
-  device: DevicePermissions | null;
-}
-
+/** Of the agent that works, whichever the person has chosen for their next task, and of who has handed it the work. */
 export interface AgentLimits {
   operationSwitches?: Record<string, unknown> | undefined;
   devicePermissions?: Record<string, unknown> | undefined;
@@ -50,21 +43,24 @@ export function limitsIn({ agent_config }: AgentProfile): AgentLimits {
 /** What the agent's settings or this device forbid, or want confirmed each time. The stricter one counts. */
 export function limitOf(
   tool: string,
-  accesses: readonly Access[],
-  { agents, device }: Restrictions,
+  accesses: readonly { kind: string }[],
+  agents: readonly AgentLimits[],
 ): CallFacts["limit"] {
-  const names = [tool, ...accesses.flatMap(({ kind }) => CAPABILITIES[kind] ?? [])];
-  const limits = names.flatMap((name) => [
-    ...agents.flatMap(({ operationSwitches, devicePermissions }) => [
+  const names = [tool, ...accesses.flatMap(({ kind }) => CAPABILITIES[kind as Access["kind"]] ?? [])];
+  const limits = names.flatMap((name) =>
+    agents.flatMap(({ operationSwitches, devicePermissions }) => [
       { from: "agent" as const, name, action: WORDS[String(operationSwitches?.[name])] },
       { from: "device" as const, name, action: WORDS[String(devicePermissions?.[name])] },
     ]),
-    { from: "device" as const, name, action: WORDS[String(device?.[name])] },
-  ]);
+  );
   const find = (wanted: "ask" | "deny") => limits.find(({ action }) => action === wanted);
   const found = find("deny") ?? find("ask");
   return found?.action && { ...found, action: found.action };
 }
+
+/** Else commands change none either, whatever they are called. */
+export const mayChangeFiles = (agents: readonly AgentLimits[]): boolean =>
+  limitOf("", [{ kind: "write" }], agents)?.action !== "deny";
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);

@@ -3,7 +3,7 @@ import type { RunOptions } from "#protocol/agent/operations.ts";
 import { hasSubagentEnded, type SubagentRun } from "#protocol/agent/subagents.ts";
 import { appendLine, readLines } from "../../core/jsonLines.ts";
 import { safeName } from "../../core/safeName.ts";
-import type { SessionRef, Transcript } from "../contracts.ts";
+import type { SessionRef, SubagentRole, Transcript } from "../contracts.ts";
 import { sessionFolder } from "../sessionFolder.ts";
 import { openRecord } from "../transcripts/record.ts";
 
@@ -19,6 +19,7 @@ export interface ChildRecord {
   /** That answers the person. */
   rootRunId: string;
   isBackground: boolean;
+  role?: SubagentRole | undefined;
 }
 
 export type ChildRecords = Awaited<ReturnType<typeof openChildRecords>>;

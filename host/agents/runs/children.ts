@@ -17,6 +17,7 @@ import type {
   RunRef,
   SessionRef,
   SubagentReport,
+  SubagentRole,
   Subagents,
   SubagentTask,
   ToolJob,
@@ -24,6 +25,7 @@ import type {
   Transcript,
 } from "../contracts.ts";
 import { rootOf } from "../lineage.ts";
+import { modeOfRole } from "../roles.ts";
 import { contextBlock } from "../models/contextBlock.ts";
 import { answerAbout } from "../tools/agent.ts";
 import { ToolFailure } from "../tools/failure.ts";
@@ -62,6 +64,7 @@ export interface ChildrenSurroundings {
 
 export interface Worker extends Pick<RunOptions, "modelId" | "agentId"> {
   modelName: string;
+  role?: SubagentRole | undefined;
 }
 
 /** A subagent at work. */
@@ -187,7 +190,7 @@ export async function openChildren(around: ChildrenSurroundings) {
     switchMode(mode: AgentMode) {
       for (const { parent, turn } of works.values()) {
         parent.agentMode = mode;
-        if (turn) turn.run.agentMode = mode;
+        if (turn) turn.run.agentMode = modeOfRole(mode, turn.run.child?.role);
       }
     },
 
@@ -225,16 +228,17 @@ export async function openChildren(around: ChildrenSurroundings) {
   };
 
   async function start(
-    { prompt, label, model, role, isBackground }: SubagentTask,
+    { prompt, label, model, role: wish, isBackground: isWished }: SubagentTask,
     { run, callId }: Pick<ToolJob, "run" | "callId">,
-  ): Promise<string> {
+  ): ReturnType<Subagents["start"]> {
     const root = rootOf(run);
     if (records.all().filter(({ rootRunId }) => rootRunId === root.runId).length >= MAX_SUBAGENTS)
       throw new ToolFailure(
         "rate_limited",
         `There were ${MAX_SUBAGENTS} subagents for this request, as many as there may be. Do the rest yourself.`,
       );
-    const { modelName, ...chosen } = await around.chooseWorker(run, { model, role });
+    const { modelName, role, ...chosen } = await around.chooseWorker(run, { model, role: wish });
+    const isBackground = isWished ?? role?.mode === "background";
     const id = randomUUID();
     const record: ChildRecord = {
       run: {
@@ -252,9 +256,10 @@ export async function openChildren(around: ChildrenSurroundings) {
       ...(run.child && { parentId: run.child.id }),
       rootRunId: root.runId,
       isBackground,
+      ...(role && { role }),
     };
     await begin(record, run);
-    return id;
+    return { id, isBackground };
   }
 
   function find(id: string, run: RunRef): ChildRecord {
@@ -349,8 +354,8 @@ export async function openChildren(around: ChildrenSurroundings) {
       { runId: id, createdAt, message, options, state: "running" },
       {
         session,
-        agentMode: parent.agentMode,
-        child: { id, label, callId: record.callId, parent },
+        agentMode: modeOfRole(parent.agentMode, record.role),
+        child: { id, label, callId: record.callId, parent, role: record.role },
         services: isLast ? { ...services, tools: withoutCalls(tools) } : services,
         openTranscript: async () => transcript,
         journal: { change: async () => undefined },

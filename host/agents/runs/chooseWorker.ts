@@ -36,11 +36,11 @@ export function chooseModel(
   return { id, name: settings.models.find((model) => model.id === shown)?.display_name ?? "" };
 }
 
-/** Another agent of the organisation that does the work, by its name. */
-export function chooseRole(
+/** Who does the work, by their name: somebody whom the workspace's owner has described, else another agent. */
+export function chooseRole<Role extends Pick<AgentRecord, "id" | "name">>(
   wish: string,
-  agents: readonly Pick<AgentRecord, "id" | "name">[],
-): Pick<AgentRecord, "id" | "name"> {
+  agents: readonly Role[],
+): Role {
   const found = agents.find(({ id, name }) => [id, name].some(isSame(wish)));
   if (found) return found;
   const names = agents.map(({ name }) => name).slice(0, MAX_NAMED);

@@ -29,6 +29,7 @@ import type { Journal, RunRecord } from "./journal.ts";
 import type { PartialKeeper } from "./partial.ts";
 import { questionOf } from "./question.ts";
 import { runRefOf } from "./runRef.ts";
+import type { RunLimits } from "./limits.ts";
 import { endOf, performRun, resultOf, type RunEnd } from "./run.ts";
 import type { SessionTeller, WatchedStream } from "./stream.ts";
 
@@ -44,8 +45,8 @@ export interface RunServices {
   /** What a run did to files is kept, as its last answer says. */
   filesKept(run: RunRef, turn: TurnWords, files: TurnFiles): Promise<void>;
   /** How freely the agent may work, before it does. */
-  readLimits(): Promise<void>;
-  maxSteps(run: RunRef): number;
+  readLimits(run: RunRef): Promise<unknown>;
+  limitsOf(run: RunRef): RunLimits;
 }
 
 export interface TurnWords {
@@ -194,8 +195,8 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
         if (!shortcomings) await tellShortcomings(found, prompt.messages);
         return prompt;
       },
-      maxSteps: services.maxSteps(run),
-      isReady: Promise.all([around.isTidy, services.readLimits()]),
+      limits: () => services.limitsOf(run),
+      isReady: Promise.all([around.isTidy, services.readLimits(run)]),
       isSuperseded: () => isSuperseded,
       tellRetry(payload) {
         retry = payload;

@@ -16,7 +16,10 @@ const input = z.object({
     .optional()
     .describe("The whole task, with all it must know: it sees nothing of this conversation"),
   description: z.string().optional().describe("Two to five words that name the task for the person"),
-  role: z.string().optional().describe("Another agent of the organisation that shall do it, by its name"),
+  role: z
+    .string()
+    .optional()
+    .describe("Who shall do it, by name: a subagent of this workspace, or another agent"),
   model: z.string().optional().describe("Only where the person has asked for one"),
   background: z.boolean().optional().describe("Go on meanwhile; you are told when it has ended"),
   resume_agent_id: z.string().optional().describe("Gives the prompt to one that has ended"),
@@ -56,10 +59,11 @@ export function agentTool(subagents: Subagents): Tool<Input> {
       return answerAbout(await subagents.wait([intent.id], job));
     }
     // what a subagent starts must not outlive it: nobody would hear of its end
-    const isBackground = given.background === true && depthOf(job.run) === 0;
-    const { description, model, role } = given;
+    const mayGoOn = depthOf(job.run) === 0;
+    const { description, model, role, background } = given;
     const label = (description?.trim() || intent.prompt.trim().split("\n")[0]!).slice(0, LABEL_LENGTH);
-    const id = await subagents.start({ prompt: intent.prompt, label, model, role, isBackground }, job);
+    const task = { prompt: intent.prompt, label, model, role, isBackground: mayGoOn ? background : false };
+    const { id, isBackground } = await subagents.start(task, job);
     return answerAbout(await (isBackground ? subagents.look([id], job.run) : subagents.wait([id], job)));
   }
 }

@@ -356,3 +356,17 @@ describe("without a box", () => {
     expect(readFileSync(join(home, ".ssh", "id_rsa"), "utf8")).toBe("secret");
   });
 });
+
+it("an agent that may change no files changes none by a command, and deletes none that it has to ask about", async () => {
+  test.state.limits = { devicePermissions: { file_write: "block" } };
+  test.write("a.txt", "a");
+  expect(await run("cat a.txt")).toMatchObject({ stdout: "a" });
+  for (const command of [`echo b > a.txt`, `node -e 'fs.writeFileSync("a" + ".txt", "b")'`])
+    expect(await run(command)).not.toMatchObject({ exit_code: 0 });
+  expect(readFileSync(join(test.folder, "a.txt"), "utf8")).toBe("a");
+
+  test.state.limits = { devicePermissions: { file_delete: "confirm" } };
+  await run("rm a.txt");
+  expect(test.state.asked).toHaveLength(1);
+  expect(existsSync(join(test.folder, "a.txt"))).toBe(true);
+});

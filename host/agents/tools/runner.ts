@@ -26,6 +26,7 @@ import { type Gate, isSameMatter, isSecret, type Judged } from "../permissions/g
 import { isBelow } from "../../core/guarded.ts";
 import type { Workplace } from "../permissions/workplace.ts";
 import { depthOf } from "../lineage.ts";
+import { mayUseTool } from "../roles.ts";
 import { MAX_SUBAGENT_DEPTH, SMALL_CONTEXT_TOKENS } from "./constants.ts";
 import { asToolFailure, ToolFailure } from "./failure.ts";
 import { finish } from "./result.ts";
@@ -381,6 +382,7 @@ const REFUSED: Partial<Record<AgentMode, string[]>> = {
 const OF_THE_ROOT = ["ask_user", "ask_form", "request_approval", "switch_mode", "propose_plan"];
 
 const isKeptFrom = (run: RunRef, tool: string): boolean =>
+  !mayUseTool(tool, run.child?.role) ||
   (run.child !== undefined && OF_THE_ROOT.includes(tool)) ||
   (tool === "agent" && depthOf(run) >= MAX_SUBAGENT_DEPTH);
 

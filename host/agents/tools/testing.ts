@@ -46,7 +46,6 @@ export async function startTestTools(more: Partial<ToolOptions> = {}) {
   const surroundings: ToolSurroundings = {
     modes: {
       approvalMode: () => state.mode,
-      devicePermissions: () => null,
       agentLimits: async () => [state.limits],
     },
     describeFile: async (_session, { filename }) => filename,

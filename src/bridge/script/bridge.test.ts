@@ -69,7 +69,7 @@ test("a host that restarts loses only the answers under way", async () => {
 
 test("a host that is back hears again what it must know before anything that waited for it", async () => {
   const call = (channel: string, ...args: unknown[]) => connection.call(channel, args).catch(() => undefined);
-  const told = vi.fn(({ isNew }) => void call("desktop:setDevicePermissions", { isNew }));
+  const told = vi.fn(({ isNew }) => void call("agentEngine:upsertHostTurnState", { isNew }));
   openBridge().system?.onHostBack?.(told);
   latest().open();
   expect(told).not.toHaveBeenCalled();
@@ -83,7 +83,7 @@ test("a host that is back hears again what it must know before anything that wai
     await vi.advanceTimersByTimeAsync(100);
     latest().open(host);
     expect(latest().sent).toMatchObject([
-      { channel: "desktop:setDevicePermissions", args: [{ isNew }] },
+      { channel: "agentEngine:upsertHostTurnState", args: [{ isNew }] },
       { channel: "agentEngine:start" },
     ]);
   }

@@ -1,7 +1,10 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
+import { resolveSessionScopeId } from "#protocol/agent/config.ts";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { useAgentSettingsSheetStore } from "#src/spaces/useAgentSettingsSheetStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { useModelSettings } from "../modelSettings.ts";
@@ -18,6 +21,7 @@ export function RunError({ message, sessionId }: RunErrorProps) {
   const { t } = useTranslation("chat");
   const [isSending, setSending] = useState(false);
   const openSettings = useModelSettings();
+  const workspaceId = useChatStore((state) => resolveSessionScopeId(state.getSessionById(sessionId)));
   const info = message.error_info_json;
   const error = describeRunError(info);
   if (!error) return null;
@@ -44,6 +48,16 @@ export function RunError({ message, sessionId }: RunErrorProps) {
           {error.isInSettings && openSettings && (
             <Button size="small" onClick={openSettings}>
               {t("runError.openSettings", "打开模型设置")}
+            </Button>
+          )}
+          {error.isLimit && workspaceId && (
+            <Button
+              size="small"
+              onClick={() =>
+                useAgentSettingsSheetStore.getState().open("execution-limits", workspaceId, { sessionId })
+              }
+            >
+              {t("runError.openLimits", "更改限制")}
             </Button>
           )}
           {error.canRetry && (

@@ -13,6 +13,8 @@ export interface RunErrorText {
   isOnlyInterrupted?: boolean;
   /** What helps is done in the settings of the model services. */
   isInSettings?: boolean;
+  /** The workspace's owner has set how long an agent may work in one go. */
+  isLimit?: boolean;
 }
 
 const TEXTS: Record<Exclude<RunErrorClass, "ABORT">, RunErrorText> = {
@@ -73,7 +75,18 @@ const BY_REASON: Partial<Record<RunErrorReason, RunErrorText>> = {
     isInSettings: true,
   },
   disk_full: { title: "chat:runError.diskFull", help: "chat:runError.diskFullHelp", canRetry: true },
-  many_steps: { title: "chat:runError.manySteps", help: "chat:runError.manyStepsHelp", canRetry: true },
+  many_steps: {
+    title: "chat:runError.manySteps",
+    help: "chat:runError.manyStepsHelp",
+    canRetry: true,
+    isLimit: true,
+  },
+  many_credits: {
+    title: "chat:runError.manyCredits",
+    help: "chat:runError.manyStepsHelp",
+    canRetry: true,
+    isLimit: true,
+  },
   stuck: { title: "chat:runError.stuck", help: "chat:runError.stuckHelp", canRetry: true },
 };
 
