@@ -83,7 +83,7 @@ export interface WriteOptions {
   via: WrittenVia;
   /** By which records hang below others, though no view may say so yet. */
   parentFieldId?: string | undefined;
-  /** Whoever writes very many at once tells the windows by themselves, now and then. */
+  /** Whoever writes very many at once tells lists and windows by themselves, now and then. */
   isQuiet?: boolean;
 }
 
@@ -354,14 +354,15 @@ export function writeRecords(
         setVersion(table!, version, ns);
         db.run`UPDATE tables SET record_count = record_count + ${counts.created - counts.removed}, updated_at = ${time}
           WHERE id = ${tableId}`;
-        resources.changed("kivdata", tableId, { by: who.userId, change: "updated", run: who.run });
-        if (!isQuiet)
+        if (!isQuiet) {
+          resources.changed("kivdata", tableId, { by: who.userId, change: "updated", run: who.run });
           tellRecords(backend, table!, {
             action: actionOf(counts, others.length),
             ns,
             removed: written.removed,
             groupId,
           });
+        }
       }
       for (const [id, numbers] of touched) {
         const other = findTable(db, id);

@@ -11,7 +11,7 @@ import { refusalText } from "../records/refusals.ts";
 import { takeGroupBack } from "../records/undo.ts";
 import { writeRecords, type WrittenRecords } from "../records/writeRecords.ts";
 import type { Admitted } from "../rights.ts";
-import { findTable, type TableRow } from "../schema.ts";
+import { findTable } from "../schema.ts";
 import type { ImportPlan, PlannedSlice } from "./reading/planImport.ts";
 import { reserveTable } from "./reserveTable.ts";
 
@@ -120,7 +120,7 @@ async function writePlan(
   const { db } = backend;
   const { table, who } = admitted;
   const written: Written = { created: 0, updated: 0, skipped: 0, issues: [] };
-  const news = createNews(backend, table, groupId);
+  const news = createNews(backend, admitted, groupId);
   let known: { version?: number | undefined; fields: ReadonlyMap<string, StoredField> } = {
     fields: new Map(),
   };
@@ -220,8 +220,8 @@ function* once(work: () => void) {
   yield work();
 }
 
-/** Tells windows now and then what was written since the last time. */
-function createNews(backend: Backend, table: TableRow, groupId: string) {
+/** Tells lists and windows now and then what was written since the last time. */
+function createNews(backend: Backend, { who, table }: Admitted, groupId: string) {
   let since: number | undefined;
   let latest = 0;
   let ids: string[] = [];
@@ -235,6 +235,7 @@ function createNews(backend: Backend, table: TableRow, groupId: string) {
     },
     tell() {
       if (since === undefined || since === latest) return;
+      backend.resources.changed("kivdata", table.id, { by: who.userId, change: "updated", run: who.run });
       tellTable(backend, table, TABLE_EVENT.DELTA, {
         table_id: table.id,
         action: "records.changed",

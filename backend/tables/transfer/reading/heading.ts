@@ -1,6 +1,8 @@
-import type { FileCell, TakeRow } from "./rows.ts";
+import { type FileCell, type TakeRow, UnreadFile } from "./rows.ts";
 
 const LOOKED_AT = 10;
+/** As in workbooks. */
+const MOST_COLUMNS = 16_384;
 
 /**
  * Tells the names of the columns apart from the records below them. In workbooks a title often stands above them, in a
@@ -28,6 +30,7 @@ export function belowHeading(
   };
   return {
     take(cells, row) {
+      if (cells.length > MOST_COLUMNS) throw new UnreadFile("FILE_TOO_LARGE");
       if (!first) return takeRecord(cells, row);
       first.push([cells.slice(), row]);
       return first.length < LOOKED_AT ? undefined : begin();

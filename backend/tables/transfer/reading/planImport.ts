@@ -14,7 +14,7 @@ import { createIssues, issueText, problemIssue } from "./issues.ts";
 import { newChoicesOf, peopleNames, recordFinder, recordNames } from "./lookUps.ts";
 import { createCellReader, type Names, type ReadCell, UnknownName } from "./readCells.ts";
 import { readRows, type TableFile } from "./readRows.ts";
-import type { FileCell } from "./rows.ts";
+import { type FileCell, UnreadFile } from "./rows.ts";
 
 export interface FileToPlan {
   file: TableFile;
@@ -68,6 +68,8 @@ interface PlannedRecord {
 
 /** As many as the main thread writes at once. */
 const AT_ONCE = 100;
+/** A small workbook can name the same long text in millions of cells. */
+const MOST_BYTES = 2 * 1024 ** 3;
 
 interface Target {
   /** Of the column. */
@@ -92,7 +94,7 @@ export async function planImport(job: FileToPlan): Promise<ImportPlan> {
   const choices = newChoicesOf(fields);
   const issues = createIssues();
   const out = openSync(job.path, "w");
-  let [total, created] = [0, 0];
+  let [total, created, bytes] = [0, 0, 0];
   let slice: { row: number; fields: Record<string, unknown> }[] = [];
 
   const below = belowHeading(
@@ -163,7 +165,9 @@ export async function planImport(job: FileToPlan): Promise<ImportPlan> {
     const planned: PlannedSlice = { create: [], update: [] };
     for (const [index, checked] of cells.entries())
       if (checked) planRecord(planned, slice[index]!.row, checked);
-    if (planned.create.length + planned.update.length > 0) writeSync(out, `${JSON.stringify(planned)}\n`);
+    if (planned.create.length + planned.update.length > 0)
+      bytes += writeSync(out, `${JSON.stringify(planned)}\n`);
+    if (bytes > MOST_BYTES) throw new UnreadFile("FILE_TOO_LARGE");
     slice = [];
   }
 

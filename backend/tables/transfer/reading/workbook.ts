@@ -8,7 +8,8 @@ import { attributeIn, scanXml } from "./scanXml.ts";
 const LIMITS = { entryBytes: 4 * 1024 ** 3, totalBytes: 8 * 1024 ** 3 };
 /** These stay in memory, since any cell may name any of them. */
 const MOST_SHARED_LETTERS = 300_000_000;
-const MOST_COLUMNS = 16_384;
+
+const LAST_COLUMN = 16_383;
 
 interface Sheet {
   name: string;
@@ -195,7 +196,7 @@ async function readCells(
       close(name) {
         if (name === "v" || name === "t") isValue = false;
         else if (name === "c") {
-          if (column >= MOST_COLUMNS) throw new UnreadFile("FILE_DAMAGED");
+          if (column > LAST_COLUMN) throw new UnreadFile("FILE_DAMAGED");
           const cell = hasContent ? cellOf() : null;
           if (hasFormula && !hasContent && type !== "str" && ++formulas === 1) firstFormula = row;
           if (cell === null) return;
