@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it } from "vitest";
 import { AGENT_RUN_HEADER } from "#protocol/api/notice.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import { RESOURCE_SHARING } from "#protocol/api/resource.ts";
-import { FIELD, RECORD, TABLE } from "#protocol/api/table.ts";
+import { FIELD, IMPORT_EXPORT, RECORD, TABLE } from "#protocol/api/table.ts";
 import type { TableRecord } from "#protocol/tables/model.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 import { createTableClient, type TableClient } from "./testing.ts";
@@ -72,6 +72,30 @@ it("what agents did to records goes back and comes again, but for what people ha
     await takeBack([`rewind:${round}`], `undo:${round}`);
     expect(await cellsOf(table)).toEqual(["AA", "mine", "new"]);
   }
+});
+
+it("what an agent has imported goes and comes again, but for what people have changed since", async () => {
+  const table = await client.createTable(ann);
+  await client.fill(ann, table, { 名称: "mine" });
+  const names = Array.from({ length: 700 }, (_, row) => `No. ${row}`);
+  await fetch(`${backend.url}/api${IMPORT_EXPORT.IMPORT_FILE(table.id)}`, {
+    method: "POST",
+    headers: { ...backend.headersOf(ann.token), ...byAgent("run") },
+    body: ["名称", ...names].join("\n"),
+  });
+  const count = async () => (await client.send(ann, "GET", RECORD.LIST(table.id))).data!.total;
+  const details = { records_inserted: 700, records_updated: 0, records_deleted: 0 };
+  expect(await impactOf(ann, "run")).toMatchObject([{ changes: 700, details }]);
+  await takeBack(["run"], "rewind");
+  expect(await cellsOf(table)).toEqual(["mine"]);
+  await takeBack(["rewind"], "undo");
+  expect(await count()).toBe(701);
+
+  const { records } = (await client.send(ann, "GET", RECORD.LIST(table.id))).data!;
+  await update(records.at(-1)!, { 名称: "changed" });
+  expect(await impactOf(ann, "run")).toMatchObject([{ changes: 699 }]);
+  await takeBack(["run"], "rewind again");
+  expect(await cellsOf(table)).toEqual(["mine", "changed"]);
 });
 
 it("an agent's new fields go with their cells, and stay where somebody has written into them", async () => {

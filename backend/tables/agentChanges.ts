@@ -44,7 +44,7 @@ export function agentChanges(backend: Backend): NonNullable<ResourceKind["agents
       );
       await inSlices(
         (function* () {
-          for (const work of works) yield db.transaction(() => takeBack(work));
+          for (const work of works) yield* takeBack(work);
         })(),
       );
     },
@@ -92,9 +92,12 @@ export function agentChanges(backend: Backend): NonNullable<ResourceKind["agents
       };
     }
     const [ofFields, ofRecords] = [changes.filter(isOfFields), changes.filter((row) => !isOfFields(row))];
-    const back = planRecordsBack(db, admitted.table, ofRecords, fieldsFor(backend, admitted));
+    const imported = countImported(admitted.table.no, ofRecords.filter(isImport));
+    const others = ofRecords.filter((row) => !isImport(row) || !imported.has(row.version));
+    const back = planRecordsBack(db, admitted.table, others, fieldsFor(backend, admitted));
     const { create = [], update = [], remove = [] } = back.changes;
-    const count = create.length + update.length + remove.length + ofFields.length;
+    const removed = [...imported.values()].reduce((sum, some) => sum + some, remove.length);
+    const count = create.length + update.length + removed + ofFields.length;
     if (count === 0)
       return back.skipped.length > 0
         ? {
@@ -105,30 +108,53 @@ export function agentChanges(backend: Backend): NonNullable<ResourceKind["agents
           }
         : undefined;
     const details = {
-      records_inserted: remove.length,
+      records_inserted: removed,
       records_updated: update.length,
       records_deleted: create.length,
     };
     return { id, title, changes: count, ...(ofFields.length === 0 && { details }) };
   }
 
-  function takeBack({ admitted, changes, whole }: Work) {
+  /** By version, how many records a piece of an import made. Those of which some were changed since are missing. */
+  function countImported(tableNo: number, pieces: readonly Change[]): Map<number, number> {
+    if (pieces.length === 0) return new Map();
+    const rows = db.query<{ born: number; count: number }>({
+      text: `SELECT born, count(*) AS count FROM ${recordsTable(tableNo)}
+        WHERE version >= ? AND born IN (SELECT value FROM json_each(?)) GROUP BY born HAVING max(version) = born`,
+      values: [pieces[0]!.version, JSON.stringify(pieces.map(({ version }) => version))],
+    });
+    return new Map(rows.map(({ born, count }) => [born, count]));
+  }
+
+  /** For `inSlices`. Whoever takes the same back once more, since a crash came in between, goes on where it was. */
+  function* takeBack({ admitted, changes, whole }: Work) {
     const { who, table } = admitted;
     const groupId = newId(now());
-    if (whole === "made") {
-      const moment = { tableId: table.id, version: table.version, groupId, who, time: isoTime(now()) };
-      noteChange(db, { ...moment, via: "undo" }, null, "trashed");
-      resources.trash(who, "kivdata", table.id);
-    } else if (whole) resources.restore(who, "kivdata", table.id);
-    else for (const piece of piecesOf(changes)) takePieceBack(admitted, piece, groupId);
+    if (whole)
+      yield db.transaction(() => {
+        if (whole === "made") {
+          const moment = { tableId: table.id, version: table.version, groupId, who, time: isoTime(now()) };
+          noteChange(db, { ...moment, via: "undo" }, null, "trashed");
+          resources.trash(who, "kivdata", table.id);
+        } else resources.restore(who, "kivdata", table.id);
+        noteTaken(changes);
+      });
+    else
+      for (const piece of piecesOf(changes))
+        yield db.transaction(() => {
+          takePieceBack(admitted, piece, groupId);
+          noteTaken(piece);
+        });
 
-    db.run`UPDATE table_history SET undone_by = ${groupId}
-      WHERE no IN (SELECT value FROM json_each(${JSON.stringify(changes.map(({ no }) => no))}))`;
-    // what these had taken back stands again
-    const groups = new Set(changes.flatMap(({ via, group_id }) => (via === "undo" ? [group_id] : [])));
-    if (groups.size > 0)
-      db.run`UPDATE table_history SET undone_by = NULL
-        WHERE table_id = ${table.id} AND undone_by IN (SELECT value FROM json_each(${JSON.stringify([...groups])}))`;
+    function noteTaken(taken: readonly Change[]) {
+      db.run`UPDATE table_history SET undone_by = ${groupId}
+        WHERE no IN (SELECT value FROM json_each(${JSON.stringify(taken.map(({ no }) => no))}))`;
+      // what these had taken back stands again
+      const groups = new Set(taken.flatMap(({ via, group_id }) => (via === "undo" ? [group_id] : [])));
+      if (groups.size > 0)
+        db.run`UPDATE table_history SET undone_by = NULL
+          WHERE table_id = ${table.id} AND undone_by IN (SELECT value FROM json_each(${JSON.stringify([...groups])}))`;
+    }
   }
 
   function takePieceBack({ who, table: { id }, role }: Admitted, piece: readonly Change[], groupId: string) {
@@ -160,11 +186,25 @@ export function agentChanges(backend: Backend): NonNullable<ResourceKind["agents
 const isOfWhole = (action: HistoryRow["action"]) => action === "made" || action === "trashed";
 const isOfFields = ({ action }: HistoryRow) => action === "schema";
 
-/** The last first: each change of fields by itself, and all changes of records between two of them together. */
+/** A piece of an import, with all records that it made. */
+const isImport = ({ record_id, action }: HistoryRow) => record_id === null && action === "create";
+const standsAlone = (row: HistoryRow) => isOfFields(row) || isImport(row);
+
+/** Of changes taken back at once; more would hold people up. */
+const MANY = 500;
+
+/**
+ * The last first: each change of fields and each piece of an import by itself, and all changes of records between two of
+ * them together, as long as these are few.
+ */
 function* piecesOf(changes: readonly Change[]): Generator<readonly Change[]> {
   for (let end = changes.length; end > 0;) {
     let start = end - 1;
-    if (!isOfFields(changes[start]!)) while (start > 0 && !isOfFields(changes[start - 1]!)) start--;
+    const belongs = (before: Change | undefined) =>
+      before !== undefined &&
+      !standsAlone(before) &&
+      (end - start < MANY || before.version === changes[start]!.version);
+    if (!standsAlone(changes[start]!)) while (belongs(changes[start - 1])) start--;
     yield changes.slice(start, end);
     end = start;
   }

@@ -30,6 +30,8 @@ export const NO_GROUP = "";
 /** What a deleted record needs beside its cells to come back as it was. */
 export interface DeletedRecord {
   position: string;
+  /** The version in which it was made: that of an import tells by it which records it has brought. */
+  born?: number;
   created_at: string;
   created_by: string;
   /** Who linked to it by fields that go one way: ids of records by field id. */

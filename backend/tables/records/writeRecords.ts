@@ -213,7 +213,8 @@ export function writeRecords(
         const { id, position, returning } = record;
         const values = columns.map((field) => toColumn(field, record.cells.get(field.id) ?? null));
         const [bornAt, bornBy] = [returning?.created_at ?? time, returning?.created_by ?? who.userId];
-        const own = [id, places.get(id) ?? position!, version, version, bornAt, bornBy, time, who.userId];
+        const born = returning?.born ?? version;
+        const own = [id, places.get(id) ?? position!, version, born, bornAt, bornBy, time, who.userId];
         const [{ n }] = db.query<{ n: number }>({ text, values: [...own, ...values] }) as [{ n: number }];
         db.run`INSERT INTO record_places (record_id, table_no, n) VALUES (${id}, ${table!.no}, ${n})`;
         changed.add(n);
@@ -317,9 +318,10 @@ export function writeRecords(
           const value = currentCell(field, row);
           return value === null ? [] : [[field.id, [withoutTitles(value), null]]];
         });
-        const { position, created_at, created_by } = row;
+        const { position, born, created_at, created_by } = row;
         const own: DeletedRecord = {
           position,
+          born,
           created_at,
           created_by,
           links: linksInto(db, linkingFields(), row.n),

@@ -43,13 +43,9 @@ export function previewImport(
   { previewRows, makesFields = true }: { previewRows: number; makesFields?: boolean },
 ): Promise<ImportPreview> {
   const fields = admitted ? fieldsFor(backend, admitted) : [];
-  const target = { fields, isFresh: admitted ? isFresh(admitted.table, fields) : false, makesFields };
+  const target = { fields, isEmpty: admitted?.table.record_count === 0, makesFields };
   return askThread("survey", { file, language, previewRows, ...target });
 }
-
-/** Nobody has done anything to it yet: it was made for the file, whose first column brings the titles. */
-const isFresh = ({ record_count, schema_version }: TableRow, fields: readonly StoredField[]) =>
-  record_count === 0 && schema_version === 1 && fields.length === 1;
 
 /**
  * Brings a file's rows into a table: first all of them are read and checked, then they are written in small pieces.
@@ -101,8 +97,10 @@ export async function importFile(
     if (table.record_count + plan.created > TABLE_LIMITS.records)
       throw tableFailure("TABLE_FULL", { values: { limit: TABLE_LIMITS.records } });
 
-    const titleField = isFresh(table, fields) ? fields[0] : undefined;
-    const titles = columns.find((column) => column.field_id === titleField?.id && !column.is_skipped);
+    // nobody has done anything to it yet: it was made for the file
+    const isFresh = table.record_count === 0 && table.schema_version === 1 && !options.field_mapping;
+    const title = fields.find(({ is_primary }) => is_primary);
+    const titles = isFresh ? columns.find((one) => one.field_id === title?.id && !one.is_skipped) : undefined;
     const written = await writeImport(backend, admitted, plan, {
       path,
       language,

@@ -149,8 +149,8 @@ it("takes a form as pages send it, with the columns where the person has put the
   const mapping = [name, { ...price, name: "Price" }, { ...since, is_skipped: true }];
   await post(IMPORT_EXPORT.IMPORT_EXCEL, form({ field_mapping: JSON.stringify(mapping) }));
   expect(await records()).toEqual([
-    { Name: "Tee", Price: 1.5 },
-    { Name: "Saft", Price: 2.75 },
+    { 名称: "Tee", Price: 1.5 },
+    { 名称: "Saft", Price: 2.75 },
   ]);
 });
 

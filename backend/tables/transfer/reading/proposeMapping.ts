@@ -8,8 +8,8 @@ type Field = Pick<TableField, "id" | "name" | "field_type" | "is_primary">;
 
 interface Target {
   fields: readonly Field[];
-  /** Has no records yet, and only the field that every new table has. */
-  isFresh: boolean;
+  /** Its first records get a title from the file, whatever that calls it. */
+  isEmpty: boolean;
   /** Makes fields for columns that none is like. */
   makesFields: boolean;
 }
@@ -22,22 +22,21 @@ export const canBeImported = ({ field_type }: Pick<Field, "field_type">) =>
 export function proposeMapping(
   names: readonly string[],
   surveys: readonly (ColumnSurvey | undefined)[],
-  { fields, isFresh, makesFields }: Target,
+  { fields, isEmpty, makesFields }: Target,
   /** What a column without a name is called. */
   unnamed: (index: number) => string,
 ): ImportColumn[] {
   const free = new Set(fields);
   const taken = new Set(fields.map(({ name }) => plain(name)));
   let room = TABLE_LIMITS.fields - fields.length;
-  // a table that was made for this file gets its titles from the first column that can be one
-  const titles = isFresh && makesFields ? titleColumn(names, surveys, fields) : -1;
+  const titles = isEmpty ? titleColumn(names, surveys, fields) : -1;
 
   return Array.from({ length: Math.max(names.length, surveys.length) }, (_, index) => index)
     .filter((index) => names[index] || surveys[index])
     .map((index): ImportColumn => {
       const survey = surveys[index] ?? { field_type: "text", samples: [] };
       const name = names[index]?.slice(0, 100).trim() || unnamed(index);
-      const field = index === titles ? fields[0] : findField(name);
+      const field = index === titles ? fields.find(({ is_primary }) => is_primary) : findField(name);
       if (field) free.delete(field);
       if (index === titles) taken.add(plain(name));
       const isWritable = !field || canBeImported(field);
@@ -66,14 +65,17 @@ export function proposeMapping(
   }
 }
 
+/** The first that can be a title and that no field is like; none where one of them bears the title's name. */
 function titleColumn(
   names: readonly string[],
   surveys: readonly (ColumnSurvey | undefined)[],
   fields: readonly Field[],
 ): number {
-  if (names.some((name) => plain(name) === plain(fields[0]!.name))) return -1;
+  const known = new Map(fields.map((field) => [plain(field.name), field]));
+  if (names.some((name) => known.get(plain(name))?.is_primary)) return -1;
   return names.findIndex(
-    (name, index) => name && isPrimaryFieldAllowedType(surveys[index]?.field_type ?? "text"),
+    (name, index) =>
+      name && !known.has(plain(name)) && isPrimaryFieldAllowedType(surveys[index]?.field_type ?? "text"),
   );
 }
 

@@ -65,11 +65,11 @@ it("columns go to the fields of their names, each field once, and not to those t
   const fields = [field("Name"), field("Town"), field("Made", "created_time"), field("Files", "attachment")];
   const surveys = Array.from({ length: 8 }, () => ({ field_type: "text" as const, samples: [] }));
   const names = ["town", "Town", "Made", "Files", "Age", "age", "", "Name"];
-  const propose = (target: { isFresh: boolean; makesFields: boolean }, of = fields) =>
+  const propose = (target: { isEmpty: boolean; makesFields: boolean }, of = fields) =>
     proposeMapping(names, surveys, { fields: of, ...target }, (index) => `Column ${index}`).map(
       ({ name, field_id, is_skipped }) => (is_skipped ? "-" : (field_id ?? `+${name}`)),
     );
-  expect(propose({ isFresh: false, makesFields: true })).toEqual([
+  expect(propose({ isEmpty: false, makesFields: true })).toEqual([
     "Town",
     "+Town 2",
     "-",
@@ -79,7 +79,7 @@ it("columns go to the fields of their names, each field once, and not to those t
     "+Column 6",
     "Name",
   ]);
-  expect(propose({ isFresh: false, makesFields: false })).toEqual([
+  expect(propose({ isEmpty: false, makesFields: false })).toEqual([
     "Town",
     "-",
     "-",
@@ -89,7 +89,8 @@ it("columns go to the fields of their names, each field once, and not to those t
     "-",
     "Name",
   ]);
-  expect(propose({ isFresh: true, makesFields: true }, [field("名称")])[0]).toBe("名称");
+  const empty = [{ ...field("名称"), is_primary: true }, field("Town")];
+  expect(propose({ isEmpty: true, makesFields: false }, empty).slice(0, 3)).toEqual(["Town", "-", "名称"]);
 });
 
 it("finds what separates cells, and the row that names the columns", () => {

@@ -11,7 +11,7 @@ import { createSurvey } from "./surveyColumns.ts";
 export interface FileToSurvey {
   file: TableFile;
   fields: readonly StoredField[];
-  isFresh: boolean;
+  isEmpty: boolean;
   makesFields: boolean;
   language: string;
   previewRows?: number;
