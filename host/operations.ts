@@ -18,7 +18,6 @@ import { onlyWhereAllowed } from "./files/onlyWhereAllowed.ts";
 import { safeName } from "./core/safeName.ts";
 import { createGitOperations } from "./git/operations.ts";
 import type { HostServices } from "./services.ts";
-import { createSkillOperations } from "./skills/operations.ts";
 
 /** What the host answers to one page. */
 export function createOperations(host: HostServices, page: Page): HostOperations {
@@ -126,7 +125,7 @@ export function createOperations(host: HostServices, page: Page): HostOperations
     },
     oss: { cancelPresignedObject: host.uploads.cancel },
     pty: host.terminals.operationsFor(page),
-    skill: createSkillOperations(),
+    skill: host.skills.operationsFor(host.auth.accountId, page.signal),
     space: {
       setActive(spaceId, activeOrganizationId, workingDir) {
         organizationId = activeOrganizationId;

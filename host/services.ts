@@ -40,6 +40,7 @@ import { createHttpClient } from "./requests/client.ts";
 import { createOwnRequests } from "./requests/ownRequests.ts";
 import { createProof } from "./requests/proof.ts";
 import { createUploads } from "./requests/upload.ts";
+import { createSkills } from "./skills/skills.ts";
 import { createTerminals } from "./terminals/terminals.ts";
 
 export interface ServiceOptions {
@@ -134,6 +135,12 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
   const workbench = createWorkbench(pages);
   const programAnswers = createProgramAnswers(accounts);
   const git = createGitRunner(createOwnIndexes(join(folder, "git", "indexes")), programAnswers);
+  const skills = createSkills({
+    accounts,
+    grants,
+    requests: ownRequests,
+    changed: ({ organizationId }) => pages.emit("skill:onChanged", { organizationId }),
+  });
   const agents = createEngine({
     accounts,
     pages,
@@ -193,6 +200,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     archives: join(folder, "archives"),
     accounts,
     agents,
+    skills,
     terminals,
     webPages,
     workbench,

@@ -2,7 +2,7 @@ import { type ClientRequest, type IncomingMessage, request as requestPlain } fro
 import { request as requestSecure } from "node:https";
 import type { ServiceErrorCode } from "#protocol/api/llm.ts";
 import { readRefusal, type ServiceRefusal } from "#machine/serviceRefusal.ts";
-import { lookupPublic, requirePublicLiteral } from "./privateAddresses.ts";
+import { lookupPublic, requirePublicLiteral } from "#machine/publicLookup.ts";
 
 export interface ServiceRequest {
   url: string;

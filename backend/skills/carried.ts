@@ -75,7 +75,8 @@ function carriedOf(
   enabled: boolean,
   user_enabled: boolean,
 ): CarriedSkill {
-  const { skill_key, skill_id, source, emoji, requires, os_filter, installed_version_seq } = record;
+  const { skill_key, skill_id, source, emoji, installed_version_seq } = record;
+  const { primary_env, requires, install, os_filter } = record;
   const needed = requires?.env ?? [];
   const given = needed.length > 0 ? Object.keys(valuesFor(backend, place, skill_key)) : [];
   return {
@@ -89,11 +90,13 @@ function carriedOf(
     ...(skill_id && { skill_id }),
     ...(source && { source }),
     ...(emoji && { emoji }),
+    ...(primary_env && { primary_env }),
+    ...(requires && { requires }),
+    ...(install && { install }),
     ...(os_filter && { os_filter }),
     ...(installed_version_seq && { version_seq: installed_version_seq }),
     ...(settings?.content_hash && { content_hash: settings.content_hash }),
     ...(given.length > 0 && { env_names: given }),
-    ...(needed.length > given.length && { missing_env: needed.filter((name) => !given.includes(name)) }),
   };
 }
 

@@ -8,7 +8,7 @@ import { answer, languageOf, pathId, readBody, route } from "../core/http.ts";
 import { announce, attach, homeOf, placeOf, recordFor } from "./desk.ts";
 import { createSkill, latestOf, look, ownSkill, type Place, readSkill, versionUsed } from "./records.ts";
 import { FILE_CONTEXT, type SkillRow, type StoredFile } from "./schema.ts";
-import { checkFiles, readVersion, versionsOf } from "./versions.ts";
+import { type CheckedFiles, checkFiles, nameFiles, readVersion, versionsOf } from "./versions.ts";
 
 /** All its files as text in a body of JSON. */
 export const MAX_BODY = 2 * SKILL_LIMITS.totalBytes;
@@ -76,7 +76,7 @@ export function ownRoutes(backend: Backend) {
       const slug = skill.slug || skill.name;
       try {
         const checked = checkFiles(files);
-        const same = findSame(place, checked.bundleHash);
+        const same = findSame(place, checked);
         const row =
           same ??
           (await createSkill(backend, place, {
@@ -101,10 +101,11 @@ export function ownRoutes(backend: Backend) {
     return answer<typeof SKILLS.IMPORT>(c, { results }, 201);
   });
 
-  /** One of their own whose newest version has exactly these files. */
-  const findSame = ({ userId, organizationId }: Place, bundleHash: string): SkillRow | undefined =>
+  /** One of their own whose newest version has exactly these files, perhaps under a name that was free. */
+  const findSame = ({ userId, organizationId }: Place, files: CheckedFiles): SkillRow | undefined =>
     db.all<SkillRow>`SELECT * FROM skills WHERE user_id = ${userId} AND organization_id = ${organizationId}`.find(
-      (row) => latestOf(versionsOf(backend, row, true))?.bundle_sha256 === bundleHash,
+      (row) =>
+        latestOf(versionsOf(backend, row, true))?.bundle_sha256 === nameFiles(files, row.slug).bundleHash,
     );
 
   api.post(SKILLS.SAVE_AS_COPY, async (c) => {

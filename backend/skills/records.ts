@@ -10,7 +10,14 @@ import { isoTime } from "../core/time.ts";
 import { skillFailure } from "./failures.ts";
 import { FILE_CONTEXT, type SettingsRow, type SkillRow, type StoredDescription } from "./schema.ts";
 import { settingsOf } from "./settings.ts";
-import { addVersion, type CheckedFiles, storeFiles, versionsOf, type VersionSummary } from "./versions.ts";
+import {
+  addVersion,
+  type CheckedFiles,
+  nameFiles,
+  storeFiles,
+  versionsOf,
+  type VersionSummary,
+} from "./versions.ts";
 
 export type Place = { userId: string; organizationId: string };
 
@@ -125,10 +132,11 @@ export async function createSkill(backend: Backend, place: Place, skill: NewSkil
   const { db, storage, now } = backend;
   const { userId: user_id, organizationId: organization_id } = place;
   const id = randomUUID();
-  const { files } = skill;
+  const slug = freeSlug(backend, place, slugifySkillName(skill.slug), skill.policy);
+  const files = skill.files && nameFiles(skill.files, slug);
   const stored = files && (await storeFiles(backend, { id, organization_id, user_id }, files));
   const time = isoTime(now());
-  const said = describeSkill(files?.docContent ?? "", skill.slug);
+  const said = describeSkill(files?.docContent ?? "", slug);
   const description: StoredDescription = {
     ...said,
     display_name: skill.name || said.display_name,
@@ -136,7 +144,8 @@ export async function createSkill(backend: Backend, place: Place, skill: NewSkil
   };
   try {
     return db.transaction(() => {
-      const slug = freeSlug(backend, place, slugifySkillName(skill.slug), skill.policy);
+      // another one may have got it while the files were stored
+      freeSlug(backend, place, slug, "reject");
       const skill_key = `user:${id.slice(0, 8)}/${slug}`;
       db.run`INSERT INTO skills (id, skill_key, organization_id, user_id, slug, category, description, import_source_url,
           created_at, updated_at)

@@ -99,8 +99,8 @@ it("gives back each file of a version as it came, and to nobody who may not read
   const { ann, ben, organization_id, ask, create } = await startTeam();
   const picture = Buffer.from([0, 255, 1]);
   const files = [
-    { path: "a/logo.png", content: picture.toString("base64"), encoding: "base64" },
     { path: "SKILL.md", content: skillMd("报告") },
+    { path: "a/logo.png", content: picture.toString("base64"), encoding: "base64" },
     { path: ".env", content: "KEY=secret" },
   ];
   const { skill_id, skill_key } = (await create(ann, { files })).data!.skill;

@@ -13,6 +13,7 @@ import { changeSettings } from "./settings.ts";
 import {
   addVersion,
   checkFiles,
+  nameFiles,
   nextLabel,
   packageOf,
   readVersion,
@@ -26,6 +27,7 @@ const id = z.string().min(1).max(200);
 
 const requests = {
   inOrganization: z.object({ organization_id: id }),
+  version: z.object({ organization_id: id.optional() }),
   publish: z.object({
     version_label: z.string().trim().max(50),
     visibility,
@@ -59,8 +61,11 @@ export function versionRoutes(backend: Backend) {
   api.get(route(SKILLS.VERSION, "id", "seq"), (c) => {
     const { userId } = sessions.signedIn(c.req);
     const skill = readSkill(backend, userId, pathId(c, "id"));
-    const version = readVersion(backend, skill, Number(pathId(c, "seq")), skill.user_id === userId);
-    return answer<typeof SKILLS.VERSION>(c, packageOf(version));
+    const isOwn = skill.user_id === userId;
+    const { organization_id = skill.organization_id } = readQuery(c, requests.version);
+    const used = versionUsed(look(backend, { userId, organizationId: organization_id }, skill))?.seq;
+    const seq = pathId(c, "seq") === "used" ? (used ?? 0) : Number(pathId(c, "seq"));
+    return answer<typeof SKILLS.VERSION>(c, packageOf(readVersion(backend, skill, seq, isOwn), isOwn));
   });
 
   api.get(route(SKILLS.FILE, "id", "seq", "sha256"), async (c) => {
@@ -94,7 +99,7 @@ export function versionRoutes(backend: Backend) {
     const { files: given, quick_use, ...version } = await readBody(c, requests.publish, MAX_BODY);
     const { is_draft, visibility } = version;
     if (!is_draft) requireNextLabel(backend, skill, version.version_label);
-    const checked = checkFiles(given);
+    const checked = nameFiles(checkFiles(given), skill.slug);
     const files = await storeFiles(backend, skill, checked);
     db.transaction(() => {
       // somebody may have published meanwhile

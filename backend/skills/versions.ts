@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { bundleHashOf, sha256 } from "#machine/skillBundle.ts";
 import type { PublishSkillRequest, SkillPackage, SkillVersion } from "#protocol/api/skills.ts";
 import { SKILLS } from "#protocol/api/skills.ts";
 import {
@@ -9,6 +9,7 @@ import {
   SKILL_LIMITS,
   SKILL_MD,
 } from "#protocol/skills/files.ts";
+import { normalizeSkillMd } from "#protocol/skills/frontmatter.ts";
 import {
   formatSkillVersion,
   suggestNextSkillVersion,
@@ -34,8 +35,7 @@ export function checkFiles(given: GivenFiles): CheckedFiles {
     .map(({ path, content, encoding }) => {
       const bytes = Buffer.from(content, encoding ?? "utf8");
       return { path, sha256: sha256(bytes), content: bytes, isText: encoding === undefined };
-    })
-    .sort((one, other) => (one.path < other.path ? -1 : 1));
+    });
   if (!hasSkillMd(files)) throw skillFailure("NO_SKILL_MD");
   const paths = files.map(({ path }) => path);
   const unsafe = paths.find((path) => !isSafeSkillPath(path)) ?? findSamePath(paths);
@@ -45,14 +45,25 @@ export function checkFiles(given: GivenFiles): CheckedFiles {
     isText && content.length > SKILL_LIMITS.textBytes;
   if (files.length > SKILL_LIMITS.files || total > SKILL_LIMITS.totalBytes || files.some(isLarge))
     throw skillFailure("SKILL_TOO_LARGE");
-  return {
-    files,
-    bundleHash: sha256(files.map(({ path, sha256 }) => `${sha256} ${path}\n`).join("")),
-    docContent: files.find(({ path }) => path === SKILL_MD)!.content.toString(),
-  };
+  return describeFiles(files);
 }
 
-const sha256 = (content: Uint8Array | string) => createHash("sha256").update(content).digest("hex");
+/** The skill is called so from now on, also in its own words. */
+export function nameFiles({ files }: CheckedFiles, slug: string): CheckedFiles {
+  return describeFiles(
+    files.map((file) => {
+      if (file.path !== SKILL_MD) return file;
+      const content = Buffer.from(normalizeSkillMd(file.content.toString(), slug));
+      return { ...file, content, sha256: sha256(content) };
+    }),
+  );
+}
+
+const describeFiles = (files: CheckedFiles["files"]): CheckedFiles => ({
+  files,
+  bundleHash: bundleHashOf(files),
+  docContent: files.find(({ path }) => path === SKILL_MD)!.content.toString(),
+});
 
 /** A content that the skill has already isn't stored a second time. */
 export async function storeFiles(
@@ -155,7 +166,12 @@ export const versionRecordOf = ({
   published_at,
 });
 
-export const packageOf = ({ skill_id, seq, label, bundle_sha256, files }: VersionRow): SkillPackage => ({
+export const packageOf = (
+  { skill_id, seq, label, bundle_sha256, files }: VersionRow,
+  isOwn: boolean,
+): SkillPackage => ({
+  skill_id,
+  is_own: isOwn,
   version_seq: seq,
   version_label: label,
   bundle_sha256,

@@ -1,6 +1,6 @@
 import { get, patch, path, post, remove, withQuery } from "./path.ts";
 
-/** Skills that agents carry. Their keys hold any characters, their ids don't. */
+/** Skills that agents carry. Where an id is asked for, the skill's key is as good. */
 export const SKILLS = {
   VISIBLE: (organizationId: string, agentId?: string | null) =>
     withQuery(get<VisibleSkills>`/skills/visible`, { organization_id: organizationId, agent_id: agentId }),
@@ -24,9 +24,9 @@ export const SKILLS = {
   IMPORT: post<{ results: SkillImportResult[] }, ImportSkillsRequest>`/skills/import`,
   DELETE: (skillId: string) => remove`/skills/${skillId}`,
   VERSIONS: (skillId: string) => get<{ versions: SkillVersion[] }>`/skills/${skillId}/versions`,
-  /** Its files, each at an address for whoever may read this version. */
+  /** Its files, each at an address for whoever may read this version. "used" is the one that the person uses. */
   VERSION: (skillId: string, versionSeq: string) =>
-    get<SkillPackage>`/skills/${skillId}/versions/${versionSeq}`,
+    get<SkillPackage, { organization_id?: string }>`/skills/${skillId}/versions/${versionSeq}`,
   FILE: (skillId: string, versionSeq: string, sha256: string) =>
     path`/skills/${skillId}/versions/${versionSeq}/files/${sha256}`,
   /** The SKILL.md of what its author has published, also for who hasn't it on their computer. */
@@ -238,9 +238,13 @@ export interface SkillVersion {
 }
 
 export interface SkillPackage {
+  skill_id: string;
+  /** Whoever asks has made the skill. */
+  is_own: boolean;
   version_seq: number;
   version_label: string;
-  bundle_sha256?: string;
+  /** As `bundleHashOf` its files says. */
+  bundle_sha256: string;
   files: { path: string; sha256: string; size: number; download_url: string; content_type: string }[];
 }
 
@@ -268,9 +272,10 @@ export interface CarriedSkill {
   slug: string;
   /** The version that this person uses; missing for what doesn't come from the backend. */
   version_seq?: number;
+  primary_env?: string;
+  requires?: SkillRecord["requires"];
+  install?: unknown[];
   os_filter?: string[];
-  /** Variables that it needs and that have no value yet. */
-  missing_env?: string[];
-  /** Those that have one. */
+  /** Variables that it asks for and that have a value. */
   env_names?: string[];
 }

@@ -21,7 +21,7 @@ export interface SkillOperations {
   /** Makes these of them the person's own, here and in the backend. */
   keep(taken: KeepSkillsRequest): Promise<{ skills: SkillRecord[]; failed: FailedSkill[] }>;
   /** The person doesn't want them. */
-  leave(taken: { id: string }): Promise<void>;
+  leave(taken: { organizationId: string; id: string }): Promise<void>;
 
   files(skill: SkillRef): Promise<LocalSkill>;
   readFile(file: SkillRef & { path: string }): Promise<SkillFileContent>;

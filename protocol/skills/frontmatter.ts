@@ -82,6 +82,10 @@ export function ensureFrontmatterDescription(text: string): string {
   return edit(text, (lines) => setDescription(lines, quote(words), (entry) => entry.key === "name"));
 }
 
+/** As a skill is published and lies on people's computers: its name is that of its folder. */
+export const normalizeSkillMd = (text: string, slug: string): string =>
+  ensureFrontmatterDescription(setFrontmatterName(removeFrontmatterVersion(text), slug));
+
 /** Gives the skill another name for people, and what was derived from the old one follows. */
 export function applySkillDisplayName(text: string, newName: string): string {
   const displayName = newName.trim();

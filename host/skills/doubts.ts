@@ -1,0 +1,45 @@
+import type { SkillDoubt } from "#protocol/host/skills.ts";
+import { describeSkill } from "#protocol/skills/describe.ts";
+import { SKILL_MD } from "#protocol/skills/files.ts";
+import type { CollectedFile } from "./collect.ts";
+
+const MOST = 100;
+
+const SCRIPT = /\.(py|sh|bash|zsh|js|mjs|cjs|ts|rb|pl|php|lua|ps1|bat|cmd|vbs|exe|dll|so|dylib|jar|wasm)$/i;
+/** "#!", and how programs for Linux, Windows and macOS begin. */
+const PROGRAMS = ["2321", "7f454c46", "4d5a", "cffaedfe", "cafebabe"];
+
+/** Letters without a shape, and those that turn the order of others around. */
+const INVISIBLE = /[\u00ad\u200b\u202a-\u202e\u2060-\u2064\u2066-\u2069\u{e0000}-\u{e007f}]|(?!^)\ufeff/u;
+const COMMENT = /<!--([\s\S]{0,2000}?)-->/;
+const ENCODED = /[A-Za-z0-9+/]{200,}={0,2}|(\\x[\da-f]{2}){40,}/i;
+const PIPED = /\b(curl|wget)\b[^\n|]{0,500}\|\s*(sudo\s+)?(ba|z|da|k)?sh\b|\biex\s*\(/i;
+const ADDRESS = /\bhttps?:\/\/([a-z\d.-]+)/gi;
+
+/** What a person should see before they take in what a stranger wrote. */
+export function findDoubts(files: readonly CollectedFile[], slug: string): SkillDoubt[] {
+  const text = files.find(({ path }) => path === SKILL_MD);
+  const keys = describeSkill(text ? textOf(text) : "", slug).requires?.env ?? [];
+  const doubts: SkillDoubt[] = keys.map((detail) => ({ kind: "wants_key", detail }));
+  const hosts = new Map<string, string>();
+  for (const file of files) {
+    const { path, bytes, isText } = file;
+    const start = Buffer.from(bytes.subarray(0, 4)).toString("hex");
+    if (SCRIPT.test(path) || PROGRAMS.some((mark) => start.startsWith(mark)))
+      doubts.push({ kind: "script", path });
+    if (!isText) continue;
+    const words = textOf(file);
+    if (INVISIBLE.test(words)) doubts.push({ kind: "invisible_characters", path });
+    const [, comment] = (/\.(md|markdown|txt)$/i.test(path) && COMMENT.exec(words)) || [];
+    if (comment?.trim()) doubts.push({ kind: "hidden_comment", path, detail: comment.trim().slice(0, 300) });
+    if (ENCODED.test(words)) doubts.push({ kind: "encoded_text", path });
+    const piped = PIPED.exec(words)?.[0];
+    if (piped) doubts.push({ kind: "pipe_to_shell", path, detail: piped.slice(0, 300) });
+    for (const [, host = ""] of words.matchAll(ADDRESS))
+      if (hosts.size < MOST && !hosts.has(host.toLowerCase())) hosts.set(host.toLowerCase(), path);
+  }
+  for (const [detail, path] of hosts) doubts.push({ kind: "foreign_address", path, detail });
+  return doubts.slice(0, MOST);
+}
+
+const textOf = ({ bytes }: CollectedFile) => Buffer.from(bytes).toString();
