@@ -154,6 +154,14 @@ it("takes a form as pages send it, with the columns where the person has put the
   ]);
 });
 
+it("a new field shows times where the file has some, as it has them", async () => {
+  await bringIn("名称,Day,Moment\nA,2027-01-31,2027-01-31\nB,2027-02-01,2027-02-01 23:30\n");
+  const [, day, moment] = await client.fieldsOf(ann, table);
+  expect([day, moment].map((field) => field!.options.formatting?.time)).toEqual(["None", "HH:mm"]);
+  const csv = textOf(await takeOut(IMPORT_EXPORT.EXPORT_CSV));
+  expect(csv).toContain("B,2027-02-01,2027-02-01 23:30");
+});
+
 it("takes text as JSON, and records as other programs list them", async () => {
   const json_content = JSON.stringify([
     { 名称: "Ann", Tags: ["a", "b"] },

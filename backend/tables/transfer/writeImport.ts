@@ -125,10 +125,9 @@ async function writePlan(
     fields: new Map(),
   };
 
-  const made = plan.newFields.map(({ id, ...field }) => ({
+  const made = plan.newFields.map((field) => ({
     ...field,
-    id,
-    ...choicesFor(plan.newChoices[id]),
+    options: { ...field.options, ...choicesFor(plan.newChoices[field.id]) },
   }));
   if (made.length > 0) createFields(backend, admitted, made, { groupId, via: "import" });
 
@@ -201,7 +200,7 @@ async function writePlan(
   async function finishFields() {
     for (const field of fieldsOf(db, table.id)) {
       const isNew = plan.newFields.some(({ id }) => id === field.id);
-      const { choices = [] } = isNew ? {} : (choicesFor(plan.newChoices[field.id]).options ?? {});
+      const { choices = [] } = isNew ? {} : choicesFor(plan.newChoices[field.id]);
       const name = field.is_primary ? titleName : undefined;
       if (choices.length === 0 && name === undefined) continue;
       const options = { ...field.options, choices: [...(field.options.choices ?? []), ...choices] };
@@ -214,7 +213,7 @@ async function writePlan(
 }
 
 const choicesFor = (values: readonly string[] | undefined) =>
-  values ? { options: { choices: values.map((value) => ({ value, label: value })) } } : {};
+  values ? { choices: values.map((value) => ({ value, label: value })) } : {};
 
 function* once(work: () => void) {
   yield work();

@@ -3,7 +3,7 @@ import type { ImportColumn, ImportIssue } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
 import type { FieldType } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
-import type { CellValue } from "#protocol/tables/model.ts";
+import type { CellValue, FieldOptions } from "#protocol/tables/model.ts";
 import { NO_SETTINGS, type StoredField } from "../../fields.ts";
 import { openSource } from "../../query/source.ts";
 import { checkCells, type CheckedCells } from "../../records/checkCells.ts";
@@ -54,6 +54,7 @@ export interface PlannedField {
   id: string;
   name: string;
   field_type: FieldType;
+  options: FieldOptions;
 }
 
 export interface PlannedSlice {
@@ -126,7 +127,9 @@ export async function planImport(job: FileToPlan): Promise<ImportPlan> {
   }
 
   function planField({ name, field_type }: ImportColumn): StoredField {
-    const field = { id: newId(), name, field_type };
+    // times in a file are those of the clock on the wall
+    const options = field_type === "date" ? { formatting: { time: "None", timeZone: ownTimeZone() } } : {};
+    const field: PlannedField = { id: newId(), name, field_type, options };
     newFields.push(field);
     const nowhere = { table_id: table.id, is_primary: false, sort_order: 0, no: 0, slot: 0, link: null };
     return { ...NO_SETTINGS, ...field, ...nowhere };
@@ -178,6 +181,9 @@ export async function planImport(job: FileToPlan): Promise<ImportPlan> {
       return issues.add({ type: known.problem, row, field_name: keyField!.name, message });
     }
     choices.note(checked);
+    for (const { id, options } of newFields)
+      if (options.formatting && String(checked.get(id) ?? "").includes("T"))
+        options.formatting.time = "HH:mm";
     const record = { row, cells: fields.map(({ id }) => checked.get(id) ?? null) };
     if (known?.id) update.push({ ...record, id: known.id });
     else {
@@ -186,3 +192,5 @@ export async function planImport(job: FileToPlan): Promise<ImportPlan> {
     }
   }
 }
+
+const ownTimeZone = () => new Intl.DateTimeFormat().resolvedOptions().timeZone;
