@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Devtools } from "#machine/devtools.ts";
 import type {
   WebPageAction,
@@ -52,6 +53,7 @@ const MOVING = { format: "jpeg", quality: 75, everyNthFrame: 1 };
 const REST_MS = 150;
 /** Several things happen to a page at once. */
 const SETTLE_MS = 30;
+const PATIENCE_MS = 1_000;
 
 const NEW_PAGE: WebPageState = {
   url: "",
@@ -305,13 +307,12 @@ export async function createWebPage(options: WebPageOptions) {
         await step(action.kind === "back" ? -1 : 1);
         return {};
       case "reload":
-        // a page that calculates for ever would not hear of it
-        void tell("Runtime.terminateExecution");
+        await wake();
         if (state.error && state.url) await navigate(state.url);
         else await tell("Page.reload");
         return {};
       case "stop":
-        void tell("Runtime.terminateExecution");
+        await wake();
         await tell("Page.stopLoading");
         return {};
       case "find": {
@@ -334,10 +335,18 @@ export async function createWebPage(options: WebPageOptions) {
     }
   }
 
+  /** A page that calculates for ever would hear of nothing else. */
+  async function wake() {
+    const answers = tell("Runtime.evaluate", { expression: "0" }).then(() => true);
+    const isAwake = await Promise.race([answers, sleep(PATIENCE_MS, false, { ref: false })]);
+    if (!isAwake && !state.question) await tell("Runtime.terminateExecution");
+  }
+
   async function navigate(url: string) {
     const { error: _, ...rest } = state;
     state = rest;
     change({ isLoading: true, url });
+    await wake();
     const { errorText } = (await ask("Page.navigate", { url })) as { errorText?: string };
     // a download, or the next address came meanwhile
     const isFailed = errorText && errorText !== "net::ERR_ABORTED";

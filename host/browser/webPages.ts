@@ -168,8 +168,10 @@ export function createWebPages(options: WebPagesOptions) {
     own.watching.add(window);
     await own.page.act({ kind: "resize", ...sizeOf(request) });
     await own.page.show();
+    const hasEnded = known?.page.state().error?.kind === "ended";
     // who waits for it sees it come
-    if (!known && request.url) void own.page.act({ kind: "navigate", url: request.url }).catch(ignore);
+    if ((!known || hasEnded) && request.url)
+      void own.page.act({ kind: "navigate", url: request.url }).catch(ignore);
     return own.page.state();
   }
 

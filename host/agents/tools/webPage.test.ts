@@ -1,0 +1,66 @@
+import { afterEach, expect, it } from "vitest";
+import type { PageWish } from "../../browser/readPage.ts";
+import { startTestTools, type TestTools } from "./testing.ts";
+
+let test: TestTools;
+afterEach(() => test.close());
+
+it("an agent reads a page that the person has named, and asks before it makes up an address", async () => {
+  const read: string[] = [];
+  test = await startTestTools({
+    async readPage({ url, mayReach }: PageWish) {
+      read.push(url);
+      if (url.endsWith("/away") && !(await mayReach("other.example"))) throw new Error("It leads elsewhere.");
+      return { url, title: "Prices", markdown: "one\ntwo\nthree" };
+    },
+  });
+  test.state.messages = [
+    {
+      id: "m",
+      role: "user",
+      sender_user_id: "ann",
+      created_at: "",
+      content: "Look at https://a.example/list",
+    },
+  ];
+  expect(await test.call("web_page_fetch", { url: "https://a.example/list", offset: 2 })).toMatchObject({
+    success: true,
+    data: { title: "Prices", content: "two\nthree", start_line: 2, total_lines: 3 },
+  });
+  expect(test.state.asked).toEqual([]);
+
+  const invented = "https://a.example/list?secret=7";
+  expect(await test.call("web_page_fetch", { url: invented })).toMatchObject({
+    error_kind: "permission_denied",
+  });
+  expect(await test.call("web_page_fetch", { url: "http://localhost:3000/" })).toMatchObject({
+    success: false,
+  });
+  expect([read, test.state.asked.length]).toEqual([["https://a.example/list"], 2]);
+  expect(await test.call("web_page_fetch", { url: "file:///etc/passwd" })).toMatchObject({
+    error_kind: "invalid_param_format",
+  });
+
+  // once allowed, the site is open; where it leads is another question
+  test.state.answer = (asked) => ({
+    kind: "decisions",
+    decisions:
+      asked.kind === "approval"
+        ? asked.actions.map(({ request_id, tool_name }) => ({
+            requestId: request_id,
+            outcome: tool_name === "connect" ? ("reject" as const) : ("approve" as const),
+            scope: "thread" as const,
+          }))
+        : [],
+  });
+  expect(await test.call("web_page_fetch", { url: invented })).toMatchObject({ success: true });
+  expect(await test.call("web_page_fetch", { url: "https://a.example/away" })).toMatchObject({
+    success: false,
+  });
+  expect(test.state.asked).toHaveLength(4);
+  expect(test.state.asked[3]).toMatchObject({
+    actions: [
+      { tool_name: "connect", tool_input: { address: "other.example", url: "https://a.example/away" } },
+    ],
+  });
+});

@@ -1,0 +1,90 @@
+import { beforeEach, expect, test } from "vitest";
+import type { WorkbenchAction } from "#protocol/host/workbench.ts";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { splitKeys } from "#src/shell/splits.ts";
+import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { carryOut } from "./carryOut.ts";
+
+const SCOPE = "conversation:s1";
+let mayClose = true;
+for (const type of ["kivweb", "note"])
+  contextRegistry.register({ type, appId: type, renderPane: () => null, beforeClose: () => mayClose });
+
+const ask = (action: WorkbenchAction) =>
+  carryOut({ requestId: "r", sessionId: "s1", spaceId: "w1", ...action });
+const open = (id: string) =>
+  useSpaceContextTabsStore.getState().openResourceTab(SCOPE, { type: "note", id, title: id });
+const splits = () => tabScope(SCOPE).splits.map(splitKeys);
+
+beforeEach(() => {
+  mayClose = true;
+  window.Norvane = { browserView: {} };
+  useSpaceContextTabsStore.setState({ scopes: {} });
+});
+
+test("what an agent opens stands in front only where nothing else was open", async () => {
+  const page = { action: "open", link: "https://a.example/" } as const;
+  expect(await ask(page)).toMatchObject({ success: true, data: { in_sight: true } });
+  const [first] = tabScope(SCOPE).order;
+  expect(await ask({ action: "open", link: "https://b.example/" })).toMatchObject({
+    data: { in_sight: false },
+  });
+  expect(tabScope(SCOPE).activeKey).toBe(first);
+  // a page that is there already isn't opened twice
+  expect(await ask(page)).toMatchObject({ data: { tab: first } });
+  expect(tabScope(SCOPE).order).toHaveLength(2);
+
+  const listed = await ask({ action: "list" });
+  expect(listed).toMatchObject({
+    data: {
+      tabs: [
+        { address: "https://a.example/", active: true },
+        { active: false, beside: [] },
+      ],
+    },
+  });
+});
+
+test("tabs are closed as by the person, who may say no", async () => {
+  open("a");
+  open("b");
+  mayClose = false;
+  expect(await ask({ action: "close", tab: "note:b" })).toMatchObject({ code: "CLOSE_CANCELLED" });
+  mayClose = true;
+  expect(await ask({ action: "close", tab: "note:b" })).toEqual({
+    success: true,
+    data: { active: "note:a" },
+  });
+  expect(await ask({ action: "close", tab: "note:b" })).toMatchObject({ code: "NOT_FOUND" });
+});
+
+test("tabs are shown side by side, in another one's place, and alone again", async () => {
+  for (const id of ["a", "b", "c", "d"]) open(id);
+  const arrange = (how: "split" | "dock" | "assign" | "ungroup" | "show", tab: string, beside?: string) =>
+    ask({
+      action: "arrange",
+      how,
+      tab: `note:${tab}`,
+      ...(beside && { beside: `note:${beside}` }),
+      side: "left",
+    });
+  await arrange("split", "b", "a");
+  expect(splits()).toEqual([["note:b", "note:a"]]);
+  await arrange("dock", "c", "a");
+  expect(splits()).toEqual([["note:c", "note:b", "note:a"]]);
+  expect(await arrange("split", "d", "a")).toMatchObject({ success: false });
+  await arrange("assign", "d", "b");
+  expect(splits()).toEqual([["note:c", "note:d", "note:a"]]);
+  await arrange("ungroup", "a");
+  expect(splits()).toEqual([]);
+  await arrange("show", "a");
+  expect(tabScope(SCOPE).activeKey).toBe("note:a");
+});
+
+test("a browser session takes its tabs along, wherever they are", async () => {
+  await ask({ action: "open", link: "https://a.example/", session: "shop" });
+  await ask({ action: "open", link: "https://a.example/" });
+  expect(tabScope(SCOPE).order).toHaveLength(2);
+  expect(await ask({ action: "closeSession", name: "shop" })).toMatchObject({ data: { closed: 1 } });
+  expect(tabScope(SCOPE).order).toHaveLength(1);
+});
