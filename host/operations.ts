@@ -3,6 +3,7 @@ import type { FolderNamed } from "#protocol/host/folders.ts";
 import type { HostOperations } from "#protocol/host/operations.ts";
 import { createCodeRootOperations, isCodeRoot } from "./agents/codeRoots.ts";
 import { createAgentOperations } from "./agents/operations.ts";
+import { createAnswerOperations } from "./agents/permissions/keptAnswers.ts";
 import { createWorkspaceFolders } from "./agents/permissions/workspaceFolders.ts";
 import { findBox, findBoxProblem } from "./processes/box.ts";
 import type { Page } from "./bridge/connectedPages.ts";
@@ -69,6 +70,7 @@ export function createOperations(host: HostServices, page: Page): HostOperations
         const needs = problem === "box_program" ? "program" : "permission";
         return { isThere: (await findBox()) !== null, ...(problem && { needs }) };
       },
+      ...createAnswerOperations(host.allowances, owner),
     },
     auth: host.auth.operationsFor(page),
     browserEnv: host.webPages.environmentOperations,

@@ -44,7 +44,37 @@ export interface AgentSecurityOperations {
   getWorkspaceSnapshot(spaceId: string): Promise<{ snapshot: WorkspaceSnapshot | null }>;
   /** Whether agents' commands are kept from the person's files outside of the opened folders. */
   getCommandBox(): Promise<CommandBox>;
+  /** What the person has allowed or refused in a workspace for good, the newest first. */
+  listAnswers(workspaceId: string): Promise<KeptAnswer[]>;
+  /** From now on agents ask about it again. */
+  forgetAnswer(workspaceId: string, key: string): Promise<{ success: boolean }>;
 }
+
+export interface KeptAnswer {
+  key: string;
+  /** What it is about, and what exactly: "command" and "npm", "write" and a folder. */
+  kind: KeptAnswerKind;
+  subject: string;
+  isAllowed: boolean;
+  createdAt: string;
+}
+
+export const KEPT_ANSWER_KINDS = [
+  "command",
+  "outside",
+  "read",
+  "write",
+  "delete",
+  "fetch",
+  "connection",
+  "object",
+  "disclosure",
+  "connector",
+  /** A folder beside the working one. */
+  "folder",
+  "other",
+] as const;
+export type KeptAnswerKind = (typeof KEPT_ANSWER_KINDS)[number];
 
 export interface CommandBox {
   isThere: boolean;

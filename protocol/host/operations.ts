@@ -66,7 +66,13 @@ export const OPERATIONS = {
     isAutomationConfirmed: "call",
     resetAccountSync: "call",
   },
-  agentSecurity: { getWorkspaceSnapshot: "call", getCommandBox: "call" },
+  agentSecurity: {
+    getWorkspaceSnapshot: "call",
+    getCommandBox: "call",
+    // commands may hold more than their programs
+    listAnswers: "secret",
+    forgetAnswer: "secret",
+  },
   auth: {
     save: "secret",
     giveBack: "secret",

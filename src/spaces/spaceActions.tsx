@@ -1,4 +1,4 @@
-import { FolderOpen, FolderSync, Pencil, Trash2 } from "lucide-react";
+import { FolderOpen, Pencil, Settings2, Trash2 } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { norvane } from "#src/bridge/host.ts";
@@ -6,7 +6,8 @@ import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { deleteSpace, relocateSpace, updateSpace } from "./changeSpace.ts";
+import { deleteSpace, updateSpace } from "./changeSpace.ts";
+import { useAgentSettingsSheetStore } from "./useAgentSettingsSheetStore.ts";
 import { resolveSpaceWorkingDir, type SpaceRecord, useSpaceStore, workspacesOf } from "./useSpaceStore.ts";
 
 const NAME_LENGTH = 100;
@@ -32,10 +33,10 @@ export function useSpaceActions(): { entriesOf(space: SpaceRecord): MenuEntry[];
         icon: <FolderOpen />,
         onSelect: () => void attempt(() => openFolder(folder)),
       },
-      folder !== undefined && {
-        label: t("actions.changeFolder", "更换文件夹…"),
-        icon: <FolderSync />,
-        onSelect: () => void attempt(() => relocateSpace(space.id)),
+      {
+        label: t("actions.settings", "工作空间设置…"),
+        icon: <Settings2 />,
+        onSelect: () => useAgentSettingsSheetStore.getState().open("profile-identity", space.id),
       },
       "separator",
       {

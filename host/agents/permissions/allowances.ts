@@ -72,6 +72,19 @@ export function createAllowances(accounts: string) {
         answers: answers.filter(({ createdAt }) => createdAt < time),
       })),
 
+    /** The person takes back what they have said of a workspace. */
+    forget: (where: Where, key: string) =>
+      change(where, "always", ({ folders, answers }) => ({
+        folders,
+        answers: answers.filter((answer) => answer.key !== key),
+      })),
+
+    closeFolder: (where: Where, folder: string) =>
+      change(where, "always", ({ folders, answers }) => ({
+        folders: folders.filter((open) => open !== folder),
+        answers,
+      })),
+
     addFolder: (where: Where, folder: string) =>
       change(where, where.session.sessionId ? "thread" : "always", ({ folders, answers }) => ({
         folders: [...new Set([...folders, folder])],

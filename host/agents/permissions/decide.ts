@@ -88,6 +88,8 @@ export interface CommandFacts {
 export interface StoredAnswer {
   isAllowed: boolean;
   key: string;
+  /** For people, where the key says nothing to them. */
+  name?: string;
   scope: Exclude<ApprovalScope, "once">;
   createdAt: string;
 }

@@ -154,8 +154,9 @@ export function createGate(options: GateOptions) {
       for (const access of facts.accesses) {
         const { effect, scopes } = decide({ accesses: [access] }, rules);
         if (effect !== "ask" || !scopes.includes(scope)) continue;
+        const name = access.kind === "connector" && `${access.connector} · ${access.tool}`;
         for (const key of keysOf(access, place, isCommand))
-          await allowances.remember(place.where, { key, isAllowed, scope, createdAt });
+          await allowances.remember(place.where, { key, ...(name && { name }), isAllowed, scope, createdAt });
       }
     },
 

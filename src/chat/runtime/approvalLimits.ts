@@ -42,7 +42,7 @@ export async function allowMode(
   return true;
 }
 
-async function setWorkspaceGrant(workspaceId: string, grant: ApprovalMode): Promise<void> {
+export async function setWorkspaceGrant(workspaceId: string, grant: ApprovalMode): Promise<void> {
   const fresh = await WorkspaceApiService.updateApprovalGrant(workspaceId, grant);
   const renewed = (space: SpaceRecord) => (space.id === fresh.id ? fresh : space);
   useSpaceStore.setState(({ spaces, selectedSpace }) => ({

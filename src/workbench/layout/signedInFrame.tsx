@@ -1,4 +1,5 @@
 import { lazy, Suspense, useEffect } from "react";
+import { GlobalAgentSettingsSheetHost } from "#src/agents/agentSettingsSheetHost.tsx";
 import { useConnectionRecovery } from "#src/accounts/connectionRecovery.ts";
 import { InvitationInboxHost } from "#src/accounts/invitationInbox.tsx";
 import { useSleepRecovery } from "#src/accounts/sleepRecovery.ts";
@@ -69,6 +70,7 @@ export default function SignedInFrame() {
       <InvitationInboxHost />
       <ProjectInvitationReminderHost />
       <CreateSpaceDialogHost />
+      <GlobalAgentSettingsSheetHost />
       <DirtyExitConfirmHost />
       <Suspense>
         <OnboardingTour />

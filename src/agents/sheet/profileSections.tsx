@@ -1,0 +1,100 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { updateSpace } from "#src/spaces/changeSpace.ts";
+import { Button } from "#src/ui/button.tsx";
+import { Field, Input, Textarea } from "#src/ui/input.tsx";
+import type { SectionProps } from "./agentSettingsSheet.tsx";
+import { SettingsSectionForm } from "./settingsSectionForm.tsx";
+
+const NAME_LENGTH = 100;
+const DESCRIPTION_LENGTH = 500;
+const RULES_LENGTH = 5_000;
+
+/** What the workspace is called. */
+export function ProfileIdentitySection({ space, canEdit }: SectionProps) {
+  const { t } = useTranslation("space");
+  const stored = { name: space.name, description: space.description ?? "" };
+  const [typed, setTyped] = useState<Partial<typeof stored>>({});
+  const { name, description } = { ...stored, ...typed };
+  return (
+    <SettingsSectionForm
+      dirty={name !== stored.name || description !== stored.description}
+      saveDisabled={!canEdit || !name.trim()}
+      onSubmit={async () => {
+        await updateSpace(space.id, { name: name.trim(), description: description.trim() });
+        setTyped({});
+        return t("memory.saveSuccess", "设置已保存");
+      }}
+    >
+      <Field
+        required
+        label={t("fields.name", "名称")}
+        aside={t("fields.nameHint", { count: name.length, defaultValue: "{{count}}/100 个字符" })}
+      >
+        <Input
+          value={name}
+          maxLength={NAME_LENGTH}
+          disabled={!canEdit}
+          onChange={({ target }) => setTyped({ ...typed, name: target.value })}
+        />
+      </Field>
+      <Field label={t("fields.description", "描述")}>
+        <Textarea
+          value={description}
+          maxLength={DESCRIPTION_LENGTH}
+          disabled={!canEdit}
+          placeholder={t("settingsSheet.descriptionPlaceholder", "这里做什么工作")}
+          onChange={({ target }) => setTyped({ ...typed, description: target.value })}
+        />
+      </Field>
+    </SettingsSectionForm>
+  );
+}
+
+/** What agents follow here, whoever they are. */
+export function ProfileRulesSection({ space, canEdit }: SectionProps) {
+  const { t } = useTranslation("space");
+  const stored = space.custom_rules ?? "";
+  const [typed, setTyped] = useState<string>();
+  const rules = typed ?? stored;
+  return (
+    <SettingsSectionForm
+      dirty={rules !== stored}
+      saveDisabled={!canEdit}
+      onSubmit={async () => {
+        await updateSpace(space.id, { custom_rules: rules.trim() });
+        setTyped(undefined);
+        return rules.trim() ? t("profileRules.saved", "规则已保存") : t("profileRules.cleared", "规则已清除");
+      }}
+      actions={
+        stored.trim() !== "" &&
+        canEdit &&
+        rules !== "" && (
+          <Button variant="ghost" onClick={() => setTyped("")}>
+            {t("profileRules.resetToDefault", "清除规则")}
+          </Button>
+        )
+      }
+    >
+      <Field
+        label={t("profileRules.label", "现场规则")}
+        hint={t(
+          "profileRules.hint",
+          "仅在本工作空间生效；与 Agent 人设冲突时，以现场规则为准。下轮对话起生效。",
+        )}
+      >
+        <Textarea
+          rows={12}
+          value={rules}
+          maxLength={RULES_LENGTH}
+          disabled={!canEdit}
+          placeholder={t(
+            "profileRules.placeholder",
+            "在这个工作空间里干活时要遵守的约定，例如代码风格、回复语言、目录约定等",
+          )}
+          onChange={({ target }) => setTyped(target.value)}
+        />
+      </Field>
+    </SettingsSectionForm>
+  );
+}
