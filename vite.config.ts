@@ -5,6 +5,7 @@ import { bridgeScript } from "./scripts/vite/bridgeScript.ts";
 import { buildMark } from "./scripts/vite/buildMark.ts";
 import { chunks } from "./scripts/vite/chunks.ts";
 import { directImports } from "./scripts/vite/directImports.ts";
+import { formPage } from "./scripts/vite/formPage.ts";
 import { pageHead } from "./scripts/vite/pageHead.ts";
 import { texts } from "./scripts/vite/texts.ts";
 import { viewerFiles } from "./scripts/vite/viewerFiles.ts";
@@ -20,6 +21,7 @@ export default defineConfig({
     directImports(),
     chunks(),
     viewerFiles(),
+    formPage(),
     weights(),
     buildMark(),
   ],

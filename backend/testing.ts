@@ -32,6 +32,9 @@ export interface TestPerson extends LoginResult {
   token: string;
 }
 
+/** Where the built pages are, of which strangers see some. */
+const pagesDir = join(import.meta.dirname, "../dist");
+
 export type TestBackend = Awaited<ReturnType<typeof startTestBackend>>;
 
 /** A real backend on a free port and a folder that is empty or `filled`, whose clock the test moves. */
@@ -44,7 +47,7 @@ export async function startTestBackend(
   fill?.(dataDir);
   let skipped = 0;
   const now = () => Date.now() + skipped;
-  let backend = await createBackend({ dataDir, port: 0, now, browser, passwordCost: 2 ** 4 });
+  let backend = await createBackend({ dataDir, port: 0, now, browser, passwordCost: 2 ** 4, pagesDir });
   const notices = new Array<LocalNotice>();
   const hostKey = readFileSync(join(dataDir, HOST_KEY_FILE), "utf8");
   const stopListening = await collectNotices(backend.url, hostKey, notices);

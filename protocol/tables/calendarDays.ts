@@ -1,4 +1,4 @@
-import type { CalendarOccurrence } from "../api/table.ts";
+import type { CalendarOccurrence, ViewRecordsResponse } from "../api/table.ts";
 import { addDays, dayOf, isDay, zonedDateParts } from "./dates.ts";
 import { TABLE_LIMITS } from "./limits.ts";
 import type { TableField } from "./model.ts";
@@ -43,6 +43,45 @@ export function expandCalendarOccurrences(
       truncated: days > total,
     };
   });
+}
+
+type CalendarRecords = Pick<
+  ViewRecordsResponse,
+  "records" | "total" | "matched_total" | "page" | "page_size" | "metadata"
+>;
+
+interface FoundDays {
+  date_field: string;
+  end_date_field: string | undefined;
+  date_range: string | undefined;
+  occurrences: CalendarOccurrence[];
+  /** Records that have days in the range, on this page or another. */
+  total: number;
+  /** The first and last day on which anything begins, in the range or not. */
+  date_bounds: { min: string; max: string } | null;
+}
+
+/** What a calendar's view answers; without any days, because no field says on which they are, it asks for one. */
+export function calendarAnswer(page: number, page_size: number, found: FoundDays | null): CalendarRecords {
+  const { occurrences = [], total = 0 } = found ?? {};
+  return {
+    records: occurrences,
+    total,
+    matched_total: total,
+    page,
+    page_size,
+    metadata: found
+      ? {
+          view_type: "calendar",
+          date_field: found.date_field,
+          ...(found.end_date_field && { end_date_field: found.end_date_field }),
+          ...(found.date_range && { date_range: found.date_range }),
+          pagination_unit: "record",
+          occurrence_count: occurrences.length,
+          date_bounds: found.date_bounds,
+        }
+      : { view_type: "calendar", needs_configuration: true, missing_fields: ["date_field"] },
+  };
 }
 
 const MS_PER_DAY = 86_400_000;

@@ -77,6 +77,10 @@ export const PRIMARY_FIELD_ALLOWED_TYPES: readonly FieldType[] = [
 export const isPrimaryFieldAllowedType = (type: string) =>
   (PRIMARY_FIELD_ALLOWED_TYPES as readonly string[]).includes(type);
 
+/** A board can have a column for each value of such a field. */
+export const makesColumns = ({ field_type }: { field_type: FieldType }) =>
+  ["select", "multi_select", "user", "checkbox"].includes(classOfField(field_type));
+
 /** The table fills these itself; what is written into them is ignored. */
 export const isSystemField = (type: FieldType) =>
   type === "created_time" ||

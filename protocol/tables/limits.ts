@@ -21,4 +21,3 @@ export const TABLE_LIMITS = {
 } as const;
 
 export const GRID_MAX_GROUP_LEVELS = 3;
-export const KANBAN_MAX_GROUP_LEVELS = 1;

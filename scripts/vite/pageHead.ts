@@ -8,19 +8,21 @@ import { STAGES_OF_FIRST_SCREEN } from "./chunks.ts";
 import { COLOR_SCHEMES, DEFAULT_COLOR_SCHEME } from "../../src/ui/colorSchemes.ts";
 
 const TOKENS = join(import.meta.dirname, "../../src/ui/tokens.css");
+const ICON = join(import.meta.dirname, "../../public/icon.svg");
 
 /**
  * Gives every page the same head: the bridge to the host, then the stored look, then the colours, so that the
- * window shows itself in the right colours and the right language before any module has loaded.
+ * window shows itself in the right colours and the right language before any module has loaded. A page that any browser
+ * opens has no host, and nothing around it to load a sign from.
  */
-export function pageHead(): Plugin {
+export function pageHead({ hasHost = true } = {}): Plugin {
   return {
     name: "norvane-page-head",
     transformIndexHtml: {
       // last, so that the bundler leaves the bridge's script alone and nothing comes before it
       order: "post",
       handler: (html, { bundle = {} }) => [
-        ...headTags(),
+        ...headTags(hasHost),
         ...fontTags(Object.keys(bundle)),
         ...(html.includes("boot-screen")
           ? [...applicationTags(Object.values(bundle)), bootLanguageTag()]
@@ -35,13 +37,15 @@ export function pageHead(): Plugin {
   };
 }
 
-function headTags(): HtmlTagDescriptor[] {
+function headTags(hasHost: boolean): HtmlTagDescriptor[] {
+  const icon = hasHost ? "/icon.svg" : `data:image/svg+xml,${encodeURIComponent(readFileSync(ICON, "utf8"))}`;
+  const bridge: HtmlTagDescriptor = { tag: "script", attrs: { src: "/bridge.js" }, injectTo: "head-prepend" };
   return [
     { tag: "meta", attrs: { charset: "UTF-8" }, injectTo: "head-prepend" },
     // the pages speak the language that was chosen in them; the browser's offer would lie over the window
     { tag: "meta", attrs: { name: "google", content: "notranslate" }, injectTo: "head-prepend" },
-    { tag: "link", attrs: { rel: "icon", href: "/icon.svg" }, injectTo: "head-prepend" },
-    { tag: "script", attrs: { src: "/bridge.js" }, injectTo: "head-prepend" },
+    { tag: "link", attrs: { rel: "icon", href: icon }, injectTo: "head-prepend" },
+    ...(hasHost ? [bridge] : []),
     { tag: "script", children: prebootScript(), injectTo: "head-prepend" },
     { tag: "style", children: readFileSync(TOKENS, "utf8") + accentRules(), injectTo: "head-prepend" },
   ];

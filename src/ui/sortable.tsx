@@ -32,6 +32,13 @@ const MOVE = { distance: 8 };
 /** Enter stays free: it opens the item that has the focus. */
 const DRAG_KEYS = { start: ["Space"], cancel: ["Escape"], end: ["Space", "Enter", "Tab"] };
 
+/** For what has keys of its own. */
+export const usePointerSensors = () =>
+  useSensors(
+    useSensor(TouchSensor, { activationConstraint: HOLD }),
+    useSensor(MouseSensor, { activationConstraint: MOVE }),
+  );
+
 /** The area in which things are dragged; takes everything that the toolkit's context takes. */
 export function DndProvider(props: DndContextProps) {
   const t = useKitTexts();

@@ -1,5 +1,6 @@
 import type { CalendarOccurrence, ViewRecordsResponse } from "#protocol/api/table.ts";
 import {
+  calendarAnswer,
   type DayRange,
   dayInField,
   expandCalendarOccurrences,
@@ -31,14 +32,7 @@ export function calendarRecords(
   const fieldNamed = (id: string | undefined) => fields.find((field) => field.id === id);
   const start = fieldNamed(view.config.date_field);
   const end = fieldNamed(view.config.end_date_field);
-  if (!start) {
-    const metadata = {
-      view_type: "calendar" as const,
-      needs_configuration: true,
-      missing_fields: ["date_field"],
-    };
-    return { records: [], total: 0, matched_total: 0, page, page_size, metadata };
-  }
+  if (!start) return calendarAnswer(page, page_size, null);
 
   const range = readDayRange(query.date_range);
   const [first, last] = [cellOf(start), end ? cellOf(end) : "NULL"];
@@ -68,22 +62,14 @@ export function calendarRecords(
       record,
     })),
   );
-  return {
-    records: occurrences,
+  return calendarAnswer(page, page_size, {
+    date_field: start.id,
+    end_date_field: end?.id,
+    date_range: query.date_range,
+    occurrences,
     total: ns.length,
-    matched_total: ns.length,
-    page,
-    page_size,
-    metadata: {
-      view_type: "calendar",
-      date_field: start.id,
-      ...(end && { end_date_field: end.id }),
-      ...(query.date_range && { date_range: query.date_range }),
-      pagination_unit: "record",
-      occurrence_count: occurrences.length,
-      date_bounds: boundsOf(asked, start),
-    },
-  };
+    date_bounds: boundsOf(asked, start),
+  });
 }
 
 /** What may touch the range: an instant's day is another one in other zones. The days themselves are compared later. */

@@ -85,6 +85,8 @@ function columnsOf(asked: Asked, { field }: Sorting, list: readonly number[]): C
       (field.options.choices ?? []).filter(({ value }) => value).map((choice) => [choice.value, choice]),
     ).values())
       add(value, label || value, color ?? null);
+  // a card can be checked by carrying it, also the first one
+  if (field.field_type === "checkbox") for (const value of ["false", "true"]) add(value, value);
   const labelOf = labelMaker(asked, field);
   for (const value of [...found.keys()].sort() as string[]) add(value, labelOf(value));
   if (rest) columns.push({ value: null, label: "", color: null, ns: rest });

@@ -31,7 +31,8 @@ export const moveRecords = (
   session: TableSession,
   ids: readonly string[],
   place: MovePlace,
-): Promise<ChangeAnswer> => insideOf(session).pending.move(ids, place, newId());
+  step = newId(),
+): Promise<ChangeAnswer> => insideOf(session).pending.move(ids, place, step);
 
 /** A new record that waits for its person to leave the row. Until then its cells are changed by `editCells`. */
 export const createDraft = (

@@ -44,6 +44,20 @@ export function useShownView(): TableView | undefined {
 /** Undefined while it is on its way, and when it has gone. */
 export const useRecord = (id: string): TableRecord | undefined => useReadRecord(id).record;
 
+/** Those of them that are there. The same list until one of them changes. */
+export function useRecords(ids: readonly string[]): readonly TableRecord[] {
+  const { records } = useTableSurface().session;
+  const look = useMemo(() => {
+    let known: readonly TableRecord[] = [];
+    return () => {
+      const found = ids.flatMap((id) => records.get(id) ?? []);
+      const isSame = found.length === known.length && found.every((record, place) => record === known[place]);
+      return isSame ? known : (known = found);
+    };
+  }, [records, ids]);
+  return useSyncExternalStore(records.subscribe, look);
+}
+
 /** Also why it couldn't be read. */
 export function useReadRecord(id: string): { record: TableRecord | undefined; error: unknown } {
   const { session } = useTableSurface();

@@ -1,5 +1,5 @@
 import type { StoreApi } from "zustand";
-import type { BulkAnswer, RecordRefusal, UndoAnswer } from "#protocol/api/table.ts";
+import type { BulkAnswer, RecordRefusal, UndoAnswer, ViewRecordsMetadata } from "#protocol/api/table.ts";
 import type {
   CellValue,
   SortRule,
@@ -77,7 +77,10 @@ export interface TableSurface {
   readonly id: string;
   readonly session: TableSession;
   readonly store: StoreApi<SurfaceState>;
+  /** Of all views but boards and calendars. */
   readonly rows: ViewRows;
+  readonly board: ViewBoard;
+  readonly calendar: ViewCalendar;
   /** What the grid remembers while nobody sees it. */
   readonly memory: SurfaceMemory;
 }
@@ -186,6 +189,49 @@ export interface TreeRow {
   parentId: string | null;
   /** Counted from 1 among those that hang below nothing. */
   rootNumber: number;
+}
+
+/** The columns of a board. */
+export interface ViewBoard {
+  /** By whose values its cards stand in columns. */
+  readonly fieldId: string | null;
+  /** Undefined until they were read; the same list until something changes. */
+  readonly columns: readonly BoardColumn[] | undefined;
+  /** Reads further cards of a column. */
+  more(key: string): void;
+  /** While somebody carries a card nothing else moves, until the returned function is called. */
+  hold(): () => void;
+  subscribe(listener: () => void): () => void;
+}
+
+export interface BoardColumn {
+  /** Names it among the others. */
+  key: string;
+  /** What the cards' cells hold. */
+  value: CellValue | null;
+  /** Empty for the cards without a value. */
+  label: string;
+  color: string | null;
+  /** Also those that weren't read. */
+  count: number;
+  ids: readonly string[];
+}
+
+/** The records of a calendar's view that have days in what shows. */
+export interface ViewCalendar {
+  /** Undefined until it was read; the same until something changes. */
+  readonly content: CalendarContent | undefined;
+  /** Which days show, such as "2027-01-01,2027-01-31". */
+  see(range: string): void;
+  subscribe(listener: () => void): () => void;
+}
+
+export interface CalendarContent {
+  ids: readonly string[];
+  range: string;
+  /** More than `ids` where there are thousands. */
+  total: number;
+  metadata: ViewRecordsMetadata;
 }
 
 // ---- What was changed here

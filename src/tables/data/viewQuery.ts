@@ -91,7 +91,9 @@ export function fieldsThatPlace(surface: TableSurface): ReadonlySet<string> | nu
   const { filters, sorts, groups } = rulesOf(view, state);
   const fields = new Set([...filters, ...sorts, ...groups].map(({ field_id }) => field_id));
   if (state.search?.hidesOthers && state.search.fieldId) fields.add(state.search.fieldId);
-  if (view?.config.subRecordParentFieldId) fields.add(view.config.subRecordParentFieldId);
+  const { subRecordParentFieldId, group_by_field, date_field, end_date_field } = view?.config ?? {};
+  for (const id of [subRecordParentFieldId, group_by_field, date_field, end_date_field])
+    if (id) fields.add(id);
   return fields;
 }
 

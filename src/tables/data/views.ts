@@ -198,7 +198,13 @@ export async function saveAsView(surface: TableSurface, name: string): Promise<T
     field_order,
     column_meta,
     ...rules,
-    config: { ...config, filter_logic: rules.filter_logic },
+    config: {
+      ...config,
+      filter_logic: rules.filter_logic,
+      // a board's own setting would count before its groups
+      ...(view_type === "kanban" &&
+        state.draft?.groups?.[0] && { group_by_field: state.draft.groups[0].field_id }),
+    },
   });
   if (surface.store.getState().viewId === view.id) showView(surface, made.id);
   return made;

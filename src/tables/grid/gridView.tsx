@@ -3,7 +3,7 @@ import type { FoundCells } from "#src/tables/data/search.ts";
 import type { SelectionValue } from "./engine/types.ts";
 import { GridBar } from "./host/gridBar.tsx";
 import { GridBody, type GridBodyHandle } from "./host/gridBody.tsx";
-import { useTableUndo } from "./host/useTableUndo.ts";
+import { UndoKeys } from "./viewBar.tsx";
 
 const NOTHING: SelectionValue = { type: "None", ranges: [] };
 
@@ -18,7 +18,13 @@ export interface GridViewProps {
 
 /** A table as a grid, below what its view asks for. */
 export function GridView({ isEmbedded = false, ...props }: GridViewProps) {
-  return isEmbedded ? <BareGrid {...props} /> : <GridWithBar {...props} />;
+  if (!isEmbedded) return <GridWithBar {...props} />;
+  return (
+    <>
+      <UndoKeys isPaneActive={props.isPaneActive} />
+      <GridBody recordId={props.recordId} found={null} />
+    </>
+  );
 }
 
 function GridWithBar({ isPaneActive, recordId }: GridViewProps) {
@@ -31,9 +37,4 @@ function GridWithBar({ isPaneActive, recordId }: GridViewProps) {
       <GridBody ref={body} recordId={recordId} found={found} onSelectionChanged={setSelection} />
     </div>
   );
-}
-
-function BareGrid({ isPaneActive, recordId }: GridViewProps) {
-  useTableUndo(isPaneActive);
-  return <GridBody recordId={recordId} found={null} />;
 }

@@ -1,13 +1,18 @@
-import { ArrowUpDown, Eye, Group, ListFilter } from "lucide-react";
+import { ArrowUpDown, Calendar, Eye, Group, ListFilter } from "lucide-react";
 import { type ComponentProps, type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { GRID_MAX_GROUP_LEVELS, KANBAN_MAX_GROUP_LEVELS, TABLE_LIMITS } from "#protocol/tables/limits.ts";
-import type { SortRule, TableField } from "#protocol/tables/model.ts";
+import { GRID_MAX_GROUP_LEVELS, TABLE_LIMITS } from "#protocol/tables/limits.ts";
+import { classOfField, makesColumns } from "#protocol/tables/fieldTypes.ts";
+import type { SortRule, TableField, TableView, ViewType } from "#protocol/tables/model.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { useShownView, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
+import type { PersonalView, ViewDraft } from "#src/tables/data/types.ts";
 import { changeLayout, changeQuery, changeSorts, howViewChanges } from "#src/tables/data/views.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
+import { FieldTypeIcon } from "#src/ui/fieldIcons.tsx";
+import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
+import { MenuEntries } from "#src/ui/menuEntries.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { AppearanceMenu, ROW_HEIGHTS } from "./appearanceMenu.tsx";
@@ -33,7 +38,7 @@ export function QueryBar() {
 
   const { filters, filter_logic, sorts, groups, visible_fields, view_type } = view;
   const inForce = filters.filter(({ enabled }) => enabled !== false).length;
-  const isBoard = view_type === "kanban";
+  const asks = ASKED[view_type];
   const isLocked = howViewChanges(surface) === "draft";
   const warn = (error: unknown) =>
     toast.error(failureText(error, t("changeFailed", "视图更改失败，请稍后重试")));
@@ -57,54 +62,80 @@ export function QueryBar() {
           onChange={(changes) => changeQuery(surface, changes)}
         />
       </QueryButton>
-      {view_type !== "flashcard" && (
+      {view_type === "kanban" && (
+        <FieldButton
+          icon={<Group size={16} />}
+          label={t("group.title", "分组")}
+          fields={ordered.filter(makesColumns)}
+          chosenId={groupOfBoard(view, surface.store.getState().draft)}
+          onChoose={(id) =>
+            isLocked
+              ? changeQuery(surface, { groups: [{ field_id: id, direction: "asc" }] })
+              : void changeLayout(surface, { config: { group_by_field: id } }).catch(warn)
+          }
+        />
+      )}
+      {view_type === "calendar" && (
+        <FieldButton
+          icon={<Calendar size={16} />}
+          label={t("editor.calendar.dateLabel", "日期字段")}
+          fields={ordered.filter(({ field_type }) => classOfField(field_type) === "date")}
+          chosenId={view.config.date_field}
+          disabled={isLocked}
+          onChoose={(id) => void changeLayout(surface, { config: { date_field: id } }).catch(warn)}
+        />
+      )}
+      {asks.includes("groups") && (
         <QueryButton
           icon={<Group size={16} />}
           label={t("group.title", "分组")}
           state={namesOf(groups, fields)}
         >
           <OrderRulesPanel
-            fields={ordered.filter(({ field_type }) => !isBoard || BOARD_TYPES.has(field_type))}
+            fields={ordered}
             rules={groups}
-            max={isBoard ? KANBAN_MAX_GROUP_LEVELS : GRID_MAX_GROUP_LEVELS}
-            hasDirection={!isBoard}
+            max={GRID_MAX_GROUP_LEVELS}
             empty={t("groupPanel.empty", "没有分组")}
             add={t("groupPanel.add", "添加分组")}
             onChange={(rules) => changeQuery(surface, { groups: rules })}
           />
         </QueryButton>
       )}
-      <QueryButton
-        icon={<ArrowUpDown size={16} />}
-        label={t("sort.title", "排序")}
-        state={namesOf(sorts, fields)}
-      >
-        <OrderRulesPanel
-          fields={ordered}
-          rules={sorts}
-          max={TABLE_LIMITS.sorts}
-          empty={t("sortPanel.empty", "没有排序")}
-          add={t("sortPanel.add", "添加排序")}
-          onChange={(rules) => void changeSorts(surface, rules).catch(warn)}
-        />
-      </QueryButton>
-      <QueryButton
-        icon={<Eye size={16} />}
-        label={t("fieldsPanel.title", "字段")}
-        state={hidden > 0 ? t("fieldsPanel.hidden", "隐藏 {{count}} 个", { count: hidden }) : ""}
-        disabled={isLocked && !mayChangeFields}
-        open={areFieldsOpen}
-        onOpenChange={setAreFieldsOpen}
-      >
-        <FieldsPanel
-          fields={ordered}
-          view={view}
-          canLayOut={!isLocked}
-          onChange={(layout) => void changeLayout(surface, layout).catch(warn)}
-          onDelete={setDeleted}
-          onClose={() => setAreFieldsOpen(false)}
-        />
-      </QueryButton>
+      {asks.includes("sorts") && (
+        <QueryButton
+          icon={<ArrowUpDown size={16} />}
+          label={t("sort.title", "排序")}
+          state={namesOf(sorts, fields)}
+        >
+          <OrderRulesPanel
+            fields={ordered}
+            rules={sorts}
+            max={TABLE_LIMITS.sorts}
+            empty={t("sortPanel.empty", "没有排序")}
+            add={t("sortPanel.add", "添加排序")}
+            onChange={(rules) => void changeSorts(surface, rules).catch(warn)}
+          />
+        </QueryButton>
+      )}
+      {asks.includes("fields") && (
+        <QueryButton
+          icon={<Eye size={16} />}
+          label={t("fieldsPanel.title", "字段")}
+          state={hidden > 0 ? t("fieldsPanel.hidden", "隐藏 {{count}} 个", { count: hidden }) : ""}
+          disabled={isLocked && !mayChangeFields}
+          open={areFieldsOpen}
+          onOpenChange={setAreFieldsOpen}
+        >
+          <FieldsPanel
+            fields={ordered}
+            view={view}
+            canLayOut={!isLocked}
+            onChange={(layout) => void changeLayout(surface, withCards(view, layout)).catch(warn)}
+            onDelete={setDeleted}
+            onClose={() => setAreFieldsOpen(false)}
+          />
+        </QueryButton>
+      )}
       {deleted && <DeleteFieldsQuestion fields={[deleted]} onClose={() => setDeleted(null)} />}
       {view_type === "grid" && (
         <AppearanceMenu
@@ -118,8 +149,27 @@ export function QueryBar() {
   );
 }
 
-/** A board has a column for each choice. */
-const BOARD_TYPES = new Set<string>(["select", "single_select", "multi_select", "user", "checkbox"]);
+type Layout = NonNullable<PersonalView["layout"]>;
+
+/** What each type of view lets people choose, beside its filter. */
+const ASKED: Record<ViewType, readonly ("groups" | "sorts" | "fields")[]> = {
+  grid: ["groups", "sorts", "fields"],
+  kanban: ["sorts", "fields"],
+  gallery: ["sorts", "fields"],
+  calendar: ["fields"],
+  flashcard: ["sorts", "fields"],
+  form: [],
+};
+
+/** As the server finds it, too: what isn't saved counts before the view's own setting. */
+const groupOfBoard = ({ config, groups }: TableView, draft: ViewDraft | null) =>
+  draft?.groups?.[0]?.field_id ?? config.group_by_field ?? groups[0]?.field_id;
+
+/** Cards of some views have a list of their own, which would win. */
+const withCards = ({ config }: TableView, layout: Layout): Layout =>
+  config["visible_fields"] && layout.visible_fields
+    ? { ...layout, config: { ...layout.config, visible_fields: layout.visible_fields } }
+    : layout;
 
 const namesOf = (rules: readonly SortRule[], fields: readonly TableField[]) =>
   rules.map(({ field_id }) => fields.find(({ id }) => id === field_id)?.name ?? "").join(", ");
@@ -130,6 +180,46 @@ function inOrder(fields: readonly TableField[], order: readonly string[]): Table
     const [left, right] = [placeOf(one), placeOf(other)];
     return left === right ? 0 : left - right;
   });
+}
+
+interface FieldButtonProps {
+  icon: ReactNode;
+  label: string;
+  fields: readonly TableField[];
+  chosenId: string | undefined;
+  disabled?: boolean;
+  onChoose: (fieldId: string) => void;
+}
+
+/** The one field that the view can't do without. */
+function FieldButton({ icon, label, fields, chosenId, disabled, onChoose }: FieldButtonProps) {
+  const name = fields.find(({ id }) => id === chosenId)?.name;
+  return (
+    <Menu>
+      <MenuTrigger>
+        <Button
+          variant="ghost"
+          icon={icon}
+          disabled={disabled}
+          aria-label={name ? `${label}: ${name}` : label}
+          className={cx("max-w-48 min-w-0", name && "bg-selected text-foreground")}
+        >
+          <span className="truncate @max-[680px]/grid:hidden">{name ?? label}</span>
+        </Button>
+      </MenuTrigger>
+      <MenuContent className="max-h-80 overflow-y-auto">
+        <MenuEntries
+          entries={fields.map((field) => ({
+            label: field.name,
+            icon: <FieldTypeIcon type={field.field_type} />,
+            checked: field.id === chosenId,
+            exclusive: true,
+            onSelect: () => onChoose(field.id),
+          }))}
+        />
+      </MenuContent>
+    </Menu>
+  );
 }
 
 interface QueryButtonProps

@@ -6,7 +6,7 @@ import { useRecord, useTable, useTableSurface } from "#src/tables/data/scope.tsx
 import { Dialog, DialogContent, DialogHeader, DialogScrollBody, DialogTitle } from "#src/ui/dialog.tsx";
 import { AttachmentField } from "./files/attachmentField.tsx";
 import { LinkPicker, storedLinks } from "./links/linkField.tsx";
-import { useRecordWords } from "./panel/useRecordWords.ts";
+import { useRecordWords } from "#src/tables/data/useRecordWords.ts";
 
 /** What edits a single cell whose value isn't typed, wherever it is shown. */
 

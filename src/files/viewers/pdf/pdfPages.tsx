@@ -11,7 +11,7 @@ import {
   useState,
 } from "react";
 import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
-import { useElementSize } from "../useElementSize.ts";
+import { useElementSize } from "#src/ui/useElementSize.ts";
 import { BboxHighlightLayer, type PdfBbox } from "./bboxHighlightLayer.tsx";
 import {
   clampPdfPage,

@@ -10,7 +10,7 @@ import { NotShown } from "../notShown.tsx";
 import { OfficeRenderedPagesViewer } from "../office/officeRenderedPagesViewer.tsx";
 import { type OfficeFile, renderOffice } from "../office/renderOffice.ts";
 import { PageSteps } from "../pageSteps.tsx";
-import { useElementSize } from "../useElementSize.ts";
+import { useElementSize } from "#src/ui/useElementSize.ts";
 import { readViewedFile, useLoaded, type ViewedFile } from "../viewedFile.ts";
 import { readPptx } from "./readPptx.ts";
 import { SlideView } from "./slideView.tsx";

@@ -79,7 +79,7 @@ export function joinLive(requests: TableServer, { look, onUnsent }: JoinOptions)
     const table = live();
     if (table)
       try {
-        link!.undo()!.begin(stepOf(write));
+        link!.undo()!.begin(stepOf(write), write.request.operation_group_id);
         const answer = work(table);
         link!.wrote(write);
         return Promise.resolve(answer);

@@ -25,7 +25,7 @@ import type {
 } from "#protocol/tables/model.ts";
 import { allocatePositionIds, isPosition } from "#protocol/tables/positions.ts";
 import { ApiError } from "#src/services/api.ts";
-import { refusalText } from "../notices.ts";
+import { refusalText } from "../refusalText.ts";
 import { buildLocalViewRecords, findLocalCells } from "../query/localRecords.ts";
 import { buildLocalStatistics } from "../query/localStatistics.ts";
 import type { LocalTable } from "../query/localTable.ts";

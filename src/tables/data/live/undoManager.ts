@@ -8,8 +8,8 @@ export const LOCAL = "local";
 interface Shared {
   undoManager: UndoManager;
   markers: UndoMarkerStack;
-  /** Before each change: `step` names what belongs together, also when it follows quickly. */
-  begin(step: string): void;
+  /** Before each change: it belongs to the last one where both have the same `step` or were done by the same `gesture`. */
+  begin(step: string, gesture?: string): void;
   leases: number;
 }
 
@@ -48,10 +48,10 @@ function manage(document: Doc): Shared {
     // what goes back and forth is there already
     if (type === "undo" && origin === LOCAL) markers.push(COLLAB);
   });
-  let last = "";
-  const begin = (step: string) => {
-    if (step !== last) undoManager.stopCapturing();
-    last = step;
+  let last = { step: "", gesture: "" };
+  const begin = (step: string, gesture = step) => {
+    if (step !== last.step && gesture !== last.gesture) undoManager.stopCapturing();
+    last = { step, gesture };
   };
   const shared = { undoManager, markers, begin, leases: 0 };
   managers.set(document, shared);

@@ -7,7 +7,12 @@ import type {
   ViewRecordsQuery,
   ViewRecordsResponse,
 } from "#protocol/api/table.ts";
-import { dayInField, expandCalendarOccurrences, readDayRange } from "#protocol/tables/calendarDays.ts";
+import {
+  calendarAnswer,
+  dayInField,
+  expandCalendarOccurrences,
+  readDayRange,
+} from "#protocol/tables/calendarDays.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import { UNGROUPED } from "#protocol/tables/groupPath.ts";
 import { groupNode, withoutGroups } from "#protocol/tables/groupStretches.ts";
@@ -138,6 +143,7 @@ export function buildLocalKanbanRecords(table: LocalTable, view: TableView, quer
       (field.options.choices ?? []).filter(({ value }) => value).map((choice) => [choice.value, choice]),
     ).values())
       add(value, label || value, color ?? null);
+  if (field?.field_type === "checkbox") for (const value of ["false", "true"]) add(value, value);
   for (const value of [...found.keys()].filter((key) => key !== null).sort())
     add(value, field ? columnLabel(table, field, value) : value);
   if (hasRest) add(null, table.ungroupedLabel ?? "");
@@ -166,14 +172,7 @@ export function buildLocalCalendarRecords(table: LocalTable, view: TableView, qu
   const fieldNamed = (wanted: string | undefined) => table.fields.find(({ id }) => id === wanted);
   const start = fieldNamed(view.config.date_field);
   const end = fieldNamed(view.config.end_date_field);
-  if (!start) {
-    const metadata = {
-      view_type: "calendar" as const,
-      needs_configuration: true,
-      missing_fields: ["date_field"],
-    };
-    return { records: [], total: 0, matched_total: 0, page, page_size, metadata };
-  }
+  if (!start) return calendarAnswer(page, page_size, null);
 
   const dayOf = (id: string, field = start) => {
     const cell = table.cell(id, field.id);
@@ -195,22 +194,14 @@ export function buildLocalCalendarRecords(table: LocalTable, view: TableView, qu
       return days.map((day) => ({ ...day, record }));
     });
   firsts.sort();
-  return {
-    records: occurrences,
+  return calendarAnswer(page, page_size, {
+    date_field: start.id,
+    end_date_field: end?.id,
+    date_range: query.date_range,
+    occurrences,
     total: spans.length,
-    matched_total: spans.length,
-    page,
-    page_size,
-    metadata: {
-      view_type: "calendar",
-      date_field: start.id,
-      ...(end && { end_date_field: end.id }),
-      ...(query.date_range && { date_range: query.date_range }),
-      pagination_unit: "record",
-      occurrence_count: occurrences.length,
-      date_bounds: firsts.length > 0 ? { min: firsts[0]!, max: firsts.at(-1)! } : null,
-    },
-  };
+    date_bounds: firsts.length > 0 ? { min: firsts[0]!, max: firsts.at(-1)! } : null,
+  });
 }
 
 /** The cells that show the words: from row to row, each from its first column on. */

@@ -387,7 +387,15 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
     refresh() {
       const asked = options.query();
       const latest = next ?? current;
-      if (!asked || (latest && latest.key === asked.key && latest.viewId === asked.viewId)) return changed();
+      if (!asked) {
+        // the view shows something else than rows
+        next?.end();
+        current?.end();
+        next = undefined;
+        current = undefined;
+        return changed();
+      }
+      if (latest && latest.key === asked.key && latest.viewId === asked.viewId) return changed();
       begin(asked);
     },
     startOver() {

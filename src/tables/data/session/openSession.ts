@@ -83,7 +83,7 @@ export function openSession(
     onAnswer: answered,
     onTouch(ids) {
       records.touch(ids);
-      for (const surface of surfaces.values()) surface.rows.placed();
+      for (const surface of surfaces.values()) surface.placed();
     },
     onRefusal(error) {
       // the role may be another one by now, or the table archived
@@ -105,7 +105,7 @@ export function openSession(
       void loads.runAnew("fields", loadFields).catch(warn);
       void loadUndo().catch(warn);
       // another type or another name of a choice changes cells without a word about their records
-      for (const { rows } of surfaces.values()) rows.readAgain();
+      for (const surface of surfaces.values()) surface.readAgain();
     },
     onViews: () => void loads.runAnew("views", loadViews).catch(warn),
     onMissed: () => catchUpAll(),
@@ -120,7 +120,7 @@ export function openSession(
       records.forgetVersions();
       changes.start(version);
       change({ version });
-      for (const { rows } of surfaces.values()) rows.startOver();
+      for (const surface of surfaces.values()) surface.startOver();
       void loadUndo().catch(warn);
     },
     onLost(cells) {
@@ -216,7 +216,7 @@ export function openSession(
       const fieldIds = fieldsThatPlace(surface);
       const moves = (cells: ReadonlySet<string> | null) =>
         fieldIds === null || (cells ? [...cells].some((id) => fieldIds.has(id)) : fieldIds.size > 0);
-      if (isMoving || [...changed.values()].some(moves)) surface.rows.readAgain();
+      if (isMoving || [...changed.values()].some(moves)) surface.readAgain();
     }
   }
 
@@ -277,7 +277,9 @@ export function openSession(
 
   /** Rows that were read know of what was made before. */
   function forgetMade(): void {
-    const versions = [...surfaces.values()].map(({ rows }) => rows.version).filter((version) => version > 0);
+    const versions = [...surfaces.values()]
+      .map((surface) => surface.version)
+      .filter((version) => version > 0);
     if (versions.length === 0) return;
     pending.forgetPlacements(Math.min(...versions));
     const waiting = new Set(pending.placements.flatMap(({ ids }) => ids));
@@ -329,13 +331,13 @@ export function openSession(
     async rebuild() {
       await load();
       changes.ask();
-      for (const { rows } of surfaces.values()) rows.readAgain();
+      for (const surface of surfaces.values()) surface.readAgain();
     },
     resume() {
       pending.flush();
       if (store.getState().status === "ready") catchUpAll();
       else void load().catch(warn);
-      for (const { rows } of surfaces.values()) rows.readAgain();
+      for (const surface of surfaces.values()) surface.readAgain();
     },
     end() {
       hasEnded = true;
@@ -344,7 +346,7 @@ export function openSession(
       clearTimeout(retry);
       clearTimeout(reload);
       document.removeEventListener("visibilitychange", onVisible);
-      for (const { rows } of surfaces.values()) rows.end();
+      for (const surface of surfaces.values()) surface.end();
       surfaces.clear();
       pending.discardAll();
       records.clear();

@@ -1,7 +1,10 @@
 import { createStore } from "zustand/vanilla";
-import type { TableView } from "#protocol/tables/model.ts";
+import type { ViewRecordsQuery } from "#protocol/api/table.ts";
+import type { TableView, ViewType } from "#protocol/tables/model.ts";
 import { changeOnly } from "#src/services/changeOnly.ts";
 import { keepLastView, keepView, keptView, lastViewOf } from "../keptViews.ts";
+import { openBoard } from "../rows/openBoard.ts";
+import { openCalendar } from "../rows/openCalendar.ts";
 import { createServerRows, type RowsQuery, type ServerRows } from "../rows/viewRows.ts";
 import type { SurfaceState, TableSurface } from "../types.ts";
 import { queryOf, rulesOf, viewOf } from "../viewQuery.ts";
@@ -15,6 +18,15 @@ export interface OpenSurface extends TableSurface {
   change(patch: Partial<SurfaceState>): void;
   /** The table's views are others now. */
   viewsChanged(): void;
+  /** Something else answers now. What shows stays until it has. */
+  startOver(): void;
+  /** Records came, went or stand elsewhere. */
+  readAgain(): void;
+  /** Records were made, moved, removed or changed here. */
+  placed(): void;
+  /** Of the table, when what shows was read. */
+  readonly version: number;
+  end(): void;
 }
 
 /** The pane and a document block each keep a view of their own. */
@@ -34,20 +46,29 @@ export function openSurface(id: string, session: OpenSession, onRead: () => void
   /** Unsaved queries of the views that don't show at the moment. */
   const drafts = new Map<string, SurfaceState["draft"]>();
 
-  const rows = createServerRows({
-    page: (viewId, query) => session.server.page(viewId, query),
-    query,
+  const source = {
+    page: (viewId: string, query: ViewRecordsQuery) => session.server.page(viewId, query),
     records: session.records,
     placements: () => session.pending.placements,
+    fields: () => session.fields.read(),
+    onStatus: (status: SurfaceState["status"]) => store.setState((state) => changeOnly(state, { status })),
+    onRead,
+  };
+  const rows = createServerRows({
+    ...source,
+    query: () => queryFor((type) => type !== "kanban" && type !== "calendar"),
     shown: store.getState,
     open: (folded, openRows) => change({ folded, openRows }),
-    onStatus: (status) => store.setState((state) => changeOnly(state, { status })),
-    onRead,
   });
+  const board = openBoard({ ...source, query: () => queryFor((type) => type === "kanban") });
+  const calendar = openCalendar({ ...source, query: () => queryFor((type) => type === "calendar") });
+  /** Of these only one has something to show. */
+  const parts = [rows, board, calendar];
+  const refresh = () => parts.forEach((part) => part.refresh());
 
-  function query(): RowsQuery | null {
+  function queryFor(isMeant: (type: ViewType) => boolean): RowsQuery | null {
     const stored = session.views.stored().find((view) => view.id === store.getState().viewId);
-    if (!stored) return null;
+    if (!stored || !isMeant(stored.view_type)) return null;
     const asked = queryOf(surface, stored);
     return { viewId: stored.id, query: asked, key: JSON.stringify([asked, savedRules(stored)]) };
   }
@@ -68,7 +89,7 @@ export function openSurface(id: string, session: OpenSession, onRead: () => void
       if (after.openRows !== before.openRows) keepView(view.id, { openRows: [...after.openRows] });
       if (after.personal !== before.personal) keepView(view.id, { personal: after.personal ?? undefined });
     }
-    rows.refresh();
+    refresh();
   }
 
   function showView(viewId: string): void {
@@ -88,7 +109,7 @@ export function openSurface(id: string, session: OpenSession, onRead: () => void
       status: "loading",
     });
     if (id === PANE) keepLastView(session.tableId, viewId);
-    rows.refresh();
+    refresh();
   }
 
   const surface: OpenSurface = {
@@ -96,6 +117,8 @@ export function openSurface(id: string, session: OpenSession, onRead: () => void
     session,
     store,
     rows,
+    board,
+    calendar,
     memory: { scrollTop: 0, scrollLeft: 0, activeCell: null, selectedRows: [] },
     showView,
     change,
@@ -103,10 +126,17 @@ export function openSurface(id: string, session: OpenSession, onRead: () => void
       const views = session.views.read();
       if (views.length === 0) return;
       const { viewId } = store.getState();
-      if (views.some((view) => view.id === viewId)) return rows.refresh();
+      if (views.some((view) => view.id === viewId)) return refresh();
       const last = id === PANE ? lastViewOf(session.tableId) : undefined;
       showView((views.find((view) => view.id === last) ?? views[0]!).id);
     },
+    startOver: () => parts.forEach((part) => part.startOver()),
+    readAgain: () => parts.forEach((part) => part.readAgain()),
+    placed: () => parts.forEach((part) => part.placed()),
+    get version() {
+      return Math.max(...parts.map((part) => part.version));
+    },
+    end: () => parts.forEach((part) => part.end()),
   };
   return surface;
 }
@@ -118,6 +148,9 @@ const savedRules = ({ filters, filter_logic, sorts, groups, config }: TableView)
   sorts,
   groups,
   config.subRecordParentFieldId,
+  config.group_by_field,
+  config.date_field,
+  config.end_date_field,
 ];
 
 const groupingOf = (view: TableView, state: Pick<SurfaceState, "personal" | "draft">) =>

@@ -10,23 +10,13 @@ interface OrderRulesPanelProps {
   fields: readonly TableField[];
   rules: readonly SortRule[];
   max: number;
-  /** A board has one group, whose columns stand as the choices do. */
-  hasDirection?: boolean;
   empty: string;
   add: string;
   onChange: (rules: SortRule[]) => void;
 }
 
 /** By which fields records are sorted or grouped, the first one first. */
-export function OrderRulesPanel({
-  fields,
-  rules,
-  max,
-  hasDirection = true,
-  empty,
-  add,
-  onChange,
-}: OrderRulesPanelProps) {
+export function OrderRulesPanel({ fields, rules, max, empty, add, onChange }: OrderRulesPanelProps) {
   const { t } = useTranslation("view");
   const directionsOf = useDirections();
   const isFree = ({ id }: TableField) => !rules.some(({ field_id }) => field_id === id);
@@ -56,15 +46,13 @@ export function OrderRulesPanel({
               value={own?.id}
               onSelect={({ id }) => change(place, { field_id: id })}
             />
-            {hasDirection && (
-              <Select
-                aria-label={t("sortPanel.direction", "顺序")}
-                value={direction}
-                onValueChange={(value) => change(place, { direction: value })}
-                options={directionsOf(own?.field_type)}
-                className="w-36"
-              />
-            )}
+            <Select
+              aria-label={t("sortPanel.direction", "顺序")}
+              value={direction}
+              onValueChange={(value) => change(place, { direction: value })}
+              options={directionsOf(own?.field_type)}
+              className="w-36"
+            />
           </SortableRuleRow>
         );
       })}

@@ -6,7 +6,6 @@ import type { AttachmentReference, CellValue, TableField } from "#protocol/table
 import { parseAttachmentDragData } from "#src/chat/runtime/dragData.ts";
 import { FileIcon } from "#src/files/fileIcon.tsx";
 import { tryOpenPreviewableDirectUrl } from "#src/files/openPreview.ts";
-import { resolvePreviewKind } from "#src/files/previewKinds.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import { useUploadQueueStore } from "#src/services/uploadQueue.ts";
@@ -18,6 +17,7 @@ import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { DndOverlayContainer, DndProvider, SortableItem } from "#src/ui/sortable.tsx";
 import { toast } from "#src/ui/toast.tsx";
+import { AttachmentThumbnail } from "../attachmentThumbnail.tsx";
 import { AttachmentApiService as api } from "./attachmentApi.ts";
 import { downloadAttachmentsBatch } from "./downloadAttachmentsBatch.ts";
 import { type AttachmentUploadItem, uploadKey, useTableAttachmentUploadStore } from "./uploads.ts";
@@ -239,31 +239,6 @@ function Caption({ name, children }: { name: string; children: React.ReactNode }
       </span>
       <span className="block text-xs text-muted tabular-nums">{children}</span>
     </figcaption>
-  );
-}
-
-/** A small picture of the file, or its sign. */
-function AttachmentThumbnail({ file, place }: Pick<FileTileProps, "file" | "place">) {
-  const { name, url, mime_type: mimeType } = file;
-  const isPicture = resolvePreviewKind({ mimeType, filename: name, url })?.previewKind === "image";
-  const stored =
-    file.smThumbnailUrl ?? file.thumbnail_url ?? file.preview_url ?? (isPicture ? url : undefined);
-  /** Empty when there is none to be had. */
-  const [fresh, setFresh] = useState<string>();
-  const source = fresh ?? stored;
-  if (!source) return <FileIcon name={name} />;
-  return (
-    <img
-      src={source}
-      alt=""
-      draggable={false}
-      loading="lazy"
-      className="size-full object-cover dark:brightness-[0.88]"
-      onError={() => {
-        if (fresh !== undefined || !isPicture) return setFresh("");
-        void api.resolveAccessUrl(place, file).then(setFresh, () => setFresh(""));
-      }}
-    />
   );
 }
 

@@ -1,7 +1,7 @@
 import { useRef, useState } from "react";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
 import type { Cells, CellValue, TableField } from "#protocol/tables/model.ts";
-import { refusalText } from "#src/tables/data/notices.ts";
+import { refusalText } from "#src/tables/data/refusalText.ts";
 import { readEntered } from "#src/tables/data/readCellText.ts";
 
 /** What the person has put into a field of the form. */

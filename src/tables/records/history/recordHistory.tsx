@@ -24,7 +24,7 @@ import { toast } from "#src/ui/toast.tsx";
 import { navigateToConversationFromVersionPanel } from "#src/versions/navigateToConversation.ts";
 import { useVersionPanelLabels } from "#src/versions/versionLabels.ts";
 import { formatVersionRelativeTime, formatVersionSectionLabel } from "#src/versions/versionTimes.ts";
-import { useRecordWords } from "../panel/useRecordWords.ts";
+import { useRecordWords } from "#src/tables/data/useRecordWords.ts";
 import { ChangeLines } from "./changeLines.tsx";
 
 interface RecordHistoryProps {

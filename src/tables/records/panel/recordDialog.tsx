@@ -24,7 +24,7 @@ import { RecordHistory } from "../history/recordHistory.tsx";
 import type { NewRecordOptions, RecordFocus } from "../openRecord.ts";
 import { RecordFields } from "./recordFields.tsx";
 import { useNeighbours } from "./useNeighbours.ts";
-import { useRecordWords } from "./useRecordWords.ts";
+import { useRecordWords } from "#src/tables/data/useRecordWords.ts";
 
 interface RecordDialogProps extends RecordFocus {
   recordId: string;

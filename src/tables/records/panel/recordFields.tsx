@@ -15,7 +15,7 @@ import { AttachmentField } from "../files/attachmentField.tsx";
 import { FieldValueEditor } from "../fieldValueEditor.tsx";
 import type { RecordForm } from "../form/recordForm.ts";
 import { LinkField } from "../links/linkField.tsx";
-import { useRecordWords } from "./useRecordWords.ts";
+import { useRecordWords } from "#src/tables/data/useRecordWords.ts";
 
 interface RecordFieldsProps {
   form: RecordForm;

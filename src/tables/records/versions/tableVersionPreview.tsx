@@ -13,7 +13,7 @@ import { Tab, TabList, Tabs } from "#src/ui/tabs.tsx";
 import { ViewTypeIcon } from "#src/ui/viewTypeIcon.tsx";
 import { VersionHeading } from "#src/versions/versionHeading.tsx";
 import type { TitledVersion } from "#src/versions/versionSource.ts";
-import { useRecordWords } from "../panel/useRecordWords.ts";
+import { useRecordWords } from "#src/tables/data/useRecordWords.ts";
 import { HistoryChangeSummaryBar } from "./changeMarks.tsx";
 import { HistoryCalendarPreview, HistoryGalleryPreview, HistoryKanbanPreview } from "./cardPreviews.tsx";
 import { HistoryGridPreview } from "./gridPreview.tsx";

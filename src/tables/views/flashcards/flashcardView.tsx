@@ -10,10 +10,11 @@ import { Button, IconButton } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { MeterBar } from "#src/ui/meter.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
+import type { ViewBodyProps } from "../pane/viewBody.tsx";
 import { useFlashcardDeck } from "./useFlashcardDeck.ts";
 
 /** Learns what a table holds: a card shows one field, and another one on its back. */
-export function FlashcardView() {
+export function FlashcardView({ isEmbedded = false }: ViewBodyProps) {
   const { t } = useTranslation("view");
   const cards = useFlashcardDeck();
   const isRead = useSurface(({ status }) => status === "ready");
@@ -31,28 +32,24 @@ export function FlashcardView() {
 
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <div className="@container/grid flex h-9 shrink-0 items-center gap-2 px-3 select-none">
-        <div className="flex min-w-0 flex-1 items-center overflow-clip">
-          <QueryBar />
+      {!isEmbedded && (
+        <div className="@container/grid flex h-9 shrink-0 items-center gap-2 px-3 select-none">
+          <div className="flex min-w-0 flex-1 items-center overflow-clip">
+            <QueryBar />
+          </div>
+          <IconButton label={t("flashcard.shuffle", "重新洗牌")} disabled={count < 2} onClick={cards.shuffle}>
+            <Shuffle size={16} />
+          </IconButton>
+          <IconButton
+            label={t("flashcard.startOver", "从头开始")}
+            disabled={count === 0}
+            onClick={cards.startOver}
+          >
+            <RotateCcw size={16} />
+          </IconButton>
         </div>
-        <IconButton label={t("flashcard.shuffle", "重新洗牌")} disabled={count < 2} onClick={cards.shuffle}>
-          <Shuffle size={16} />
-        </IconButton>
-        <IconButton
-          label={t("flashcard.startOver", "从头开始")}
-          disabled={count === 0}
-          onClick={cards.startOver}
-        >
-          <RotateCcw size={16} />
-        </IconButton>
-      </div>
-      {!front || !back ? (
-        <EmptyState
-          className="m-auto"
-          icon="list"
-          title={t("flashcard.noFields", "请在视图设置中选择正面和背面字段")}
-        />
-      ) : cardId === undefined ? (
+      )}
+      {!front || !back || cardId === undefined ? (
         isRead ? (
           <EmptyState className="m-auto" icon="list" title={t("flashcard.empty", "没有卡片")} />
         ) : (

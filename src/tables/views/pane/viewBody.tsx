@@ -1,10 +1,10 @@
-import { Fragment, type ReactNode } from "react";
-import { useTranslation } from "react-i18next";
+import { type ComponentType, Fragment, lazy, Suspense } from "react";
 import type { ViewType } from "#protocol/tables/model.ts";
-import { useShownView } from "#src/tables/data/scope.tsx";
+import { useShownView, useTable } from "#src/tables/data/scope.tsx";
 import { GridView } from "#src/tables/grid/gridView.tsx";
-import { EmptyState } from "#src/ui/emptyState.tsx";
-import { FlashcardView } from "../flashcards/flashcardView.tsx";
+import { Spinner } from "#src/ui/progress.tsx";
+import { MissingSettingState } from "./missingSettingState.tsx";
+import { missingSetting } from "./viewSettings.ts";
 
 export interface ViewBodyProps {
   /** The person works here: its keys undo and search in this table. */
@@ -15,19 +15,29 @@ export interface ViewBodyProps {
   isEmbedded?: boolean;
 }
 
-/** How each type of view is drawn, below its table's bar. People make views only of these types. */
-const BODIES: Partial<Record<ViewType, (props: ViewBodyProps) => ReactNode>> = {
-  grid: (props) => <GridView {...props} />,
-  flashcard: () => <FlashcardView />,
+/** How each type of view is drawn, below its table's bar. */
+const BODIES: Record<ViewType, ComponentType<ViewBodyProps>> = {
+  grid: GridView,
+  kanban: lazy(async () => ({ default: (await import("../board/boardView.tsx")).KanbanView })),
+  calendar: lazy(async () => ({ default: (await import("../calendar/calendarView.tsx")).CalendarView })),
+  gallery: lazy(async () => ({ default: (await import("../cards/galleryView.tsx")).GalleryView })),
+  form: lazy(async () => ({ default: (await import("../form/formView.tsx")).FormView })),
+  flashcard: lazy(async () => ({ default: (await import("../flashcards/flashcardView.tsx")).FlashcardView })),
 };
-
-export const drawnViewTypes = (): ViewType[] => Object.keys(BODIES) as ViewType[];
 
 /** The view that its surface shows. */
 export function ViewBody(props: ViewBodyProps) {
-  const { t } = useTranslation("table");
   const view = useShownView();
-  const draw = view && BODIES[view.view_type];
-  if (draw) return <Fragment key={view.id}>{draw(props)}</Fragment>;
-  return <EmptyState className="m-auto" icon="list" title={t("pane.otherView", "此处只能显示表格视图")} />;
+  const fields = useTable((state) => state.fields);
+  if (!view) return null;
+  const missing = missingSetting(view, fields);
+  if (missing?.kind === "field") return <MissingSettingState view={view} setting={missing} />;
+  const Body = BODIES[view.view_type];
+  return (
+    <Fragment key={view.id}>
+      <Suspense fallback={<Spinner size={20} late className="m-auto text-muted" />}>
+        <Body {...props} />
+      </Suspense>
+    </Fragment>
+  );
 }

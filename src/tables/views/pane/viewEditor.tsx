@@ -19,7 +19,7 @@ import { Field, Input, Textarea } from "#src/ui/input.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { ViewTypeIcon } from "#src/ui/viewTypeIcon.tsx";
-import { drawnViewTypes } from "./viewBody.tsx";
+import { VIEW_TYPES } from "#protocol/tables/model.ts";
 import { completeConfig, missingSetting, settingsOf, type ViewSetting } from "./viewSettings.ts";
 
 /** Name, type and what that type needs. The query and the visible fields are changed above the view itself. */
@@ -32,8 +32,6 @@ export function ViewEditor({ view, onClose }: { view: TableView; onClose: () => 
   const [isSaving, setIsSaving] = useState(false);
   const { name, description, view_type: type, config } = edited;
   const change = (changes: Partial<typeof edited>) => setEdited({ ...edited, ...changes });
-  const types = drawnViewTypes();
-  const offered = types.includes(type) ? types : [type, ...types];
 
   const save = async () => {
     setIsSaving(true);
@@ -70,21 +68,19 @@ export function ViewEditor({ view, onClose }: { view: TableView; onClose: () => 
               onChange={(event) => change({ name: event.target.value })}
             />
           </Field>
-          {offered.length > 1 && (
-            <Field label={t("editor.fields.typeLabel", "视图类型")}>
-              <Select
-                value={type}
-                onValueChange={(next) =>
-                  change({ view_type: next, config: completeConfig(next, config, fields) })
-                }
-                options={offered.map((value) => ({
-                  value,
-                  label: t(`types.${value}`),
-                  icon: <ViewTypeIcon type={value} />,
-                }))}
-              />
-            </Field>
-          )}
+          <Field label={t("editor.fields.typeLabel", "视图类型")}>
+            <Select
+              value={type}
+              onValueChange={(next) =>
+                change({ view_type: next, config: completeConfig(next, config, fields) })
+              }
+              options={VIEW_TYPES.map((value) => ({
+                value,
+                label: t(`types.${value}`),
+                icon: <ViewTypeIcon type={value} />,
+              }))}
+            />
+          </Field>
           {settingsOf(type).map((setting) => (
             <SettingControl
               key={setting.key}

@@ -1,4 +1,4 @@
-import { classOfField, isPrimaryFieldAllowedType } from "#protocol/tables/fieldTypes.ts";
+import { classOfField, isPrimaryFieldAllowedType, makesColumns } from "#protocol/tables/fieldTypes.ts";
 import type { TableField, TableView, ViewConfig, ViewType } from "#protocol/tables/model.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 
@@ -10,6 +10,8 @@ export type ViewSetting = { key: string; label: TextKey } & (
       takes: (field: TableField) => boolean;
       /** The choice of no field; without it the view can't do without one. */
       none?: TextKey;
+      /** Without one, the records' own titles serve. */
+      isTitle?: true;
       /** Says which fields would do, where the table has none. */
       hint?: TextKey;
     }
@@ -20,8 +22,6 @@ export type ViewSetting = { key: string; label: TextKey } & (
 const isDate = ({ field_type }: TableField) => classOfField(field_type) === "date";
 const isFiles = ({ field_type }: TableField) => field_type === "attachment";
 const isTitle = ({ field_type }: TableField) => isPrimaryFieldAllowedType(field_type);
-const hasFewValues = ({ field_type }: TableField) =>
-  ["select", "multi_select", "user", "checkbox"].includes(classOfField(field_type));
 
 const SETTINGS: Partial<Record<ViewType, readonly ViewSetting[]>> = {
   kanban: [
@@ -30,7 +30,7 @@ const SETTINGS: Partial<Record<ViewType, readonly ViewSetting[]>> = {
       key: "group_by_field",
       label: "view:editor.kanban.groupLabel",
       placeholder: "view:editor.kanban.groupPlaceholder",
-      takes: hasFewValues,
+      takes: makesColumns,
       hint: "view:editor.kanban.groupEmpty",
     },
     {
@@ -39,6 +39,7 @@ const SETTINGS: Partial<Record<ViewType, readonly ViewSetting[]>> = {
       label: "view:editor.kanban.titleLabel",
       placeholder: "view:editor.kanban.titlePlaceholder",
       takes: isTitle,
+      isTitle: true,
     },
     {
       kind: "field",
@@ -73,6 +74,7 @@ const SETTINGS: Partial<Record<ViewType, readonly ViewSetting[]>> = {
       label: "view:editor.calendar.titleLabel",
       placeholder: "view:editor.calendar.titlePlaceholder",
       takes: isTitle,
+      isTitle: true,
     },
   ],
   gallery: [
@@ -82,6 +84,7 @@ const SETTINGS: Partial<Record<ViewType, readonly ViewSetting[]>> = {
       label: "view:editor.gallery.titleLabel",
       placeholder: "view:editor.gallery.titlePlaceholder",
       takes: isTitle,
+      isTitle: true,
     },
     {
       kind: "field",
@@ -140,7 +143,7 @@ const SETTINGS: Partial<Record<ViewType, readonly ViewSetting[]>> = {
       key: "tags_field",
       label: "view:editor.flashcard.tagsLabel",
       placeholder: "view:editor.flashcard.tagsPlaceholder",
-      takes: hasFewValues,
+      takes: makesColumns,
       none: "view:editor.flashcard.tagsNone",
     },
     { kind: "switch", key: "auto_shuffle", label: "view:editor.flashcard.autoShuffle" },
@@ -181,6 +184,7 @@ export function missingSetting(
     (setting) =>
       setting.kind === "field" &&
       !setting.none &&
+      !setting.isTitle &&
       !fields.some((field) => field.id === config[setting.key] && setting.takes(field)),
   );
 }

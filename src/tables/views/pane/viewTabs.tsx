@@ -14,7 +14,7 @@ import { MenuEntries } from "#src/ui/menuEntries.tsx";
 import { DndOverlayContainer, DndProvider, SortableItem } from "#src/ui/sortable.tsx";
 import { ViewTypeIcon } from "#src/ui/viewTypeIcon.tsx";
 import { useViewActions } from "./useViewActions.ts";
-import { drawnViewTypes } from "./viewBody.tsx";
+import { VIEW_TYPES } from "#protocol/tables/model.ts";
 import { ViewEditor } from "./viewEditor.tsx";
 import { ViewList } from "./viewList.tsx";
 import { ViewMenu } from "./viewMenu.tsx";
@@ -140,14 +140,7 @@ export function ViewTabs({ onExport }: { onExport: (view: TableView) => void }) 
 /** One press makes a view that shows something; its settings can be changed afterwards. */
 function NewView({ onAdd }: { onAdd: ReturnType<typeof useViewActions>["add"] }) {
   const { t } = useTranslation("view");
-  const types = drawnViewTypes();
   const label = t("switcher.new", "新建视图");
-  if (types.length === 1)
-    return (
-      <IconButton label={label} onClick={() => onAdd(types[0]!)}>
-        <Plus size={16} />
-      </IconButton>
-    );
   return (
     <Menu>
       <MenuTrigger>
@@ -157,7 +150,7 @@ function NewView({ onAdd }: { onAdd: ReturnType<typeof useViewActions>["add"] })
       </MenuTrigger>
       <MenuContent>
         <MenuEntries
-          entries={types.map((type) => ({
+          entries={VIEW_TYPES.map((type) => ({
             label: t(`types.${type}`),
             icon: <ViewTypeIcon type={type} size={16} />,
             onSelect: () => onAdd(type),

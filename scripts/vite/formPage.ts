@@ -1,0 +1,106 @@
+import { gzipSync } from "node:zlib";
+import tailwindcss from "@tailwindcss/vite";
+import react from "@vitejs/plugin-react";
+import { build, normalizePath, type Plugin, type Rollup } from "vite";
+import { directImports } from "./directImports.ts";
+import { pageHead } from "./pageHead.ts";
+import { type ShownTexts, texts } from "./texts.ts";
+
+const PAGE = "form.html";
+
+/** All that the page of a form says. Each language would weigh as much as the page itself. */
+const TEXTS: ShownTexts = {
+  common: ["errors", "apiErrors"],
+  record: ["form"],
+  table: ["cell", "members", "select", "validation"],
+  view: ["form"],
+};
+
+/** Controls that few forms need: they load with the first field that does. */
+const LATER: Readonly<Record<string, readonly string[]>> = {
+  "src/ui/datePicker.tsx": ["DatePicker"],
+  "src/tables/records/form/choiceSelect.tsx": ["ChoiceSelect", "PersonSelect"],
+};
+
+/** Kilobytes of compressed scripts and styles that somebody loads who opens a form, perhaps on a train. */
+const LIMIT = 180;
+
+/**
+ * The page that strangers fill in, built by itself: what it shares with the window's pages lies there in files with much
+ * else.
+ */
+export function formPage(): Plugin {
+  return {
+    name: "norvane-form-page",
+    apply: "build",
+    async generateBundle() {
+      const result = await build({
+        configFile: false,
+        logLevel: "warn",
+        plugins: [
+          loadLater(),
+          react(),
+          tailwindcss(),
+          pageHead({ hasHost: false }),
+          texts(TEXTS),
+          directImports(),
+        ],
+        build: { write: false, copyPublicDir: false, target: "es2022", rolldownOptions: { input: PAGE } },
+      });
+      const { output } = result as Rollup.RollupOutput;
+      for (const file of output) {
+        const source = file.type === "chunk" ? file.code : file.source;
+        this.emitFile({ type: "asset", fileName: file.fileName, source });
+        if (file.type === "chunk")
+          for (const id of file.moduleIds) if (id.startsWith("/") || /^\w:/.test(id)) this.addWatchFile(id);
+      }
+      const kilobytes = weightOf(output);
+      if (kilobytes > LIMIT)
+        this.error(
+          `The page of a form weighs ${kilobytes} kB, more than ${LIMIT}. Load the rest with import().`,
+        );
+      console.log(`The page of a form: ${kilobytes} of ${LIMIT} kB.`);
+    },
+  };
+}
+
+/** Puts a part in their place that fetches them when it is drawn. */
+function loadLater(): Plugin {
+  const MARK = "\0later:";
+  return {
+    name: "norvane-load-later",
+    enforce: "pre",
+    async resolveId(source, importer, options) {
+      if (importer?.startsWith(MARK)) return undefined;
+      const found = await this.resolve(source, importer, { ...options, skipSelf: true });
+      const isMeant =
+        found && Object.keys(LATER).some((file) => normalizePath(found.id).endsWith(`/${file}`));
+      return isMeant ? MARK + found.id : found;
+    },
+    load(id) {
+      if (!id.startsWith(MARK)) return undefined;
+      const file = id.slice(MARK.length);
+      const names = Object.entries(LATER).find(([own]) => normalizePath(file).endsWith(`/${own}`))![1];
+      const partOf = (name: string) =>
+        `const ${name}Part = lazy(() => import(${JSON.stringify(file)}).then((all) => ({ default: all.${name} })));` +
+        `export const ${name} = (props) => createElement(Suspense, null, createElement(${name}Part, props));`;
+      return `import { createElement, lazy, Suspense } from "react";${names.map(partOf).join("")}`;
+    },
+  };
+}
+
+/** Without what it loads later, or not at all. */
+function weightOf(output: Rollup.RollupOutput["output"]): number {
+  const page = output.find(({ fileName }) => fileName === PAGE) as Rollup.OutputAsset;
+  const chunks = output.filter((file) => file.type === "chunk");
+  const reached = new Set(chunks.filter(({ isEntry }) => isEntry));
+  for (const { imports } of reached)
+    for (const chunk of chunks) if (imports.includes(chunk.fileName)) reached.add(chunk);
+  const html = String(page.source);
+  const styles = output.filter((file) => file.fileName.endsWith(".css") && html.includes(file.fileName));
+  const parts = [
+    ...[...reached].map(({ code }) => code),
+    ...styles.map((file) => ("source" in file ? file.source : "")),
+  ];
+  return Math.round(parts.reduce((sum, part) => sum + gzipSync(part).length, 0) / 1000);
+}

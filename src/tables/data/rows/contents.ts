@@ -1,0 +1,179 @@
+import type { ViewRecordsQuery, ViewRecordsResponse } from "#protocol/api/table.ts";
+import type { TableField, TableRecord } from "#protocol/tables/model.ts";
+import { isSilence, type Placement } from "../session/outbox.ts";
+import type { RecordHold, Records } from "../session/recordCache.ts";
+import type { SurfaceState } from "../types.ts";
+import type { RowsQuery } from "./viewRows.ts";
+
+/** What a view shows whose records stand in no rows. It is read as a whole, and again when something has changed. */
+export interface Contents<Content> {
+  readonly content: Content | undefined;
+  /** The query may be another one now. */
+  refresh(): void;
+  /** Something else answers now. What shows stays until it has. */
+  startOver(): void;
+  /** Records came, went or stand elsewhere. */
+  readAgain(): void;
+  /** Records were made, moved or changed here. */
+  placed(): void;
+  /** Of the table, when it was read. */
+  readonly version: number;
+  /** While somebody carries a card nothing else moves, until the returned function is called. */
+  hold(): () => void;
+  subscribe(listener: () => void): () => void;
+  end(): void;
+}
+
+export interface ReadContent<Content> extends Pick<ViewRecordsResponse, "latest_version"> {
+  content: Content;
+  records: readonly TableRecord[];
+}
+
+/** Of what a session knows, all that contents are made of. */
+export interface ContentSource {
+  page(viewId: string, query: ViewRecordsQuery): Promise<ViewRecordsResponse>;
+  /** Null while the view shows something else. */
+  query(): RowsQuery | null;
+  records: Records;
+  placements(): readonly Placement[];
+  fields(): readonly TableField[];
+  onStatus(status: SurfaceState["status"]): void;
+  onRead(): void;
+}
+
+interface ContentsOptions<Content> extends Pick<ContentSource, "query" | "records" | "onStatus" | "onRead"> {
+  read(asked: RowsQuery): Promise<ReadContent<Content>>;
+}
+
+interface Reading<Content> extends ReadContent<Content> {
+  viewId: string;
+  hold: RecordHold;
+}
+
+const READ_AGAIN_MS = 500;
+/** When nobody answered. */
+const RETRY_MS = 5_000;
+
+export function createContents<Content>(options: ContentsOptions<Content>): Contents<Content> {
+  const { query, records } = options;
+  const listeners = new Set<() => void>();
+  let current: Reading<Content> | undefined;
+  /** What is being read, or was read last. */
+  let asked: RowsQuery | null = null;
+  let run = 0;
+  let isReading = false;
+  let isDue = false;
+  let holds = 0;
+  let lastRead = 0;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let isTelling = false;
+
+  /** Many changes arrive in one turn. */
+  function changed(): void {
+    if (isTelling) return;
+    isTelling = true;
+    queueMicrotask(() => {
+      isTelling = false;
+      for (const listener of listeners) listener();
+    });
+  }
+
+  function drop(): void {
+    current?.hold.end();
+    current = undefined;
+  }
+
+  async function read(question: RowsQuery): Promise<void> {
+    clearTimeout(timer);
+    timer = undefined;
+    const own = ++run;
+    asked = question;
+    isReading = true;
+    isDue = false;
+    lastRead = Date.now();
+    let wait = 0;
+    try {
+      const answer = await options.read(question);
+      if (own !== run) return;
+      const hold = records.hold();
+      hold.add(answer.records.map(({ id }) => id));
+      records.take(answer.records);
+      drop();
+      current = { ...answer, viewId: question.viewId, hold };
+      options.onStatus("ready");
+      options.onRead();
+      changed();
+    } catch (error) {
+      if (own !== run) return;
+      if (!current) options.onStatus("failed");
+      isDue = isSilence(error);
+      wait = RETRY_MS;
+    }
+    isReading = false;
+    if (isDue) readAgain(wait);
+  }
+
+  function readAgain(after = 0): void {
+    if (!asked) return;
+    isDue = true;
+    // a slow answer is waited for: where people write all the time, there would never be one
+    if (isReading || holds > 0 || timer !== undefined) return;
+    const wait = Math.max(after, lastRead + READ_AGAIN_MS - Date.now());
+    timer = setTimeout(() => {
+      timer = undefined;
+      if (asked && holds === 0) void read(asked);
+    }, wait);
+  }
+
+  return {
+    get content() {
+      return current?.content;
+    },
+    get version() {
+      return current?.latest_version ?? 0;
+    },
+    refresh() {
+      const question = query();
+      if (!question) {
+        run++;
+        isReading = false;
+        clearTimeout(timer);
+        timer = undefined;
+        asked = null;
+        drop();
+      } else if (question.key !== asked?.key || question.viewId !== asked.viewId) {
+        // cards of another view would pass for this one's
+        if (question.viewId !== current?.viewId) drop();
+        options.onStatus(current ? "ready" : "loading");
+        void read(question);
+      }
+      changed();
+    },
+    startOver() {
+      if (asked) void read(asked);
+    },
+    readAgain: () => readAgain(),
+    placed: changed,
+    hold() {
+      holds++;
+      let isHeld = true;
+      return () => {
+        if (!isHeld) return;
+        isHeld = false;
+        holds--;
+        if (holds === 0 && isDue) readAgain();
+      };
+    },
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    end() {
+      run++;
+      clearTimeout(timer);
+      asked = null;
+      drop();
+      listeners.clear();
+    },
+  };
+}

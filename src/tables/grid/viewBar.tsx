@@ -1,0 +1,121 @@
+import { Plus, Redo2, Search, Undo2 } from "lucide-react";
+import { type ReactNode, useEffect, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
+import { search } from "#src/tables/data/views.ts";
+import { QueryBar } from "#src/tables/panels/queryBar.tsx";
+import { Button, IconButton } from "#src/ui/button.tsx";
+import { Input } from "#src/ui/input.tsx";
+import { useShortcut } from "#src/ui/shortcuts.ts";
+import { useTableUndo } from "./host/useTableUndo.ts";
+
+interface ViewBarProps {
+  isPaneActive: boolean;
+  /** In place of what the view asks for. */
+  children?: ReactNode;
+  /** Without it, a search that leaves only the records in which something was found. */
+  searchField?: ReactNode;
+  onAdd: () => void;
+}
+
+/** What the view asks for; at the right what concerns all of its records. */
+export function ViewBar({ isPaneActive, children, searchField, onAdd }: ViewBarProps) {
+  const { t } = useTranslation("table");
+  const mayChange = useTable(({ rights }) => rights.records);
+  return (
+    <div className="@container/grid flex h-9 shrink-0 items-center gap-2 px-3 select-none">
+      <div className="flex min-w-0 flex-1 items-center overflow-clip">{children || <QueryBar />}</div>
+      {searchField ?? <RecordSearch isPaneActive={isPaneActive} />}
+      {mayChange && <UndoButtons isPaneActive={isPaneActive} />}
+      {mayChange && (
+        <Button
+          variant="ghost"
+          icon={<Plus size={16} />}
+          aria-label={t("toolbar.addRecord", "添加记录")}
+          onClick={onAdd}
+        >
+          <span className="@max-[680px]/grid:hidden">{t("toolbar.addRecord", "添加记录")}</span>
+        </Button>
+      )}
+    </div>
+  );
+}
+
+/** For a view without its bar: the keys alone. */
+export function UndoKeys({ isPaneActive }: { isPaneActive: boolean }) {
+  useTableUndo(isPaneActive);
+  return null;
+}
+
+function UndoButtons({ isPaneActive }: { isPaneActive: boolean }) {
+  const { t } = useTranslation("table");
+  const { canUndo, canRedo, isBusy } = useTable((state) => state.undo);
+  const go = useTableUndo(isPaneActive);
+  return (
+    <>
+      <IconButton
+        label={t("toolbar.undo", "撤销")}
+        disabled={!canUndo || isBusy}
+        onClick={() => void go("undo")}
+      >
+        <Undo2 size={16} />
+      </IconButton>
+      <IconButton
+        label={t("toolbar.redo", "重做")}
+        disabled={!canRedo || isBusy}
+        onClick={() => void go("redo")}
+      >
+        <Redo2 size={16} />
+      </IconButton>
+    </>
+  );
+}
+
+const TYPING_MS = 250;
+
+function RecordSearch({ isPaneActive }: { isPaneActive: boolean }) {
+  const { t } = useTranslation("table");
+  const surface = useTableSurface();
+  const asked = useSurface((state) => state.search);
+  const [typed, setTyped] = useState(asked?.text ?? "");
+  const isOpen = asked !== null;
+  const open = () => {
+    setTyped("");
+    search(surface, { text: "", fieldId: null, hidesOthers: true });
+  };
+  useShortcut({
+    id: "table.search",
+    keys: "Mod+F",
+    run: () => !isOpen && open(),
+    isEnabled: () => isPaneActive,
+  });
+  useEffect(() => {
+    if (!isOpen) return undefined;
+    const timer = setTimeout(
+      () => search(surface, { text: typed, fieldId: null, hidesOthers: true }),
+      TYPING_MS,
+    );
+    return () => clearTimeout(timer);
+  }, [surface, isOpen, typed]);
+  if (!isOpen)
+    return (
+      <IconButton label={t("toolbar.search", "搜索")} onClick={open}>
+        <Search size={16} />
+      </IconButton>
+    );
+  return (
+    <Input
+      size="small"
+      // oxlint-disable-next-line jsx-a11y/no-autofocus -- the person has just asked for it
+      autoFocus
+      icon={<Search size={14} />}
+      aria-label={t("toolbar.search", "搜索")}
+      placeholder={t("toolbar.searchPlaceholder", "搜索…")}
+      boxClassName="w-48"
+      value={typed}
+      onChange={({ target }) => setTyped(target.value)}
+      onEscape={() => search(surface, null)}
+      onBlur={() => !typed.trim() && search(surface, null)}
+    />
+  );
+}

@@ -1,0 +1,198 @@
+import type { DndContextProps } from "@dnd-kit/core";
+import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from "react";
+import type { BoardColumn } from "#src/tables/data/types.ts";
+import { isFocusLost } from "#src/ui/focus.ts";
+import { useKitTexts } from "#src/ui/kitTexts.ts";
+import type { CardPlace } from "./moveCard.ts";
+
+interface CarriedCard {
+  id: string;
+  /** Nothing while the pointer is beside the columns. */
+  place: CardPlace | null;
+  byKeys: boolean;
+}
+
+/** Longer than it takes until others' answer has come. */
+const FOLLOWED_MS = 3_000;
+
+interface CarryOptions {
+  board: RefObject<HTMLElement | null>;
+  columns: readonly BoardColumn[];
+  /** Keys of columns that show no cards. */
+  folded: readonly string[];
+  mayCarry: boolean;
+  /** Cards of one column stand in an order of their own. */
+  isSorted: boolean;
+  nameOf: (column: BoardColumn) => string;
+  /** While a card is carried nothing else moves. */
+  hold: () => () => void;
+  onDrop: (recordId: string, place: CardPlace) => void;
+}
+
+/** Cards are carried by the pointer, or by the keys: blank, arrows, blank. */
+export function useCarriedCard({
+  board,
+  columns,
+  folded,
+  mayCarry,
+  isSorted,
+  nameOf,
+  hold,
+  onDrop,
+}: CarryOptions) {
+  const say = useKitTexts();
+  const [carried, setCarried] = useState<CarriedCard | null>(null);
+  const [spoken, setSpoken] = useState("");
+  const release = useRef<() => void>(null);
+  /** A card that went elsewhere is drawn there anew: the keyboard follows it. */
+  const followed = useRef<{ id: string; until: number }>(null);
+
+  useEffect(() => () => release.current?.(), []);
+  useEffect(() => {
+    board.current?.querySelector("[data-drop-line]")?.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }, [board, carried]);
+  useEffect(() => {
+    const { id, until } = followed.current ?? {};
+    if (!id) return;
+    const card = board.current?.querySelector(`[data-card="${CSS.escape(id)}"] [data-open-record]`);
+    if (Date.now() > until! || !(isFocusLost() || document.activeElement === card)) followed.current = null;
+    else if (card instanceof HTMLElement) card.focus();
+  });
+
+  const lift = (id: string, byKeys: boolean) => {
+    release.current = hold();
+    const column = columns.find(({ ids }) => ids.includes(id));
+    const place = column ? { key: column.key, index: column.ids.indexOf(id) } : null;
+    setCarried({ id, place, byKeys });
+    if (place) setSpoken(say("sortable.lifted", positionOf(columns, place, id)));
+  };
+  const end = (isDropped: boolean) => {
+    release.current?.();
+    release.current = null;
+    setCarried(null);
+    const { id, place, byKeys } = carried ?? {};
+    if (isDropped && id && place) {
+      if (byKeys) followed.current = { id, until: Date.now() + FOLLOWED_MS };
+      onDrop(id, place);
+      setSpoken(say("sortable.dropped", positionOf(columns, place, id)));
+    } else setSpoken(say("sortable.cancelled"));
+  };
+
+  const dnd: DndContextProps = {
+    onDragStart: ({ active }) => lift(String(active.data.current?.["recordId"]), false),
+    onDragMove({ activatorEvent, delta }) {
+      const start = pointOf(activatorEvent);
+      if (!carried || !start || !board.current) return;
+      const place = placeAt(board.current, columns, carried.id, start.x + delta.x, start.y + delta.y);
+      if (place?.key !== carried.place?.key || place?.index !== carried.place?.index)
+        setCarried({ ...carried, place });
+    },
+    onDragEnd: () => end(true),
+    onDragCancel: () => end(false),
+  };
+
+  const readKey = (event: KeyboardEvent, id: string) => {
+    const isSpace = event.key === " ";
+    if (!carried) {
+      if (!isSpace || !mayCarry) return;
+      event.preventDefault();
+      return lift(id, true);
+    }
+    if (!carried.byKeys || carried.id !== id || !carried.place) return;
+    const step = STEPS[event.key];
+    if (step) {
+      const place = stepped(columns, folded, carried.place, id, step, isSorted);
+      const column = columns.find(({ key }) => key === place.key)!;
+      setCarried({ ...carried, place });
+      setSpoken(`${nameOf(column)}. ${say("sortable.moved", positionOf(columns, place, id))}`);
+    } else if (isSpace || event.key === "Enter") end(true);
+    else if (event.key === "Escape") end(false);
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+
+  return {
+    carried,
+    /** For screen readers. */
+    spoken,
+    dnd,
+    readKey,
+    /** Whoever goes elsewhere with the focus has let go of it. */
+    letGo: () => carried?.byKeys && end(false),
+  };
+}
+
+const STEPS: Readonly<Record<string, readonly [x: number, y: number]>> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+};
+
+const othersIn = (column: BoardColumn | undefined, id: string) =>
+  column?.ids.filter((other) => other !== id) ?? [];
+
+const positionOf = (columns: readonly BoardColumn[], { key, index }: CardPlace, id: string) => ({
+  position: index + 1,
+  total:
+    othersIn(
+      columns.find((column) => column.key === key),
+      id,
+    ).length + 1,
+});
+
+function stepped(
+  columns: readonly BoardColumn[],
+  folded: readonly string[],
+  place: CardPlace,
+  id: string,
+  [x, y]: readonly [number, number],
+  isSorted: boolean,
+): CardPlace {
+  const open = columns.filter(({ key }) => !folded.includes(key));
+  const at = open.findIndex(({ key }) => key === place.key);
+  const column = open[Math.max(0, Math.min(open.length - 1, at + x))] ?? columns[0]!;
+  const most = othersIn(column, id).length;
+  const index = isSorted ? place.index : place.index + y;
+  return { key: column.key, index: Math.max(0, Math.min(most, index)) };
+}
+
+export function pointOf(event: Event): { x: number; y: number } | undefined {
+  const point = "touches" in event ? (event as TouchEvent).touches[0] : (event as MouseEvent);
+  return point && { x: point.clientX, y: point.clientY };
+}
+
+function placeAt(
+  board: HTMLElement,
+  columns: readonly BoardColumn[],
+  id: string,
+  x: number,
+  y: number,
+): CardPlace | null {
+  for (const box of board.querySelectorAll<HTMLElement>("[data-column]")) {
+    const { left, right } = box.getBoundingClientRect();
+    if (x < left || x > right) continue;
+    const key = box.dataset["column"]!;
+    const others = othersIn(
+      columns.find((column) => column.key === key),
+      id,
+    );
+    const cards = [...box.querySelectorAll<HTMLElement>("[data-card]")].filter(
+      (card) => card.dataset["card"] !== id,
+    );
+    const next = cards.find((card) => {
+      const { top, height } = card.getBoundingClientRect();
+      return y < top + height / 2;
+    });
+    const last = cards.at(-1);
+    // further cards than those in sight aren't drawn
+    const index = next
+      ? others.indexOf(next.dataset["card"]!)
+      : last
+        ? others.indexOf(last.dataset["card"]!) + 1
+        : 0;
+    return { key, index };
+  }
+  return null;
+}

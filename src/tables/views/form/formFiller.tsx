@@ -1,0 +1,275 @@
+import { lazy, type ReactNode, Suspense, useEffect, useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { FormMeta, FormSubmitAnswer, FormTableField } from "#protocol/api/form.ts";
+import { isRequiredInForm } from "#protocol/tables/form.ts";
+import type { CellValue, LinkedRecord } from "#protocol/tables/model.ts";
+import { withTimeout } from "#src/services/flow.ts";
+import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
+import { listOf } from "#src/tables/data/listValues.ts";
+import type { TablePerson } from "#src/tables/data/members.ts";
+import { FieldValueEditor } from "#src/tables/records/fieldValueEditor.tsx";
+import { Button } from "#src/ui/button.tsx";
+import { FieldTypeIcon } from "#src/ui/fieldIcons.tsx";
+import { Field } from "#src/ui/input.tsx";
+import { type FormValues, readForm, startingValues } from "./filledForm.ts";
+import { FormAttachmentInput } from "./formAttachmentInput.tsx";
+import { FormRefusal, type FormSource } from "./formSource.ts";
+import { FormSubmittedScreen } from "./formSubmittedScreen.tsx";
+
+const LinkRecordPicker = lazy(async () => ({
+  default: (await import("#src/ui/linkRecords.tsx")).LinkRecordPicker,
+}));
+
+const SUBMIT_TIMEOUT_MS = 30_000;
+
+interface FormFillerProps {
+  meta: FormMeta;
+  source: FormSource;
+  /** The form isn't there any more. */
+  onGone: () => void;
+}
+
+/** A form as people fill it in, in the window and in any browser. */
+export function FormFiller({ meta, source, onGone }: FormFillerProps) {
+  const { t } = useTranslation("view");
+  const { config, fields, title } = meta;
+  const kept = useKeptValues(source.draftKey, fields);
+  const { values, change, forget } = kept;
+  const [errors, setErrors] = useState<Readonly<Record<string, string>>>({});
+  const [failure, setFailure] = useState("");
+  const [isSending, setIsSending] = useState(false);
+  const [done, setDone] = useState<FormSubmitAnswer | null>(null);
+  const people = usePeople(source, fields);
+  const form = useRef<HTMLFormElement>(null);
+
+  const refuse = (found: Readonly<Record<string, string>>) => {
+    setErrors(found);
+    const first = fields.find(({ id }) => found[id]);
+    if (!first) return;
+    const row = form.current?.querySelector(`[data-field="${CSS.escape(first.id)}"]`);
+    row?.scrollIntoView({ block: "center" });
+    row?.querySelector<HTMLElement>("input, textarea, button, [tabindex]")?.focus({ preventScroll: true });
+  };
+  const submit = async () => {
+    setFailure("");
+    const read = readForm(fields, config, values, t("form.requiredField", "请填写此项"));
+    refuse(read.errors);
+    if (Object.keys(read.errors).length > 0) return;
+    setIsSending(true);
+    try {
+      const answer = await withTimeout(source.submit(read.cells), SUBMIT_TIMEOUT_MS, null);
+      if (!answer) return setFailure(t("form.submitTimeout", "提交超时，请检查网络后重试"));
+      forget();
+      setDone(answer);
+    } catch (error) {
+      if (error instanceof FormRefusal && error.isGone) return onGone();
+      if (error instanceof FormRefusal && error.fieldId) return refuse({ [error.fieldId]: error.message });
+      setFailure(
+        error instanceof FormRefusal ? error.message : t("form.networkError", "网络错误，请检查网络连接"),
+      );
+    } finally {
+      setIsSending(false);
+    }
+  };
+
+  if (done)
+    return (
+      <FormSubmittedScreen
+        message={done.message}
+        redirectUrl={done.redirect_url}
+        allowMultiple={config.allow_multiple !== false}
+        onFillAgain={() => setDone(null)}
+      />
+    );
+  return (
+    <form
+      ref={form}
+      noValidate
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (!isSending) void submit();
+      }}
+      className="flex w-full flex-col gap-5"
+    >
+      <FormHead meta={meta}>
+        <h1 className="text-2xl font-semibold text-balance break-words">
+          {title || t("form.untitledForm", "未命名表单")}
+        </h1>
+        {config.description && (
+          <p className="mt-1 break-words whitespace-pre-wrap text-muted">{config.description}</p>
+        )}
+      </FormHead>
+      {kept.isRestored && (
+        <p role="status" className="text-sm text-muted">
+          {t("form.draftRestored", "已恢复上次填写的草稿")}
+        </p>
+      )}
+      {fields.length === 0 && <p className="text-muted">{t("form.noFields", "还没有字段")}</p>}
+      {fields.map((field) => (
+        <FormFieldRow
+          key={field.id}
+          field={field}
+          description={config.field_configs?.[field.id]?.description}
+          isRequired={isRequiredInForm(field, config)}
+          value={values[field.id]}
+          error={errors[field.id]}
+          disabled={isSending}
+          people={people}
+          source={source}
+          onChange={(value) => {
+            change(field.id, value);
+            if (errors[field.id]) setErrors(({ [field.id]: _mended, ...rest }) => rest);
+          }}
+        />
+      ))}
+      {failure && (
+        <p role="alert" className="text-danger">
+          {failure}
+        </p>
+      )}
+      {fields.length > 0 && (
+        <Button type="submit" variant="primary" size="large" loading={isSending} className="self-start">
+          {config.submit_label?.trim() || t("form.defaultSubmitLabel", "提交")}
+        </Button>
+      )}
+    </form>
+  );
+}
+
+/** The form's pictures, and what stands below them. */
+export function FormHead({
+  meta: { cover_url, logo_url },
+  children,
+}: {
+  meta: Pick<FormMeta, "cover_url" | "logo_url">;
+  children: ReactNode;
+}) {
+  return (
+    <header>
+      {cover_url && <img src={cover_url} alt="" className="mb-4 h-40 w-full rounded-card object-cover" />}
+      {logo_url && <img src={logo_url} alt="" className="mb-3 size-16 rounded-card object-contain" />}
+      {children}
+    </header>
+  );
+}
+
+interface FormFieldRowProps {
+  field: FormTableField;
+  description: string | undefined;
+  isRequired: boolean;
+  value: unknown;
+  error: string | undefined;
+  disabled: boolean;
+  people: readonly TablePerson[];
+  source: FormSource;
+  onChange: (value: unknown) => void;
+}
+
+function FormFieldRow(props: FormFieldRowProps) {
+  const { field, description, isRequired, value, error, disabled, people, source, onChange } = props;
+  const { i18n } = useTranslation();
+  // the table notes the moment by itself
+  const isFixed = disabled || field.default_value?.mode === "last_modified_time";
+  const nameById = Object.fromEntries(people.map(({ id, name }) => [id, name]));
+  return (
+    <div data-field={field.id}>
+      <Field
+        label={
+          <span className="inline-flex items-center gap-1.5 text-base">
+            <FieldTypeIcon type={field.field_type} size={14} className="text-faint" />
+            {field.name}
+          </span>
+        }
+        required={isRequired}
+        hint={description && <span className="whitespace-pre-wrap">{description}</span>}
+        error={error}
+      >
+        <FieldValueEditor
+          field={field}
+          value={value}
+          onChange={onChange}
+          disabled={isFixed}
+          people={people}
+          words={{ language: i18n.language, nameById }}
+          renderAttachment={() => (
+            <FormAttachmentInput
+              value={value}
+              onChange={onChange}
+              disabled={isFixed}
+              upload={source.upload}
+            />
+          )}
+          renderLink={() => <FormLinkInput {...{ field, value, onChange, source }} disabled={isFixed} />}
+        />
+      </Field>
+    </div>
+  );
+}
+
+interface FormLinkInputProps extends Pick<FormFieldRowProps, "field" | "value" | "onChange" | "source"> {
+  disabled: boolean;
+}
+
+function FormLinkInput({ field, value, onChange, source, disabled }: FormLinkInputProps) {
+  const { t } = useTranslation("view");
+  const [isOpen, setIsOpen] = useState(false);
+  const links = listOf(value as CellValue) as readonly LinkedRecord[];
+  const { relationship } = field.options;
+  return (
+    <>
+      <Button disabled={disabled} onClick={() => setIsOpen(true)} className="max-w-full self-start">
+        <span className="truncate">
+          {links.map(({ id, title }) => title || id).join(", ") || t("form.linkPlaceholder", "关联记录")}
+        </span>
+      </Button>
+      {isOpen && (
+        <Suspense>
+          <LinkRecordPicker
+            open
+            onOpenChange={setIsOpen}
+            title={t("form.linkPicker.title", "选择关联：{{name}}", { name: field.name })}
+            selected={links}
+            multiple={relationship !== "OneOne" && relationship !== "ManyOne"}
+            loadRecords={source.loadRecords(field.id)}
+            onConfirm={(records) =>
+              onChange(records.length > 0 ? records.map(({ id, title }) => ({ id, title })) : null)
+            }
+          />
+        </Suspense>
+      )}
+    </>
+  );
+}
+
+function usePeople(source: FormSource, fields: readonly FormTableField[]): readonly TablePerson[] {
+  const [people, setPeople] = useState<readonly TablePerson[]>([]);
+  const asksForPeople = fields.some(({ field_type }) => field_type === "user");
+  useEffect(() => {
+    if (!asksForPeople) return;
+    // without them the list is empty, and all other fields can be filled in
+    source.people().then(setPeople, () => undefined);
+  }, [source, asksForPeople]);
+  return people;
+}
+
+/** What somebody has filled in stays over a reload, until it is sent. */
+function useKeptValues(key: string, fields: readonly FormTableField[]) {
+  const name = `form ${key}`;
+  const [start] = useState(() => readFromWindow(name) as FormValues | undefined);
+  const [values, setValues] = useState<FormValues>(() => start ?? startingValues(fields));
+  return {
+    values,
+    isRestored: start !== undefined && values === start,
+    change(fieldId: string, value: unknown) {
+      setValues((now) => {
+        const next = { ...now, [fieldId]: value };
+        keepInWindow(name, next);
+        return next;
+      });
+    },
+    forget() {
+      keepInWindow(name, undefined);
+      setValues(startingValues(fields));
+    },
+  };
+}

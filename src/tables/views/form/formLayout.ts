@@ -1,0 +1,67 @@
+import type { FormMeta } from "#protocol/api/form.ts";
+import { isSystemField } from "#protocol/tables/fieldTypes.ts";
+import type { FormConfig } from "#protocol/tables/form.ts";
+import type { TableField, TableView } from "#protocol/tables/model.ts";
+import { layoutInOrder, orderedFields, shownFields } from "#src/tables/data/fieldLayout.ts";
+
+export interface FormFields {
+  /** In the order in which the form asks for them. */
+  onForm: TableField[];
+  /** Those that could be added. */
+  hidden: TableField[];
+  /** The table fills them in itself, or not everybody may see them. */
+  unavailable: TableField[];
+}
+
+export const canBeOnForm = ({ field_type, visibility_roles }: TableField) =>
+  !isSystemField(field_type) && visibility_roles.length === 0;
+
+export function splitFormFields(view: TableView, fields: readonly TableField[]): FormFields {
+  const able = fields.filter(canBeOnForm);
+  const shown = shownFields(fields, view);
+  // without a title nobody would find the record
+  const onForm = orderedFields(able, view).filter((field) => field.is_primary || shown.includes(field));
+  return {
+    onForm,
+    hidden: able.filter((field) => !onForm.includes(field)),
+    unavailable: fields.filter((field) => !able.includes(field)),
+  };
+}
+
+export type FormLayout = Pick<TableView, "visible_fields" | "field_order" | "column_meta">;
+
+/** The view with exactly these fields on its form, in their order; all others behind them, as they stood. */
+export function layoutOfForm(
+  view: TableView,
+  fields: readonly TableField[],
+  onForm: readonly string[],
+): FormLayout {
+  const others = orderedFields(fields, view).flatMap(({ id }) => (onForm.includes(id) ? [] : [id]));
+  const { field_order, column_meta } = layoutInOrder(view, [...onForm, ...others]);
+  const shown = onForm.flatMap((id) => {
+    if (!column_meta[id]) return [];
+    // marks of single columns would win over the list
+    const { hidden: _hidden, visible: _visible, ...meta } = column_meta[id];
+    return [[id, meta]];
+  });
+  return {
+    visible_fields: [...onForm],
+    field_order,
+    column_meta: { ...column_meta, ...(Object.fromEntries(shown) as TableView["column_meta"]) },
+  };
+}
+
+/** What those see who fill it in, as the server tells it to strangers. */
+export function formMetaOf(
+  view: TableView,
+  fields: readonly TableField[],
+  pictures: Pick<FormMeta, "cover_url" | "logo_url">,
+): FormMeta {
+  const config = view.config as FormConfig;
+  return {
+    title: config.title || view.name,
+    config,
+    fields: splitFormFields(view, fields).onForm,
+    ...pictures,
+  };
+}

@@ -1,0 +1,39 @@
+import type { FormFileRecord, FormSubmitAnswer } from "#protocol/api/form.ts";
+import type { TablePerson } from "#src/tables/data/members.ts";
+import type { LoadRecords } from "#src/ui/linkRecords.tsx";
+
+/** Whom a form asks: the window's own requests, or those of any browser. Its fields know neither. */
+export interface FormSource {
+  /** Names what is half filled in, which a reload keeps. */
+  draftKey: string;
+  /** Fails with a `FormRefusal`, or with whatever has kept the answer away. */
+  submit(fields: Readonly<Record<string, unknown>>): Promise<FormSubmitAnswer>;
+  upload(file: File, options: UploadOptions): Promise<FormFileRecord>;
+  /** Whom a field of people can name. */
+  people(): Promise<readonly TablePerson[]>;
+  /** What a link field can lead to. */
+  loadRecords(fieldId: string): LoadRecords;
+}
+
+export interface UploadOptions {
+  signal: AbortSignal;
+  /** From 0 to 1. */
+  onProgress: (fraction: number) => void;
+}
+
+/** The server has read it and doesn't take it. */
+export class FormRefusal extends Error {
+  /** The one that is to blame. */
+  readonly fieldId: string | undefined;
+  /** Nobody can fill the form in any more. */
+  readonly isGone: boolean;
+
+  constructor(
+    message: string,
+    { fieldId, isGone = false }: { fieldId?: string | undefined; isGone?: boolean },
+  ) {
+    super(message);
+    this.fieldId = fieldId;
+    this.isGone = isGone;
+  }
+}

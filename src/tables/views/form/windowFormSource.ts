@@ -1,0 +1,53 @@
+import { FORM, type FormFileRecord } from "#protocol/api/form.ts";
+import { LINK_FIELD } from "#protocol/api/table.ts";
+import { ApiError, apiService } from "#src/services/api.ts";
+import { accounts } from "#src/services/accountsPort.ts";
+import { directUpload } from "#src/services/directUpload.ts";
+import { failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
+import type { TablePerson } from "#src/tables/data/members.ts";
+import { FormRefusal, type FormSource } from "./formSource.ts";
+
+const PAGE = 50;
+
+/** For those who have the table open, and fill in its form there. */
+export function windowFormSource(
+  tableId: string,
+  viewId: string,
+  people: readonly TablePerson[],
+): FormSource {
+  return {
+    draftKey: `${viewId} ${accounts().userId()}`,
+    async submit(fields) {
+      try {
+        return await apiService.call(FORM.SUBMIT_VIEW(tableId, viewId), { body: { fields: { ...fields } } });
+      } catch (error) {
+        if (!(error instanceof ApiError) || error.status === 0) throw error;
+        const message = failureText(error, i18n.t("view:form.submitFailed", "提交失败，请稍后重试"));
+        const { data } = (error.data ?? {}) as { data?: { field_id?: string } };
+        throw new FormRefusal(message, { fieldId: data?.field_id, isGone: error.status === 404 });
+      }
+    },
+    async upload(file, options): Promise<FormFileRecord> {
+      const stored = await directUpload(file, file.name, {
+        module: "kivdata",
+        folder: "form-attachments",
+        ...options,
+      });
+      return {
+        file_id: stored.fileId,
+        name: stored.fileName,
+        size: stored.fileSize ?? file.size,
+        mime_type: file.type,
+      };
+    },
+    people: async () => people,
+    loadRecords:
+      (fieldId) =>
+      async ({ search, page }) => {
+        const query = { page, page_size: PAGE, ...(search && { search }) };
+        const found = await apiService.call(LINK_FIELD.LINKABLE_RECORDS(tableId, fieldId), { query });
+        return { records: found.records.map(({ id, title }) => ({ id, title })), total: found.total };
+      },
+  };
+}
