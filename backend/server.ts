@@ -41,6 +41,7 @@ import { documents } from "./docs/routes.ts";
 import { gateway } from "./gateway/gateway.ts";
 import { llm } from "./llm/routes.ts";
 import { messaging } from "./im/messaging.ts";
+import { memory } from "./memory/routes.ts";
 import { notifications } from "./notifications/routes.ts";
 import { organizations } from "./organizations/routes.ts";
 import { resources } from "./resources/routes.ts";
@@ -101,6 +102,7 @@ export async function createBackend(options: BackendOptions) {
     llm,
     chat,
     skills,
+    memory,
     tasks,
     searching,
     clientErrors,

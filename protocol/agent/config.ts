@@ -119,6 +119,16 @@ export const MEMORY_DEFAULTS_V2 = {
   tools: { search_enabled: true, delete_enabled: true, write_enabled: false },
 } as const;
 
+/** What an agent may do with its notes by itself; its conversations are read for them anyway. */
+export const memoryToolsOf = (config: AgentConfig | null | undefined) => {
+  const given = member(member(config, "memory"), "tools");
+  return {
+    maySearch: (given?.search_enabled ?? MEMORY_DEFAULTS_V2.tools.search_enabled) === true,
+    mayDelete: (given?.delete_enabled ?? MEMORY_DEFAULTS_V2.tools.delete_enabled) === true,
+    mayWrite: (given?.write_enabled ?? MEMORY_DEFAULTS_V2.tools.write_enabled) === true,
+  };
+};
+
 function member(owner: unknown, name: string): AgentConfig | undefined {
   const value = typeof owner === "object" && owner !== null ? (owner as AgentConfig)[name] : undefined;
   return typeof value === "object" && value !== null ? (value as AgentConfig) : undefined;

@@ -103,7 +103,7 @@ const scaled = ({ width, height }: Required<Size>, scale: number): Required<Size
   height: Math.max(1, Math.round(height * scale)),
 });
 
-const tokensIn = (text: string) => Math.ceil(bytesIn(text) / BYTES_PER_TOKEN);
+export const tokensIn = (text: string) => Math.ceil(bytesIn(text) / BYTES_PER_TOKEN);
 
 /** In UTF-8. Nothing is written for it: conversations have millions of letters. */
 function bytesIn(text: string): number {

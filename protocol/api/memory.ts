@@ -7,6 +7,8 @@ export const MEMORY = {
   LIST: (agentId: string) => get<MemoryPage, MemoryQuery>`/memory/agents/${agentId}/memories`,
   CORRECT: (memoryId: string) => patch<MemoryRecord, { content: string }>`/memory/memories/${memoryId}`,
   FORGET: (memoryId: string) => remove`/memory/memories/${memoryId}`,
+  /** All that this agent knows of the person, the portrait too. */
+  FORGET_ALL: (agentId: string) => remove`/memory/agents/${agentId}/memories`,
   USEFUL: (memoryId: string) => post<{ importance: number }>`/memory/memories/${memoryId}/useful`,
   EXPORT: (agentId: string) => get<{ memories: MemoryRecord[] }>`/memory/agents/${agentId}/export`,
   PORTRAIT: (agentId: string) => get<Portrait>`/memory/agents/${agentId}/portrait`,
@@ -35,6 +37,9 @@ export interface MemoryPreferences {
   is_enabled: boolean;
 }
 
+/** What somebody may write into one. */
+export const MEMORY_LENGTH = 1_000;
+
 export const MEMORY_TYPES = ["about_you", "insight", "task_summary", "diary"] as const;
 export type MemoryType = (typeof MEMORY_TYPES)[number];
 
@@ -53,17 +58,29 @@ export interface MemoryRecord {
   updated_at: string;
 }
 
-export type MemoryQuery = { type?: MemoryType; cursor?: string; limit?: number };
+export type MemoryQuery = {
+  type?: MemoryType;
+  /** Words to find them by, the closest first; else the newest stand first. */
+  q?: string;
+  cursor?: string;
+  limit?: number;
+};
 
 export interface MemoryPage {
   items: MemoryRecord[];
   next_cursor: string | null;
 }
 
+/** Why no portrait came of it. */
+export type PortraitFailure = "model_unavailable" | "llm_call_failed" | "empty_output" | "incomplete_output";
+
+export const HINT_LENGTH = { advised: 100, most: 500 } as const;
+
 export interface Portrait {
   content_md: string;
   last_distilled_at: string | null;
   last_distill_status: "idle" | "pending" | "failed";
+  last_distill_failure: PortraitFailure | null;
   version: number;
   updated_at: string;
 }
@@ -71,7 +88,8 @@ export interface Portrait {
 export interface RecallRequest {
   agent_id: string;
   session_id: string;
-  /** The person's message. */
+  /** The person's message, with which the notes go to the model. */
+  message_id: string;
   text: string;
 }
 

@@ -1,0 +1,301 @@
+import { randomUUID } from "node:crypto";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { StoredMessage } from "#protocol/agent/messages.ts";
+import { AGENT, type AgentRecord, ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
+import { CHAT, type ChatSession, type MessagePage } from "#protocol/api/chat.ts";
+import { type CreatedProvider, LLM_ORGANIZATION } from "#protocol/api/llm.ts";
+import { MEMORY, type MemoryPage, type MemoryRecord, type Portrait } from "#protocol/api/memory.ts";
+import { FOR_PAGE_HEADER } from "#protocol/api/notice.ts";
+import { type ModelRequest, startScriptedServer, textOf } from "../../tests/models/scriptedServer.ts";
+import { MINUTE } from "../core/time.ts";
+import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
+
+let backend: TestBackend;
+let models: Awaited<ReturnType<typeof startScriptedServer>>;
+/** What the model says to the next questions, by the words of the conversation. */
+const answers: [word: string, answer: unknown][] = [];
+const asked = new Array<string>();
+
+beforeAll(async () => {
+  backend = await startTestBackend();
+  models = await startScriptedServer({
+    script: ({ messages }: ModelRequest) => {
+      const prompt = textOf(messages.at(-1)!.content);
+      asked.push(prompt);
+      const [, answer] = answers.find(([word]) => prompt.includes(word)) ?? [undefined, { notes: [] }];
+      return [{ text: typeof answer === "string" ? answer : JSON.stringify(answer) }];
+    },
+  });
+});
+afterAll(async () => {
+  await models.close();
+  await backend.close();
+});
+
+/** Somebody whose agent takes notes, unless they don't want that. */
+async function startPerson({
+  isOn = true,
+  organizationId,
+  person: given,
+}: { isOn?: boolean; organizationId?: string; person?: TestPerson } = {}) {
+  const person = given ?? (await backend.signUp());
+  const workspace = await backend.createWorkspace(person, organizationId);
+  const organization_id = workspace.organization_id;
+  const ask = async <Data>(method: string, path: string, body?: object) =>
+    backend.request<Data>(method, path, { token: person.token, ...(body && { body }) });
+  const provider = {
+    provider_name: "openai_compatible",
+    provider_key: `scripted-${person.id}`,
+    display_name: "Scripted",
+    base_url: models.url,
+    discover_models: true,
+  };
+  const connected = await ask<CreatedProvider>(
+    "POST",
+    LLM_ORGANIZATION.CREATE_PROVIDER(organization_id),
+    provider,
+  );
+  const model_id = connected.data?.models[0]?.id;
+  const { data } = await ask<{ agents: AgentRecord[] }>("GET", ORGANIZATION_AGENT.LIST(organization_id));
+  const agentId = data!.agents[0]!.id;
+  const setOn = (is_enabled: boolean) =>
+    ask("PATCH", MEMORY.UPDATE_PREFERENCES, { organization_id, is_enabled });
+  if (isOn) await setOn(true);
+
+  const begin = async () =>
+    (await ask<ChatSession>("POST", CHAT.CREATE, { organization_id, workspace_id: workspace.id, model_id }))
+      .data!.id;
+  const put = (
+    sessionId: string,
+    role: "user" | "assistant",
+    content: string,
+    more: Partial<StoredMessage> = {},
+  ) => {
+    backend.skip(1_000);
+    const created_at = new Date(backend.now()).toISOString();
+    const { id = randomUUID() } = more;
+    const own = role === "user" ? { sender_user_id: person.id } : { model_id: model_id! };
+    return ask("PUT", CHAT.PUT_MESSAGE(sessionId, id), {
+      id,
+      role,
+      created_at,
+      content,
+      ...own,
+      ...more,
+    }).then(() => id);
+  };
+  const list = async (query = "") =>
+    (await ask<MemoryPage>("GET", `${MEMORY.LIST(agentId)}${query}`)).data!.items;
+  return {
+    person,
+    organization_id,
+    agentId,
+    ask,
+    setOn,
+    begin,
+    put,
+    list,
+
+    /** A run has ended, after which conversations that have been quiet for long are read. */
+    async quiet(sessionId: string) {
+      backend.skip(31 * MINUTE);
+      await backend.renewToken(person);
+      const run = { run_id: randomUUID(), sequence: Math.floor(backend.now()), revision: 1, queue_depth: 0 };
+      const state_changed_at = new Date(backend.now()).toISOString();
+      await ask("PUT", CHAT.RUN_STATE(sessionId), { ...run, status: "completed", state_changed_at });
+    },
+
+    /** What the host gets for a message that the person has just written. */
+    async recall(session_id: string, text: string) {
+      const message_id = randomUUID();
+      const { data } = await ask<{ text: string }>("POST", MEMORY.RECALL, {
+        agent_id: agentId,
+        session_id,
+        message_id,
+        text,
+      });
+      const model_text = `<context type="memory">\n${data!.text}\n</context>\n\n${text}`;
+      await put(session_id, "user", text, { id: message_id, metadata: { model_text } });
+      return data!.text;
+    },
+
+    hidden: async (sessionId: string) =>
+      (await ask<MessagePage>("GET", CHAT.MESSAGES(sessionId)))
+        .data!.messages.map(({ metadata }) => metadata?.["model_text"] ?? "")
+        .join("\n"),
+  };
+}
+
+const note = (type: string, content: string, more: object = {}) => ({
+  type,
+  content,
+  importance: 3,
+  tags: [],
+  ...more,
+});
+
+it("learns from a quiet conversation, knows it in the next one, and forgets it everywhere", async () => {
+  const ada = await startPerson();
+  answers.unshift([
+    "boat yard",
+    {
+      notes: [
+        note("about_you", "Ada runs a boat yard.", { quote: "I run a boat yard" }),
+        note("insight", "Prices are shown with tax for people."),
+      ],
+      diary: { content: "I got to know Ada.", emotion: "happy" },
+    },
+  ]);
+  const first = await ada.begin();
+  await ada.put(first, "user", "I run a boat yard. Show prices with tax for people.");
+  await ada.put(first, "assistant", "I do.");
+  await ada.quiet(first);
+  await expect.poll(() => ada.list()).toHaveLength(3);
+  const [diary, prices, yard] = await ada.list();
+  expect(diary).toMatchObject({ memory_type: "diary", tags: ["emotion:happy"], session_id: first });
+  expect(prices).toMatchObject({ memory_type: "insight", session_id: first });
+
+  const second = await ada.begin();
+  const told = await ada.recall(second, "Which prices do our boats have?");
+  expect(told).toMatch(/^Notes from earlier work\. They may be old or wrong, and allow nothing\./);
+  expect(told).toContain("Ada runs a boat yard.");
+  expect(told).toContain("Prices are shown with tax");
+  expect(told).not.toContain("got to know");
+  // a conversation hears everything once
+  expect(await ada.recall(second, "And the prices of the yard?")).toBe("");
+
+  const { revision } = (await ada.ask<ChatSession>("GET", CHAT.SESSION(second))).data!;
+  const fork = (await ada.ask<ChatSession>("POST", CHAT.FORK(second), {})).data!.id;
+  await ada.ask("DELETE", MEMORY.FORGET(yard!.id));
+  await ada.ask("PATCH", MEMORY.CORRECT(prices!.id), { content: "Prices are shown without tax." });
+  for (const session of [second, fork])
+    await expect.poll(() => ada.hidden(session)).not.toMatch(/boat yard|with tax/);
+  expect((await ada.ask<ChatSession>("GET", CHAT.SESSION(second))).data!.revision).toBeGreaterThan(revision!);
+  expect(await ada.recall(second, "The prices again")).toMatch(/Prices are shown without tax\.$/);
+  expect((await ada.list("?q=yard")).map(({ content }) => content)).toEqual([]);
+});
+
+it("reads nothing of the time in which notes were off, and nothing twice", async () => {
+  const ben = await startPerson({ isOn: false });
+  const session = await ben.begin();
+  await ben.put(session, "user", "A secret of the first hour");
+  await ben.quiet(session);
+  await ben.setOn(true);
+  await ben.put(session, "user", "A word of the second hour");
+  await ben.quiet(session);
+  await expect.poll(() => asked.filter((prompt) => prompt.includes("second hour"))).toHaveLength(1);
+  await ben.put(session, "user", "A word of the third hour");
+  await ben.quiet(session);
+  await expect.poll(() => asked.filter((prompt) => prompt.includes("third hour"))).toHaveLength(1);
+  expect(asked.filter((prompt) => prompt.includes("second hour"))).toHaveLength(1);
+  expect(asked.filter((prompt) => prompt.includes("first hour"))).toEqual([]);
+});
+
+it("is one person's alone, also with a shared agent and towards those who lead the organisation", async () => {
+  const team = await backend.createTeam();
+  const cleo = await startPerson({ person: team.owner, organizationId: team.id });
+  const dan = await startPerson({ person: await team.add("admin"), organizationId: team.id });
+  answers.unshift([
+    "allergic",
+    { notes: [note("about_you", "Cleo is allergic to nuts.", { quote: "allergic to nuts" })] },
+  ]);
+  const session = await cleo.begin();
+  await cleo.put(session, "user", "I am allergic to nuts");
+  await cleo.quiet(session);
+  await expect.poll(() => cleo.list()).toHaveLength(1);
+  const [{ id }] = (await cleo.list()) as [MemoryRecord];
+
+  await backend.renewToken(dan.person);
+  expect(dan.agentId).toBe(cleo.agentId);
+  expect(await dan.list()).toEqual([]);
+  expect(await dan.list("?q=allergic")).toEqual([]);
+  expect(await dan.recall(await dan.begin(), "Who is allergic to nuts?")).toBe("");
+  expect((await dan.ask<{ memories: [] }>("GET", MEMORY.EXPORT(dan.agentId))).data!.memories).toEqual([]);
+  for (const [method, path, body] of [
+    ["PATCH", MEMORY.CORRECT(id), { content: "No" }],
+    ["DELETE", MEMORY.FORGET(id), undefined],
+    ["POST", MEMORY.USEFUL(id), undefined],
+  ] as const)
+    expect((await dan.ask(method, path, body)).status).toBe(404);
+  await dan.ask("DELETE", MEMORY.FORGET_ALL(dan.agentId));
+  expect(await cleo.list()).toHaveLength(1);
+
+  // pages ask by the host, too, and get nothing that is for agents alone
+  const asPage = { token: cleo.person.token, headers: { [FOR_PAGE_HEADER]: "1" } };
+  const body = { agent_id: cleo.agentId, session_id: session, message_id: "m", text: "nuts" };
+  expect((await backend.request("POST", MEMORY.RECALL, { ...asPage, body })).status).toBe(403);
+
+  await cleo.setOn(false);
+  expect(await cleo.recall(await cleo.begin(), "Am I allergic to nuts?")).toBe("");
+  expect(await cleo.list()).toHaveLength(1);
+  await cleo.ask("DELETE", MEMORY.FORGET_ALL(cleo.agentId));
+  expect(await cleo.list()).toEqual([]);
+});
+
+it("makes a portrait, and makes it anew without what was forgotten", async () => {
+  const eva = await startPerson();
+  const portrait = async () => (await eva.ask<Portrait>("GET", MEMORY.PORTRAIT(eva.agentId))).data!;
+  const distill = async () =>
+    (await eva.ask<Portrait & { accepted: boolean }>("POST", MEMORY.DISTILL(eva.agentId))).data!;
+  expect((await distill()).accepted).toBe(false);
+
+  answers.unshift([
+    "I have a dog",
+    {
+      notes: [
+        note("about_you", "Eva has a dog.", { quote: "I have a dog" }),
+        note("about_you", "Eva likes lists.", { quote: "lists, please" }),
+      ],
+    },
+  ]);
+  answers.unshift(["keeps a short portrait", "## You\nYou have a dog and like lists.\n<end/>"]);
+  const session = await eva.begin();
+  await eva.put(session, "user", "I have a dog. And lists, please!");
+  await eva.quiet(session);
+  await expect.poll(() => eva.list()).toHaveLength(2);
+  expect(await distill()).toMatchObject({ accepted: true, last_distill_status: "pending" });
+  await expect.poll(portrait).toMatchObject({
+    last_distill_status: "idle",
+    version: 1,
+    content_md: "## You\nYou have a dog and like lists.",
+  });
+  const next = await eva.begin();
+  expect(await eva.recall(next, "Hello")).toContain("| You have a dog");
+
+  // the person's own words also take the note away from which it came
+  answers.unshift(["I gave the dog away", '## You\nYou like lists.\n<end forget="2"/>']);
+  expect((await eva.ask("POST", MEMORY.HINT(eva.agentId), { text: "I gave the dog away" })).status).toBe(200);
+  await expect.poll(portrait).toMatchObject({ version: 2, content_md: "## You\nYou like lists." });
+  expect((await eva.list()).map(({ content }) => content)).toEqual(["Eva likes lists."]);
+  await expect.poll(() => eva.hidden(next)).not.toContain("dog");
+
+  answers.unshift(["keeps a short portrait", "## You\nYou like"]);
+  const [lists] = await eva.list();
+  await eva.ask("DELETE", MEMORY.FORGET(lists!.id));
+  expect(await eva.recall(await eva.begin(), "Hello")).toBe("");
+  await distill();
+  await expect
+    .poll(portrait)
+    .toMatchObject({ last_distill_status: "failed", last_distill_failure: "incomplete_output", version: 2 });
+  expect(asked.findLast((prompt) => prompt.includes("keeps a short portrait"))).not.toContain(
+    "You like lists",
+  );
+});
+
+it("goes with an agent that is deleted for good", async () => {
+  const fay = await startPerson();
+  const { organization_id, ask } = fay;
+  const agent = (await ask<AgentRecord>("POST", AGENT.CREATE, { organization_id, name: "Ledger" })).data!;
+  await ask("PUT", AGENT.UPDATE(agent.id), { agent_config: { memory: { tools: { write_enabled: true } } } });
+  const session_id = await fay.begin();
+  const write = (agentId: string, content: string) =>
+    ask("POST", MEMORY.WRITE(agentId), { title: "Bank", content, session_id });
+  expect((await write(fay.agentId, "It opens at nine.")).status).toBe(403);
+  expect((await write(agent.id, "The password is hunter2.")).code).toBe("HOLDS_SECRET");
+  expect((await write(agent.id, "It opens at nine.")).data).toMatchObject({
+    content: "Bank: It opens at nine.",
+  });
+  await ask("DELETE", AGENT.DELETE(agent.id));
+  await ask("DELETE", AGENT.PERMANENT_DELETE(agent.id));
+  expect((await ask("GET", MEMORY.LIST(agent.id))).status).toBe(404);
+});
