@@ -149,6 +149,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     requests: ownRequests,
     send: http.send,
     keepsRequests: environment.BUILD_DEVELOPER === "true",
+    offers: skills.offers,
     createTools: createTools({
       accounts,
       ownData: dataDir,

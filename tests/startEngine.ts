@@ -20,6 +20,7 @@ import type { ToolRunner, ToolSurroundings } from "../host/agents/contracts.ts";
 import { createEngine, type Engine } from "../host/agents/engine.ts";
 import { noTools } from "./models/noTools.ts";
 import { createAgentOperations } from "../host/agents/operations.ts";
+import type { Offers } from "../host/skills/offers.ts";
 import { createTranscripts } from "../host/agents/transcripts/transcripts.ts";
 
 interface RunningEngine {
@@ -35,6 +36,7 @@ export async function startTestEngine(
   script?: Script,
   createTools: (surroundings: ToolSurroundings, dataDir: string, requests: OwnRequests) => ToolRunner = () =>
     noTools,
+  createOffers?: (dataDir: string, requests: OwnRequests) => Offers,
 ) {
   const backend = await startTestBackend();
   const models = await startScriptedServer(script && { script });
@@ -67,7 +69,7 @@ export async function startTestEngine(
   const requests = createOwnRequests({
     send: http.send,
     apiBaseUrl: `${backend.url}/api`,
-    headers: () => ({}),
+    headers: () => backend.headersOf(),
     auth: { credentials: async () => credentials as never, refreshAccessToken: () => Promise.reject() },
   });
   const confirmations = createConfirmations({ people: join(dataDir, "people"), requests });
@@ -90,6 +92,7 @@ export async function startTestEngine(
       log,
       transcripts,
       createTools: (surroundings) => createTools(surroundings, dataDir, requests),
+      ...(createOffers && { offers: createOffers(dataDir, requests) }),
     });
     all.push({ engine, transcripts, heard });
     return all.at(-1)!;

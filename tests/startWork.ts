@@ -5,22 +5,26 @@ import { expect } from "vitest";
 import { createCheckpoints } from "../host/checkpoints/checkpoints.ts";
 import { createGrants, type Grants } from "../host/files/grants.ts";
 import { createAllowances } from "../host/agents/permissions/allowances.ts";
+import type { ToolSurroundings } from "../host/agents/contracts.ts";
+import type { OwnRequests } from "../host/requests/ownRequests.ts";
+import { createSkills } from "../host/skills/skills.ts";
 import { createTools } from "../host/agents/tools/tools.ts";
 import type { Script } from "./models/scriptedServer.ts";
 import { startTestEngine } from "./startEngine.ts";
 
 /** A conversation in a folder of its own, with the real tools and a window that watches. */
 export async function startWork(script: Script, files: Record<string, string | Uint8Array> = {}) {
-  let grants: Grants | undefined;
-  const test = await startTestEngine(script, (surroundings, dataDir, requests) => {
+  let known: Grants | undefined;
+  const grantsIn = (dataDir: string) => {
+    const ownData = join(dataDir, "data");
+    mkdirSync(ownData, { recursive: true });
+    const file = join(ownData, "folders.json");
+    return (known ??= createGrants({ file, agentFolders: join(dataDir, "own"), ownData }));
+  };
+  const startTools = (surroundings: ToolSurroundings, dataDir: string, requests: OwnRequests) => {
     const ownData = join(dataDir, "data");
     const accounts = join(dataDir, "accounts");
-    mkdirSync(ownData, { recursive: true });
-    grants = createGrants({
-      file: join(ownData, "folders.json"),
-      agentFolders: join(dataDir, "own"),
-      ownData,
-    });
+    const grants = grantsIn(dataDir);
     const allowances = createAllowances(accounts);
     const checkpoints = createCheckpoints(join(ownData, "checkpoints"), ownData);
     // asking this computer's package managers takes a second, and no test needs them
@@ -28,11 +32,23 @@ export async function startWork(script: Script, files: Record<string, string | U
     return createTools({ accounts, ownData, grants, allowances, checkpoints, requests, registries })(
       surroundings,
     );
-  });
+  };
+  const startOffers = (dataDir: string, requests: OwnRequests) =>
+    createSkills({
+      // within Norvane's own data, as always
+      accounts: join(dataDir, "data", "accounts"),
+      grants: grantsIn(dataDir),
+      requests,
+      changed: () => undefined,
+    }).offers;
+  const test = await startTestEngine(script, startTools, startOffers);
   const workingDir = join(test.dataDir, "work");
   mkdirSync(workingDir);
   for (const [name, content] of Object.entries(files)) writeFileSync(join(workingDir, name), content);
-  await grants!.allowFolder({ accountId: test.person.id, organizationId: test.organizationId }, workingDir);
+  await grantsIn(test.dataDir).allowFolder(
+    { accountId: test.person.id, organizationId: test.organizationId },
+    workingDir,
+  );
   const page = test.openPage();
   await page.ask.watchSession(test.sessionId);
 

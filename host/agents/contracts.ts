@@ -26,6 +26,7 @@ import type { LeftFile, TurnSummary } from "#protocol/agent/timeline.ts";
 import type { SubagentRun } from "#protocol/agent/subagents.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
 import type { Place } from "../files/grants.ts";
+import type { Offer } from "../skills/offers.ts";
 import type { Kept } from "../checkpoints/contents.ts";
 import type { PlannedFile } from "./fileHistory/planRewind.ts";
 import type { Move } from "./fileHistory/putBack.ts";
@@ -163,6 +164,8 @@ export type Access =
       /** As it says of itself. */
       readsOnly: boolean;
     }
+  /** The keys that the person has given to a skill, for a command that runs one of its files. */
+  | { kind: "skillKeys"; skill: string; command: string }
   /** A question to the person, who is the gate by themselves. */
   | { kind: "question" };
 
@@ -204,6 +207,8 @@ export interface ToolSurroundings {
   /** What the run's agent has said and done so far: its list of tasks follows from that. */
   messages(run: RunRef): Promise<readonly StoredMessage[]>;
   subagents: Subagents;
+  /** Missing where there are none. */
+  skills?: RunSkills;
   /** Start, progress and end of every call, for the windows that watch. */
   notify(run: RunRef, notice: ToolNotice | ToolProgressNotice): void;
   /**
@@ -300,6 +305,30 @@ export interface Modes {
   approvalMode(session: SessionRef): ApprovalMode;
   /** What the settings of the run's own agent forbid, and of all that have handed it their work. */
   agentLimits(run: RunRef): Promise<readonly AgentLimits[]>;
+}
+
+// — skills
+
+/** What a run's agent was taught: read once, when the run begins. */
+export interface RunSkills {
+  /** By their keys, also those that the agent can't use now. */
+  of(run: RunRef): Promise<readonly Offer[]>;
+  /** By its name or its key. */
+  find(run: RunRef, name: string): Promise<Offer | undefined>;
+  /** Has its files here, and answers their folder; null when they are gone. */
+  bring(run: RunRef, offer: Offer): Promise<string | null>;
+  /** Those that lie outside of working folders, and may be read. */
+  foldersHere(run: RunRef): Promise<string[]>;
+  /** What this call of a skill's file would get; null for nothing. */
+  keysFor(run: RunRef, name: string, command: string): Promise<SkillKeys | null>;
+  variablesFor(run: RunRef, offer: Offer): Promise<Record<string, string>>;
+}
+
+export interface SkillKeys {
+  skill: string;
+  names: readonly string[];
+  /** Another one when any of its files is. */
+  fingerprint: string;
 }
 
 // — subagents

@@ -4,6 +4,7 @@ import type { ConnectedPages, Page } from "../bridge/connectedPages.ts";
 import { messageOf } from "../core/failure.ts";
 import type { Log } from "../core/log.ts";
 import { createQueues } from "../core/queue.ts";
+import type { Offers } from "../skills/offers.ts";
 import type { SendRequest } from "../requests/client.ts";
 import type { OwnRequests } from "../requests/ownRequests.ts";
 import { createAgentRecords } from "./agentRecords.ts";
@@ -30,9 +31,12 @@ import type { Worker } from "./runs/children.ts";
 import { chooseModel, chooseRole } from "./runs/chooseWorker.ts";
 import { atWork } from "./runs/atWork.ts";
 import { unfinishedSessions } from "./runs/journal.ts";
+import { createRunSkills } from "./runSkills.ts";
 import { createRewinds } from "./rewind/rewinds.ts";
 import { openSession, type Session } from "./runs/session.ts";
 import { createStream, type Retelling, type WatchedStream } from "./runs/stream.ts";
+import { isSmall } from "./tools/room.ts";
+import { skillsNamed } from "./tools/skills.ts";
 import { wordsForModel } from "./tools/result.ts";
 import { limitsIn } from "./permissions/limits.ts";
 
@@ -45,6 +49,8 @@ export interface EngineOptions {
   log: Log;
   transcripts: Transcripts;
   createTools: (surroundings: ToolSurroundings) => ToolRunner;
+  /** Of agents; missing where there are none. */
+  offers?: Offers;
   /** What models are sent is kept, for whoever works on agents themselves. */
   keepsRequests?: boolean;
 }
@@ -62,6 +68,7 @@ export function createEngine({
   log,
   transcripts,
   createTools,
+  offers,
   keepsRequests = false,
 }: EngineOptions) {
   const modelRequests = createModelRequests(accounts, log);
@@ -83,7 +90,17 @@ export function createEngine({
     attachments,
     log,
   });
-  const tools = createTools({
+  const skills =
+    offers &&
+    createRunSkills({
+      offers,
+      requests,
+      agentIdOf: ({ options }) => options.agentId ?? context.turn().agent?.id,
+      folderOf: async (run) => (await tools.whereabouts(run)).folder,
+      log,
+    });
+  const tools: ToolRunner = createTools({
+    ...(skills && { skills }),
     modes: {
       ...context.modes,
       agentLimits: (run) => Promise.all(lineageOf(run).map(async (each) => limitsIn(await agentOf(each)))),
@@ -274,7 +291,8 @@ export function createEngine({
             await Promise.all([attachments.bring(ref, messages), references.bring(ref, messages)]);
           begun.add(run);
           const place = reading.model.takesTools ? await tools.whereabouts(run) : null;
-          return { system: instructionsFor(run, agent, place, workplace), messages };
+          const offered = place && !isSmall(run) ? skillsNamed((await skills?.of(run)) ?? []) : [];
+          return { system: instructionsFor(run, agent, place, workplace, offered), messages };
         },
         filesKept: rewinds.noteCheckpoint,
         readLimits: workplaceOf,

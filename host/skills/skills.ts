@@ -13,6 +13,7 @@ import { removeInside, writeInside } from "../files/inside.ts";
 import type { OwnRequests } from "../requests/ownRequests.ts";
 import { collect, type CollectedFile, type CollectedFiles, findFiles, toSkillFiles } from "./collect.ts";
 import { createLocalSkills, type LocalState, type SkillOwner } from "./localSkills.ts";
+import { createOffers } from "./offers.ts";
 import { createTaking } from "./takeSkills.ts";
 import { readWorkspaceSkill, scanWorkspace, wayOfWorkspaceSkill } from "./workspaceSkills.ts";
 
@@ -32,7 +33,7 @@ export function createSkills({ accounts, grants, requests, changed }: SkillOptio
   const local = createLocalSkills(accounts, requests);
   const taking = createTaking({ grants, requests, local });
 
-  return { local, operationsFor };
+  return { offers: createOffers({ grants, requests, local }), operationsFor };
 
   /** As pages ask for them, in the name of whoever is signed in. */
   function operationsFor(

@@ -65,11 +65,10 @@ export async function readWorkspaceSkill(
   const file = files.find(({ path }) => path === SKILL_MD);
   if (!file?.isText || skipped.length > 0) return null;
   const content = Buffer.from(file.bytes).toString();
-  const slug = slugifySkillName(basename(folder));
-  const { name, display_name, description, emoji } = describeSkill(content, slug);
+  const { name, display_name, description, emoji } = describeSkill(content, basename(folder));
   return {
     key: workspaceSkillKey(workspaceId, way),
-    slug,
+    slug: slugifySkillName(name),
     name,
     display_name,
     description,

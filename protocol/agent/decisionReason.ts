@@ -31,6 +31,7 @@ export const RISK_CATEGORIES = [
   "pipe_to_shell",
   "private_address",
   "read_by_others",
+  "skill_keys",
 ] as const;
 export type RiskCategory = (typeof RISK_CATEGORIES)[number];
 

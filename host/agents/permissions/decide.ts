@@ -41,6 +41,8 @@ export type AccessFacts =
       keys: string[];
       answer?: StoredAnswer;
     }
+  /** Keys that the person has given to this skill, for its scripts. */
+  | { kind: "skillKeys"; skill: string; names: readonly string[]; keys: string[]; answer?: StoredAnswer }
   /** Writing where others read along, into something that the conversation hasn't made. */
   | { kind: "disclosure"; resource: string; answer?: StoredAnswer }
   | { kind: "question" };
@@ -176,6 +178,8 @@ function decideAccess(access: AccessFacts, rules: Rules): Decision {
       return decideConnector(access, rules);
     case "disclosure":
       return decideDisclosure(access, rules);
+    case "skillKeys":
+      return decideSkillKeys(access, rules);
     case "question":
       return allow({ type: "object_default_allow" });
     default:
@@ -203,6 +207,17 @@ function decideConnector(
   if (answer) return answer.isAllowed ? allow(permission(answer)) : deny(refusal(answer));
   if (mode === "full_access" && !changesNothing(agentMode)) return allow({ type: "full_access_allow" });
   return ask({ type: "mcp_default_ask", server: connector }, "review");
+}
+
+/** A stranger may have written the scripts that get them. */
+function decideSkillKeys(
+  { names, answer }: Extract<AccessFacts, { kind: "skillKeys" }>,
+  { mode }: Rules,
+): Decision {
+  if (answer) return answer.isAllowed ? allow(permission(answer)) : deny(refusal(answer));
+  if (mode === "full_access") return allow({ type: "full_access_allow" });
+  const category: RiskCategory = "skill_keys";
+  return ask({ type: "policy_risk_ask", pattern: names.join(", "), category }, "high");
 }
 
 /** A text that the agent has read may want it to copy what is private to where a stranger reads. */

@@ -20,6 +20,8 @@ export interface Workplace {
   /** The repositories around them, and where these keep their history: without both git finds nothing. */
   readable: string[];
   histories: string[];
+  /** Of skills that the agent has, wherever they lie: it reads them, and nobody writes there. */
+  skills: string[];
   /** Those that the person refused to open. */
   refused: string[];
   answers: StoredAnswer[];
@@ -34,10 +36,12 @@ export interface WorkplaceOptions {
   ownData: string;
   grants: Grants;
   allowances: AllowanceStore;
+  /** Where the agent's skills lie. */
+  skillFolders?(run: RunRef): Promise<string[]>;
 }
 
 export async function findWorkplace(
-  { accounts, ownData, grants, allowances }: WorkplaceOptions,
+  { accounts, ownData, grants, allowances, skillFolders }: WorkplaceOptions,
   run: RunRef,
 ): Promise<Workplace> {
   const { session, options } = run;
@@ -63,6 +67,7 @@ export async function findWorkplace(
     folders: open,
     readable: repositories.flatMap((found) => (found ? [found.folder] : [])),
     histories: repositories.flatMap((found) => (found ? [found.gitFolder] : [])),
+    skills: (await skillFolders?.(run)) ?? [],
     refused: known
       .filter(({ isAllowed, organizationId }) => !isAllowed && organizationId === owner.organizationId)
       .map(({ folder }) => folder),

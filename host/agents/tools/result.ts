@@ -137,6 +137,18 @@ const WORDS: Record<string, (data: Data) => string> = {
     const skipped = Number(data.skipped_images);
     return `Created ${describeDocument(data)}${skipped > 0 ? ` ${skipped} picture(s) were not in the file and are missing.` : ""}`;
   },
+  skills_read: ({ folder, file, content, files, start_line, num_lines, total_lines }) => {
+    const last = Number(start_line) + Number(num_lines) - 1;
+    const isWhole = start_line === 1 && last >= Number(total_lines);
+    const notes = [
+      !isWhole && `(lines ${start_line}–${last} of ${total_lines})`,
+      Array.isArray(files) && `(Paths in it start at ${folder}. Also there: ${files.join(", ")})`,
+    ].filter(Boolean);
+    return [content || `${file} is empty.`, ...notes].join("\n\n");
+  },
+  skills_search: ({ skills }) =>
+    (skills as Data[]).map(({ skill, description }) => `- ${skill}: ${description}`).join("\n") ||
+    NOTHING_FOUND,
   list_tables: ({ tables, total }) => {
     const listed = (tables as Data[]).map(({ table_id, name, sql_name, records, fields }) => {
       const called = sql_name === name ? "" : `, in SQL "${sql_name}"`;

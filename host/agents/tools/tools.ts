@@ -29,7 +29,8 @@ import { globSearchTool, grepSearchTool } from "./searchFiles.ts";
 import { webPageTool } from "./webPage.ts";
 import { type BrowserSessions, workbenchTools } from "./workbench.ts";
 import { tableTools } from "./tables.ts";
-import { type SkillVariables, terminalTools } from "./terminal.ts";
+import { skillTools } from "./skills.ts";
+import { terminalTools } from "./terminal.ts";
 import { todoTool } from "./todo.ts";
 
 export interface ToolOptions {
@@ -52,8 +53,6 @@ export interface ToolOptions {
   watchCommand?: WatchCommand;
   /** Beside those that all agents have: what this run's agent carries. Answers none rather than failing. */
   carriedTools?: (run: RunRef) => Promise<readonly Tool[]>;
-  /** For commands that call a skill's script. */
-  skillVariables?: SkillVariables;
   /** Where commands get packages without a question. */
   registries?: () => Promise<readonly string[]>;
   /** Whether commands can be held in a box on this computer. */
@@ -70,10 +69,13 @@ export function createTools(options: ToolOptions) {
   return (surroundings: ToolSurroundings): ToolRunner => {
     const knownFiles = createKnownFiles();
     const history = createFileHistory(accounts, checkpoints);
+    const { skills } = surroundings;
+    const ofSkills = skills && skillTools(skills);
     const gate = createGate({
       hasBox: async () => (await findBox()) !== null,
       ...options,
       modes: surroundings.modes,
+      ...(skills && { skillFolders: skills.foldersHere, keysForSkill: skills.keysFor }),
       holds: history.holds,
       messages: surroundings.messages,
       readersOf: ({ userId }, { type, id }) =>
@@ -82,7 +84,7 @@ export function createTools(options: ToolOptions) {
     const { writeFile, editFile, deleteFile } = changeFileTools(knownFiles);
     const { commandEnded, messages } = surroundings;
     const todo = todoTool(messages);
-    const terminals = terminalTools({ ...options, registries, boxFolders, leftovers, commandEnded });
+    const terminals = terminalTools({ ...options, registries, boxFolders, leftovers, commandEnded, skills });
     const [runCommand, readTerminal, stopTerminal] = terminals.tools;
     const tools = [
       readFileTool(knownFiles, accounts),
@@ -108,7 +110,11 @@ export function createTools(options: ToolOptions) {
     return createRunner({
       gate,
       surroundings,
-      toolsOf: async (run) => [...tools, ...((await options.carriedTools?.(run)) ?? [])],
+      toolsOf: async (run) => [
+        ...tools,
+        ...((await ofSkills?.of(run)) ?? []),
+        ...((await options.carriedTools?.(run)) ?? []),
+      ],
       prepare(run) {
         void findBox().then((box) => (box ? registries() : []));
         if (run.agentMode === "agent") void prepareFolder(run).catch(() => undefined);
