@@ -79,6 +79,13 @@ export function createSkills({ accounts, grants, requests, changed }: SkillOptio
       },
       leave: async (taken) => taking.leave(await ownerOf(taken), taken.id),
 
+      async changed({ skillKeys, ...where }) {
+        const owner = await ownerOf(where);
+        const own = skillKeys.filter((skillKey) => isFromBackend({ skillKey }));
+        const states = await Promise.all(own.map((key) => local.levelledStateOf(owner, key)));
+        return own.filter((_, index) => states[index]?.isChanged);
+      },
+
       async files(skill): Promise<LocalSkill> {
         const owner = await ownerOf(skill);
         const sizesOf = ({ files }: CollectedFiles) =>

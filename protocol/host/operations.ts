@@ -201,6 +201,7 @@ export const OPERATIONS = {
     take: "secret",
     keep: "call",
     leave: "call",
+    changed: "call",
     files: "call",
     readFile: "secret",
     writeFile: "secret",

@@ -1,9 +1,6 @@
 import { create } from "zustand";
 import { registerStoreReset } from "#src/services/resets.ts";
 
-/** Pages that take the place of the conversation. */
-type AppPage = "project";
-
 /**
  * What the window shows: "agent", the tasks; "me", the person's own and the organisation's settings; or one of the
  * domains that rooms have registered (`domains.ts`).
@@ -15,9 +12,10 @@ export const useMainNavStore = create<{ currentTab: string; setCurrentTab(tab: s
 
 registerStoreReset("main-navigation", useMainNavStore);
 
+/** What has taken the place of the conversation: "project", or a page that a room has registered (`taskPages.ts`). */
 interface AppPageState {
-  activePage: AppPage | null;
-  openAppPage(page: AppPage): void;
+  activePage: string | null;
+  openAppPage(page: string): void;
   closeAppPage(): void;
 }
 

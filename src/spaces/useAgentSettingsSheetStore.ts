@@ -11,6 +11,7 @@ export const AGENT_SETTINGS_SECTIONS = [
   "execution-limits",
   "memory",
   "subagents",
+  "skills",
   "extensions",
   "archived",
 ] as const;

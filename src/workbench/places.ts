@@ -4,13 +4,18 @@ import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
 import { openDraftConversation } from "#src/chat/sessions/newTask.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { registeredDomains } from "#src/shell/domains.ts";
-import { useMainNavStore } from "#src/shell/navigation.ts";
+import { useAppPageStore, useMainNavStore } from "#src/shell/navigation.ts";
 import { type SettingsRoute, useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
+import { openTaskPage, taskPages } from "#src/shell/taskPages.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 
-/** Where a person can be: on a page of the settings, in a domain, in a conversation, or at a workspace's new task. */
+/**
+ * Where a person can be: on a page of the settings, in a domain, on a page among the tasks, in a conversation, or at a
+ * workspace's new task.
+ */
 type Place =
   | { settings: SettingsRoute | null }
+  | { page: string }
   | { domain: string; at: unknown }
   | { spaceId: string; sessionId: string | null };
 
@@ -37,6 +42,7 @@ export function followPlaces(): void {
     timer = setTimeout(note, SETTLE_MS);
   };
   useMainNavStore.subscribe(noteLater);
+  useAppPageStore.subscribe(noteLater);
   useSettingsSpaceStore.subscribe(noteLater);
   useSpaceStore.subscribe((state, before) => state.selectedSpace !== before.selectedSpace && noteLater());
   useChatStore.subscribe(
@@ -75,6 +81,8 @@ function currentPlace(): Place | undefined {
   if (currentTab === "me") return { settings: useSettingsSpaceStore.getState().route };
   const domain = findDomain(currentTab);
   if (domain) return { domain: domain.id, at: domain.place?.current() ?? null };
+  const { activePage } = useAppPageStore.getState();
+  if (isTaskPage(activePage)) return { page: activePage };
   const spaceId = useSpaceStore.getState().selectedSpace?.id;
   return spaceId === undefined
     ? undefined
@@ -88,15 +96,19 @@ function goTo(place: Place): void {
   } else if ("domain" in place) {
     useMainNavStore.getState().setCurrentTab(place.domain);
     findDomain(place.domain)?.place?.goTo(place.at);
-  } else if (place.sessionId) void enterChatSession(place.spaceId, place.sessionId);
+  } else if ("page" in place) openTaskPage(place.page);
+  else if (place.sessionId) void enterChatSession(place.spaceId, place.sessionId);
   else openDraftConversation(place.spaceId);
 }
+
+const isTaskPage = (id: string | null): id is string => taskPages().some((page) => page.id === id);
 
 const findDomain = (id: string) => registeredDomains().find((domain) => domain.id === id);
 
 function isThere(place: Place): boolean {
   if ("settings" in place) return true;
   if ("domain" in place) return findDomain(place.domain)?.place?.isThere(place.at) ?? true;
+  if ("page" in place) return isTaskPage(place.page);
   if (place.sessionId) return useChatStore.getState().getSessionById(place.sessionId) !== undefined;
   return useSpaceStore.getState().spaces.some(({ id }) => id === place.spaceId);
 }

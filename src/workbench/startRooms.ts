@@ -12,6 +12,7 @@ import { start as im } from "#src/im/start.ts";
 import { start as notifications } from "#src/notifications/start.ts";
 import { start as organization } from "#src/organization/start.ts";
 import { start as resources } from "#src/resources/start.ts";
+import { start as skills } from "#src/skills/start.ts";
 // lists the drafts of all editors for the storage settings
 import "#src/services/draftsAggregatedExport.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -45,6 +46,7 @@ const ROOMS = {
   chatSessions,
   chatView,
   chatComposer,
+  skills,
   im,
   resources,
   organization,

@@ -14,6 +14,7 @@ import { rememberFocus } from "#src/ui/focus.ts";
 import { typedKey } from "#src/ui/ime.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { Select } from "#src/ui/select.tsx";
+import { SpaceSkillsSection } from "#src/skills/spaceSkillsSection.tsx";
 import { useHasEditorRole } from "../rights.ts";
 import { ContextManagementSection } from "./contextSection.tsx";
 import { ExecutionLimitsSection } from "./limitsSection.tsx";
@@ -42,13 +43,14 @@ const SECTIONS: Partial<Record<AgentSettingsSection, Section>> = {
   "execution-limits": { title: "space:tabs.executionLimits", Content: ExecutionLimitsSection },
   memory: { title: "space:tabs.contextManagement", Content: ContextManagementSection },
   subagents: { title: "space:tabs.subagents", Content: SubagentsSection },
+  skills: { title: "space:tabs.skills", Content: SkillsSection },
 };
 
 const GROUPS = [
   ["space:profilePane.groups.space", ["profile-identity", "working-dir", "archived"]],
   [
     "space:profilePane.groups.agentBehavior",
-    ["profile-rules", "security", "execution-limits", "memory", "subagents"],
+    ["profile-rules", "security", "execution-limits", "memory", "subagents", "skills"],
   ],
 ] as const satisfies readonly (readonly [TextKey, readonly AgentSettingsSection[]])[];
 
@@ -119,4 +121,8 @@ export default function AgentSettingsSheet({ spaceId }: { spaceId: string }) {
 
 function ArchivedSection({ space }: SectionProps) {
   return <ArchivedSessions organizationId={space.organization_id} spaceId={space.id} />;
+}
+
+function SkillsSection({ space }: SectionProps) {
+  return <SpaceSkillsSection spaceId={space.id} />;
 }

@@ -1,3 +1,4 @@
+import { fnv1aHex } from "#src/services/fnv1a.ts";
 import { createLogger } from "#src/services/log.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 import { gitErrorToText } from "./gitErrors.ts";
@@ -26,13 +27,6 @@ export function logGitActionFailure(
     })),
     error: redactGitErrorText(gitErrorToText(error), rootPath, paths),
   });
-}
-
-/** Over the text's code units. */
-export function fnv1aHex(text: string): string {
-  let hash = 2_166_136_261;
-  for (let at = 0; at < text.length; at++) hash = Math.imul(hash ^ text.charCodeAt(at), 16_777_619);
-  return (hash >>> 0).toString(16).padStart(8, "0");
 }
 
 /** Without the names of people, folders and files. */

@@ -1,9 +1,10 @@
+import { fnv1aHex } from "#src/services/fnv1a.ts";
 import { beforeEach, expect, test, vi } from "vitest";
 import { buildGitChangeFiles, groupGitChangeFiles, parseNumstat } from "./changeFiles.ts";
 import { buildChangesTree, directoriesAbove, flattenChangesTree } from "./changesTree.ts";
 import { NOTHING_SELECTED, reduceChangeSelection } from "./changeSelection.ts";
 import { checkoutSessionBranch } from "./checkout.ts";
-import { fnv1aHex, redactGitErrorText } from "./failureLog.ts";
+import { redactGitErrorText } from "./failureLog.ts";
 import { formatGitError } from "./gitErrors.ts";
 
 test.each([

@@ -2,6 +2,7 @@ import { newId } from "#protocol/ids.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { COLLECTION } from "#protocol/api/resource.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
+import { entriesIn, fileOfEntry } from "#src/services/droppedEntries.ts";
 import { apiService } from "#src/services/api.ts";
 import {
   BillingBlockedError,
@@ -124,32 +125,16 @@ export async function uploadDropped(transfer: DataTransfer, target: FolderTarget
 
 async function uploadEntries(entries: readonly FileSystemEntry[], target: FolderTarget): Promise<void> {
   const files = entries.filter((entry) => entry.isFile) as FileSystemFileEntry[];
-  uploadFiles(await Promise.all(files.map(fileOf)), target);
+  uploadFiles(await Promise.all(files.map(fileOfEntry)), target);
   for (const folder of entries.filter((entry) => entry.isDirectory)) {
     const { organizationId, spaceId, collectionId } = target;
     const place = spaceId ? { space_id: spaceId } : { organization_id: organizationId };
     const body = { ...place, name: folder.name, parent_id: collectionId };
     const { id } = await apiService.call(COLLECTION.CREATE, { body });
     tellLists();
-    await uploadEntries(await contentsOf(folder as FileSystemDirectoryEntry), {
+    await uploadEntries(await entriesIn(folder as FileSystemDirectoryEntry), {
       ...target,
       collectionId: id,
     });
-  }
-}
-
-const fileOf = (entry: FileSystemFileEntry) =>
-  new Promise<File>((resolve, reject) => entry.file(resolve, reject));
-
-async function contentsOf(folder: FileSystemDirectoryEntry): Promise<FileSystemEntry[]> {
-  const reader = folder.createReader();
-  const entries = new Array<FileSystemEntry>();
-  for (;;) {
-    // a hundred at a time, until there are none
-    const part = await new Promise<FileSystemEntry[]>((resolve, reject) =>
-      reader.readEntries(resolve, reject),
-    );
-    if (part.length === 0) return entries.filter(({ name }) => !name.startsWith("."));
-    entries.push(...part);
   }
 }

@@ -3,6 +3,8 @@ import { useTranslation } from "react-i18next";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { SessionList } from "#src/chat/sessions/sessionList.tsx";
+import { useAppPageStore } from "#src/shell/navigation.ts";
+import { openTaskPage, type TaskPage, taskPages } from "#src/shell/taskPages.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { Keys } from "#src/ui/keys.tsx";
 import { SidebarRow } from "#src/ui/sidebarRow.tsx";
@@ -17,6 +19,9 @@ export function TaskSidebar() {
     <SidebarColumn>
       <nav aria-label={t("taskPrimaryNav.label", "任务快捷入口")} className="px-2 pt-1">
         <NewTaskRow />
+        {taskPages().map((page) => (
+          <PageRow key={page.id} page={page} />
+        ))}
       </nav>
       {organizationId && <SessionList organizationId={organizationId} className="flex-1" />}
     </SidebarColumn>
@@ -26,7 +31,8 @@ export function TaskSidebar() {
 function NewTaskRow() {
   const { t } = useTranslation("sidebar");
   const hasSpace = useSpaceStore((state) => state.spaces.length > 0);
-  const isCurrent = useChatStore((state) => state.currentSessionId === null) && hasSpace;
+  const isBehindPage = useAppPageStore((state) => state.activePage !== null);
+  const isCurrent = useChatStore((state) => state.currentSessionId === null) && hasSpace && !isBehindPage;
   return (
     <SidebarRow
       label={t("primaryNav.newTask", "新建任务")}
@@ -36,6 +42,22 @@ function NewTaskRow() {
       disabled={!hasSpace}
       onClick={startNewTask}
       data-onboarding-target="new-user-organization-agent-chat"
+    />
+  );
+}
+
+function PageRow({ page: { id, icon: Icon, label, Page } }: { page: TaskPage }) {
+  const { i18n } = useTranslation();
+  const isCurrent = useAppPageStore((state) => state.activePage === id);
+  const preload = () => void Page.preload().catch(() => undefined);
+  return (
+    <SidebarRow
+      label={i18n.t(label)}
+      leading={<Icon />}
+      active={isCurrent}
+      onPointerEnter={preload}
+      onFocus={preload}
+      onClick={() => openTaskPage(id)}
     />
   );
 }

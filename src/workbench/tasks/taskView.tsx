@@ -1,12 +1,15 @@
-import { Activity, useState } from "react";
+import { Activity, Suspense, useState } from "react";
 import { ChatPanel } from "#src/chat/panel/chatPanel.tsx";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { WorkBranch } from "#src/code/branchControl.tsx";
 import { resolveSpaceTabScopeKey } from "#src/opening/tabScopes.ts";
 import { chatPositionOf } from "#src/shell/conversationScopes.ts";
+import { useAppPageStore } from "#src/shell/navigation.ts";
+import { taskPages } from "#src/shell/taskPages.ts";
 import { splitOf, useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { cx } from "#src/ui/className.ts";
+import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { CanvasSheet } from "../canvas/canvasSheet.tsx";
 import { Stage } from "../layout/stage.tsx";
 import { NoWorkspace } from "./noWorkspace.tsx";
@@ -25,18 +28,31 @@ export function TaskView({ isInSight }: { isInSight: boolean }) {
   const selected = useSpaceStore((state) => state.selectedSpace);
   const [workspace, setWorkspace] = useState(selected);
   if (selected && selected !== workspace) setWorkspace(selected);
+  const activePage = useAppPageStore((state) => state.activePage);
+  const page = taskPages().find(({ id }) => id === activePage);
   return (
     <>
       <Activity mode={isInSight ? "visible" : "hidden"}>
         <TaskSidebar />
       </Activity>
       <Stage isInSight={isInSight} onWidth={noteRoom}>
-        {!selected && isInSight && (
+        {page && (
+          <Activity mode={isInSight ? "visible" : "hidden"}>
+            <section className={cx(SHEET, "flex-1")}>
+              <ErrorBoundary key={page.id} variant="region">
+                <Suspense>
+                  <page.Page />
+                </Suspense>
+              </ErrorBoundary>
+            </section>
+          </Activity>
+        )}
+        {!selected && !page && isInSight && (
           <section className={cx(SHEET, "flex-1")}>
             <NoWorkspace />
           </section>
         )}
-        {workspace && <Task workspace={workspace} isInSight={isInSight && selected !== null} />}
+        {workspace && <Task workspace={workspace} isInSight={isInSight && selected !== null && !page} />}
       </Stage>
     </>
   );

@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { create } from "zustand";
 import { chatPositionOf } from "#src/shell/conversationScopes.ts";
 import { registeredDomains } from "#src/shell/domains.ts";
-import { useMainNavStore } from "#src/shell/navigation.ts";
+import { useAppPageStore, useMainNavStore } from "#src/shell/navigation.ts";
 import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import {
   chosenViewMode,
@@ -62,6 +62,7 @@ export function revealTabScope(scopeKey: string): void {
 export const revealConversation = (scopeKey: string): void => reveal(scopeKey, "chat-focus");
 
 function reveal(scopeKey: string, side: "chat-focus" | "app-focus"): void {
+  useAppPageStore.getState().closeAppPage();
   useRoomStore.setState({ side });
   const chosen = isPanel(scopeKey)
     ? useUIStore.getState().chatSidePanelCollapsed && "app-focus"

@@ -1,0 +1,17 @@
+/** What was dropped into the window or chosen there. */
+export const fileOfEntry = (entry: FileSystemFileEntry) =>
+  new Promise<File>((resolve, reject) => entry.file(resolve, reject));
+
+/** Without what is hidden. */
+export async function entriesIn(folder: FileSystemDirectoryEntry): Promise<FileSystemEntry[]> {
+  const reader = folder.createReader();
+  const entries = new Array<FileSystemEntry>();
+  for (;;) {
+    // a hundred at a time, until there are none
+    const part = await new Promise<FileSystemEntry[]>((resolve, reject) =>
+      reader.readEntries(resolve, reject),
+    );
+    if (part.length === 0) return entries.filter(({ name }) => !name.startsWith("."));
+    entries.push(...part);
+  }
+}

@@ -1,0 +1,32 @@
+import type { LucideIcon } from "lucide-react";
+import type { TextKey } from "#src/locales/textKey.ts";
+import type { Preloadable } from "#src/ui/preloadable.tsx";
+import { useAppPageStore, useMainNavStore } from "./navigation.ts";
+
+/** A page that stands in the place of the conversation. Its row lies above the tasks, below "New task". */
+export interface TaskPage {
+  /** As in `useAppPageStore.activePage`. */
+  id: string;
+  /** The lowest stands first. */
+  order: number;
+  icon: LucideIcon;
+  label: TextKey;
+  /** It fills the sheet. */
+  Page: Preloadable;
+}
+
+const pages: TaskPage[] = [];
+
+/** Called in the room's `start.ts`. */
+export function registerTaskPage(page: TaskPage): void {
+  pages.push(page);
+  pages.sort((one, other) => one.order - other.order);
+}
+
+export const taskPages = (): readonly TaskPage[] => pages;
+
+/** Takes the person there from anywhere in the window. */
+export function openTaskPage(id: string): void {
+  useMainNavStore.getState().setCurrentTab("agent");
+  useAppPageStore.getState().openAppPage(id);
+}

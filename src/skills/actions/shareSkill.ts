@@ -1,0 +1,122 @@
+import type {
+  CreateSkillRequest,
+  PublishSkillRequest,
+  SkillFile,
+  SkillRecord,
+} from "#protocol/api/skills.ts";
+import type { SkillFileSet } from "#protocol/host/skills.ts";
+import { hasSkillMd } from "#protocol/skills/files.ts";
+import { formatSkillVersion, suggestNextSkillVersion } from "#protocol/skills/skillSemver.ts";
+import { createLogger } from "#src/services/log.ts";
+import { getSkillDisplayName, isOwnSkill, normalizeSkillSource, skillKeyOf } from "../catalog/records.ts";
+import { snapshotSlugOf } from "../catalog/snapshots.ts";
+
+export interface ShareRequest {
+  skill: SkillRecord;
+  organizationId: string;
+  currentUserId: string;
+  organizationSkills: readonly SkillRecord[];
+  /** Asks the server anew. */
+  reloadSkills(): Promise<readonly SkillRecord[]>;
+  collectFiles(): Promise<SkillFileSet>;
+  createSkill(skill: CreateSkillRequest): Promise<SkillRecord>;
+  publishSkill(skillId: string, version: PublishSkillRequest): Promise<SkillRecord>;
+  deleteSkill(skillId: string): Promise<void>;
+}
+
+export interface SharedSkill {
+  skill: SkillRecord;
+  skippedFileCount: number;
+}
+
+const log = createLogger("ShareSkill");
+
+/**
+ * Colleagues get the skill as it stands now, as a copy of its own that stays as it is while its author goes on. Shared
+ * once more, the copy gets a new version. Nothing half made stays behind, and an answer that was lost is looked up.
+ */
+export async function shareSkillToOrganization(request: ShareRequest): Promise<SharedSkill> {
+  const { skill, organizationId, currentUserId, publishSkill } = request;
+  const source = normalizeSkillSource(skill);
+  if (source !== "user" && source !== "device")
+    throw new Error(`unsupported skill source for share: ${source}`);
+  const { files, skipped } = await request.collectFiles();
+  if (!hasSkillMd(files)) throw new Error("collected files missing SKILL.md");
+
+  const slug = snapshotSlugOf(skill);
+  const ownIn = (skills: readonly SkillRecord[]) =>
+    skills.find((one) => one.slug === slug && isOwnSkill(one, currentUserId));
+  const known = ownIn(request.organizationSkills);
+  const snapshot = known ?? (await create(request, slug, ownIn));
+  const isShared = (one: SkillRecord | undefined) => one?.visibility === "organization";
+  const version = versionOf(snapshot, organizationId, files);
+  try {
+    const shared = await publishSkill(snapshot.skill_id!, version);
+    return { skill: shared, skippedFileCount: skipped.length };
+  } catch (error) {
+    const now = isLost(error) ? ownIn(await request.reloadSkills()) : undefined;
+    if (isShared(now) && now!.latest_version_label === version.version_label) {
+      log.warn("共享恢复：publish 响应丢失，服务端快照已可见", {
+        skillId: now!.skill_id,
+        snapshotSlug: slug,
+      });
+      return { skill: now!, skippedFileCount: skipped.length };
+    }
+    // what colleagues have already stays with them
+    if (!isLost(error) && !isShared(known)) await remove(request, snapshot, error);
+    throw error;
+  }
+}
+
+async function create(
+  { skill, organizationId, createSkill, reloadSkills }: ShareRequest,
+  slug: string,
+  ownIn: (skills: readonly SkillRecord[]) => SkillRecord | undefined,
+): Promise<SkillRecord> {
+  try {
+    return await createSkill({
+      organization_id: organizationId,
+      name: getSkillDisplayName(skill),
+      slug,
+      slug_conflict_policy: "reject",
+      description: skill.description?.trim() ?? "",
+    });
+  } catch (error) {
+    const draft = isLost(error) ? ownIn(await reloadSkills()) : undefined;
+    if (!draft) throw error;
+    log.warn("共享恢复：create 结果不确定，已找到服务端私有草稿", {
+      skillId: draft.skill_id,
+      snapshotSlug: slug,
+    });
+    return draft;
+  }
+}
+
+const versionOf = (snapshot: SkillRecord, organization_id: string, files: SkillFile[]) => ({
+  organization_id,
+  version_label: formatSkillVersion(suggestNextSkillVersion([snapshot.latest_version_label ?? ""])),
+  visibility: "organization" as const,
+  change_note: "",
+  files,
+});
+
+async function remove({ deleteSkill, skill }: ShareRequest, draft: SkillRecord, cause: unknown) {
+  try {
+    await deleteSkill(draft.skill_id!);
+  } catch (error) {
+    const [first, second] = [cause, error].map((each) => (each as Error).message);
+    log.error("a half shared skill stays behind:", skillKeyOf(draft), error);
+    throw new Error(
+      `${first}；且清理半成品失败（${second}）。请手动删除「${getSkillDisplayName(skill)}」。`,
+      {
+        cause: error,
+      },
+    );
+  }
+}
+
+/** The request may have arrived all the same. */
+const isLost = (error: unknown) => {
+  const { status } = (error ?? {}) as { status?: unknown };
+  return status === 0 || status === 502 || status === 504;
+};

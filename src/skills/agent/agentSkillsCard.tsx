@@ -1,0 +1,138 @@
+import { Plus } from "lucide-react";
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { CarriedSkill, SkillRecord } from "#protocol/api/skills.ts";
+import { AGENT } from "#protocol/api/agent.ts";
+import { useAuthStore } from "#src/accounts/authStore.ts";
+import { apiService } from "#src/services/api.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { createLogger } from "#src/services/log.ts";
+import type { AgentCardProps } from "#src/spaces/agentCards.ts";
+import { Button } from "#src/ui/button.tsx";
+import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
+import { TitledCard } from "#src/ui/page.tsx";
+import { Spinner } from "#src/ui/progress.tsx";
+import { toast } from "#src/ui/toast.tsx";
+import { refreshSkills } from "../catalog/keys.ts";
+import { useAgentSkillsQuery, useSkillLocalChanges, useSkillsQuery } from "../catalog/queries.ts";
+import { skillKeyOf } from "../catalog/records.ts";
+import { usePendingSwitches, pendingKey, switchSkill } from "../catalog/switches.ts";
+import { openCapabilities } from "../marketTabs.ts";
+import { useSkillList } from "../panel/useSkillList.tsx";
+import { CarriedSkillRow } from "./carriedSkillRow.tsx";
+
+const log = createLogger("AgentSkills");
+
+/** The skills that an agent carries. */
+export default function AgentSkillsCard({ agent }: AgentCardProps) {
+  const { t } = useTranslation(["context", "settings"]);
+  const userId = useAuthStore((state) => state.user?.id);
+  const { data: carried, isError, refetch } = useAgentSkillsQuery(agent.id);
+  const { skills = [] } = useSkillsQuery(null, agent.id);
+  const { statusOf, show, overlays } = useSkillList(agent.organization_id, skills);
+  const pending = usePendingSwitches();
+  const changed = useSkillLocalChanges(agent.organization_id, skills);
+  const [detached, setDetached] = useState<CarriedSkill | null>(null);
+  const place = { organizationId: agent.organization_id };
+  const known = new Map(skills.map((skill) => [skillKeyOf(skill), skill]));
+
+  const toggle = async (skill: SkillRecord, isOn: boolean) => {
+    try {
+      await switchSkill({ ...place, skill, isOn, agentId: agent.id });
+    } catch (error) {
+      log.error("切换携带集启用状态失败", { agentId: agent.id, key: skillKeyOf(skill), error });
+      toast.error(failureText(error, t("skills.toggleFailed", "Skill 状态切换失败")));
+    }
+  };
+  const detach = async ({ skill_canonical_key: key, name }: CarriedSkill) => {
+    try {
+      await apiService.call(AGENT.DETACH_SKILL(agent.id, key), { method: "DELETE" });
+      await refreshSkills();
+      toast.success(t("skills.agentSkills.detachSuccess", { skillName: name }));
+    } catch (error) {
+      log.error("收回携带集技能失败", { agentId: agent.id, key, error });
+      toast.error(failureText(error, t("skills.agentSkills.detachFailed", "收回失败")));
+      throw error;
+    }
+  };
+
+  return (
+    <TitledCard
+      title={t("settings:myAgents.workbench.skillsPreview", "携带的技能")}
+      action={
+        <Button size="small" icon={<Plus size={14} />} onClick={() => openCapabilities("skills", agent)}>
+          {t("skills.agentSkills.add", "添加")}
+        </Button>
+      }
+    >
+      {carried?.length ? (
+        <ul className="max-h-96 overflow-y-auto py-1">
+          {carried.map((link) => {
+            const skill = known.get(link.skill_canonical_key) ?? recordOf(link);
+            return (
+              <CarriedSkillRow
+                key={link.skill_canonical_key}
+                link={{ ...link, enabled: pending[pendingKey(skill, agent.id)] ?? link.enabled }}
+                skill={skill}
+                userId={userId}
+                notice={
+                  statusOf(skill).text ??
+                  (changed.has(link.skill_canonical_key)
+                    ? t("skills.localChanges.badge", "已修改")
+                    : undefined)
+                }
+                onOpen={
+                  known.has(link.skill_canonical_key) ? () => show(link.skill_canonical_key) : undefined
+                }
+                onToggle={(isOn) => void toggle(skill, isOn)}
+                onDetach={() => setDetached(link)}
+              />
+            );
+          })}
+        </ul>
+      ) : (
+        <div className="flex items-center gap-2 px-4 py-3 text-muted">
+          {carried ? (
+            t("skills.agentSkills.empty", "它还没有携带技能")
+          ) : isError ? (
+            <>
+              {t("skills.panel.loadFailed", "Skill 列表加载失败")}
+              <Button variant="link" size="small" onClick={() => void refetch()}>
+                {t("skills.panel.retry", "重试")}
+              </Button>
+            </>
+          ) : (
+            <Spinner late size={14} />
+          )}
+        </div>
+      )}
+      {overlays}
+      <ConfirmDialog
+        open={detached !== null}
+        onOpenChange={() => setDetached(null)}
+        title={t("skills.agentSkills.detachConfirm", "从「{{agent}}」收回「{{skill}}」？", {
+          agent: agent.name,
+          skill: detached?.name ?? "",
+        })}
+        description={t("skills.agentSkills.detachHint", "技能仍留在你的技能库里。")}
+        confirmText={t("skills.agentSkills.detachAction", "收回")}
+        onConfirm={() => detach(detached!)}
+      />
+    </TitledCard>
+  );
+}
+
+/** One that no list has, as that of another workspace's folder. */
+const recordOf = ({
+  skill_canonical_key,
+  skill_id,
+  name,
+  description,
+  source,
+}: CarriedSkill): SkillRecord => ({
+  skill_key: skill_canonical_key,
+  skill_id: skill_id ?? skill_canonical_key,
+  name,
+  description,
+  source: source ?? "user",
+});

@@ -1,0 +1,85 @@
+import type { SkillRecord, SkillSource } from "#protocol/api/skills.ts";
+import { humanizeSkillName, skillKeyToLocalSlug } from "#protocol/skills/names.ts";
+
+const SOURCES: readonly string[] = ["platform", "app", "device", "workspace", "user"] satisfies SkillSource[];
+
+/** By which requests, settings and agents name a skill. */
+export const skillKeyOf = ({ skill_key, skill_id }: Pick<SkillRecord, "skill_key" | "skill_id">): string =>
+  skill_key || skill_id || "";
+
+/** From where a skill comes. Its key says so, too, where nothing else does. */
+export function normalizeSkillSource({ source, skill_key = "" }: SkillRecord): SkillSource {
+  const named = (source ?? skill_key.split(":", 1)[0]!).trim().toLowerCase();
+  return SOURCES.includes(named) ? (named as SkillSource) : "user";
+}
+
+/** What every list shows. */
+export function getSkillDisplayName(skill: Pick<SkillRecord, "display_name" | "name" | "skill_key">): string {
+  const { display_name, name, skill_key = "" } = skill;
+  return display_name?.trim() || name?.trim() || humanizeSkillName(skillKeyToLocalSlug(skill_key));
+}
+
+/** An app that others distribute is none of Norvane's own. */
+const isFromMarket = (skill: SkillRecord) =>
+  normalizeSkillSource(skill) === "app" && skill.distribution === "marketplace";
+
+/** Comes with Norvane, or with an app of it. */
+export const isBuiltInSkill = (skill: SkillRecord): boolean =>
+  ["platform", "app"].includes(normalizeSkillSource(skill)) && !isFromMarket(skill);
+
+/** Lies on this computer alone: with a plug-in, or in a working folder. */
+export const isLocalSkill = (skill: SkillRecord): boolean =>
+  ["device", "workspace"].includes(normalizeSkillSource(skill));
+
+export const isWorkspaceSkill = (skill: SkillRecord): boolean => normalizeSkillSource(skill) === "workspace";
+
+/** The person has made it, or taken it in. */
+export const isOwnSkill = (skill: SkillRecord, userId: string | null | undefined): boolean =>
+  normalizeSkillSource(skill) === "user" && Boolean(userId) && skill.user_id === userId;
+
+export type SkillDetailKind =
+  | "device_local"
+  | "builtin"
+  | "marketplace_installed"
+  | "organization_skill"
+  | "my_skill";
+
+export function getSkillDetailKind(skill: SkillRecord, userId: string | null | undefined): SkillDetailKind {
+  if (isLocalSkill(skill)) return "device_local";
+  if (isBuiltInSkill(skill)) return "builtin";
+  if (isFromMarket(skill)) return "marketplace_installed";
+  if (skill.visibility === "organization") return "organization_skill";
+  return isOwnSkill(skill, userId) ? "my_skill" : "marketplace_installed";
+}
+
+/** What the menu of a skill offers. */
+export interface SkillActionFlags {
+  canShowChangeCategory: boolean;
+  canShowSaveAsCopy: boolean;
+  canShowMakeTeamVisible: boolean;
+  canShowRemoveFromOrg: boolean;
+  canShowRemoveFromMine: boolean;
+  canShowDelete: boolean;
+}
+
+export function getSkillActionFlags(
+  skill: SkillRecord,
+  userId: string | null | undefined,
+  /** Somebody alone has nobody to share with. */
+  isSharingBlocked = false,
+): SkillActionFlags {
+  const kind = getSkillDetailKind(skill, userId);
+  const isOwn = isOwnSkill(skill, userId);
+  const isShared = skill.visibility === "organization";
+  return {
+    canShowChangeCategory: isOwn && !isShared,
+    canShowSaveAsCopy: !isOwn && normalizeSkillSource(skill) === "user" && kind !== "marketplace_installed",
+    canShowMakeTeamVisible:
+      !isSharingBlocked &&
+      !isWorkspaceSkill(skill) &&
+      ((isOwn && skill.visibility === "private") || kind === "device_local"),
+    canShowRemoveFromOrg: isOwn && isShared,
+    canShowRemoveFromMine: skill.acquired === true && kind === "marketplace_installed",
+    canShowDelete: isOwn && !isShared,
+  };
+}

@@ -1,0 +1,72 @@
+import { create } from "zustand";
+import { AGENT } from "#protocol/api/agent.ts";
+import { type SkillRecord, SKILLS } from "#protocol/api/skills.ts";
+import { apiService } from "#src/services/api.ts";
+import { type ById, without } from "#src/services/byId.ts";
+import { keyedQueue } from "#src/services/flow.ts";
+import { registerStoreReset } from "#src/services/resets.ts";
+import { refreshSkills } from "./keys.ts";
+import { isWorkspaceSkill, skillKeyOf } from "./records.ts";
+
+/** What the person has just switched, until the lists say the same. */
+export const usePendingSwitches = create<ById<boolean>>()(() => ({}));
+
+registerStoreReset("skill-switches", usePendingSwitches);
+
+const changes = keyedQueue();
+
+interface SkillSwitch {
+  organizationId: string;
+  skill: SkillRecord;
+  isOn: boolean;
+  /** Only for this agent; without one for all that carry the skill. */
+  agentId?: string | null;
+}
+
+/** Shows at once, and goes back when the server refuses. Fails like the request. */
+export function switchSkill(change: SkillSwitch): Promise<void> {
+  const key = pendingKey(change.skill, change.agentId);
+  usePendingSwitches.setState({ [key]: change.isOn });
+  return changes(key, async () => {
+    try {
+      await send(change);
+      await refreshSkills();
+    } finally {
+      // whoever has switched it again meanwhile sees that
+      if (usePendingSwitches.getState()[key] === change.isOn)
+        usePendingSwitches.setState((pending) => without(pending, key), true);
+    }
+  });
+}
+
+async function send({ organizationId: organization_id, skill, isOn, agentId }: SkillSwitch) {
+  const key = skillKeyOf(skill);
+  const hash = skill.meta?.["content_hash"];
+  const text = isWorkspaceSkill(skill) && typeof hash === "string" ? { content_hash: hash } : {};
+  if (agentId && isOn)
+    await apiService.call(AGENT.ATTACH_SKILL(agentId), { body: { skill_canonical_key: key, ...text } });
+  else if (agentId)
+    await apiService.call(AGENT.UPDATE_SKILL(agentId, key), { method: "PATCH", body: { enabled: false } });
+  else if (isOn) await apiService.call(SKILLS.ENABLE(key), { body: { organization_id, ...text } });
+  else await apiService.call(SKILLS.DISABLE(key), { body: { organization_id, remove: false } });
+}
+
+export const pendingKey = (skill: SkillRecord, agentId?: string | null): string =>
+  `${agentId ?? ""} ${skillKeyOf(skill)}`;
+
+export function withPendingSwitches(
+  skills: readonly SkillRecord[],
+  agentId: string | null,
+  pending: ById<boolean>,
+): SkillRecord[] {
+  return skills.map((skill) => {
+    const own = pending[pendingKey(skill)];
+    const forAgent = agentId ? pending[pendingKey(skill, agentId)] : undefined;
+    if (own === undefined && forAgent === undefined) return skill;
+    return {
+      ...skill,
+      ...(own !== undefined && { enabled: own }),
+      ...(forAgent !== undefined && { agent_enabled: forAgent, installed: true }),
+    };
+  });
+}

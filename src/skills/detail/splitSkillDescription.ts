@@ -1,0 +1,17 @@
+const USE =
+  /(?<=^|[。.!?]\s*)(?:用户|user|when)(?:(?![。.!?]).)*?(?:时(?:使用|激活|调用)|when (?:to )?(?:use|activate))/i;
+
+export interface SkillUse {
+  /** What it does. */
+  capability: string;
+  /** When an agent takes it. */
+  trigger: string | null;
+}
+
+/** Authors write both into one description, as agents read it. */
+export function splitSkillDescription(text: string | undefined): SkillUse {
+  const whole = (text ?? "").replace(/\s+/g, " ").trim();
+  const at = whole.search(USE);
+  const capability = at > 0 ? whole.slice(0, at).replace(/[。.!\s]+$/, "") : "";
+  return capability ? { capability, trigger: whole.slice(at).trim() } : { capability: whole, trigger: null };
+}

@@ -1,0 +1,86 @@
+import { useQuery } from "@tanstack/react-query";
+import { useState } from "react";
+import type { SkillRecord } from "#protocol/api/skills.ts";
+import type { SkillFileContent } from "#protocol/host/skills.ts";
+import { SKILL_MD } from "#protocol/skills/files.ts";
+import { applySkillDisplayName } from "#protocol/skills/frontmatter.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { keptDrafts } from "#src/services/keptDrafts.ts";
+import { skillQueryKeys } from "../catalog/keys.ts";
+import { skillKeyOf } from "../catalog/records.ts";
+
+/** What somebody has written and not published: by the file's path. */
+const drafts = keptDrafts<Record<string, string>>("skill");
+
+/** The files of a skill, with what the person has written in them since they were saved. */
+export function useSkillFiles(organizationId: string, skill: SkillRecord) {
+  const skillKey = skillKeyOf(skill);
+  const place = { organizationId, skillKey };
+  const files = useQuery({
+    queryKey: skillQueryKeys.files(organizationId, skillKey),
+    queryFn: () => norvane()!.skill!.files!(place),
+    staleTime: 0,
+  });
+  const [path, setPath] = useState(SKILL_MD);
+  const [written, setWritten] = useState<Record<string, string>>(() => drafts.read(skillKey) ?? {});
+  const saved = useQuery({
+    queryKey: [...skillQueryKeys.files(organizationId, skillKey), path],
+    queryFn: (): Promise<SkillFileContent> => norvane()!.skill!.readFile!({ ...place, path }),
+    enabled: files.data?.files.some((file) => file.path === path) === true,
+    staleTime: 0,
+  });
+
+  const keep = (next: Record<string, string>) => {
+    setWritten(next);
+    drafts.keep(skillKey, Object.keys(next).length > 0 ? next : null);
+  };
+  const listed = files.data?.files.map((file) => file.path) ?? [];
+  return {
+    files,
+    paths: [...new Set([...listed, ...Object.keys(written)])].sort(byPlace),
+    path,
+    open: setPath,
+    saved,
+    /** Of the open file; nothing for one that is no text, or not there yet. */
+    text: written[path] ?? (saved.data?.kind === "text" ? saved.data.content : undefined),
+    written,
+    write(text: string) {
+      const { [path]: _, ...others } = written;
+      const isSaved = saved.data?.kind === "text" && saved.data.content === text;
+      keep(isSaved ? others : { ...others, [path]: text });
+    },
+    add(newPath: string) {
+      if (!listed.includes(newPath)) keep({ ...written, [newPath]: written[newPath] ?? "" });
+      setPath(newPath);
+    },
+    async remove(gone: string) {
+      if (listed.includes(gone)) await norvane()!.skill!.removeFile!({ ...place, path: gone });
+      const { [gone]: _, ...others } = written;
+      keep(others);
+      if (path === gone) setPath(SKILL_MD);
+      await files.refetch();
+    },
+    /** Puts what was written into the files. It stays written until that has worked. */
+    async save(newName?: string) {
+      const changed = { ...written };
+      if (newName) changed[SKILL_MD] = applySkillDisplayName(await skillMd(), newName);
+      for (const [each, content] of Object.entries(changed))
+        await norvane()!.skill!.writeFile!({ ...place, path: each, content });
+      await Promise.all([files.refetch(), saved.refetch()]);
+      keep({});
+    },
+    discard: () => keep({}),
+  };
+
+  async function skillMd(): Promise<string> {
+    if (written[SKILL_MD] !== undefined) return written[SKILL_MD];
+    const file = await norvane()!.skill!.readFile!({ ...place, path: SKILL_MD });
+    return file.kind === "text" ? file.content : "";
+  }
+}
+
+/** The skill's own text first, then files before folders. */
+function byPlace(one: string, other: string): number {
+  const rank = (path: string) => (path === SKILL_MD ? 0 : path.includes("/") ? 2 : 1);
+  return rank(one) - rank(other) || one.localeCompare(other);
+}

@@ -1,0 +1,62 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { type SkillRecord, SKILLS } from "#protocol/api/skills.ts";
+import { apiService } from "#src/services/api.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { EmptyState } from "#src/ui/emptyState.tsx";
+import { Card } from "#src/ui/page.tsx";
+import { toast } from "#src/ui/toast.tsx";
+import { refreshSkills } from "../catalog/keys.ts";
+import { useSkillMarketQuery } from "../catalog/queries.ts";
+import { getSkillDisplayName, skillKeyOf } from "../catalog/records.ts";
+import { PaginatedCardGrid } from "./paginatedCardGrid.tsx";
+import { SkillMarketCard } from "./skillMarketCard.tsx";
+
+interface SkillMarketProps {
+  organizationId: string;
+  search: string;
+  /** Those that the person has. */
+  skills: readonly SkillRecord[];
+  onOpen: (skillKey: string) => void;
+}
+
+/** What people have published for everybody on this server. */
+export function SkillMarket({ organizationId, search, skills, onOpen }: SkillMarketProps) {
+  const { t } = useTranslation("context");
+  const { data: published = [] } = useSkillMarketQuery(search.trim(), "all");
+  const [installing, setInstalling] = useState<readonly string[]>([]);
+  const owned = new Set(skills.map(skillKeyOf));
+
+  const install = async (skill: SkillRecord) => {
+    const key = skillKeyOf(skill);
+    setInstalling((keys) => [...keys, key]);
+    try {
+      await apiService.call(SKILLS.ENABLE(key), { body: { organization_id: organizationId } });
+      await refreshSkills();
+      toast.success(t("skills.agentSkills.attachSuccess", { skillName: getSkillDisplayName(skill) }));
+    } catch (error) {
+      toast.error(failureText(error, t("skills.agentSkills.attachFailed", "添加失败")));
+    }
+    setInstalling((keys) => keys.filter((one) => one !== key));
+  };
+
+  if (published.length === 0)
+    return (
+      <Card>
+        <EmptyState className="py-8" icon="search" title={t("skills.panel.noMatch", "没有匹配的 Skill")} />
+      </Card>
+    );
+  return (
+    <PaginatedCardGrid items={published} keyOf={skillKeyOf}>
+      {(skill) => (
+        <SkillMarketCard
+          skill={skill}
+          isInstalled={owned.has(skillKeyOf(skill))}
+          isInstalling={installing.includes(skillKeyOf(skill))}
+          onInstall={() => void install(skill)}
+          onOpen={() => onOpen(skillKeyOf(skill))}
+        />
+      )}
+    </PaginatedCardGrid>
+  );
+}

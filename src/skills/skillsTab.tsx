@@ -1,0 +1,14 @@
+import { useSkillLibraryContextSpaceId } from "./catalog/contextSpace.ts";
+import type { CapabilityTabProps } from "./marketTabs.ts";
+import { SkillPanel } from "./panel/skillPanel.tsx";
+
+export default function SkillsTab({ agent }: CapabilityTabProps) {
+  const spaceId = useSkillLibraryContextSpaceId();
+  return (
+    <div className="min-h-0 flex-1 overflow-y-auto">
+      <div className="mx-auto max-w-[1080px] p-6">
+        <SkillPanel spaceId={spaceId} agent={agent} />
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,66 @@
+import { Blocks } from "lucide-react";
+import { useTranslation } from "react-i18next";
+import type { SkillRecord } from "#protocol/api/skills.ts";
+import { useAuthStore } from "#src/accounts/authStore.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { useAgentStore } from "#src/spaces/useAgentStore.ts";
+import { Button } from "#src/ui/button.tsx";
+import { Card } from "#src/ui/page.tsx";
+import { Spinner } from "#src/ui/progress.tsx";
+import { Switch } from "#src/ui/switch.tsx";
+import { toast } from "#src/ui/toast.tsx";
+import { useSkillsQuery } from "./catalog/queries.ts";
+import { getSkillDisplayName, isWorkspaceSkill, skillKeyOf } from "./catalog/records.ts";
+import { switchSkill } from "./catalog/switches.ts";
+import { openCapabilities } from "./marketTabs.ts";
+import { SkillRow } from "./panel/skillRow.tsx";
+import { SkillSourceBadge } from "./panel/skillSourceBadge.tsx";
+import { useSkillList } from "./panel/useSkillList.tsx";
+
+/** What the agent at work has in one workspace: the skills of its folder, and those that it carries everywhere. */
+export function SpaceSkillsSection({ spaceId }: { spaceId: string }) {
+  const { t } = useTranslation("context");
+  const userId = useAuthStore((state) => state.user?.id);
+  const agentId = useAgentStore((state) => state.selectedAgent?.id ?? null);
+  const { organizationId, skills } = useSkillsQuery(spaceId, agentId);
+  const here = (skills ?? []).filter((skill) => isWorkspaceSkill(skill) || skill.installed);
+  const { statusOf, entriesFor, show, overlays } = useSkillList(organizationId, here);
+  const toggle = async (skill: SkillRecord, isOn: boolean) => {
+    try {
+      await switchSkill({ organizationId: organizationId!, skill, isOn, agentId });
+    } catch (error) {
+      toast.error(failureText(error, t("skills.toggleFailed", "Skill 状态切换失败")));
+    }
+  };
+  if (!skills) return <Spinner late className="mx-auto text-muted" />;
+  return (
+    <>
+      <Card className="divide-y divide-line overflow-hidden">
+        {here.map((skill) => {
+          const isOn = skill.agent_enabled === true && skill.enabled === true;
+          return (
+            <SkillRow
+              key={skillKeyOf(skill)}
+              skill={skill}
+              isDimmed={!isOn}
+              badges={<SkillSourceBadge skill={skill} userId={userId} />}
+              notice={statusOf(skill).text}
+              entries={entriesFor(skill)}
+              onOpen={() => show(skillKeyOf(skill))}
+            >
+              <Switch
+                aria-label={`${t("skills.configEnabled", "启用")}: ${getSkillDisplayName(skill)}`}
+                checked={isOn}
+                onCheckedChange={(next) => void toggle(skill, next)}
+              />
+            </SkillRow>
+          );
+        })}
+      </Card>
+      <Button className="self-start" icon={<Blocks size={16} />} onClick={() => openCapabilities("skills")}>
+        {t("skills.panel.openLibrary", "全部 Skill")}
+      </Button>
+      {overlays}
+    </>
+  );
+}

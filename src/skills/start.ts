@@ -1,0 +1,54 @@
+import { Blocks, KeyRound, Puzzle } from "lucide-react";
+import { SKILL_EVENT } from "#protocol/api/skills.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { getGateway } from "#src/realtime/gateway.ts";
+import { registerResetAction } from "#src/services/resets.ts";
+import { registerSettingsSections } from "#src/shell/settingsSections.ts";
+import { registerTaskPage } from "#src/shell/taskPages.ts";
+import { registerAgentCard } from "#src/spaces/agentCards.ts";
+import { preloadable } from "#src/ui/preloadable.tsx";
+import { refreshSkills } from "./catalog/keys.ts";
+import { CAPABILITY_PAGE, registerCapabilityTab } from "./marketTabs.ts";
+
+/** Called once, when the window starts. */
+export function start(): void {
+  registerTaskPage({
+    id: CAPABILITY_PAGE,
+    order: 20,
+    icon: Blocks,
+    label: "sidebar:primaryNav.skills",
+    Page: preloadable(() => import("./capabilityMarketplacePage.tsx")),
+  });
+  registerCapabilityTab({
+    id: "skills",
+    label: "context:skills.marketplace.tabs.skills",
+    Panel: preloadable(() => import("./skillsTab.tsx")),
+  });
+  registerAgentCard({
+    id: "skills",
+    column: "side",
+    order: 10,
+    Card: preloadable(() => import("./agent/agentSkillsCard.tsx")),
+  });
+  registerSettingsSections(
+    {
+      group: "account",
+      category: "profile",
+      section: "skillLibrary",
+      titleKey: "settings:sections.skillLibrary",
+      icon: Puzzle,
+      Panel: preloadable(() => import("./skillLibraryPanel.tsx")),
+    },
+    {
+      group: "account",
+      category: "profile",
+      section: "credentials-ai",
+      titleKey: "settings:credentialsAi.title",
+      icon: KeyRound,
+      Panel: preloadable(() => import("./keys/apiKeysPanel.tsx")),
+    },
+  );
+  getGateway().on(SKILL_EVENT.CHANGED, () => void refreshSkills());
+  norvane()?.skill?.onChanged?.(() => void refreshSkills());
+  registerResetAction("skills", "reconnected", () => refreshSkills());
+}
