@@ -1,0 +1,104 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, expect, it } from "vitest";
+import type { ToolResultBlock } from "#protocol/agent/messages.ts";
+import { builtInSkills } from "#machine/builtInSkills.ts";
+import { SKILL_MD } from "#protocol/skills/files.ts";
+import { type Script, textOf } from "../../tests/models/scriptedServer.ts";
+import { startWork } from "../../tests/startWork.ts";
+import { webPageTool } from "../agents/tools/webPage.ts";
+import { scanWorkspace } from "./workspaceSkills.ts";
+
+let close: (() => Promise<void>) | undefined;
+afterEach(async () => {
+  await close?.();
+  close = undefined;
+});
+
+const textIn = (slug: string) =>
+  readFileSync(join(builtInSkills().find(({ record }) => record.slug === slug)!.folder, SKILL_MD), "utf8");
+
+/** Lines such as `list_tables {"query": "x"}`, by which a skill shows a call. */
+const callsIn = (text: string) =>
+  [...text.matchAll(/^(\w+) (\{.*\})$/gm)].map(([, call = "", input = ""]) => ({ call, input }));
+
+const FILES = {
+  "orders.csv": "Number,Amount\nA-2,10\nA-3,20\n",
+  "notes.md": "# Notes\n\nThe price is high.\n",
+};
+
+it.each(builtInSkills().map(({ record }) => record.slug))(
+  "%s tells agents to do what they can do",
+  async (slug) => {
+    const calls = callsIn(textIn(slug)).filter(({ call, input }) => {
+      if (call !== "web_page_fetch") return true;
+      // no test asks the web
+      expect(webPageTool(async () => null as never).input.safeParse(JSON.parse(input)).success).toBe(true);
+      return false;
+    });
+    expect(calls.length).toBeGreaterThan(0);
+    const script: Script = ({ messages }) => {
+      const answers = messages.filter(({ role }) => role === "tool").map(({ content }) => textOf(content));
+      const next = calls[answers.length];
+      // of a subagent, too, which is asked for something else
+      if (!next || !textOf(messages[1]!.content).includes("Try the skill")) return [{ text: "Done" }];
+      // what stands there for an id is that of the first thing that was made
+      const idOf = (kind: string) => new RegExp(`${kind}_id ([\\w-]+)`).exec(answers.join("\n"))?.[1] ?? "";
+      const input = next.input
+        .replace('"TABLE"', `"${idOf("table")}"`)
+        .replace('"DOCUMENT"', `"${idOf("document")}"`);
+      return [{ call: next.call, input: JSON.parse(input) }];
+    };
+    const { test, page, workingDir } = await startWork(script, FILES);
+    close = () => test.close();
+    let asked = 0;
+    const answering = setInterval(() => {
+      for (const { batch_id, action_requests } of page.payloadsOf("approval_requested").slice(asked)) {
+        asked += 1;
+        const decisions = (action_requests as { request_id: string }[]).map(({ request_id }) => ({
+          requestId: request_id,
+          outcome: "approve" as const,
+        }));
+        void page.ask.resolveApproval({ sessionId: test.sessionId, batchId: String(batch_id), decisions });
+      }
+    }, 5);
+    await page.ask.startRun(test.request("Try the skill", { workingDir }));
+    await page.ended().finally(() => clearInterval(answering));
+
+    const stored = await test.engine.transcripts.readLocal({
+      userId: test.person.id,
+      organizationId: test.organizationId,
+      sessionId: test.sessionId,
+    });
+    const results = stored!
+      .flatMap(({ content_blocks_json: blocks = [] }) => blocks)
+      .filter((block): block is ToolResultBlock => block.type === "tool_result");
+    expect(results.filter(({ is_error }) => is_error).map(({ content }) => content)).toEqual([]);
+    expect(results).toHaveLength(calls.length);
+    // what a tool doesn't know, it passes over without a word
+    const known = new Map(
+      test.models.requests[0]!.body.tools!.map(({ function: { name, parameters } }) => [name, parameters]),
+    );
+    for (const { call, input } of calls)
+      expect(Object.keys((known.get(call) as { properties: object }).properties)).toEqual(
+        expect.arrayContaining(Object.keys(JSON.parse(input))),
+      );
+    if (slug !== "writing-skills") return;
+    const place = { root: workingDir, path: workingDir };
+    const { skills } = await scanWorkspace(place, "w", new AbortController().signal);
+    expect(skills).toMatchObject([
+      { key: "workspace:w/skills/weekly-report", display_name: "Weekly report" },
+    ]);
+  },
+);
+
+it("says in each what it is for, in words that fit into every request", () => {
+  for (const { record } of builtInSkills()) {
+    expect(record).toMatchObject({
+      name: record.slug,
+      emoji: expect.any(String),
+      category: expect.any(String),
+    });
+    expect(record.description.length).toBeLessThanOrEqual(200);
+  }
+});
