@@ -8,6 +8,7 @@ import { FORM_PASSWORD_HEADER } from "#protocol/api/form.ts";
 import { access } from "./access/routes.ts";
 import { accounts } from "./accounts/routes.ts";
 import { agents } from "./agents/routes.ts";
+import { automations } from "./automations/routes.ts";
 import { chat } from "./chat/routes.ts";
 import { collaboration } from "./collab/collaboration.ts";
 import { comments } from "./comments/comments.ts";
@@ -104,6 +105,7 @@ export async function createBackend(options: BackendOptions) {
     skills,
     memory,
     tasks,
+    automations,
     searching,
     clientErrors,
     system,

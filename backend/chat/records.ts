@@ -35,6 +35,7 @@ export interface SessionRow {
   forked_from_id: string | null;
   fork_point_message_id: string | null;
   fork_count: number;
+  tracker_run: string | null;
 }
 
 /** Whoever calls it has made sure that the session may be read. */
@@ -55,6 +56,8 @@ interface ListQuery {
   perWorkspace?: number;
   /** Also those in use that are pinned and older than the newest of their workspace. */
   withPinned?: boolean;
+  /** Also what automations have begun. */
+  withAutomated?: boolean;
   limit: number;
 }
 
@@ -80,6 +83,7 @@ export function listSessions(
         AND (${organizationId} IS NULL OR organization_id = ${organizationId})
         AND (${spaceId} IS NULL OR workspace_id = ${spaceId})
         AND (${status} IS NULL OR status = ${status})
+        AND (tracker_run IS NULL OR ${Number(query.withAutomated ?? false)})
         AND (message_count > 0 OR run_state IS NOT NULL OR created_at > ${isoTime(now() - FIRST_MESSAGE_WITHIN)})
     )
     SELECT chat_sessions.*,
@@ -140,6 +144,7 @@ function sessionOf(row: SessionRow): ChatSession {
     forked_from_id: row.forked_from_id,
     fork_point_message_id: row.fork_point_message_id,
     fork_count: row.fork_count,
+    ...(row.tracker_run && { tracker_run: JSON.parse(row.tracker_run) }),
   };
 }
 

@@ -1,5 +1,4 @@
 import type { Context } from "hono";
-import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
 import { AGENT_MODES } from "#protocol/agent/operations.ts";
@@ -17,11 +16,11 @@ import { defaultAgentOf, readAgent } from "../agents/records.ts";
 import type { BackendPart } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
-import { isoTime } from "../core/time.ts";
 import { deviceFailure } from "../devices/failures.ts";
 import { requireModel } from "../llm/models.ts";
 import { ownsWorkspace } from "../workspaces/rights.ts";
 import { findAgentRun, readSegment, workOf } from "./agentRuns.ts";
+import { insertSession } from "./create.ts";
 import { deleteMessage, openInteractions, putMessage, readMessages } from "./messages.ts";
 import { briefly, listSessions, readSession } from "./records.ts";
 import { isOwnSession, requireOwnSession } from "./rights.ts";
@@ -58,6 +57,7 @@ const requests = {
     status: status.optional(),
     limit,
     before: id.optional(),
+    include_tracker_runs: z.stringbool().optional(),
   }),
   create: z.object({
     organization_id: id,
@@ -139,7 +139,7 @@ const requests = {
 
 /** Conversations with agents: the host that runs them writes, all devices of their owner read. */
 export const chat: BackendPart = (backend) => {
-  const { api, db, events, gateway, hooks, sessions, now } = backend;
+  const { api, db, events, gateway, hooks, sessions } = backend;
   db.migrate("chat", CHAT_MIGRATIONS);
   forgetPendingTitles(db);
   gateway.judgeTopics("agent.session", ({ userId }, sessionId) => isOwnSession(backend, userId, sessionId));
@@ -158,6 +158,7 @@ export const chat: BackendPart = (backend) => {
       spaceId: query.space_id,
       status: query.status,
       before: query.before,
+      withAutomated: query.include_tracker_runs ?? false,
       ...(isListsBegin ? { perWorkspace: limit, withPinned: true, limit: MAX_SESSIONS } : { limit }),
     });
     return answer<typeof CHAT.SESSIONS>(c, { sessions: list });
@@ -364,15 +365,11 @@ export const chat: BackendPart = (backend) => {
   }
 
   function create(userId: string, request: z.infer<typeof requests.create>): string {
-    const { organization_id, workspace_id, model_id = null, target_device_id = null } = request;
+    const { organization_id, workspace_id } = request;
     requireWorkspaceOf(userId, organization_id, workspace_id);
     if (request.agent_id) requireAgentOf(userId, organization_id, request.agent_id);
-    const agentId = request.agent_id ?? defaultAgentOf(backend, organization_id);
-    const sessionId = randomUUID();
-    db.run`INSERT INTO chat_sessions (id, organization_id, user_id, workspace_id, agent_id, draft_message_id,
-        current_model_id, target_device_id, created_at)
-      VALUES (${sessionId}, ${organization_id}, ${userId}, ${workspace_id}, ${agentId},
-        ${request.draft_message_id ?? null}, ${model_id}, ${target_device_id}, ${isoTime(now())})`;
+    const agent_id = request.agent_id ?? defaultAgentOf(backend, organization_id);
+    const sessionId = insertSession(backend, userId, { ...request, agent_id });
     publishChange(userId, readSession(backend, sessionId), "created");
     return sessionId;
   }
@@ -428,8 +425,12 @@ export const chat: BackendPart = (backend) => {
   }
 
   function tellRunState(userId: string, sessionId: string) {
-    const { organization_id, run_state } = readSession(backend, sessionId);
-    const payload = { session_id: sessionId, run_state: run_state! };
+    const { organization_id, run_state, tracker_run } = readSession(backend, sessionId);
+    const payload = {
+      session_id: sessionId,
+      run_state: run_state!,
+      ...(tracker_run && { is_automated: true }),
+    };
     tell("chat.session.run_state.updated", payload, { userId }, organization_id);
   }
 

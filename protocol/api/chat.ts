@@ -140,6 +140,7 @@ export type SessionQuery = {
   /** The sessions before this one, in the list's order. */
   before?: string;
   exclude_agent_mention_sessions?: boolean;
+  /** Lists leave out what automations have begun. */
   include_tracker_runs?: boolean;
 };
 
@@ -213,13 +214,19 @@ export interface ChatSession {
   /** Rises with every change of its messages. */
   revision?: number;
   created_at: string;
-  /** Started by an automation. */
-  tracker_run?: boolean;
+  /** Of a run that an automation has begun. */
+  tracker_run?: TrackerRunMark | null;
   /** Part of it was taken back, and nothing was written since. */
   rollback_state?: RollbackState | null;
   forked_from_id?: string | null;
   fork_point_message_id?: string | null;
   fork_count?: number;
+}
+
+export interface TrackerRunMark {
+  tracker_id: string;
+  tracker_name: string;
+  run_index: number;
 }
 
 export const ACTIVE_RUN_STATUSES = ["queued", "running", "cancelling", "waiting_user", "paused"] as const;
@@ -379,7 +386,12 @@ export interface SessionContext {
 
 /** What the gateway tells of sessions. */
 export interface ChatGatewayEvents {
-  "chat.session.run_state.updated": { session_id: string; run_state: RunState };
+  "chat.session.run_state.updated": {
+    session_id: string;
+    run_state: RunState;
+    /** An automation has begun it, and tells of it. */
+    is_automated?: boolean;
+  };
   /** Of a revision that the session has from now on. */
   "chat.session.messages_updated": { session_id: string; revision: number };
   /** On whichever device: messages have gone, or come back. */

@@ -74,6 +74,7 @@ export interface TrackerRecord {
   success_runs: number;
   fail_runs: number;
   has_active_run: boolean;
+  last_run: TrackerRun | null;
   last_run_at: string | null;
   next_run_at: string | null;
   created_at: string;
@@ -134,3 +135,11 @@ export interface AutomationStarted {
 }
 
 export type AutomationStop = Pick<AutomationOrder, "organization_id" | "session_id" | "run_id">;
+
+/** Of the notice "tracker_run" in the person's bell. */
+export interface TrackerNoticeMetadata {
+  about: "completed" | "failed" | "waiting" | "paused";
+  tracker_id: string;
+  tracker_name: string;
+  session_id: string | null;
+}

@@ -37,7 +37,9 @@ export function followServer(): void {
   gateway.on("chat.session.model_updated", ({ session_id, ...model }) =>
     applySessionModelEvent(session_id, model),
   );
-  gateway.on("chat.session.run_state.updated", ({ session_id, run_state }) => {
+  gateway.on("chat.session.run_state.updated", ({ session_id, run_state, is_automated }) => {
+    // no list shows it, and its automation tells the person
+    if (is_automated && useChatStore.getState().currentSessionId !== session_id) return;
     const isNews = applySessionRunStateEvent(session_id, run_state);
     // the session's record may have come first
     void tellRunEnd(session_id, run_state);

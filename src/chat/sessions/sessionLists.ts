@@ -115,7 +115,7 @@ async function readAgain(sessionId: string): Promise<void> {
     if (wasActive && session.status === "archived") stopAgents([sessionId]);
     const list = sessionsBySpaceId[session.space_id];
     if (!list) return await loadSessions(session.space_id, session.organization_id);
-    const belongs = session.status === "active" || isOnScreen(session);
+    const belongs = (session.status === "active" && !session.tracker_run) || isOnScreen(session);
     if (belongs !== list.some(({ id }) => id === sessionId)) noteListChange();
     if (belongs) upsertSessionInSpace(session.space_id, session);
     else removeSessionFromSpace(session.space_id, sessionId);
@@ -163,12 +163,12 @@ const endOf = (sessions: readonly ChatSession[]): ChatSession | undefined => ses
 const isShown = ({ id }: ChatSession) => !isArchiving(id);
 
 /**
- * What no list of one's own active sessions has, and yet is open: an archived session, somebody else's, or one whose
- * first message didn't go.
+ * What no list of one's own active sessions has, and yet is open: an archived session, somebody else's, one that an
+ * automation has begun, or whose first message didn't go.
  */
-function isOnScreen({ id, status, message_count }: ChatSession): boolean {
+function isOnScreen({ id, status, message_count, tracker_run }: ChatSession): boolean {
   const isShared = useSharedSessionAccessStore.getState().bySessionId[id]?.role === "grantee";
-  const isUnlisted = status === "archived" || isShared || message_count === 0;
+  const isUnlisted = status === "archived" || isShared || message_count === 0 || Boolean(tracker_run);
   return isUnlisted && useChatStore.getState().currentSessionId === id;
 }
 

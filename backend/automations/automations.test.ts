@@ -1,0 +1,310 @@
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { AGENT, type AgentRecord, ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
+import { CHAT, type RunState, type SessionList } from "#protocol/api/chat.ts";
+import { DEVICE, type DeviceOrder, type OrderAnswer } from "#protocol/api/device.ts";
+import { NOTIFICATIONS, type NotificationList } from "#protocol/api/notifications.ts";
+import {
+  type AutomationOrder,
+  TRACKER,
+  type TrackerPage,
+  type TrackerRecord,
+  type TrackerRequest,
+} from "#protocol/api/tracker.ts";
+import { WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
+import { DAY, HOUR, isoTime, MINUTE, SECOND } from "../core/time.ts";
+import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
+
+let backend: TestBackend;
+beforeAll(async () => void (backend = await startTestBackend()));
+afterAll(() => backend.close());
+
+/** Somebody with a workspace, whose device listens once it is asked to. */
+async function newPerson() {
+  const person = await backend.signUp();
+  const workspace = await backend.createWorkspace(person);
+  return { person, workspace, ...actionsOf(person, workspace) };
+}
+
+function actionsOf(person: TestPerson, workspace: WorkspaceRecord) {
+  const { organization_id } = workspace;
+  const ask = <Data>(method: string, path: string, body?: object) =>
+    backend.request<Data>(method, path, { token: person.token, body });
+  const list = async () =>
+    (await ask<TrackerPage>("GET", `${TRACKER.LIST}?organization_id=${organization_id}`)).data!.events;
+  return {
+    ask,
+    list,
+    /** The clock goes on, and what is due begins. */
+    async pass(time: number) {
+      backend.skip(time);
+      await backend.renewToken(person);
+      await list();
+    },
+    async create(request: Partial<TrackerRequest> = {}) {
+      const agents = await ask<{ agents: AgentRecord[] }>("GET", ORGANIZATION_AGENT.LIST(organization_id));
+      const created = await ask<TrackerRecord>("POST", TRACKER.CREATE(organization_id, workspace.id), {
+        name: "Check links",
+        skill_params: { instructions: "Check all links." },
+        agent_id: agents.data!.agents[0]!.id,
+        trigger_type: "interval",
+        trigger_config: { interval_seconds: 3600, catchup_policy: "run_once" },
+        activate_on_create: true,
+        ...request,
+      });
+      return created;
+    },
+    /** The one automation as it stands, with its latest run. */
+    async now() {
+      const [tracker] = await list();
+      return { ...tracker!, run: tracker!.last_run };
+    },
+    bell: async () =>
+      (await ask<NotificationList>("GET", NOTIFICATIONS.LIST)).data!.notifications.map(({ title }) => title),
+  };
+}
+
+type Person = Awaited<ReturnType<typeof newPerson>>;
+
+/** A host that answers orders, and says how its agents' runs go. */
+async function connect({ person, workspace, ask }: Person, answer: (order: DeviceOrder) => OrderAnswer) {
+  const id = workspace.device_id!;
+  const end = new AbortController();
+  const orders = new Array<DeviceOrder>();
+  let waiting = Promise.withResolvers<void>();
+  const response = await fetch(`${backend.url}/api${DEVICE.ORDERS(id)}`, {
+    headers: backend.headersOf(person.token),
+    signal: end.signal,
+  });
+  const stream = response.body!.pipeThrough(new TextDecoderStream());
+  void (async () => {
+    for await (const text of stream)
+      for (const [, data] of text.matchAll(/^data: (.*)$/gm)) {
+        const order = JSON.parse(data!) as DeviceOrder;
+        await ask("POST", DEVICE.ANSWER_ORDER(id, order.id), answer(order));
+        orders.push(order);
+        waiting.resolve();
+        waiting = Promise.withResolvers<void>();
+      }
+  })().catch(() => undefined);
+  let revision = 0;
+  return {
+    orders,
+    async order(count = 1): Promise<AutomationOrder> {
+      while (orders.length < count) await waiting.promise;
+      return orders[count - 1]!.input as AutomationOrder;
+    },
+    report: (
+      { session_id }: AutomationOrder,
+      run_id: string,
+      status: RunState["status"],
+      more: object = {},
+    ) =>
+      ask("PUT", CHAT.RUN_STATE(session_id), {
+        run_id,
+        sequence: 1,
+        revision: ++revision,
+        status,
+        queue_depth: 0,
+        state_changed_at: isoTime(backend.now()),
+        ...more,
+      }),
+    close: () => end.abort(),
+  };
+}
+
+const begins = (order: DeviceOrder): OrderAnswer =>
+  order.kind === "automation.run"
+    ? { answer: { agent_run_id: `run of ${(order.input as AutomationOrder).run_id}` } }
+    : { answer: null };
+const runOf = ({ run_id }: AutomationOrder) => `run of ${run_id}`;
+
+describe("an automation", () => {
+  it("begins at its time in a conversation of its own, and reports", async () => {
+    const ada = await newPerson();
+    const device = await connect(ada, begins);
+    await ada.create();
+    expect(await ada.now()).toMatchObject({ status: "active", total_runs: 0 });
+    await ada.pass(HOUR + SECOND);
+    const order = await device.order();
+    expect(order).toMatchObject({ instructions: "Check all links.", workspace_id: ada.workspace.id });
+
+    await device.report(order, runOf(order), "waiting_user");
+    expect((await ada.now()).run).toMatchObject({ status: "running", is_waiting: true });
+    expect(await ada.bell()).toEqual(["「Check links」在等你处理"]);
+    await device.report(order, runOf(order), "running");
+    expect(await ada.bell()).toEqual([]);
+
+    await ada.ask("PUT", CHAT.PUT_MESSAGE(order.session_id, "answer"), {
+      id: "answer",
+      role: "assistant",
+      created_at: isoTime(backend.now()),
+      content: "Two links are broken.",
+    });
+    await device.report(order, runOf(order), "completed");
+    expect(await ada.now()).toMatchObject({
+      success_runs: 1,
+      has_active_run: false,
+      run: { status: "completed", report: "Two links are broken.", is_unread: true },
+    });
+    expect(await ada.bell()).toEqual(["「Check links」执行完成"]);
+
+    // what the person writes there later is no run of the automation
+    await device.report(order, "later", "failed", { sequence: 2 });
+    expect(await ada.now()).toMatchObject({ success_runs: 1, fail_runs: 0 });
+    const sessions = await ada.ask<SessionList>("GET", `${CHAT.SESSIONS}?space_id=${ada.workspace.id}`);
+    expect(sessions.data!.sessions).toEqual([]);
+    device.close();
+  });
+
+  it("waits for a device that is away, and begins once for a whole weekend", async () => {
+    const ada = await newPerson();
+    await ada.create();
+    await ada.pass(2 * DAY + 5 * MINUTE);
+    expect(await ada.now()).toMatchObject({ run: { status: "waiting_device" }, total_runs: 1 });
+    await ada.pass(DAY);
+    expect(await ada.now()).toMatchObject({ total_runs: 1 });
+    const device = await connect(ada, begins);
+    await device.order();
+    await expect.poll(async () => (await ada.now()).run?.status).toBe("running");
+    expect(device.orders).toHaveLength(1);
+    device.close();
+  });
+
+  it("passes by where its person wants nothing later, and says so", async () => {
+    const ada = await newPerson();
+    const trigger_config = { interval_seconds: 3600, catchup_policy: "skip" };
+    await ada.create({ trigger_config });
+    await ada.pass(2 * HOUR + 30 * MINUTE);
+    expect(await ada.now()).toMatchObject({ total_runs: 0, schedule_config: { _missed_count: 2 } });
+    // due on time, but its device comes too late
+    await ada.pass(31 * MINUTE);
+    expect(await ada.now()).toMatchObject({ run: { status: "waiting_device" } });
+    await ada.pass(15 * MINUTE);
+    const device = await connect(ada, begins);
+    await expect.poll(async () => (await ada.now()).schedule_config["_missed_count"]).toBe(3);
+    expect(device.orders).toEqual([]);
+    device.close();
+  });
+
+  it("works on two things at once on a device, those that wait for a person apart", async () => {
+    const ada = await newPerson();
+    const device = await connect(ada, begins);
+    for (const name of ["One", "Two", "Three"]) await ada.create({ name });
+    await ada.pass(HOUR + SECOND);
+    const first = await device.order(2);
+    await ada.list();
+    expect(device.orders).toHaveLength(2);
+    await device.report(first, runOf(first), "waiting_user");
+    await ada.list();
+    await device.order(3);
+    device.close();
+  });
+
+  it("is paused after five failures in a row, for which the network can't be blamed", async () => {
+    const ada = await newPerson();
+    const device = await connect(ada, begins);
+    await ada.create({ trigger_type: "manual", trigger_config: {} });
+    const { id } = await ada.now();
+    for (let run = 1; run <= 6; run++) {
+      expect((await ada.now()).status).toBe("active");
+      await ada.ask("POST", TRACKER.TRIGGER(id));
+      const order = await device.order(run);
+      const error_class = run === 1 ? "NETWORK_ERROR" : "LLM_ERROR";
+      await device.report(order, runOf(order), "failed", { error_class });
+    }
+    expect(await ada.now()).toMatchObject({ status: "paused", fail_runs: 6 });
+    expect((await ada.bell())[0]).toBe("「Check links」连续失败，已暂停");
+    device.close();
+  });
+
+  it("ends a run for which nobody comes in half a day", async () => {
+    const ada = await newPerson();
+    const device = await connect(ada, begins);
+    await ada.create({ trigger_type: "manual", trigger_config: {} });
+    await ada.ask("POST", TRACKER.TRIGGER((await ada.now()).id));
+    const order = await device.order();
+    await device.report(order, runOf(order), "waiting_user");
+    await ada.pass(12 * HOUR + SECOND);
+    await device.order(2);
+    expect(device.orders[1]).toMatchObject({ kind: "automation.stop", input: { run_id: order.run_id } });
+    await expect.poll(async () => (await ada.now()).run?.status).toBe("cancelled");
+    device.close();
+  });
+
+  it("comes once at a time of its own, and begins anew with another one", async () => {
+    const ada = await newPerson();
+    const at = (later: number) => ({ at: isoTime(backend.now() + later) });
+    await ada.create({ trigger_type: "at", trigger_config: at(HOUR) });
+    await ada.pass(HOUR + MINUTE);
+    const { id, ...ended } = await ada.now();
+    expect(ended).toMatchObject({ status: "disabled", total_runs: 1 });
+    expect(await ada.ask("POST", TRACKER.RESUME(id))).toMatchObject({ status: 409, code: "TIME_PASSED" });
+    await ada.ask("PUT", TRACKER.UPDATE(id), { trigger_type: "at", trigger_config: at(HOUR) });
+    expect(await ada.now()).toMatchObject({ status: "active" });
+  });
+});
+
+describe("automations", () => {
+  it("rest with their agent, and outlive their workspace without working", async () => {
+    const ada = await newPerson();
+    const { organization_id } = ada.workspace;
+    const agent = await ada.ask<AgentRecord>("POST", AGENT.CREATE, { organization_id, name: "Ledger" });
+    await ada.create({ agent_id: agent.data!.id });
+    await ada.ask("DELETE", AGENT.DETAIL(agent.data!.id));
+    const { id, status } = await ada.now();
+    expect(status).toBe("paused");
+    expect(await ada.ask("POST", TRACKER.RESUME(id))).toMatchObject({ code: "NO_WORKSPACE" });
+
+    const other = await backend.createWorkspace(ada.person);
+    await ada.ask("DELETE", WORKSPACE.DELETE(ada.workspace.id));
+    expect(await ada.now()).toMatchObject({ status: "paused", workspace_id: null });
+    expect(other.id).not.toBe(ada.workspace.id);
+  });
+
+  it("belong to their person alone", async () => {
+    const [ada, bob] = [await newPerson(), await newPerson()];
+    await ada.create();
+    const { id } = await ada.now();
+    for (const [method, path] of [
+      ["GET", TRACKER.DETAIL(id)],
+      ["POST", TRACKER.TRIGGER(id)],
+      ["DELETE", TRACKER.DELETE(id)],
+    ] as const)
+      expect((await bob.ask(method, path)).status).toBe(404);
+    expect(await bob.create({ workspace_id: ada.workspace.id })).toMatchObject({ status: 404 });
+  });
+
+  it.each([
+    [{ trigger_type: "cron", trigger_config: { cron_expression: "@daily" } }, "SCHEDULE_INVALID"],
+    [{ trigger_type: "interval", trigger_config: { interval_seconds: 30 } }, "TOO_OFTEN"],
+    [{ trigger_type: "at", trigger_config: { at: "2020-01-01T00:00:00Z" } }, "TIME_PASSED"],
+    [{ name: " " }, "VALIDATION_ERROR"],
+  ])("refuse %j and leave nothing behind", async (request, code) => {
+    const ada = await newPerson();
+    expect(await ada.create(request)).toMatchObject({ code });
+    expect(await ada.list()).toEqual([]);
+  });
+
+  it("don't wait for days when the clock is set back", async () => {
+    const ada = await newPerson();
+    await ada.pass(3 * DAY);
+    await ada.create();
+    await ada.pass(-3 * DAY);
+    const { next_run_at } = await ada.now();
+    expect(Date.parse(next_run_at!) - backend.now()).toBeLessThanOrEqual(HOUR);
+  });
+});
+
+// the last one: nobody can sign up after a crash
+it("keeps its run over a crash between its time and its begin, and orders the same one again", async () => {
+  const ada = await newPerson();
+  const lost = await connect(ada, () => ({ code: "TASK_TIMEOUT", message: "" }));
+  await ada.create();
+  await ada.pass(HOUR + SECOND);
+  const first = await lost.order();
+  lost.close();
+  await backend.crash();
+  const device = await connect(ada, begins);
+  expect(await device.order()).toMatchObject({ run_id: first.run_id, session_id: first.session_id });
+  device.close();
+});

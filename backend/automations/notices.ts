@@ -1,0 +1,42 @@
+import type { TrackerNoticeMetadata } from "#protocol/api/tracker.ts";
+import type { Backend } from "../core/backend.ts";
+import { notify, withdraw } from "../notifications/notify.ts";
+import type { TrackerRow } from "./records.ts";
+
+const BODY_LENGTH = 200;
+
+const WORDS: Record<TrackerNoticeMetadata["about"], (name: string) => { zh: string; en: string }> = {
+  completed: (name) => ({ zh: `「${name}」执行完成`, en: `“${name}” is done` }),
+  failed: (name) => ({ zh: `「${name}」执行失败`, en: `“${name}” failed` }),
+  waiting: (name) => ({ zh: `「${name}」在等你处理`, en: `“${name}” is waiting for you` }),
+  paused: (name) => ({ zh: `「${name}」连续失败，已暂停`, en: `“${name}” kept failing and is paused` }),
+};
+
+const keyOf = ({ id }: TrackerRow) => `tracker/${id}`;
+
+/** One notice for each automation: the latest is what counts. */
+export function tellPerson(
+  backend: Pick<Backend, "db" | "events" | "now">,
+  tracker: TrackerRow,
+  about: TrackerNoticeMetadata["about"],
+  { sessionId, body = "" }: { sessionId: string | null; body?: string | null },
+): void {
+  const metadata: TrackerNoticeMetadata = {
+    about,
+    tracker_id: tracker.id,
+    tracker_name: tracker.name,
+    session_id: sessionId,
+  };
+  notify(backend, tracker.user_id, {
+    type: "tracker_run",
+    title: WORDS[about](tracker.name),
+    body: (body ?? "").replace(/\s+/g, " ").trim().slice(0, BODY_LENGTH),
+    metadata,
+    organizationId: tracker.organization_id,
+    key: keyOf(tracker),
+  });
+}
+
+/** It is no longer true, as the person has answered. */
+export const takeBackNotice = (backend: Pick<Backend, "db" | "events">, tracker: TrackerRow): void =>
+  withdraw(backend, tracker.user_id, keyOf(tracker));

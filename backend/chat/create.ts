@@ -1,0 +1,34 @@
+import { randomUUID } from "node:crypto";
+import type { TrackerRunMark } from "#protocol/api/chat.ts";
+import type { Backend } from "../core/backend.ts";
+import { isoTime } from "../core/time.ts";
+
+interface NewSession {
+  organization_id: string;
+  workspace_id: string;
+  agent_id: string;
+  model_id?: string | null | undefined;
+  target_device_id?: string | null | undefined;
+  draft_message_id?: string | undefined;
+  /** Of one that an automation begins, which gives it its name. */
+  tracker_run?: TrackerRunMark;
+}
+
+/** Whoever calls it has made sure that workspace and agent are theirs to use. */
+export function insertSession(
+  { db, now }: Pick<Backend, "db" | "now">,
+  userId: string,
+  session: NewSession,
+): string {
+  const id = randomUUID();
+  const { tracker_run: mark } = session;
+  db.run`INSERT INTO chat_sessions (id, organization_id, user_id, workspace_id, agent_id, draft_message_id,
+      current_model_id, target_device_id, created_at)
+    VALUES (${id}, ${session.organization_id}, ${userId}, ${session.workspace_id}, ${session.agent_id},
+      ${session.draft_message_id ?? null}, ${session.model_id ?? null}, ${session.target_device_id ?? null},
+      ${isoTime(now())})`;
+  if (mark)
+    db.run`UPDATE chat_sessions SET tracker_run = ${JSON.stringify(mark)}, title = ${mark.tracker_name},
+      title_is_default = 0, title_generation_status = 'done' WHERE id = ${id}`;
+  return id;
+}
