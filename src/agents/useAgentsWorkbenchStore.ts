@@ -5,6 +5,7 @@ import type { ById } from "#src/services/byId.ts";
 import { latestOnly } from "#src/services/flow.ts";
 import { keptDrafts } from "#src/services/keptDrafts.ts";
 import { createLogger } from "#src/services/log.ts";
+import { queryClient } from "#src/services/queryClient.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { useAgentMemoryFocusRequest } from "#src/spaces/agentMemoryFocus.ts";
 import { type Agent, agentsOf, useAgentStore } from "#src/spaces/useAgentStore.ts";
@@ -31,6 +32,9 @@ interface AgentsWorkbenchState {
   loadAgents(): Promise<void>;
   applyMemoryFocus(): void;
 }
+
+/** The first part of the key under which queries keep what an agent did lately. */
+export const ACTIVITIES = "agent-activities";
 
 const log = createLogger("AgentsWorkbench");
 const loads = latestOnly();
@@ -103,15 +107,18 @@ const EMPTY = {
 registerStoreReset("agents-workbench", useAgentsWorkbenchStore);
 
 /** Brings the page to the organisation that the window works in, and to the note that somebody wants to see. */
-export function useFollowedAgents(): void {
+export function useFollowedAgents(isInSight: boolean): void {
   const organizationId = useOrganizationStore((state) => state.getEffectiveOrganizationId());
   const agents = useAgentList();
   const nonce = useAgentMemoryFocusRequest((state) => state.nonce);
   useEffect(() => {
+    if (!isInSight) return;
     const { setOrganizationId, loadAgents } = useAgentsWorkbenchStore.getState();
     setOrganizationId(organizationId);
     void loadAgents();
-  }, [organizationId]);
+    // the person has worked elsewhere meanwhile
+    void queryClient.invalidateQueries({ queryKey: [ACTIVITIES] });
+  }, [organizationId, isInSight]);
   useEffect(() => useAgentsWorkbenchStore.getState().applyMemoryFocus(), [agents, nonce]);
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { ApiError } from "./api.ts";
-import { failureText } from "./failureText.ts";
+import { errorToastDedupeKey, failureText } from "./failureText.ts";
 import i18n, { loadTexts } from "./i18n.ts";
 
 test.each([
@@ -15,3 +15,10 @@ test.each([
   const refusal = new ApiError("The server's words", 429, { code }, retryAfter);
   expect(failureText(refusal, "It didn't work")).toContain(words);
 });
+
+test.each([
+  [{ code: "A", message: "b", ipc_channel: "c", trace_id: "t" }, "trace:t"],
+  [{ code: "A", message: "b", ipc_channel: "c" }, "code:A:b"],
+  [new TypeError("x"), "err:TypeError:x"],
+  ["gone", "unknown:gone"],
+])("the failure %j is told once, by its key", (error, key) => expect(errorToastDedupeKey(error)).toBe(key));

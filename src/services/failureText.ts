@@ -51,3 +51,14 @@ export function errorCodeOf(error: unknown): string {
   const { code } = (error ?? {}) as { code?: unknown };
   return typeof code === "string" ? code.trim().toUpperCase() : "";
 }
+
+/**
+ * Names a failure, so that the same one is told once: by the trace of the host's call, else by its code and words. Two
+ * calls that fail alike are two failures.
+ */
+export function errorToastDedupeKey(error: unknown): string {
+  const { code, message, ipc_channel, trace_id } = (error ?? {}) as Record<string, unknown>;
+  const isOfHost = [code, message, ipc_channel].every((part) => typeof part === "string");
+  if (isOfHost) return trace_id ? `trace:${String(trace_id)}` : `code:${String(code)}:${String(message)}`;
+  return error instanceof Error ? `err:${error.name}:${error.message}` : `unknown:${String(error)}`;
+}

@@ -64,7 +64,7 @@ export function AgentAvatar({
         className,
       )}
     >
-      <Sign size={Math.round(size * 0.56)} strokeWidth={size > 24 ? 1.75 : 2} />
+      <Sign size={Math.round(size * 0.6)} strokeWidth={size > 24 ? 1.6 : 2} />
     </span>
   );
 }

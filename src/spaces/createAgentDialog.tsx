@@ -2,8 +2,8 @@ import { useQuery } from "@tanstack/react-query";
 import { type FormEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { AgentTemplate } from "#protocol/api/agent.ts";
-import { failureText } from "#src/services/failureText.ts";
 import { createLogger } from "#src/services/log.ts";
+import { toastFailure } from "#src/ui/failureToast.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
@@ -80,7 +80,7 @@ function CreateAgentForm({ organizationId, onCreated, isBusy, onBusyChange, onCl
       onClose();
     } catch (error) {
       log.error("no agent was created:", error);
-      toast.error(failureText(error, t("agentCreate.failed", "创建失败，请重试")));
+      toastFailure(error, t("agentCreate.failed", "创建失败，请重试"));
     } finally {
       onBusyChange(false);
     }

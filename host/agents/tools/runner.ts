@@ -511,7 +511,10 @@ function describeRefusal(reason: DecisionReason, root: string): [ToolErrorKind, 
     case "plan_guard":
       return ["mode_restricted", "The person wants nothing changed now: you may only read."];
     case "operation_switch":
-      return ["command_blocked_by_policy", `"${reason.switch_key}" is switched off for you.`];
+      return [
+        "command_blocked_by_policy",
+        `You may never do this ("${reason.switch_key}"): it is set so on your own page in Norvane, where the person can change it.`,
+      ];
     case "hardline_block":
     case "hardline_command":
       return ["command_blocked_by_policy", "This would destroy the computer's data. It is never run."];

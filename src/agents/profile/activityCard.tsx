@@ -10,6 +10,7 @@ import type { AgentCardProps } from "#src/spaces/agentCards.ts";
 import { Button } from "#src/ui/button.tsx";
 import { TitledCard } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
+import { ACTIVITIES } from "../useAgentsWorkbenchStore.ts";
 
 const MOST_SHOWN = 20;
 
@@ -17,7 +18,7 @@ const MOST_SHOWN = 20;
 export function ActivityCard({ agent }: AgentCardProps) {
   const { t } = useTranslation("settings");
   const { data, isError, refetch } = useQuery({
-    queryKey: ["agent-activities", agent.id],
+    queryKey: [ACTIVITIES, agent.id],
     queryFn: () => AgentApiService.listActivities(agent.id, MOST_SHOWN),
     staleTime: 0,
   });

@@ -9,6 +9,7 @@ import { AGENT_NAME_LENGTH, AgentApiService } from "#src/spaces/agentApi.ts";
 import type { AgentCardProps } from "#src/spaces/agentCards.ts";
 import { type Agent, useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { Badge } from "#src/ui/badge.tsx";
+import { toastFailure } from "#src/ui/failureToast.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { Input } from "#src/ui/input.tsx";
@@ -108,7 +109,7 @@ export function AgentHeader({ agent, mayChange }: AgentCardProps) {
       await useAgentStore.getState().refreshAgent(id, organization_id);
       toast.success(t("myAgents.deactivateSuccess", { name }));
     } catch (error) {
-      toast.error(failureText(error, t("myAgents.deactivateFailed", "停用失败，请重试")));
+      toastFailure(error, t("myAgents.deactivateFailed", "停用失败，请重试"));
       throw error;
     }
   }

@@ -1,8 +1,8 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { failureText } from "#src/services/failureText.ts";
 import { AGENT_SIGNS, type AgentSign, AgentAvatar, avatarOfSign, signOf } from "#src/spaces/agentAvatar.tsx";
 import { type Agent, useAgentStore } from "#src/spaces/useAgentStore.ts";
+import { toastFailure } from "#src/ui/failureToast.ts";
 import { cx } from "#src/ui/className.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { toast } from "#src/ui/toast.tsx";
@@ -17,7 +17,7 @@ export function AvatarDialog({ agent, onClose }: { agent: Agent; onClose: () => 
       await useAgentStore.getState().updateAgent(agent.id, { avatar: avatarOfSign(sign) });
       toast.success(t("myAgents.avatarSaveSuccess", "头像已保存"));
     } catch (error) {
-      toast.error(failureText(error, t("myAgents.avatarSaveFailed", "头像保存失败，请重试")));
+      toastFailure(error, t("myAgents.avatarSaveFailed", "头像保存失败，请重试"));
       throw error;
     }
   };

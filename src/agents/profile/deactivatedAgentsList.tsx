@@ -2,10 +2,10 @@ import { useQuery } from "@tanstack/react-query";
 import { Moon, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { failureText } from "#src/services/failureText.ts";
 import { AgentAvatar } from "#src/spaces/agentAvatar.tsx";
 import { AgentApiService } from "#src/spaces/agentApi.ts";
 import { type Agent, useAgentStore } from "#src/spaces/useAgentStore.ts";
+import { toastFailure } from "#src/ui/failureToast.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
@@ -35,7 +35,7 @@ export function DeactivatedAgentsList({ organizationId }: { organizationId: stri
       await useAgentStore.getState().refreshAgent(id, organizationId);
       useAgentsWorkbenchStore.getState().setSelectedAgentId(id);
     } catch (error) {
-      toast.error(failureText(error, t("myAgents.deactivated.restoreFailed", "恢复失败，请重试")));
+      toastFailure(error, t("myAgents.deactivated.restoreFailed", "恢复失败，请重试"));
     }
   };
   const remove = async ({ id, name }: Agent) => {
@@ -43,7 +43,7 @@ export function DeactivatedAgentsList({ organizationId }: { organizationId: stri
       await AgentApiService.deletePermanently(id);
       toast.success(t("myAgents.deactivated.deleteSuccess", { name }));
     } catch (error) {
-      toast.error(failureText(error, t("myAgents.deactivated.deleteFailed", "删除失败，请重试")));
+      toastFailure(error, t("myAgents.deactivated.deleteFailed", "删除失败，请重试"));
       throw error;
     } finally {
       await refetch();

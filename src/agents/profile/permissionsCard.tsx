@@ -3,12 +3,11 @@ import { useTranslation } from "react-i18next";
 import { normalizeRuntimeToolCapabilities } from "#protocol/agent/capabilities.ts";
 import { getCapabilityOverride, withCapabilityOverride } from "#protocol/agent/config.ts";
 import { isRecord } from "#src/bridge/values.ts";
-import { failureText } from "#src/services/failureText.ts";
 import type { AgentCardProps } from "#src/spaces/agentCards.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
+import { toastFailure } from "#src/ui/failureToast.ts";
 import { TitledCard } from "#src/ui/page.tsx";
 import { Select } from "#src/ui/select.tsx";
-import { toast } from "#src/ui/toast.tsx";
 
 const CAPABILITIES = ["shell", "file_read", "file_write", "file_delete", "web"] as const;
 const PERMISSIONS = ["allow", "confirm", "block"] as const;
@@ -39,7 +38,7 @@ export function PermissionsCard({ agent, mayChange }: AgentCardProps) {
     try {
       await useAgentStore.getState().updateAgent(agent.id, { agent_config: { capabilities } });
     } catch (error) {
-      toast.error(failureText(error, t("myAgents.permissionFailed", "更改失败，请重试")));
+      toastFailure(error, t("myAgents.permissionFailed", "更改失败，请重试"));
     } finally {
       setSaving(undefined);
     }

@@ -2,10 +2,10 @@ import { Pencil } from "lucide-react";
 import { type ReactNode, useId, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { UpdateAgentRequest } from "#protocol/api/agent.ts";
-import { failureText } from "#src/services/failureText.ts";
 import { AGENT_RULES_LENGTH } from "#src/spaces/agentApi.ts";
 import type { AgentCardProps } from "#src/spaces/agentCards.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
+import { toastFailure } from "#src/ui/failureToast.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Textarea } from "#src/ui/input.tsx";
 import { TitledCard } from "#src/ui/page.tsx";
@@ -99,7 +99,7 @@ function useRulesEditor(
       toast.success(t("myAgents.rulesSaveSuccess", "规则已保存"));
       drop();
     } catch (error) {
-      toast.error(failureText(error, t("myAgents.rulesSaveFailed", "规则保存失败，请重试")));
+      toastFailure(error, t("myAgents.rulesSaveFailed", "规则保存失败，请重试"));
     } finally {
       setIsSaving(false);
     }

@@ -6,15 +6,14 @@ import type { KeptAnswer } from "#protocol/host/desktop.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { setWorkspaceGrant, useApprovalLimits } from "#src/chat/runtime/approvalLimits.ts";
 import { setConversationApprovalMode, stricter } from "#src/chat/runtime/useApprovalModeStore.ts";
-import { failureText } from "#src/services/failureText.ts";
 import { useAgentSettingsSheetStore } from "#src/spaces/useAgentSettingsSheetStore.ts";
+import { toastFailure } from "#src/ui/failureToast.ts";
 import { Button } from "#src/ui/button.tsx";
 import { RadioGroup } from "#src/ui/choice.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { OverflowTooltipText } from "#src/ui/overflowText.tsx";
 import { ListCard } from "#src/ui/page.tsx";
 import { formatDay } from "#src/ui/times.ts";
-import { toast } from "#src/ui/toast.tsx";
 import type { SectionProps } from "./agentSettingsSheet.tsx";
 
 /** How freely agents may work here at most, and what the person has allowed for good. */
@@ -40,7 +39,7 @@ function ApprovalGrantSection({ space, canEdit }: SectionProps) {
       // the conversation from which the person came shall do as much from now on
       if (sessionId && stricter(next, grant) === grant) await setConversationApprovalMode(sessionId, next);
     } catch (error) {
-      toast.error(failureText(error, t("errors.updateFailed", "更新失败")));
+      toastFailure(error, t("errors.updateFailed", "更新失败"));
       throw error;
     }
   };
@@ -101,7 +100,7 @@ function KeptAnswers({ workspaceId }: { workspaceId: string }) {
     try {
       await norvane()?.agentSecurity?.forgetAnswer?.(workspaceId, key);
     } catch (error) {
-      toast.error(failureText(error, t("errors.updateFailed", "更新失败")));
+      toastFailure(error, t("errors.updateFailed", "更新失败"));
     }
     await refetch();
   };

@@ -5,8 +5,8 @@ import { useTranslation } from "react-i18next";
 import { type SubagentTemplate, WORKSPACE } from "#protocol/api/workspace.ts";
 import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
 import { apiService } from "#src/services/api.ts";
-import { failureText } from "#src/services/failureText.ts";
 import { Badge } from "#src/ui/badge.tsx";
+import { toastFailure } from "#src/ui/failureToast.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
@@ -36,7 +36,7 @@ export function SubagentsSection({ space: { id: workspaceId }, canEdit }: Sectio
         body: { is_enabled: !is_enabled },
       });
     } catch (error) {
-      toast.error(failureText(error, t("subagent.toggleError", "状态切换失败")));
+      toastFailure(error, t("subagent.toggleError", "状态切换失败"));
     }
     await refetch();
   };
@@ -45,7 +45,7 @@ export function SubagentsSection({ space: { id: workspaceId }, canEdit }: Sectio
       await apiService.call(WORKSPACE.DELETE_SUBAGENT(workspaceId, id), { method: "DELETE" });
       toast.success(t("subagent.deleteSuccess", "子 Agent 已删除"));
     } catch (error) {
-      toast.error(failureText(error, t("subagent.deleteError", "子 Agent 删除失败")));
+      toastFailure(error, t("subagent.deleteError", "子 Agent 删除失败"));
       throw error;
     } finally {
       await refetch();

@@ -9,7 +9,7 @@ import { SHEET } from "../tasks/sheets.tsx";
 
 /** The agents of the organisation: who they are, what they know and may do, and what they did. */
 export default function AgentsPage({ isInSight }: { isInSight: boolean }) {
-  useFollowedAgents();
+  useFollowedAgents(isInSight);
   return (
     <>
       <Activity mode={isInSight ? "visible" : "hidden"}>

@@ -1,4 +1,5 @@
 import {
+  Bot,
   Check,
   ChevronDown,
   CornerDownRight,
@@ -23,6 +24,8 @@ import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 import { focusAfterPress } from "../focusAfterPress.ts";
 import { getToolDisplayName, ToolIcon } from "#src/chat/runtime/toolCards.tsx";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { openAgentMemory } from "#src/spaces/agentMemoryFocus.ts";
 import { ActionPreview } from "./actionPreview.tsx";
 import type { Choice } from "./decisions.ts";
 import { type ActionNote, notesOn } from "./notes.ts";
@@ -222,6 +225,7 @@ export function ReasonField({ value = "", isDisabled, onChange, onEnter, onEscap
 
 const NOTES = {
   reason: { Icon: null, color: "text-muted" },
+  agent: { Icon: Bot, color: "text-muted" },
   outside: { Icon: FolderOutput, color: "text-warning" },
   replaced: { Icon: FilePen, color: "text-warning" },
   lost: { Icon: TriangleAlert, color: "text-danger" },
@@ -233,6 +237,21 @@ function Note({ note: { kind, text } }: { note: ActionNote }) {
     <p className={cx("mt-1 text-sm [overflow-wrap:anywhere]", color)}>
       {Icon && <Icon size={14} aria-hidden className="mr-1 inline align-[-2px]" />}
       {text}
+      {kind === "agent" && <AgentLink />}
     </p>
+  );
+}
+
+/** To where it says what the agent may do. The question waits meanwhile. */
+function AgentLink() {
+  const { t } = useTranslation("chat");
+  const agentId = useChatStore(
+    ({ currentSessionId, getSessionById }) => getSessionById(currentSessionId ?? "")?.agent_id,
+  );
+  if (!agentId) return null;
+  return (
+    <Button variant="link" size="small" onClick={() => openAgentMemory({ agentId })}>
+      {t("approval.openAgent", "更改")}
+    </Button>
   );
 }

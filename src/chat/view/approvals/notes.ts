@@ -9,8 +9,11 @@ import type { TextKey } from "#src/locales/textKey.ts";
 import i18n from "#src/services/i18n.ts";
 
 export interface ActionNote {
-  /** "outside": it leaves the workspace. "replaced": a file is there already. "lost": it can't be undone. */
-  kind: "reason" | "outside" | "replaced" | "lost";
+  /**
+   * "outside": it leaves the workspace. "agent": the agent's own page says so. "replaced": a file is there already. "lost":
+   * it can't be undone.
+   */
+  kind: "reason" | "outside" | "agent" | "replaced" | "lost";
   text: string;
 }
 
@@ -25,7 +28,7 @@ export function notesOn(action: ApprovalActionRequest, showPath: ShowPath): Acti
     notes.push({ kind: "outside", text: i18n.t("chat:approval.zoneOutside", "工作区外路径") });
   const text = describeReason(reason, showPath) ?? action.user_visible_reason;
   if (text && !(hasPath && SAID_BY_PATH.includes(reason?.type ?? "")))
-    notes.push({ kind: reason?.type === "workspace_out" ? "outside" : "reason", text });
+    notes.push({ kind: (reason && KINDS[reason.type]) ?? "reason", text });
   if (action.replaces)
     notes.push({
       kind: "replaced",
@@ -48,6 +51,12 @@ export function notesOn(action: ApprovalActionRequest, showPath: ShowPath): Acti
   for (const lack of action.lacks ?? []) notes.push({ kind: "reason", text: i18n.t(LACKS[lack]) });
   return notes;
 }
+
+const KINDS: Partial<Record<DecisionReason["type"], ActionNote["kind"]>> = {
+  workspace_out: "outside",
+  device_default_ask: "agent",
+  operation_switch: "agent",
+};
 
 const LACKS = {
   git: "chat:approval.lacks.git",
@@ -93,9 +102,9 @@ function describeReason(reason: DecisionReason | undefined, showPath: ShowPath):
     case "destructive_in_workspace_ask":
       return t("chat:approval.reason.destructive_in_workspace_ask", { path: showPath(reason.path) });
     case "device_default_ask":
-      return t("chat:approval.reason.device_default_ask", { device_action: reason.device_action });
-    case "object_write_ask":
     case "operation_switch":
+      return t("chat:approval.askedByAgent", "这个 AI 分身被设为每次都询问");
+    case "object_write_ask":
     case "bash_too_complex":
     case "bash_parse_unavailable":
       return t(`chat:approval.reason.${reason.type}`);

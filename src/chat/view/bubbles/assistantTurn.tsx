@@ -1,4 +1,3 @@
-import { Bot } from "lucide-react";
 import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { useShallow } from "zustand/react/shallow";
@@ -7,6 +6,7 @@ import { blocksOf } from "#src/chat/runtime/messageBlocks.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
+import { AgentAvatar } from "#src/spaces/agentAvatar.tsx";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { BlockTimeline, resultsById } from "./blockTimeline.tsx";
 import { isPassive, resolveTailActivity } from "./groupBlocks.ts";
@@ -44,10 +44,10 @@ export function AssistantTurn({
   const isWriting = useChatRuntimeStore(
     ({ openMessagesBySessionId }) => openMessagesBySessionId[sessionId]?.[last.id] !== undefined,
   );
-  const name = useAgentName(messages[0]);
+  const { name, avatar } = useSpeaker(messages[0]);
   return (
     <article aria-label={name} className="group/turn flex flex-col gap-2">
-      {!continues && !subagentOf(sessionId) && <AgentName name={name} />}
+      {!continues && !subagentOf(sessionId) && <AgentName name={name} avatar={avatar} />}
       <BlockTimeline
         messages={messages}
         blocks={blocks}
@@ -98,10 +98,10 @@ const NO_RESULTS = new Map();
 
 /** Before the agent's first sign of life. */
 export function AwaitedTurn({ sessionId }: { sessionId: string }) {
-  const name = useAgentName();
+  const speaker = useSpeaker();
   return (
     <div className="flex flex-col gap-2">
-      {!subagentOf(sessionId) && <AgentName name={name} />}
+      {!subagentOf(sessionId) && <AgentName {...speaker} />}
       <Working sessionId={sessionId} activity="none" sign={null} />
     </div>
   );
@@ -120,19 +120,23 @@ function useBlocks(
   );
 }
 
-function useAgentName(message?: ChatMessage): string {
+interface Speaker {
+  name: string;
+  avatar: string | undefined;
+}
+
+function useSpeaker(message?: ChatMessage): Speaker {
   const { t } = useTranslation("chat");
   const agent = useAgentStore(({ agents, selectedAgent }) =>
     message?.agent_id ? (agents[message.agent_id] ?? selectedAgent) : selectedAgent,
   );
-  return message?.agent_name || agent?.name || t("message.assistant", "AI 助手");
+  const name = message?.agent_name || agent?.name || t("message.assistant", "AI 助手");
+  return { name, avatar: agent?.avatar };
 }
 
-const AgentName = ({ name }: { name: string }) => (
+const AgentName = ({ name, avatar }: Speaker) => (
   <div className="flex items-center gap-2">
-    <span className="flex size-8 items-center justify-center rounded-full bg-primary/18 text-primary">
-      <Bot size={20} strokeWidth={1.6} aria-hidden />
-    </span>
+    <AgentAvatar avatar={avatar} />
     <b className="font-semibold">{name}</b>
   </div>
 );
