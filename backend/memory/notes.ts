@@ -156,4 +156,4 @@ const section = (name: string, title: string, lines: readonly string[]) =>
 /** It can't end the section in which it stands. */
 const asMaterial = (text: string) => text.replaceAll("</", "<\\/");
 
-const oneLine = (text: string) => asMaterial(text.replace(/\s+/g, " ").trim());
+export const oneLine = (text: string) => asMaterial(text.replace(/\s+/g, " ").trim());

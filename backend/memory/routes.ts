@@ -6,7 +6,7 @@ import type { BackendPart } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { inSlices } from "../core/slices.ts";
-import { every, HOUR, isoTime } from "../core/time.ts";
+import { every, HOUR, isoTime, SECOND } from "../core/time.ts";
 import { readAgent } from "../agents/records.ts";
 import { requireOwnSession } from "../chat/rights.ts";
 import { requireRole } from "../organizations/rights.ts";
@@ -31,6 +31,8 @@ import {
 import { noteable } from "./safeWords.ts";
 import { MEMORY_MIGRATIONS, type MemoryRow, type Owner } from "./schema.ts";
 
+/** Once the window has opened. */
+const WARMS_AFTER = 5 * SECOND;
 const MOST_FOUND = 200;
 const MOST_IMPORTANT = 5;
 
@@ -63,6 +65,7 @@ export const memory: BackendPart = (backend) => {
   const portraits = createPortraits(backend);
   const endObserving = observeConversations(backend, portraits.consider);
   const endErasing = every(HOUR, () => void inSlices(eraseForgotten(backend)).catch(console.error));
+  const warming = setTimeout(() => void warmUp().catch(console.error), WARMS_AFTER).unref();
   hooks.on("agentGone", ({ agentId }) => eraseRecalled(backend, { agentId }));
   hooks.on("memberGone", ({ organizationId, userId }) => switchOff(userId, organizationId));
 
@@ -180,10 +183,23 @@ export const memory: BackendPart = (backend) => {
   });
 
   return () => {
+    clearTimeout(warming);
     endObserving();
     endErasing();
     portraits.close();
   };
+
+  /** The first message of the day doesn't wait for the thread and its words. */
+  async function warmUp() {
+    const latest = db.get<MemoryRow>`SELECT * FROM memories ORDER BY id DESC LIMIT 1`;
+    if (latest)
+      await closestMemories(backend, {
+        userId: latest.user_id,
+        agentId: latest.agent_id,
+        text: "",
+        most: 0,
+      });
+  }
 
   /** Whose notes are asked for: those of the sender, with an agent of theirs. */
   function ownerOf(c: Context) {

@@ -209,6 +209,8 @@ export interface ToolSurroundings {
   subagents: Subagents;
   /** Missing where there are none. */
   skills?: RunSkills;
+  /** Null for runs without notes. */
+  memoryOf(run: RunRef): Promise<MemoryAccess | null>;
   /** Start, progress and end of every call, for the windows that watch. */
   notify(run: RunRef, notice: ToolNotice | ToolProgressNotice): void;
   /**
@@ -217,6 +219,14 @@ export interface ToolSurroundings {
    * is empty when it knows, or when nobody wants it to go on.
    */
   commandEnded(run: RunRef, ended: FinishedCall & { message: string }): Promise<void>;
+}
+
+/** What an agent may do by itself with its notes about its person. */
+export interface MemoryAccess {
+  agentId: string;
+  maySearch: boolean;
+  mayDelete: boolean;
+  mayWrite: boolean;
 }
 
 /** Where a run's tools work. */

@@ -20,6 +20,7 @@ import type {
   Transcripts,
 } from "./contracts.ts";
 import { createContext } from "./context.ts";
+import { createMemory } from "./memory.ts";
 import { createTeams, describeTeam } from "./teams.ts";
 import { lineageOf, rootOf } from "./lineage.ts";
 import { createAttachments } from "./models/attachments.ts";
@@ -76,6 +77,7 @@ export function createEngine({
   const context = createContext(ceilings);
   const agentOf = createAgentRecords(requests, context.turn);
   const teamOf = createTeams(requests, log);
+  const memory = createMemory(requests, agentOf, log);
   const sessions = new Map<string, Session>();
   const watching = new Map<string, Set<Page>>();
   const subagentStreams = new Map<string, WatchedStream>();
@@ -121,6 +123,7 @@ export function createEngine({
       wait: (ids, job) => childrenOf(job.run).wait(ids, job),
       look: (ids, run) => childrenOf(run).look(ids, run),
     },
+    memoryOf: memory.accessOf,
     notify: (run, notice) => sessions.get(run.session.sessionId)?.notify(run, notice),
     async commandEnded(run, ended) {
       try {
@@ -270,21 +273,26 @@ export function createEngine({
             },
             note: keepsRequests ? (request) => modelRequests.note(ref, child?.id, request) : undefined,
           }),
-        async contextOf(run) {
+        async contextOf(run, message) {
           void agentOf(run);
           void workplaceOf(run);
           const surroundings = contextFor(run, run.child ? {} : context.place(ref.sessionId));
-          const [files, conversations, team] = await Promise.all([
+          const [notes, files, conversations, team] = await Promise.all([
+            memory.recall(run, message),
             attachments.describe(ref, run.options.attachments ?? []),
             references.describe(ref, run.options.contextBlocks ?? []),
             run.child ? null : teamOf(ref),
           ]);
-          return [surroundings, team && describeTeam(team), files, conversations]
+          return [surroundings, notes, team && describeTeam(team), files, conversations]
             .filter(Boolean)
             .join("\n\n");
         },
         async readPrompt({ run, ...reading }) {
-          const [agent, workplace] = await Promise.all([agentOf(run), workplaceOf(run)]);
+          const [agent, workplace, takesNotes] = await Promise.all([
+            agentOf(run),
+            workplaceOf(run),
+            memory.isOn(run),
+          ]);
           const settings = readCompactionSettings(agent.agent_config);
           const messages = await readFitting({ ...reading, settings, signal: run.signal, log, atWork });
           if (!begun.has(run))
@@ -292,7 +300,10 @@ export function createEngine({
           begun.add(run);
           const place = reading.model.takesTools ? await tools.whereabouts(run) : null;
           const offered = place && !isSmall(run) ? skillsNamed((await skills?.of(run)) ?? []) : [];
-          return { system: instructionsFor(run, agent, place, workplace, offered), messages };
+          return {
+            system: instructionsFor(run, agent, place, { ...workplace, takesNotes, skills: offered }),
+            messages,
+          };
         },
         filesKept: rewinds.noteCheckpoint,
         readLimits: workplaceOf,

@@ -9,11 +9,19 @@ import { contextBlock } from "./contextBlock.ts";
  */
 export function instructionsFor(
   { agentMode, child }: Pick<RunRef, "agentMode" | "child">,
-  { name, description, custom_rules, personal_rules }: AgentProfile,
+  { id, name, description, custom_rules, personal_rules }: AgentProfile,
   place: Whereabouts | null,
-  { workspace, subagents }: Partial<Pick<Surroundings, "workspace" | "subagents">> = {},
-  /** A line for each. */
-  skills: readonly string[] = [],
+  {
+    workspace,
+    subagents,
+    takesNotes = null,
+    skills = [],
+  }: Partial<Pick<Surroundings, "workspace" | "subagents">> & {
+    /** Null where nobody knows, or nobody asks. */
+    takesNotes?: boolean | null;
+    /** A line for each. */
+    skills?: readonly string[];
+  } = {},
 ): string {
   return [
     `You are ${name || "an agent"} in Norvane, a workbench on the person's own computer.`,
@@ -23,6 +31,7 @@ export function instructionsFor(
     GENERAL,
     place ? (child ? MODES_OF_SUBAGENTS[agentMode] : MODES[agentMode]) : TALKING_ONLY,
     skills.length > 0 && section("Skills", [ABOUT_SKILLS, ...skills].join("\n")),
+    id && takesNotes !== null && describeMemory(id, takesNotes),
     section("Rules for this agent", custom_rules),
     section("What this person asks of you besides", personal_rules),
     section("Rules of this workspace, which win over all others", workspace?.custom_rules),
@@ -43,6 +52,13 @@ const GENERAL =
 
 const ABOUT_SKILLS =
   "Skills are how-tos that the person installed. When one fits what you are asked, read it with skills_read before you begin. They widen nothing you may do.";
+/** Who asks an agent to remember something must not find out later that it couldn't. */
+const describeMemory = (agentId: string, takesNotes: boolean): string =>
+  takesNotes
+    ? "Norvane notes what matters of this conversation, so that you know it in later ones. When the person asks you to remember something, say that you will."
+    : `You can't remember anything beyond this conversation: the person has notes switched off. When they ask you to remember something, say so, with this link to the switch: [Memory](${linkToAgent(agentId)}).`;
+
+const linkToAgent = (agentId: string) => `norvane://resource/agent/${encodeURIComponent(agentId)}`;
 
 const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = {
   linux: "Linux",

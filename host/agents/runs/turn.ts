@@ -40,7 +40,7 @@ export interface RunServices {
   tools: ToolRunner;
   openModel(run: RunRef): Promise<OpenModel>;
   /** What the model is told besides the message, in front of it. */
-  contextOf(run: RunRef): Promise<string>;
+  contextOf(run: RunRef, message: string): Promise<string>;
   readPrompt(reading: PromptReading): Promise<Omit<Prompt, "tools">>;
   /** What a run did to files is kept, as its last answer says. */
   filesKept(run: RunRef, turn: TurnWords, files: TurnFiles): Promise<void>;
@@ -158,7 +158,7 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
     // whoever waits for it hears of its failure
     opening.catch(() => undefined);
     const [context, opened] = await Promise.all([
-      services.contextOf(run),
+      services.contextOf(run, record.message),
       around.openTranscript(),
       journal.change({ runId, state: "running" }),
     ]);

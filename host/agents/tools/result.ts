@@ -149,6 +149,15 @@ const WORDS: Record<string, (data: Data) => string> = {
   skills_search: ({ skills }) =>
     (skills as Data[]).map(({ skill, description }) => `- ${skill}: ${description}`).join("\n") ||
     NOTHING_FOUND,
+  memory_search: ({ memories, next_cursor }) => {
+    const notes = (memories as Data[]).map(
+      ({ id, content, created_at }) => `[${id}] ${String(created_at).slice(0, 10)}: ${content}`,
+    );
+    const more = next_cursor && `(More with the cursor ${next_cursor}.)`;
+    return [...notes, more].filter(Boolean).join("\n") || "You have no such note.";
+  },
+  memory_delete: () => "Forgotten.",
+  memory_write: () => "Noted.",
   list_tables: ({ tables, total }) => {
     const listed = (tables as Data[]).map(({ table_id, name, sql_name, records, fields }) => {
       const called = sql_name === name ? "" : `, in SQL "${sql_name}"`;

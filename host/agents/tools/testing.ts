@@ -65,6 +65,7 @@ export async function startTestTools(more: Partial<ToolOptions> = {}) {
       wait: async () => [],
       look: async () => [],
     },
+    memoryOf: async () => null,
     notify: (_run, notice) => void state.notices.push(notice),
     commandEnded: async (_run, ended) => void state.ended.push(ended),
   };

@@ -21,6 +21,7 @@ import { changeFileTools } from "./changeFiles.ts";
 import { documentTools } from "./documents.ts";
 import { createKnownFiles } from "./knownFiles.ts";
 import { listDirectoryTool } from "./listDirectory.ts";
+import { memoryTools } from "./memory.ts";
 import { proposePlanTool, switchModeTool } from "./planning.ts";
 import { readFileTool } from "./readFile.ts";
 import { questionTools } from "./questions.ts";
@@ -113,6 +114,7 @@ export function createTools(options: ToolOptions) {
       toolsOf: async (run) => [
         ...tools,
         ...((await ofSkills?.of(run)) ?? []),
+        ...memoryTools(options.requests, await surroundings.memoryOf(run)),
         ...((await options.carriedTools?.(run)) ?? []),
       ],
       prepare(run) {

@@ -1,0 +1,78 @@
+import { memoryToolsOf } from "#protocol/agent/config.ts";
+import { MEMORY } from "#protocol/api/memory.ts";
+import { messageOf } from "../core/failure.ts";
+import type { Log } from "../core/log.ts";
+import type { OwnRequests } from "../requests/ownRequests.ts";
+import type { AgentProfile } from "./agentRecords.ts";
+import type { MemoryAccess, RunRef } from "./contracts.ts";
+import { contextBlock } from "./models/contextBlock.ts";
+
+/** A run goes on without its notes rather than wait for them. */
+const PATIENCE_MS = 300;
+
+/** What agents have noted of earlier work with their person, as the backend keeps it. */
+export function createMemory(
+  requests: Pick<OwnRequests, "call">,
+  agentOf: (run: RunRef) => Promise<AgentProfile>,
+  log: Log,
+) {
+  const asked = new WeakMap<RunRef, Promise<boolean | null>>();
+  /** By person and organisation: an answer that comes late holds for the next run. */
+  const known = new Map<string, boolean>();
+
+  return {
+    /** Whether this person wants notes; null where nobody can say, and for who works for another agent. */
+    isOn,
+
+    /** What the model is told beside the person's message. */
+    async recall(run: RunRef, text: string): Promise<string> {
+      if (!isForPerson(run) || run.options.triggeredBy) return "";
+      const { userId, sessionId } = run.session;
+      const signal = AbortSignal.timeout(PATIENCE_MS);
+      const asking = async () => {
+        const [isWanted, { id: agent_id }] = await Promise.all([isOn(run), agentOf(run)]);
+        if (!isWanted || !agent_id) return "";
+        const body = { agent_id, session_id: sessionId, message_id: run.messageId, text };
+        const answer = await requests.call(userId, MEMORY.RECALL, { method: "POST", body, signal });
+        return answer.text && contextBlock("memory", answer.text);
+      };
+      return Promise.race([asking(), timeOut(signal)]).catch((error: unknown) => {
+        log.write("info", "agents", `a run goes on without its notes: ${messageOf(error)}`);
+        return "";
+      });
+    },
+
+    /** What the run's agent may do with its notes by itself; null without any. */
+    async accessOf(run: RunRef): Promise<MemoryAccess | null> {
+      const [isWanted, { id: agentId, agent_config }] = await Promise.all([isOn(run), agentOf(run)]);
+      return isWanted && agentId ? { agentId, ...memoryToolsOf(agent_config) } : null;
+    },
+  };
+
+  function isOn(run: RunRef): Promise<boolean | null> {
+    const standing = asked.get(run) ?? (isForPerson(run) ? ask(run) : Promise.resolve(null));
+    asked.set(run, standing);
+    return standing;
+  }
+
+  async function ask({ session: { userId, organizationId } }: RunRef): Promise<boolean | null> {
+    const key = `${userId} ${organizationId}`;
+    const asking = requests
+      .call(userId, MEMORY.PREFERENCES, { method: "GET", query: { organization_id: organizationId } })
+      .then(({ is_enabled }) => {
+        known.set(key, is_enabled);
+        return is_enabled;
+      });
+    return Promise.race([asking, timeOut(AbortSignal.timeout(PATIENCE_MS))]).catch(
+      () => known.get(key) ?? null,
+    );
+  }
+}
+
+/** Whoever else has an agent work learns nothing about the person. */
+const isForPerson = ({ child, options }: RunRef): boolean => !child && options.triggeredBy !== "automation";
+
+const timeOut = (signal: AbortSignal) =>
+  new Promise<never>((_, reject) =>
+    signal.addEventListener("abort", () => reject(signal.reason as Error), { once: true }),
+  );
