@@ -139,7 +139,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     accounts,
     grants,
     requests: ownRequests,
-    changed: ({ organizationId }) => pages.emit("skill:onChanged", { organizationId }),
+    onChanged: ({ organizationId }) => pages.emit("skill:onChanged", { organizationId }),
   });
   const agents = createEngine({
     accounts,
@@ -234,7 +234,13 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
 
     async close() {
       for (const end of endings) end();
-      await Promise.all([agents.close(), terminals.close(), webPages.close(), pageReader.close()]);
+      await Promise.all([
+        agents.close(),
+        skills.close(),
+        terminals.close(),
+        webPages.close(),
+        pageReader.close(),
+      ]);
       await transcripts.close();
       await http.close();
     },

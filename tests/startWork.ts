@@ -39,7 +39,7 @@ export async function startWork(script: Script, files: Record<string, string | U
       accounts: join(dataDir, "data", "accounts"),
       grants: grantsIn(dataDir),
       requests,
-      changed: () => undefined,
+      onChanged: () => undefined,
     }).offers;
   const test = await startTestEngine(script, startTools, startOffers);
   const workingDir = join(test.dataDir, "work");

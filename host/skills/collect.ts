@@ -29,6 +29,7 @@ export interface CollectedFiles {
 /** More in one folder are no skills, but somebody's disk. */
 const MOST_SEEN = 20_000;
 const DEEPEST = 16;
+const READ_AT_ONCE = 8;
 
 /** All files below a folder but those that stay behind anyway. No link is followed. */
 export async function findFiles(root: string, folder = root): Promise<FoundFile[]> {
@@ -63,26 +64,30 @@ export async function collect(found: readonly FoundFile[]): Promise<CollectedFil
     // a list that nobody reads to its end
     if (result.skipped.length < 1_000) result.skipped.push({ path, reason });
   };
-  for (const { path, read } of found.toSorted((one, other) => compare(one.path, other.path))) {
-    if (isIgnoredInSkill(path)) continue;
-    if (result.files.length >= mostFiles) {
-      skip(path, "bundle-limit");
-      continue;
-    }
-    const bytes = isSafeSkillPath(path) ? await read(most).catch(() => undefined) : undefined;
-    if (bytes === undefined) skip(path, "read-error");
-    else if (bytes === null) skip(path, "too-large");
-    else {
-      const isText = isUtf8(bytes) && !bytes.includes(0);
-      if (isText && bytes.length > textBytes) skip(path, "too-large");
-      else if (result.totalBytes + bytes.length > most) skip(path, "bundle-limit");
-      else {
-        result.files.push({ path, bytes, isText });
-        result.totalBytes += bytes.length;
-      }
-    }
+  const inOrder = found
+    .filter(({ path }) => !isIgnoredInSkill(path))
+    .toSorted((one, other) => compare(one.path, other.path));
+  for (let start = 0; start < inOrder.length; start += READ_AT_ONCE) {
+    const several = inOrder.slice(start, start + READ_AT_ONCE);
+    const isFull = () => result.files.length >= mostFiles;
+    const contents = await Promise.all(
+      several.map(({ path, read }) =>
+        isSafeSkillPath(path) && !isFull() ? read(most).catch(() => undefined) : undefined,
+      ),
+    );
+    several.forEach(({ path }, index) => take(path, contents[index]));
   }
   return result;
+
+  function take(path: string, bytes: Uint8Array | null | undefined) {
+    if (result.files.length >= mostFiles) return skip(path, "bundle-limit");
+    if (!bytes) return skip(path, bytes === null ? "too-large" : "read-error");
+    const isText = isUtf8(bytes) && !bytes.includes(0);
+    if (isText && bytes.length > textBytes) return skip(path, "too-large");
+    if (result.totalBytes + bytes.length > most) return skip(path, "bundle-limit");
+    result.files.push({ path, bytes, isText });
+    result.totalBytes += bytes.length;
+  }
 }
 
 function compare(one: string, other: string): number {

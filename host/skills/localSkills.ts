@@ -1,11 +1,12 @@
 import { randomUUID } from "node:crypto";
-import { chmod, mkdir, rename, rm } from "node:fs/promises";
+import { mkdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { type SkillPackage, SKILLS } from "#protocol/api/skills.ts";
 import { normalizeSkillMd } from "#protocol/skills/frontmatter.ts";
 import { isSafeSkillPath, SKILL_MD } from "#protocol/skills/files.ts";
 import { skillKeyToLocalSlug } from "#protocol/skills/names.ts";
 import { sha256 } from "#machine/skillBundle.ts";
+import { atOnce } from "../core/atOnce.ts";
 import { HostFailure } from "../core/failure.ts";
 import { draftName, isFolder, readJson, realPath, writeAtomically, writePrivately } from "../core/files.ts";
 import { createQueues } from "../core/queue.ts";
@@ -35,6 +36,7 @@ export interface LocalState extends CollectedFiles {
 }
 
 const DOWNLOADS_AT_ONCE = 8;
+const WRITES_AT_ONCE = 16;
 
 export type LocalSkills = ReturnType<typeof createLocalSkills>;
 
@@ -128,17 +130,13 @@ export function createLocalSkills(accounts: string, requests: Pick<OwnRequests, 
   }
 
   async function put(owner: SkillOwner, key: string, version: SkillPackage): Promise<string> {
-    const waiting = [...version.files];
     const files: CollectedFile[] = [];
-    const download = async () => {
-      for (let file = waiting.shift(); file; file = waiting.shift()) {
-        const bytes = await requests.download(owner.accountId, file.download_url);
-        if (sha256(bytes) !== file.sha256)
-          throw new HostFailure("DAMAGED_DOWNLOAD", `The file ${file.path} came damaged.`);
-        files.push({ path: file.path, bytes, isText: file.content_type.startsWith("text/") });
-      }
-    };
-    await Promise.all(Array.from({ length: DOWNLOADS_AT_ONCE }, download));
+    await atOnce(DOWNLOADS_AT_ONCE, version.files, async (file) => {
+      const bytes = await requests.download(owner.accountId, file.download_url);
+      if (sha256(bytes) !== file.sha256)
+        throw new HostFailure("DAMAGED_DOWNLOAD", `The file ${file.path} came damaged.`);
+      files.push({ path: file.path, bytes, isText: file.content_type.startsWith("text/") });
+    });
     const folder = folderOf(owner, key);
     await replaceFolder(folder, files);
     await note(folder, version);
@@ -168,14 +166,14 @@ export async function replaceFolder(folder: string, files: readonly CollectedFil
   const draft = join(dirname(folder), draftName(randomUUID()));
   try {
     await mkdir(draft, { recursive: true, mode: 0o700 });
-    for (const { path, bytes } of files) {
+    await atOnce(WRITES_AT_ONCE, files, async ({ path, bytes }) => {
       if (!isSafeSkillPath(path))
         throw new HostFailure("UNSAFE_PATH", `The file ${path} would lie elsewhere.`);
       const place = join(draft, path);
       await mkdir(dirname(place), { recursive: true, mode: 0o700 });
-      await writeAtomically(place, bytes, 0o600);
-      if (Buffer.from(bytes.subarray(0, 2)).toString() === "#!") await chmod(place, 0o700);
-    }
+      const isScript = Buffer.from(bytes.subarray(0, 2)).toString() === "#!";
+      await writeAtomically(place, bytes, isScript ? 0o700 : 0o600);
+    });
     await rm(folder, { recursive: true, force: true });
     await rename(draft, folder);
   } finally {

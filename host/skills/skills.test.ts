@@ -7,7 +7,7 @@ import { type SkillRecord, SKILLS, type SkillVersion, type VisibleSkills } from 
 import type { SkillOperations, TakeSkillsRequest } from "#protocol/host/skills.ts";
 import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
 import { createGrants, type Grants } from "../files/grants.ts";
-import { createSkills } from "./skills.ts";
+import { createSkills, type Skills } from "./skills.ts";
 import { readRepository } from "./sources.ts";
 
 let test: TestEngine;
@@ -17,6 +17,7 @@ let where: { organizationId: string };
 let folder: string;
 let accounts: string;
 let rounds = 0;
+let skills: Skills;
 
 beforeAll(async () => {
   test = await startTestEngine();
@@ -29,10 +30,13 @@ beforeAll(async () => {
     agentFolders: join(test.dataDir, "own"),
     ownData,
   });
-  const skills = createSkills({ accounts, grants, requests: test.requests, changed: () => undefined });
+  skills = createSkills({ accounts, grants, requests: test.requests, onChanged: () => undefined });
   ask = skills.operationsFor(async () => test.person.id, new AbortController().signal);
 });
-afterAll(() => test.close());
+afterAll(async () => {
+  await skills.close();
+  await test.close();
+});
 
 beforeEach(async () => {
   folder = join(test.dataDir, `picked-${++rounds}`);

@@ -12,6 +12,7 @@ import type { Grants, Place } from "../files/grants.ts";
 import { removeInside, writeInside } from "../files/inside.ts";
 import type { OwnRequests } from "../requests/ownRequests.ts";
 import { collect, type CollectedFile, type CollectedFiles, findFiles, toSkillFiles } from "./collect.ts";
+import { createFollower } from "./follow.ts";
 import { createLocalSkills, type LocalState, type SkillOwner } from "./localSkills.ts";
 import { createOffers } from "./offers.ts";
 import { createTaking } from "./takeSkills.ts";
@@ -23,17 +24,18 @@ export interface SkillOptions {
   grants: Pick<Grants, "find">;
   requests: Pick<OwnRequests, "call" | "download">;
   /** Files of somebody's skills have changed. */
-  changed(owner: SkillOwner): void;
+  onChanged(owner: SkillOwner): void;
 }
 
 export type Skills = ReturnType<typeof createSkills>;
 
 /** The skills of this computer, for pages and for agents. */
-export function createSkills({ accounts, grants, requests, changed }: SkillOptions) {
+export function createSkills({ accounts, grants, requests, onChanged }: SkillOptions) {
   const local = createLocalSkills(accounts, requests);
+  const { changed, follow, close } = createFollower(local.folderOfAll, onChanged);
   const taking = createTaking({ grants, requests, local });
 
-  return { offers: createOffers({ grants, requests, local }), operationsFor };
+  return { offers: createOffers({ grants, requests, local }), operationsFor, close };
 
   /** As pages ask for them, in the name of whoever is signed in. */
   function operationsFor(
@@ -46,7 +48,10 @@ export function createSkills({ accounts, grants, requests, changed }: SkillOptio
     });
 
     return {
-      list: async () => ({ skills: builtInSkills().map(({ record }) => record) }),
+      async list(where) {
+        follow(await ownerOf(where));
+        return { skills: builtInSkills().map(({ record }) => record) };
+      },
 
       async workspaceScan({ workspaceId, ...where }) {
         const place = await placeOfWorkspace(await ownerOf(where), workspaceId);
@@ -158,8 +163,10 @@ export function createSkills({ accounts, grants, requests, changed }: SkillOptio
   }
 
   async function bring(owner: SkillOwner, key: string): Promise<LocalState> {
+    const here = await local.levelledStateOf(owner, key);
+    if (here) return here;
     await local.bring(owner, key);
-    return (await local.levelledStateOf(owner, key))!;
+    return (await local.stateOf(owner, key))!;
   }
 
   /** Nothing that somebody wrote goes with the files: it becomes a version of their skill, or a skill of their own. */
