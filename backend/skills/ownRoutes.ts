@@ -8,6 +8,7 @@ import { answer, languageOf, pathId, readBody, route } from "../core/http.ts";
 import { announce, attach, homeOf, placeOf, recordFor } from "./desk.ts";
 import { createSkill, latestOf, look, ownSkill, type Place, readSkill, versionUsed } from "./records.ts";
 import { FILE_CONTEXT, type SkillRow, type StoredFile } from "./schema.ts";
+import { forgetSettings } from "./settings.ts";
 import { type CheckedFiles, checkFiles, nameFiles, readVersion, versionsOf } from "./versions.ts";
 
 /** All its files as text in a body of JSON. */
@@ -139,7 +140,7 @@ export function ownRoutes(backend: Backend) {
     const skill = ownSkill(backend, userId, pathId(c, "id"));
     db.transaction(() => {
       storage.drop(FILE_CONTEXT, skill.id);
-      db.run`DELETE FROM skill_settings WHERE skill_key = ${skill.skill_key}`;
+      forgetSettings(backend, { skillKey: skill.skill_key });
       db.run`DELETE FROM agent_skills WHERE skill_key = ${skill.skill_key}`;
       db.run`DELETE FROM skills WHERE id = ${skill.id}`;
     });

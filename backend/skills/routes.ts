@@ -10,6 +10,7 @@ import { listRoutes, sha256 } from "./listRoutes.ts";
 import { ownRoutes } from "./ownRoutes.ts";
 import { mayRead, type Place } from "./records.ts";
 import { FILE_CONTEXT, SKILL_MIGRATIONS, type SkillRow } from "./schema.ts";
+import { forgetSettings } from "./settings.ts";
 import { versionRoutes } from "./versionRoutes.ts";
 
 const requests = {
@@ -27,7 +28,7 @@ export const skills: BackendPart = (backend) => {
     return skill?.user_id === userId && mayRead(backend, userId, skill);
   });
   hooks.on("memberGone", ({ organizationId, userId }) => {
-    db.run`DELETE FROM skill_settings WHERE organization_id = ${organizationId} AND user_id = ${userId}`;
+    forgetSettings(backend, { organizationId, userId });
     db.run`DELETE FROM agent_skills WHERE user_id = ${userId}
       AND agent_id IN (SELECT id FROM agents WHERE organization_id = ${organizationId})`;
   });

@@ -44,6 +44,25 @@ export function changeSettings(
       ${row.version_seq}, ${row.content_hash}, ${row.credential_id}, ${row.values_id})`;
 }
 
+type Forgotten = { skillKey: string } | Place;
+
+/** Of a skill or a member that has gone, with the keys that were typed for it: nobody finds these in the vault. */
+export function forgetSettings(backend: Pick<Backend, "db">, gone: Forgotten): void {
+  const { db } = backend;
+  const rows =
+    "skillKey" in gone
+      ? db.all<OwnedSettings>`SELECT * FROM skill_settings WHERE skill_key = ${gone.skillKey}`
+      : db.all<OwnedSettings>`SELECT * FROM skill_settings
+          WHERE user_id = ${gone.userId} AND organization_id = ${gone.organizationId}`;
+  for (const { user_id, organization_id, skill_key, values_id } of rows) {
+    if (values_id) dropFromVault(backend, user_id, values_id);
+    db.run`DELETE FROM skill_settings
+      WHERE user_id = ${user_id} AND organization_id = ${organization_id} AND skill_key = ${skill_key}`;
+  }
+}
+
+type OwnedSettings = SettingsRow & { user_id: string; organization_id: string };
+
 /** With its values masked. */
 export function configsOf(backend: Pick<Backend, "db">, place: Place): Record<string, SkillConfig> {
   const masked = new Map(

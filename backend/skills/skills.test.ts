@@ -13,6 +13,7 @@ import {
   type SkillVersion,
   type VisibleSkills,
 } from "#protocol/api/skills.ts";
+import { VAULT } from "#protocol/api/vault.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
 let backend: TestBackend;
@@ -197,6 +198,10 @@ it("gives a skill's keys to the host alone, and only those that it asks for", as
   expect((await read(ann)).data).toEqual({ values: { SHOP_KEY: "sk-0123456789abcdef" } });
   expect((await read(ann, { [FOR_PAGE_HEADER]: "1" })).status).toBe(403);
   expect((await read(ben)).data).toEqual({ values: {} });
+  const kept = () => backend.request<unknown[]>("GET", VAULT.LIST, { token: ann.token });
+  expect((await kept()).data).toHaveLength(1);
+  await ask(ann, "DELETE", SKILLS.DELETE(skill_key));
+  expect((await kept()).data).toEqual([]);
   for (const file of ["norvane.db", "norvane.db-wal"])
     expect(readFileSync(join(backend.dataDir, "backend", file)).includes("0123456789abcdef")).toBe(false);
 });

@@ -70,6 +70,7 @@ export const KEPT_ANSWER_KINDS = [
   "object",
   "disclosure",
   "connector",
+  "skillKeys",
   /** A folder beside the working one. */
   "folder",
   "other",

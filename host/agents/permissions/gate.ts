@@ -170,7 +170,7 @@ export function createGate(options: GateOptions) {
       for (const access of facts.accesses) {
         const { effect, scopes } = decide({ accesses: [access] }, rules);
         if (effect !== "ask" || !scopes.includes(scope)) continue;
-        const name = access.kind === "connector" && `${access.connector} · ${access.tool}`;
+        const name = nameOf(access);
         for (const key of keysOf(access, place, isCommand))
           await allowances.remember(place.where, { key, ...(name && { name }), isAllowed, scope, createdAt });
       }
@@ -225,6 +225,12 @@ export function createGate(options: GateOptions) {
 function repositoryAround(folder: string): string | undefined {
   if (existsSync(join(folder, ".git"))) return folder;
   return dirname(folder) === folder ? undefined : repositoryAround(dirname(folder));
+}
+
+/** For people, where the key of an answer says them nothing. */
+function nameOf(access: AccessFacts): string | undefined {
+  if (access.kind === "connector") return `${access.connector} · ${access.tool}`;
+  return access.kind === "skillKeys" ? `${access.skill} · ${access.names.join(", ")}` : undefined;
 }
 
 /** A box gets only the skills that its command is about. */
