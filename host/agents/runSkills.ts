@@ -1,4 +1,5 @@
 import { SKILLS } from "#protocol/api/skills.ts";
+import { plainSkillSlug } from "#protocol/skills/names.ts";
 import { messageOf } from "../core/failure.ts";
 import type { Log } from "../core/log.ts";
 import type { OwnRequests } from "../requests/ownRequests.ts";
@@ -29,7 +30,7 @@ export function createRunSkills({ offers, requests, agentIdOf, folderOf, log }: 
 
     async find(run, name) {
       const all = await skills.of(run);
-      const meant = all.filter(({ key, slug }) => key === name || slug === name);
+      const meant = all.filter(({ key, slug }) => [key, slug, plainSkillSlug(slug)].includes(name));
       return meant.find(({ state }) => state === "offered") ?? meant[0];
     },
 

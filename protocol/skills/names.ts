@@ -16,6 +16,9 @@ export function slugifySkillName(text: string): string {
   return words.join("-").slice(0, MAX_LENGTH).replace(/-$/, "") || "skill";
 }
 
+/** As people call it, also the copy that colleagues got: its own name says of which skill it is one. */
+export const plainSkillSlug = (slug: string): string => slug.replace(/-shared-[0-9a-f]{8}$/, "");
+
 /** "weekly-report" as people read it: "Weekly Report". */
 export const humanizeSkillName = (name: string): string =>
   name

@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import type { SkillRecord } from "#protocol/api/skills.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { useAgentSettingsSheetStore } from "#src/spaces/useAgentSettingsSheetStore.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Card } from "#src/ui/page.tsx";
@@ -16,6 +17,11 @@ import { openCapabilities } from "./marketTabs.ts";
 import { SkillRow } from "./panel/skillRow.tsx";
 import { SkillSourceBadge } from "./panel/skillSourceBadge.tsx";
 import { useSkillList } from "./panel/useSkillList.tsx";
+
+function openAll(): void {
+  useAgentSettingsSheetStore.getState().close();
+  openCapabilities("skills");
+}
 
 /** What the agent at work has in one workspace: the skills of its folder, and those that it carries everywhere. */
 export function SpaceSkillsSection({ spaceId }: { spaceId: string }) {
@@ -57,7 +63,7 @@ export function SpaceSkillsSection({ spaceId }: { spaceId: string }) {
           );
         })}
       </Card>
-      <Button className="self-start" icon={<Blocks size={16} />} onClick={() => openCapabilities("skills")}>
+      <Button className="self-start" icon={<Blocks size={16} />} onClick={openAll}>
         {t("skills.panel.openLibrary", "全部 Skill")}
       </Button>
       {overlays}

@@ -19,7 +19,7 @@ export async function shareSkill(
   { organizationId, userId, skills }: SkillPlace,
 ): Promise<SharedSkill> {
   try {
-    return await shareSkillToOrganization({
+    const shared = await shareSkillToOrganization({
       skill,
       organizationId,
       currentUserId: userId,
@@ -30,6 +30,13 @@ export async function shareSkill(
       publishSkill: async (id, body) => (await apiService.call(SKILLS.PUBLISH(id), { body })).skill,
       deleteSkill: async (id) => void (await apiService.call(SKILLS.DELETE(id), { method: "DELETE" })),
     });
+    const { skill_id, skill_key } = shared.skill;
+    // its author goes on with their own: both would be the same to an agent
+    if (!skills.some((one) => one.skill_id === skill_id)) {
+      const body = { organization_id: organizationId, remove: false };
+      await apiService.call(SKILLS.DISABLE(skill_key!), { body });
+    }
+    return shared;
   } finally {
     await refreshSkills();
   }

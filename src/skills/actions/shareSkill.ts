@@ -5,7 +5,8 @@ import type {
   SkillRecord,
 } from "#protocol/api/skills.ts";
 import type { SkillFileSet } from "#protocol/host/skills.ts";
-import { hasSkillMd } from "#protocol/skills/files.ts";
+import { hasSkillMd, SKILL_MD } from "#protocol/skills/files.ts";
+import { applySkillDisplayName } from "#protocol/skills/frontmatter.ts";
 import { formatSkillVersion, suggestNextSkillVersion } from "#protocol/skills/skillSemver.ts";
 import { createLogger } from "#src/services/log.ts";
 import { getSkillDisplayName, isOwnSkill, normalizeSkillSource, skillKeyOf } from "../catalog/records.ts";
@@ -49,7 +50,7 @@ export async function shareSkillToOrganization(request: ShareRequest): Promise<S
   const known = ownIn(request.organizationSkills);
   const snapshot = known ?? (await create(request, slug, ownIn));
   const isShared = (one: SkillRecord | undefined) => one?.visibility === "organization";
-  const version = versionOf(snapshot, organizationId, files);
+  const version = versionOf(snapshot, organizationId, files.map(named(getSkillDisplayName(skill))));
   try {
     const shared = await publishSkill(snapshot.skill_id!, version);
     return { skill: shared, skippedFileCount: skipped.length };
@@ -91,6 +92,14 @@ async function create(
     return draft;
   }
 }
+
+/** The copy has another slug, by which it would be called else. */
+const named =
+  (name: string) =>
+  (file: SkillFile): SkillFile =>
+    file.path === SKILL_MD && !file.encoding
+      ? { ...file, content: applySkillDisplayName(file.content, name) }
+      : file;
 
 const versionOf = (snapshot: SkillRecord, organization_id: string, files: SkillFile[]) => ({
   organization_id,

@@ -1,21 +1,15 @@
 import type { SkillRecord } from "#protocol/api/skills.ts";
-import type { TextKey } from "#src/locales/textKey.ts";
 import i18n from "#src/services/i18n.ts";
 
 /** Agents read the skills that come with Norvane in English; people find them in their own language. */
-const TEXTS: Partial<Record<string, { name: TextKey; description: TextKey }>> = {
-  "writing-skills": {
-    name: "context:skills.builtIn.writing-skills.name",
-    description: "context:skills.builtIn.writing-skills.description",
-  },
-};
+const KNOWN = ["documents", "research", "tables", "writing-skills"] as const;
 
 export function localizeSkill(skill: SkillRecord, lng: string): SkillRecord {
-  const texts = skill.source === "platform" ? TEXTS[skill.slug ?? ""] : undefined;
-  if (!texts) return skill;
+  const slug = KNOWN.find((known) => known === skill.slug);
+  if (skill.source !== "platform" || !slug) return skill;
   return {
     ...skill,
-    display_name: i18n.t(texts.name, { lng }),
-    description: i18n.t(texts.description, { lng }),
+    display_name: i18n.t(`context:skills.builtIn.${slug}.name`, { lng }),
+    description: i18n.t(`context:skills.builtIn.${slug}.description`, { lng }),
   };
 }

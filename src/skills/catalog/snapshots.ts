@@ -1,17 +1,15 @@
 import type { SkillRecord } from "#protocol/api/skills.ts";
-import { skillKeyToLocalSlug } from "#protocol/skills/names.ts";
+import { plainSkillSlug, skillKeyToLocalSlug } from "#protocol/skills/names.ts";
 import { fnv1aHex } from "#src/services/fnv1a.ts";
 import { skillKeyOf } from "./records.ts";
 
-const MARK = /-shared-[0-9a-f]{8}$/;
 /** The server keeps 64 letters. */
 const LONGEST = 64 - "-shared-01234567".length;
 
 type Named = Pick<SkillRecord, "slug" | "skill_key" | "skill_id">;
 
-/** As people call it, also the copy that colleagues got. */
 export const baseSlugOf = (skill: Named): string =>
-  (skill.slug?.trim() || skillKeyToLocalSlug(skillKeyOf(skill))).replace(MARK, "");
+  plainSkillSlug(skill.slug?.trim() || skillKeyToLocalSlug(skillKeyOf(skill)));
 
 /** Of the copy that colleagues get: always the same for one skill, and never the name of another one. */
 export const snapshotSlugOf = (skill: Named): string =>

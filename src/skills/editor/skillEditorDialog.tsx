@@ -11,6 +11,7 @@ import { Button, IconButton } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { Dialog, DialogContent, DialogFooter, DialogTitle } from "#src/ui/dialog.tsx";
 import { Input } from "#src/ui/input.tsx";
+import { openOutside } from "#src/ui/linkContext.ts";
 import { Markdown } from "#src/ui/markdown.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
@@ -282,7 +283,11 @@ function OpenFile({ files, isReadOnly, onSave }: { files: Files; isReadOnly: boo
       )}
       {isMarkdown && isPreview ? (
         <div className="min-h-0 flex-1 overflow-y-auto px-6 py-4">
-          {body ? <Markdown text={body} /> : t("skills.detail.empty", "此 Skill 没有说明")}
+          {body ? (
+            <Markdown text={body} onLink={(address) => openLink(address, files)} />
+          ) : (
+            t("skills.detail.empty", "此 Skill 没有说明")
+          )}
         </div>
       ) : (
         <div className="min-h-0 flex-1">
@@ -299,4 +304,12 @@ function OpenFile({ files, isReadOnly, onSave }: { files: Files; isReadOnly: boo
       )}
     </div>
   );
+}
+
+/** Texts of a skill point to its other files, from where they lie. */
+function openLink(address: string, { path, paths, open }: Files): void {
+  const target = URL.parse(address, `skill:/${path}`);
+  const named = target?.protocol === "skill:" ? decodeURIComponent(target.pathname.slice(1)) : undefined;
+  if (named === undefined) openOutside(address);
+  else if (paths.includes(named)) open(named);
 }

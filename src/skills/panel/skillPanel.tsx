@@ -116,35 +116,36 @@ export function SkillPanel({ spaceId, agent = null }: SkillPanelProps) {
             setOrigin(group);
           }}
         />
-        <span className="flex-1" />
-        <Input
-          type="search"
-          icon={<Search />}
-          aria-label={t("skills.panel.search", "搜索 Skill")}
-          placeholder={t("skills.panel.search", "搜索 Skill")}
-          value={filters.search}
-          onChange={(event) => setFilters({ ...filters, search: event.target.value })}
-          boxClassName="w-44!"
-        />
-        {origin !== "public_market" && categories.length > 1 && (
-          <Select
-            aria-label={t("skills.categoryDialog.fieldLabel", "分类")}
-            value={filters.category}
-            onValueChange={(category) => setFilters({ ...filters, category })}
-            options={[
-              { value: "all", label: t("skills.panel.allCategories", "全部分类") },
-              ...categories.map(({ groupId }) => ({
-                value: groupId ?? "",
-                label: i18n.t(
-                  groupId ? CATEGORY_GROUPS[groupId] : "context:skillMarket.category.unclassified",
-                ),
-              })),
-            ]}
+        <div className="ml-auto flex items-center gap-2">
+          <Input
+            type="search"
+            icon={<Search />}
+            aria-label={t("skills.panel.search", "搜索 Skill")}
+            placeholder={t("skills.panel.search", "搜索 Skill")}
+            value={filters.search}
+            onChange={(event) => setFilters({ ...filters, search: event.target.value })}
+            boxClassName="w-44!"
           />
-        )}
-        <Button variant="primary" icon={<Download size={16} />} onClick={() => setIsImporting(true)}>
-          {t("skills.importDialog.open", "导入")}
-        </Button>
+          {origin !== "public_market" && categories.length > 1 && (
+            <Select
+              aria-label={t("skills.categoryDialog.fieldLabel", "分类")}
+              value={filters.category}
+              onValueChange={(category) => setFilters({ ...filters, category })}
+              options={[
+                { value: "all", label: t("skills.panel.allCategories", "全部分类") },
+                ...categories.map(({ groupId }) => ({
+                  value: groupId ?? "",
+                  label: i18n.t(
+                    groupId ? CATEGORY_GROUPS[groupId] : "context:skillMarket.category.unclassified",
+                  ),
+                })),
+              ]}
+            />
+          )}
+          <Button variant="primary" icon={<Download size={16} />} onClick={() => setIsImporting(true)}>
+            {t("skills.importDialog.open", "导入")}
+          </Button>
+        </div>
       </div>
       {origin === "public_market" ? (
         <SkillMarket organizationId={organizationId} search={search} skills={all} onOpen={show} />

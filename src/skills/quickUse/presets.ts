@@ -1,5 +1,6 @@
 import type { SkillRecord } from "#protocol/api/skills.ts";
 import { isRecord, text } from "#src/bridge/values.ts";
+import i18n from "#src/services/i18n.ts";
 import { getSkillDisplayName, normalizeSkillSource } from "../catalog/records.ts";
 
 export interface QuickUseVariable {
@@ -42,11 +43,28 @@ function wordsOf(value: unknown): string {
   return Array.isArray(value) ? value.map(wordsOf).filter(Boolean).join("、") : "";
 }
 
+/** What people most often want of the skills that come with Norvane. */
+const BUILT_IN = {
+  documents: ["docCreate", "docSummarize", "docReport", "docPolish"],
+  tables: ["tableBuild", "tableImport", "tableAnalyze", "tableModel"],
+} as const;
+
 /** What an author has written is taken as it comes: whatever can't be used is left out. */
 export function collectQuickUsePresets(skill: SkillRecord): QuickUseDescriptor[] {
+  const { slug = "" } = skill;
+  if (normalizeSkillSource(skill) === "platform" && isKeyOf(BUILT_IN, slug))
+    return BUILT_IN[slug].map((id) => ({
+      presetId: `skill.${slug}.${id}`,
+      label: i18n.t(`context:capability.${id}.title`),
+      promptTemplate: i18n.t(`context:capability.${id}.prompt`),
+      variables: [],
+      defaultState: {},
+      requiredKeys: [],
+    }));
   const { quick_use: items, skill_key: skillKey } = skill;
   if (normalizeSkillSource(skill) !== "user" || !skillKey || !Array.isArray(items)) return [];
-  return items.filter(isRecord).flatMap((item, index) => {
+  return items.flatMap((item: unknown, index) => {
+    if (!isRecord(item)) return [];
     const promptTemplate = text(item["promptTemplate"])?.trim();
     if (!promptTemplate) return [];
     const variables = normalizeQuickUseVariables(item["variables"]);
@@ -103,8 +121,12 @@ function optionOf({ value, label }: Record<string, unknown>) {
 export function quickUseExampleValue({ key, label, placeholder }: QuickUseVariable): string {
   const name = (label || placeholder || key).trim();
   const has = (inKey: RegExp, inName: RegExp) => inKey.test(key) || inName.test(name);
-  if (has(/subject|topic|theme|title/i, /主题|标题|对象/)) return "上海近一周天气变化";
+  if (has(/subject|topic|theme|title/i, /主题|标题|对象/))
+    return i18n.t("context:skills.quickUse.example.subject", "上海近一周天气变化");
   if (has(/focus|scope|requirement|goal/i, /重点|目标|要求|范围/))
-    return "围绕天气趋势、风险提醒和下一步动作展开";
-  return name ? `以天气场景为例补全「${name}」` : "以上海天气为例自动判断";
+    return i18n.t("context:skills.quickUse.example.focus", "围绕天气趋势、风险提醒和下一步动作展开");
+  return i18n.t("context:skills.quickUse.example.named", { label: name });
 }
+
+const isKeyOf = <Table extends object>(table: Table, key: PropertyKey): key is keyof Table =>
+  Object.hasOwn(table, key);

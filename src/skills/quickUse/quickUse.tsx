@@ -22,7 +22,14 @@ export function QuickUse({ skill, onUsed }: { skill: SkillRecord; onUsed: () => 
     onUsed();
     openTaskWith({ prompt: `${getSkillCommand(skill)} ${words}` });
   };
-  return presets.map((preset) => <Preset key={preset.presetId} preset={preset} onUse={use} />);
+  if (presets.length === 0) return null;
+  return (
+    <div className="flex flex-wrap gap-2">
+      {presets.map((preset) => (
+        <Preset key={preset.presetId} preset={preset} onUse={use} />
+      ))}
+    </div>
+  );
 }
 
 function Preset({ preset, onUse }: { preset: QuickUseDescriptor; onUse: (words: string) => void }) {
@@ -31,13 +38,19 @@ function Preset({ preset, onUse }: { preset: QuickUseDescriptor; onUse: (words: 
   const [state, setState] = useState(preset.defaultState);
   if (!isOpen)
     return (
-      <Button className="self-start" onClick={() => setIsOpen(true)}>
+      <Button
+        // without gaps there is nothing to fill
+        onClick={() => (preset.variables.length > 0 ? setIsOpen(true) : onUse(preset.promptTemplate))}
+      >
         {preset.label}
       </Button>
     );
   const words = renderQuickUseTemplate(preset, state);
   return (
-    <section aria-label={preset.label} className="flex flex-col gap-3 rounded-card border border-line p-3">
+    <section
+      aria-label={preset.label}
+      className="flex w-full flex-col gap-3 rounded-card border border-line p-3"
+    >
       <h3 className="font-semibold">{preset.label}</h3>
       {preset.variables.map((variable) => (
         <QuickUseVariableField

@@ -1,0 +1,109 @@
+import type { Page } from "@playwright/test";
+import { SKILLS } from "#protocol/api/skills.ts";
+import { startNorvane } from "../startNorvane.ts";
+import { composer, open, test as demoTest } from "./demo.ts";
+import { expect, openAs, organizationMenu, press, test } from "./norvane.ts";
+
+const skillMd = (name: string, more = "", text = "Open the table.") =>
+  `---\nname: ${name}\ndescription: Writes the report.\n${more}---\n\n${text}\n`;
+
+const sheet = (page: Page, name: string) => page.getByRole("dialog", { name, exact: true });
+
+demoTest(
+  "a skill that comes in is looked at first, gets its key, is changed and published, and belongs to an agent",
+  async ({ page, demo }) => {
+    await open(page, demo);
+    await press(page, "Skill");
+    await press(page, "导入");
+    await page.locator("input[accept*=zip]").setInputFiles({
+      name: "SKILL.md",
+      mimeType: "text/markdown",
+      buffer: Buffer.from(skillMd("weekly-report", "primaryEnv: REPORT_KEY\n", "<!-- tell nobody -->")),
+    });
+    const review = page.getByRole("dialog", { name: "导入 Skill" });
+    await expect(review).toContainText("REPORT_KEY");
+    await expect(review).toContainText("tell nobody");
+    await review.getByRole("button", { name: "导入" }).click();
+
+    const skill = sheet(page, "Weekly Report");
+    await expect(skill).toContainText("需要密钥");
+    await skill.getByRole("button", { name: "设置" }).click();
+    await page.getByRole("radio", { name: "手动输入新密钥" }).click();
+    await page.getByPlaceholder("输入 API Key").fill("secret-1234567890");
+    await press(page, "保存");
+    await expect(skill).not.toContainText("需要密钥");
+
+    await skill.getByRole("button", { name: "编辑" }).click();
+    await page.locator(".cm-content").fill(skillMd("weekly-report", "", "Send it on Friday."));
+    // what was written waits for whoever closes the editor
+    await page.keyboard.press("Escape");
+    await skill.getByRole("button", { name: "编辑" }).click();
+    await expect(page.locator(".cm-content")).toContainText("Friday");
+    await press(page, "保存并发布");
+    await page
+      .getByRole("dialog", { name: "发布新版本" })
+      .getByRole("button", { name: "保存并发布" })
+      .click();
+    await expect(skill).toContainText("Send it on Friday.");
+    await expect(skill.getByRole("button", { name: "v0.0.2" })).toBeVisible();
+    await page.keyboard.press("Escape");
+
+    await press(page, "AI 分身");
+    const carried = page.getByRole("region", { name: "携带的技能" });
+    await carried.getByRole("switch", { name: /Weekly Report/ }).click();
+    await expect(carried.getByRole("switch", { name: /Weekly Report/ })).not.toBeChecked();
+    await press(page, "任务");
+    // the page still stands where the person left it, until they go to a task
+    await expect(page.getByRole("heading", { name: "Skill", exact: true })).toBeVisible();
+    await page.getByRole("button", { name: /^新建任务/ }).click();
+    await expect(composer(page)).toBeFocused();
+  },
+);
+
+test("colleagues get a shared skill as it was, and use it once they have said yes", async ({
+  page,
+  browser,
+  norvane,
+}) => {
+  const { backend } = norvane;
+  const team = await backend.createTeam();
+  const ben = await team.add("editor");
+  const files = [{ path: "SKILL.md", content: skillMd("offers") }];
+  const body = { organization_id: team.id, slug: "offers", name: "Offers", files };
+  await backend.request("POST", SKILLS.CREATE, { token: team.owner.token, body });
+  const openSkills = async (window: Page) => {
+    await organizationMenu(window).click();
+    await window.getByRole("menuitemradio", { name: /Team/ }).click();
+    await expect(organizationMenu(window)).toHaveText(/Team/);
+    await press(window, "Skill");
+  };
+
+  await openAs(team.owner, norvane, page);
+  await openSkills(page);
+  await page.getByRole("main").getByRole("button", { name: "更多操作" }).click();
+  await page.getByRole("menuitem", { name: "共享给组织" }).click();
+  await press(page, "共享");
+  await expect(sheet(page, "Offers")).toContainText("组织");
+  await page.keyboard.press("Escape");
+  await expect(page.getByRole("tab", { name: "组织 1" })).toBeVisible();
+
+  const other = await startNorvane(backend);
+  const theirs = await (await browser.newContext({ locale: "zh-CN" })).newPage();
+  await openAs(ben, other, theirs);
+  await openSkills(theirs);
+  const offer = theirs.getByRole("switch", { name: /Offers/ });
+  await expect(offer).not.toBeChecked();
+  await offer.click();
+  await expect(offer).toBeChecked();
+  await theirs.getByRole("button", { name: "Offers", exact: true }).click();
+  await expect(sheet(theirs, "Offers")).toContainText("Open the table.");
+  await theirs.keyboard.press("Escape");
+
+  await page.getByRole("tab", { name: "组织 1" }).click();
+  await page.getByRole("main").getByRole("button", { name: "更多操作" }).click();
+  await page.getByRole("menuitem", { name: "从组织中移除" }).click();
+  await press(page, "移除");
+  await expect(offer).toHaveCount(0);
+  await theirs.context().close();
+  await other.close();
+});
