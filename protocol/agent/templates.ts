@@ -6,22 +6,21 @@ type Words = readonly [name: string, description: string, rules: string];
 interface Template {
   id: string;
   avatar: string;
-  skill_keys: readonly string[];
   words: Record<Language, Words>;
 }
 
 /** What people can begin a new agent as, in their language: they go on writing its rules. */
 export const agentTemplates = (language: Language): AgentTemplate[] =>
-  TEMPLATES.map(({ id, avatar, skill_keys, words }) => {
+  TEMPLATES.map(({ id, avatar, words }) => {
     const [name, description, custom_rules] = words[language];
-    return { id, name, avatar, description, custom_rules, skill_keys: [...skill_keys] };
+    // what is built in, every agent has
+    return { id, name, avatar, description, custom_rules, skill_keys: [] };
   });
 
 const TEMPLATES: readonly Template[] = [
   {
     id: "code",
     avatar: "preset:code-engineer",
-    skill_keys: [],
     words: {
       "zh-CN": [
         "代码",
@@ -68,7 +67,6 @@ const TEMPLATES: readonly Template[] = [
   {
     id: "writing",
     avatar: "preset:doc-writer",
-    skill_keys: [],
     words: {
       "zh-CN": [
         "写作",
@@ -115,7 +113,6 @@ const TEMPLATES: readonly Template[] = [
   {
     id: "data",
     avatar: "preset:data-analyst",
-    skill_keys: [],
     words: {
       "zh-CN": [
         "数据",
@@ -162,7 +159,6 @@ const TEMPLATES: readonly Template[] = [
   {
     id: "research",
     avatar: "preset:web-researcher",
-    skill_keys: [],
     words: {
       "zh-CN": [
         "调研",
@@ -209,7 +205,6 @@ const TEMPLATES: readonly Template[] = [
   {
     id: "slides",
     avatar: "preset:slide-designer",
-    skill_keys: [],
     words: {
       "zh-CN": [
         "演示",
@@ -252,7 +247,6 @@ const TEMPLATES: readonly Template[] = [
   {
     id: "bookkeeping",
     avatar: "preset:bookkeeper",
-    skill_keys: [],
     words: {
       "zh-CN": [
         "记账",
