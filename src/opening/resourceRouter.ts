@@ -5,6 +5,7 @@ import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { openTab } from "#src/shell/openTab.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { openLocalFileInSpace } from "./localFiles.ts";
+import { resourceAtAddress } from "./ownAddresses.ts";
 import { openAsPreview } from "./previewPort.ts";
 import { decoded, parseResourcePointer, type ResourcePointer } from "./resourcePointer.ts";
 import { canShowWebPages, isWebAddress, openWebTab } from "./webTabs.ts";
@@ -74,7 +75,13 @@ async function open(
   pointer: ResourcePointer,
   options: ResourceOpenOptions,
 ): Promise<ResourceOpenOutcome> {
-  if (["http", "https", "mailto"].includes(pointer.scheme)) return openAddress(pointer.raw, options);
+  if (["http", "https", "mailto"].includes(pointer.scheme)) {
+    const own = options.modifierExternal ? undefined : resourceAtAddress(pointer.raw);
+    const hasPlace = Boolean(options.tabScopeKey ?? spaceId);
+    return own && hasPlace
+      ? openResource(spaceId, { ...pointer, ...own }, options)
+      : openAddress(pointer.raw, options);
+  }
   const file = fileNamedBy(pointer);
   if (file) return openFile(spaceId, file, pointer, options);
   return openResource(spaceId, pointer, options);

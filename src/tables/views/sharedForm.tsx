@@ -1,46 +1,55 @@
-import { useEffect, useMemo, useState } from "react";
+import { useEffect, useEffectEvent, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { FormMeta, SharedForm as Shared } from "#protocol/api/form.ts";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
-import { LinkContext } from "#src/ui/linkContext.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { FormFiller } from "./form/formFiller.tsx";
 import { FormPasswordGate } from "./form/formPasswordGate.tsx";
-import { readSharedForm, sharedFormSource, verifyFormPassword } from "./form/sharedFormSource.ts";
+import {
+  type AskForm,
+  readSharedForm,
+  sharedFormSource,
+  verifyFormPassword,
+} from "./form/sharedFormSource.ts";
 
 type State = "loading" | "gone" | "failed" | Shared;
 
+export { askFromBrowser } from "./form/askFromBrowser.ts";
+
+interface SharedFormProps {
+  shareId: string;
+  ask: AskForm;
+  onTitle?: (title: string) => void;
+}
+
 /** A form as somebody sees it who has nothing but its address. */
-export function SharedForm({ shareId }: { shareId: string }) {
+export function SharedForm({ shareId, ask, onTitle }: SharedFormProps) {
   const { t } = useTranslation("view");
   const [form, setForm] = useState<State>("loading");
   const [opened, setOpened] = useState<{ meta: FormMeta; password: string }>();
   const [attempt, setAttempt] = useState(0);
   useEffect(() => {
-    readSharedForm(shareId).then(
+    readSharedForm(ask, shareId).then(
       (found) => {
         setForm(found ?? "gone");
         if (found?.form_meta) setOpened({ meta: found.form_meta, password: "" });
       },
       () => setForm("failed"),
     );
-  }, [shareId, attempt]);
+  }, [ask, shareId, attempt]);
   const password = opened?.password ?? "";
-  const source = useMemo(() => sharedFormSource(shareId, password), [shareId, password]);
+  const source = useMemo(() => sharedFormSource(ask, shareId, password), [ask, shareId, password]);
   const title = typeof form === "object" ? form.title : "";
-  useEffect(() => {
-    if (title) document.title = title;
-  }, [title]);
+  const tellTitle = useEffectEvent(() => title && onTitle?.(title));
+  useEffect(() => void tellTitle(), [title]);
 
   return (
-    <LinkContext value={openInTab}>
-      <div className="flex min-h-dvh flex-col text-base text-foreground sm:py-8">
-        <main className="mx-auto flex w-full max-w-160 flex-1 flex-col bg-surface px-4 py-6 sm:flex-none sm:rounded-sheet sm:border sm:border-line sm:px-8">
-          {draw()}
-        </main>
-      </div>
-    </LinkContext>
+    <div className="flex min-h-dvh flex-col text-base text-foreground sm:py-8">
+      <main className="mx-auto flex w-full max-w-160 flex-1 flex-col bg-surface px-4 py-6 sm:flex-none sm:rounded-sheet sm:border sm:border-line sm:px-8">
+        {draw()}
+      </main>
+    </div>
   );
 
   function draw() {
@@ -88,11 +97,9 @@ export function SharedForm({ shareId }: { shareId: string }) {
     return (
       <FormPasswordGate
         title={form.title}
-        verify={(typed) => verifyFormPassword(shareId, typed)}
+        verify={(typed) => verifyFormPassword(ask, shareId, typed)}
         onVerified={(given, meta) => setOpened({ meta, password: given })}
       />
     );
   }
 }
-
-const openInTab = (address: string) => void window.open(address, "_blank", "noopener,noreferrer");

@@ -1,9 +1,12 @@
-import { KeyRound, Table2 } from "lucide-react";
+import { ClipboardList, KeyRound, Table2 } from "lucide-react";
 import { createElement, lazy } from "react";
+import { FORM_PAGE } from "#protocol/api/form.ts";
 import { TABLE } from "#protocol/api/table.ts";
 import { text } from "#src/bridge/values.ts";
+import { registerOwnAddress } from "#src/opening/ownAddresses.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { apiService } from "#src/services/api.ts";
+import { PUBLIC_WEB_BASE_URL } from "#src/services/apiConfig.ts";
 import i18n from "#src/services/i18n.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { registerSettingsSections } from "#src/shell/settingsSections.ts";
@@ -11,6 +14,7 @@ import { setTableServer } from "#src/spaces/useAssetBrowserTables.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 
 const load = () => import("./pane/tablePane.tsx");
+const FormPane = lazy(async () => ({ default: (await import("./formPane.tsx")).FormPane }));
 const TablePane = lazy(async () => ({ default: (await load()).TablePane }));
 
 const untitled = () => i18n.t("context:label.untitledTable", "未命名表格");
@@ -18,6 +22,7 @@ const untitled = () => i18n.t("context:label.untitledTable", "未命名表格");
 /** Called once, when the window starts. Nothing else of the tables loads before one is opened. */
 export function start(): void {
   apiTokens();
+  sharedForms();
   setTableServer({
     list: async (organization_id) =>
       (await apiService.call(TABLE.LIST, { query: { organization_id } })).tables,
@@ -63,6 +68,24 @@ export function start(): void {
       labelKey: "context:home.quickActions.newTable",
       shortLabelKey: "context:home.quickActions.shortTable",
     },
+  });
+}
+
+/** Its address opens in any browser. In the window the person is signed in, as some forms ask of them. */
+function sharedForms(): void {
+  contextRegistry.register({
+    type: "kivform",
+    appId: "kivform",
+    persistOnly: true,
+    keepAlive: true,
+    renderPane: ({ id }) => createElement(FormPane, { key: id, shareId: id }),
+    getTabLabel: ({ title }) => title || i18n.t("view:form.untitledForm", "未命名表单"),
+    getTabIcon: () => createElement(ClipboardList),
+  });
+  registerOwnAddress(({ origin, pathname }) => {
+    const [path, id] = /^(.*\/)([^/]+)$/.exec(pathname)?.slice(1) ?? [];
+    const isForm = id && path === FORM_PAGE("") && origin === URL.parse(PUBLIC_WEB_BASE_URL ?? "")?.origin;
+    return isForm ? { type: "kivform", id: decodeURIComponent(id) } : undefined;
   });
 }
 

@@ -210,10 +210,16 @@ function MonthGrid({ weeks, month, today, content, scene, start, end }: MonthGri
   );
 }
 
+/** Lines of days don't shine through. */
+const PLAIN = {
+  background: "linear-gradient(hsl(var(--selected)) 0 0), hsl(var(--surface))",
+  color: "hsl(var(--foreground))",
+};
+
 /** As a choice of the record has it, so that what belongs together looks alike. */
 function colorsOf(record: TableRecord, field: TableField | undefined) {
   const value = field && record.fields[field.id];
-  return isEmptyValue(value) ? undefined : choiceChipColors(choiceOf(field!, String(value as string)));
+  return isEmptyValue(value) ? PLAIN : choiceChipColors(choiceOf(field!, String(value as string)));
 }
 
 export interface DrawnEvent {
@@ -284,8 +290,7 @@ function Day({ day, isToday, isOutside, name, label, shown, draw, onAdd }: DayPr
   );
 }
 
-const EVENT =
-  "h-5 shrink-0 truncate rounded-[4px] bg-selected px-1.5 text-left text-xs leading-5 hover:brightness-97";
+const EVENT = "h-5 shrink-0 truncate rounded-[4px] px-1.5 text-left text-xs leading-5 hover:brightness-97";
 
 /** Open at the ends where it goes on. */
 function Bar({ bar, title, colors, open }: DrawnEvent & { bar: WeekBar }) {

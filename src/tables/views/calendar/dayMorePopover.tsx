@@ -42,7 +42,7 @@ export function CalendarDayMorePopover({ day, hiddenCount, events }: CalendarDay
                 type="button"
                 title={title}
                 style={colors}
-                className="min-w-0 flex-1 truncate rounded-[4px] bg-selected px-1.5 text-left text-sm leading-5"
+                className="min-w-0 flex-1 truncate rounded-[4px] px-1.5 text-left text-sm leading-5"
                 onClick={() => {
                   setIsOpen(false);
                   open();

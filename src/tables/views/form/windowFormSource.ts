@@ -1,12 +1,11 @@
 import { FORM, type FormFileRecord } from "#protocol/api/form.ts";
 import { LINK_FIELD } from "#protocol/api/table.ts";
-import { ApiError, apiService } from "#src/services/api.ts";
+import { apiService } from "#src/services/api.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { directUpload } from "#src/services/directUpload.ts";
-import { failureText } from "#src/services/failureText.ts";
-import i18n from "#src/services/i18n.ts";
 import type { TablePerson } from "#src/tables/data/members.ts";
-import { FormRefusal, type FormSource } from "./formSource.ts";
+import { asRefusal } from "./askSignedIn.ts";
+import type { FormSource } from "./formSource.ts";
 
 const PAGE = 50;
 
@@ -22,10 +21,7 @@ export function windowFormSource(
       try {
         return await apiService.call(FORM.SUBMIT_VIEW(tableId, viewId), { body: { fields: { ...fields } } });
       } catch (error) {
-        if (!(error instanceof ApiError) || error.status === 0) throw error;
-        const message = failureText(error, i18n.t("view:form.submitFailed", "提交失败，请稍后重试"));
-        const { data } = (error.data ?? {}) as { data?: { field_id?: string } };
-        throw new FormRefusal(message, { fieldId: data?.field_id, isGone: error.status === 404 });
+        throw asRefusal(error);
       }
     },
     async upload(file, options): Promise<FormFileRecord> {

@@ -14,7 +14,7 @@ import {
   showView,
 } from "#src/tables/data/views.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { completeConfig } from "./viewSettings.ts";
+import { completeConfig, firstOnCards } from "./viewSettings.ts";
 
 /** What people do with a table's views. A refusal is told here. */
 export function useViewActions() {
@@ -32,7 +32,14 @@ export function useViewActions() {
     show,
     add(type: ViewType) {
       const name = freeName(type === "grid" ? t("switcher.gridName", "表格视图") : t(`types.${type}`), views);
-      const made = createView(session, { name, view_type: type, config: completeConfig(type, {}, fields) });
+      const config = completeConfig(type, {}, fields);
+      const visible_fields = firstOnCards(type, fields);
+      const made = createView(session, {
+        name,
+        view_type: type,
+        config,
+        ...(visible_fields && { visible_fields }),
+      });
       tell(made.then(show), t("switcher.createFailedTitle", "新建视图失败"));
     },
     rename: (name: string, id: string) =>

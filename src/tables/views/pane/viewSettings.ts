@@ -1,4 +1,9 @@
-import { classOfField, isPrimaryFieldAllowedType, makesColumns } from "#protocol/tables/fieldTypes.ts";
+import {
+  classOfField,
+  isPrimaryFieldAllowedType,
+  isSystemField,
+  makesColumns,
+} from "#protocol/tables/fieldTypes.ts";
 import type { TableField, TableView, ViewConfig, ViewType } from "#protocol/tables/model.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 
@@ -173,6 +178,17 @@ export function completeConfig(
     used.add(next[setting.key]);
   }
   return next;
+}
+
+/** Beside their titles. */
+const FACTS_ON_CARDS = 4;
+
+/** Cards with everything that a large table knows would be too long to look through; people add what they miss. */
+export function firstOnCards(type: ViewType, fields: readonly TableField[]): string[] | undefined {
+  const others = fields.filter(({ is_primary, field_type }) => !is_primary && !isSystemField(field_type));
+  if ((type !== "kanban" && type !== "gallery") || others.length <= FACTS_ON_CARDS) return undefined;
+  const shown = new Set(others.slice(0, FACTS_ON_CARDS));
+  return fields.filter((field) => field.is_primary || shown.has(field)).map(({ id }) => id);
 }
 
 /** The first thing that keeps the view from being drawn. */

@@ -1,0 +1,32 @@
+import type { Endpoint } from "#protocol/api/path.ts";
+import { withQuery } from "#protocol/api/path.ts";
+import { ApiError, apiService } from "#src/services/api.ts";
+import { failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
+import { FormRefusal } from "./formSource.ts";
+import type { AskOptions } from "./sharedFormSource.ts";
+
+/** As the person who is signed in in this window. */
+export async function askSignedIn<Answer>(
+  endpoint: Endpoint<string, Answer, unknown>,
+  { body, query = {}, headers }: AskOptions = {},
+): Promise<Answer> {
+  try {
+    return await apiService.request<Answer>({
+      url: withQuery(endpoint as string, query),
+      method: body === undefined ? "GET" : "POST",
+      data: body,
+      ...(headers && { headers }),
+    });
+  } catch (error) {
+    throw asRefusal(error);
+  }
+}
+
+/** What no server has said stays as it is. */
+export function asRefusal(error: unknown): unknown {
+  if (!(error instanceof ApiError) || error.status === 0) return error;
+  const message = failureText(error, i18n.t("view:form.submitFailed", "提交失败，请稍后重试"));
+  const { data } = (error.data ?? {}) as { data?: { field_id?: string } };
+  return new FormRefusal(message, { fieldId: data?.field_id, isGone: error.status === 404 });
+}
