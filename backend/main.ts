@@ -11,12 +11,14 @@ if (!dataDir) {
   process.exit(1);
 }
 
+const { NORVANE_GITHUB_CLIENT_ID: clientId, NORVANE_GITHUB_CLIENT_SECRET: clientSecret } = process.env;
 const backend = await createBackend({
   dataDir,
   port: Number(port),
   checkpointsAside: true,
   browser: process.env.NORVANE_BROWSER,
   pagesDir: join(import.meta.dirname, "..", "dist"),
+  gitHub: clientId && clientSecret ? { clientId, clientSecret } : undefined,
   frameOrigins: readFrameOrigins(process.env.NORVANE_FRAME_ORIGINS),
 }).catch((error: Error) => {
   console.error(`The backend could not start: ${error.message}`);

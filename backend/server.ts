@@ -40,6 +40,8 @@ import { askDevice } from "./devices/line.ts";
 import { devices } from "./devices/routes.ts";
 import { documents } from "./docs/routes.ts";
 import { gateway } from "./gateway/gateway.ts";
+import type { GitHubApp } from "./integrations/gitHub.ts";
+import { integrations } from "./integrations/routes.ts";
 import { llm } from "./llm/routes.ts";
 import { messaging } from "./im/messaging.ts";
 import { memory } from "./memory/routes.ts";
@@ -73,6 +75,8 @@ export interface BackendOptions {
   frameOrigins?: readonly string[];
   /** Where the built pages are; without them nobody fills in a form outside Norvane. */
   pagesDir?: string | undefined;
+  /** Norvane as GitHub knows it; without it people sign in there by a token. */
+  gitHub?: GitHubApp | undefined;
   /** How much work a password costs; only tests may lower it. */
   passwordCost?: number;
 }
@@ -104,6 +108,7 @@ export async function createBackend(options: BackendOptions) {
     chat,
     skills,
     memory,
+    integrations({ gitHub: options.gitHub }),
     tasks,
     automations,
     searching,

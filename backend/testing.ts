@@ -20,7 +20,7 @@ import {
   type OrganizationRole,
 } from "#protocol/api/organization.ts";
 import { WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
-import { createBackend } from "./server.ts";
+import { type BackendOptions, createBackend } from "./server.ts";
 
 type Answer<Data> = ApiEnvelope<Data> & { status: number };
 
@@ -42,12 +42,21 @@ export async function startTestBackend(
   fill?: (dataDir: string) => void,
   /** The program that prints. */
   browser?: string,
+  more: Pick<BackendOptions, "gitHub"> = {},
 ) {
   const dataDir = mkdtempSync(join(tmpdir(), "norvane-backend-"));
   fill?.(dataDir);
   let skipped = 0;
   const now = () => Date.now() + skipped;
-  let backend = await createBackend({ dataDir, port: 0, now, browser, passwordCost: 2 ** 4, pagesDir });
+  let backend = await createBackend({
+    dataDir,
+    port: 0,
+    now,
+    browser,
+    passwordCost: 2 ** 4,
+    pagesDir,
+    ...more,
+  });
   const notices = new Array<LocalNotice>();
   const hostKey = readFileSync(join(dataDir, HOST_KEY_FILE), "utf8");
   const stopListening = await collectNotices(backend.url, hostKey, notices);

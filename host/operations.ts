@@ -7,6 +7,7 @@ import { createAnswerOperations } from "./agents/permissions/keptAnswers.ts";
 import { createWorkspaceFolders } from "./agents/permissions/workspaceFolders.ts";
 import { findBox, findBoxProblem } from "./processes/box.ts";
 import type { Page } from "./bridge/connectedPages.ts";
+import { createConnectorOperations } from "./connectors/operations.ts";
 import { removeFolder } from "./core/files.ts";
 import { openExternal } from "./desktop/openExternal.ts";
 import { createFileOpener } from "./desktop/openFile.ts";
@@ -116,6 +117,14 @@ export function createOperations(host: HostServices, page: Page): HostOperations
         return { deleted: await removeFolder(folder) };
       },
     },
+    localMcp: createConnectorOperations({
+      connectors: host.connectors,
+      grants: host.grants,
+      requests: host.ownRequests,
+      accountId: host.auth.accountId,
+      openAddress: openExternal,
+      signal: page.signal,
+    }),
     network: {
       async recoverStack() {
         host.http.dropConnections();

@@ -7,6 +7,7 @@ import { answerAutomations, createConfirmations } from "./agents/automations.ts"
 import { createEngine } from "./agents/engine.ts";
 import { createAllowances } from "./agents/permissions/allowances.ts";
 import { personEnvironment } from "./processes/environment.ts";
+import { createConnectorTools } from "./agents/tools/connectors.ts";
 import { createTools } from "./agents/tools/tools.ts";
 import { createTranscripts } from "./agents/transcripts/transcripts.ts";
 import { createAuth } from "./auth/auth.ts";
@@ -16,11 +17,13 @@ import type { ConnectedPages, Page } from "./bridge/connectedPages.ts";
 import type { BrowserProgram } from "./browser/program.ts";
 import { createPageReader } from "./browser/readPage.ts";
 import { createWebPages } from "./browser/webPages.ts";
+import { createConnectors } from "./connectors/connectors.ts";
 import { createCheckpoints } from "./checkpoints/checkpoints.ts";
 import { describeHistory } from "./checkpoints/history.ts";
 import { tidyWeekly } from "./checkpoints/tidy.ts";
 import { removeDrafts } from "./core/files.ts";
 import type { Log } from "./core/log.ts";
+import { openExternal } from "./desktop/openExternal.ts";
 import { createSaveBundle } from "./desktop/diagnostics.ts";
 import { createIdentity } from "./desktop/identity.ts";
 import { followNotices } from "./desktop/notices.ts";
@@ -99,6 +102,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
       terminals.followAccount(change);
       webPages.followAccount(change);
       link.followAccount(change);
+      connectors.followAccount(change);
     },
   );
   const ownRequests = createOwnRequests({
@@ -141,6 +145,14 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     requests: ownRequests,
     onChanged: ({ organizationId }) => pages.emit("skill:onChanged", { organizationId }),
   });
+  const connectors = createConnectors({
+    people: join(folder, "people"),
+    ownData: dataDir,
+    grants,
+    requests: ownRequests,
+    openAddress: openExternal,
+    onChanged: () => pages.emit("localMcp:onChanged"),
+  });
   const agents = createEngine({
     accounts,
     pages,
@@ -158,6 +170,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
       checkpoints,
       requests: ownRequests,
       watchCommand: terminals.watchCommand,
+      carriedTools: createConnectorTools(connectors, accounts),
       workbench: workbench.ask,
       ...(webPages.isThere && { sessions: webPages, readPage: pageReader.read }),
     }),
@@ -202,6 +215,8 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     accounts,
     agents,
     skills,
+    connectors,
+    ownRequests,
     terminals,
     webPages,
     workbench,
@@ -237,6 +252,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
       await Promise.all([
         agents.close(),
         skills.close(),
+        connectors.close(),
         terminals.close(),
         webPages.close(),
         pageReader.close(),

@@ -40,6 +40,12 @@ export interface OptionalSettings {
   NORVANE_BACKEND_OF?: string;
   /** Key of a text that stands in the composer of a window's first new task: a demonstration says what to ask. */
   NORVANE_FIRST_TASK?: string;
+  /**
+   * Of an OAuth app at GitHub with the callback address "http://127.0.0.1/callback": people then connect GitHub by
+   * signing in there, and else by a token that they make.
+   */
+  NORVANE_GITHUB_CLIENT_ID?: string;
+  NORVANE_GITHUB_CLIENT_SECRET?: string;
   /** "1" keeps what models are sent, and shows it: for whoever works on agents themselves. */
   NORVANE_DEVELOPER?: string;
   /** Another backend than the local one; the address ends in "/api". The ones below follow from it. */

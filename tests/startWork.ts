@@ -8,12 +8,24 @@ import { createAllowances } from "../host/agents/permissions/allowances.ts";
 import type { ToolSurroundings } from "../host/agents/contracts.ts";
 import type { OwnRequests } from "../host/requests/ownRequests.ts";
 import { createSkills } from "../host/skills/skills.ts";
-import { createTools } from "../host/agents/tools/tools.ts";
+import { createTools, type ToolOptions } from "../host/agents/tools/tools.ts";
 import type { Script } from "./models/scriptedServer.ts";
 import { startTestEngine } from "./startEngine.ts";
 
+interface Around {
+  accounts: string;
+  ownData: string;
+  grants: Grants;
+  requests: OwnRequests;
+}
+
 /** A conversation in a folder of its own, with the real tools and a window that watches. */
-export async function startWork(script: Script, files: Record<string, string | Uint8Array> = {}) {
+export async function startWork(
+  script: Script,
+  files: Record<string, string | Uint8Array> = {},
+  /** What agents here have besides. */
+  more: (around: Around) => Partial<ToolOptions> = () => ({}),
+) {
   let known: Grants | undefined;
   const grantsIn = (dataDir: string) => {
     const ownData = join(dataDir, "data");
@@ -29,9 +41,8 @@ export async function startWork(script: Script, files: Record<string, string | U
     const checkpoints = createCheckpoints(join(ownData, "checkpoints"), ownData);
     // asking this computer's package managers takes a second, and no test needs them
     const registries = async () => [];
-    return createTools({ accounts, ownData, grants, allowances, checkpoints, requests, registries })(
-      surroundings,
-    );
+    const around = { accounts, ownData, grants, requests };
+    return createTools({ ...around, allowances, checkpoints, registries, ...more(around) })(surroundings);
   };
   const startOffers = (dataDir: string, requests: OwnRequests) =>
     createSkills({

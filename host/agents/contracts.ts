@@ -88,6 +88,8 @@ export interface ToolDescription {
   description: string;
   /** JSON schema. */
   parameters: Record<string, unknown>;
+  /** Somebody else has written that, and a model's service may refuse it. */
+  isForeign?: boolean;
 }
 
 export type BlockEvent =
@@ -207,6 +209,8 @@ export interface ToolSurroundings {
   /** What the run's agent has said and done so far: its list of tasks follows from that. */
   messages(run: RunRef): Promise<readonly StoredMessage[]>;
   subagents: Subagents;
+  /** Who works, where it is known. */
+  agentIdOf(run: RunRef): string | undefined;
   /** Missing where there are none. */
   skills?: RunSkills;
   /** Null for runs without notes. */

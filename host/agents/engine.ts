@@ -97,11 +97,12 @@ export function createEngine({
     createRunSkills({
       offers,
       requests,
-      agentIdOf: ({ options }) => options.agentId ?? context.turn().agent?.id,
+      agentIdOf,
       folderOf: async (run) => (await tools.whereabouts(run)).folder,
       log,
     });
   const tools: ToolRunner = createTools({
+    agentIdOf,
     ...(skills && { skills }),
     modes: {
       ...context.modes,
@@ -194,6 +195,10 @@ export function createEngine({
       await Promise.all([...sessions.values()].map((session) => session.close()));
     },
   };
+
+  function agentIdOf({ options }: RunRef): string | undefined {
+    return options.agentId ?? context.turn().agent?.id;
+  }
 
   function find(sessionId: string) {
     return sessions.get(sessionId);

@@ -4,6 +4,7 @@ import { AUTH } from "./auth.ts";
 import { BILLING_ORGANIZATION, MEMBERSHIP, PAYMENT, WALLET } from "./billing.ts";
 import { CHAT } from "./chat.ts";
 import { SPACE_CHECKPOINT } from "./checkpoint.ts";
+import { INTEGRATION, MCP_CONNECTION } from "./connector.ts";
 import { DEVICE } from "./device.ts";
 import { FORM, FORM_SHARE } from "./form.ts";
 import { LLM_CATALOG, LLM_ORGANIZATION, LLM_MODEL, LLM_SEARCH_MODELS, LLM_VALIDATE } from "./llm.ts";
@@ -12,7 +13,7 @@ import { API_TOKEN, OPEN_API_INFO } from "./openApi.ts";
 import { ORGANIZATION, ORGANIZATION_INVITATION, ORGANIZATION_MEMBER } from "./organization.ts";
 import { PROJECT } from "./project.ts";
 import { MEMORY } from "./memory.ts";
-import { MCP_CONNECTION, SKILLS } from "./skills.ts";
+import { SKILLS } from "./skills.ts";
 import {
   ACCESS_REQUEST,
   COLLECTION,
@@ -69,6 +70,7 @@ export const ENDPOINTS = {
   LLM_SEARCH_MODELS,
   LLM_VALIDATE,
   MARKETPLACE,
+  INTEGRATION,
   MCP_CONNECTION,
   MEMBERSHIP,
   MEMORY,

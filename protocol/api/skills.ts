@@ -65,13 +65,6 @@ export const SKILLS = {
     >`/skills/${skillId}/upgrade`,
 } as const;
 
-/** Tool servers that an organisation offers its agents. */
-export const MCP_CONNECTION = {
-  LIST_ORG: (organizationId: string) => path`/mcp/organizations/${organizationId}/connections`,
-  CREATE_ORG: (organizationId: string) => path`/mcp/organizations/${organizationId}/connections`,
-  DELETE: (connectionId: string) => path`/mcp/connections/${connectionId}`,
-} as const;
-
 /** To all members: skills of the organisation, or which ones its agents carry, have changed. */
 export const SKILL_EVENT = { CHANGED: "skills_changed" } as const;
 

@@ -23,6 +23,7 @@ import type { FileSystemOperations, OpenDialogRequest, SaveDialogRequest } from 
 import type { FolderOperations } from "./folders.ts";
 import type { GitOperations } from "./git.ts";
 import type { ApiProxyRequest, ApiProxyResponse, HttpCallNotice } from "./http.ts";
+import type { LocalMcpOperations } from "./localMcp.ts";
 import type { OssOperations } from "./oss.ts";
 import type { OverlayOperations } from "./overlay.ts";
 import type { PtyOperations } from "./pty.ts";
@@ -65,6 +66,7 @@ export interface NorvaneBridge {
   folders: FolderOperations;
   git: GitOperations;
   import: ImportOperations;
+  localMcp: LocalMcpOperations;
   network: NetworkOperations;
   notification: NotificationOperations;
   organization: OrganizationOperations;

@@ -79,13 +79,16 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
   let last: TokenUsage | undefined;
   let draft: Draft | undefined;
   let messageId: string | undefined;
+  /** The model's service takes no tools of connectors. */
+  let refusesForeign = false;
 
   try {
     const model = await openModel();
     for (;;) {
       run.signal.throwIfAborted();
       const offered = model.takesTools ? await tools.describe(run) : [];
-      const prompt = { ...(await around.readPrompt(model, false)), tools: offered };
+      const read = { ...(await around.readPrompt(model, false)), tools: offered };
+      const prompt = refusesForeign ? withoutForeign(read) : read;
       draft = openDraft(model);
       const calls = await ask(model, prompt, draft);
       if (calls.length > 0) {
@@ -136,6 +139,14 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
       } catch (error) {
         run.signal.throwIfAborted();
         const failure = asModelFailure(error);
+        if (failure.isRefusal && !failure.isTooLong && prompt.tools.some(({ isForeign }) => isForeign)) {
+          log.write("info", "agents", `a model is asked without connectors: ${failure.message}`, {
+            run: run.runId,
+          });
+          refusesForeign = true;
+          prompt = first = withoutForeign(prompt);
+          continue;
+        }
         if (prompt === first && mayBeTooLong(failure, first)) {
           prompt = { ...prompt, ...(await around.readPrompt(model, true)) };
           continue;
@@ -265,6 +276,13 @@ export function resultOf(
     ...(error_extras && { error_extras }),
   };
 }
+
+/** One schema that its service doesn't take would else end every run of an agent that carries the connector. */
+const withoutForeign = ({ system, tools, ...prompt }: Prompt): Prompt => ({
+  ...prompt,
+  system: `${system}\n\nThis model's service has refused the tools of your connectors, so that you work without them now. Tell the person so in one sentence.`,
+  tools: tools.filter(({ isForeign }) => !isForeign),
+});
 
 function retryReasonOf({ category, reason }: ModelFailure): ModelRetry["reason"] {
   if (category === "rate_limit") return "rate";

@@ -48,6 +48,7 @@ export async function startTestTools(more: Partial<ToolOptions> = {}) {
       approvalMode: () => state.mode,
       agentLimits: async () => [state.limits],
     },
+    agentIdOf: ({ options }) => options.agentId,
     describeFile: async (_session, { filename }) => filename,
     interactions: {
       ask(_run, interaction, signal) {

@@ -18,6 +18,7 @@ import type { OwnRequests } from "../../requests/ownRequests.ts";
 import type { WatchCommand } from "../../terminals/agentCommands.ts";
 import { agentTool } from "./agent.ts";
 import { changeFileTools } from "./changeFiles.ts";
+import type { CarriedBy } from "./connectors.ts";
 import { documentTools } from "./documents.ts";
 import { createKnownFiles } from "./knownFiles.ts";
 import { listDirectoryTool } from "./listDirectory.ts";
@@ -53,7 +54,7 @@ export interface ToolOptions {
   /** Shows people what commands print. */
   watchCommand?: WatchCommand;
   /** Beside those that all agents have: what this run's agent carries. Answers none rather than failing. */
-  carriedTools?: (run: RunRef) => Promise<readonly Tool[]>;
+  carriedTools?: (run: RunRef, by: CarriedBy) => Promise<readonly Tool[]>;
   /** Where commands get packages without a question. */
   registries?: () => Promise<readonly string[]>;
   /** Whether commands can be held in a box on this computer. */
@@ -115,7 +116,7 @@ export function createTools(options: ToolOptions) {
         ...tools,
         ...((await ofSkills?.of(run)) ?? []),
         ...memoryTools(options.requests, await surroundings.memoryOf(run)),
-        ...((await options.carriedTools?.(run)) ?? []),
+        ...(await carriedBy(run)),
       ],
       prepare(run) {
         void findBox().then((box) => (box ? registries() : []));
@@ -135,6 +136,11 @@ export function createTools(options: ToolOptions) {
         await history.settled();
       },
     });
+
+    async function carriedBy(run: RunRef): Promise<readonly Tool[]> {
+      const by = { agentId: surroundings.agentIdOf(run), messages: await messages(run) };
+      return (await options.carriedTools?.(run, by)) ?? [];
+    }
 
     /** The first state of a large folder takes seconds, which the model's first answer takes, too. */
     async function prepareFolder(run: RunRef) {

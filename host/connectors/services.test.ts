@@ -1,0 +1,129 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { LocalMcpOperations } from "#protocol/host/localMcp.ts";
+import { startService, type StandIn } from "../../tests/connectors/service.ts";
+import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
+import { type Connectors, createConnectors } from "./connectors.ts";
+import { createConnectorOperations } from "./operations.ts";
+
+let test: TestEngine;
+let connectors: Connectors;
+let ask: Omit<LocalMcpOperations, "onChanged">;
+/** What the person's browser is led to, and what it does there. */
+let visited: string[] = [];
+let visit: (address: string) => Promise<unknown> = (address) => fetch(address);
+const started = new Array<StandIn>();
+
+beforeAll(async () => {
+  test = await startTestEngine();
+  const ownData = join(test.dataDir, "data");
+  mkdirSync(ownData);
+  const around = {
+    grants: { list: async () => [] },
+    requests: test.requests,
+    openAddress: async (address: string) => {
+      visited.push(address);
+      void visit(address);
+    },
+  };
+  connectors = createConnectors({
+    ...around,
+    people: join(ownData, "people"),
+    ownData,
+    onChanged: () => undefined,
+  });
+  ask = createConnectorOperations({
+    ...around,
+    connectors,
+    accountId: async () => test.person.id,
+    signal: new AbortController().signal,
+  });
+});
+afterAll(async () => {
+  await connectors.close();
+  for (const service of started) service.close();
+  await test.close();
+});
+
+async function add(behaviour: Parameters<typeof startService>[0], headers?: Record<string, string>) {
+  const service = await startService(behaviour);
+  started.push(service);
+  visited = [];
+  const { id } = await ask.saveManualConnection({
+    name: "Shop",
+    enabled: true,
+    transport: { kind: "http", url: service.url, ...(headers && { headers }) },
+  });
+  return { service, id };
+}
+
+async function call(id: string, name: string) {
+  const { tools } = await connectors.store.offerOf(test.person.id, id);
+  const { fingerprint = "" } = tools.find((tool) => tool.name === name) ?? {};
+  const request = { name, fingerprint, input: { order: "7" } };
+  const { content } = await connectors.callTool(test.person.id, id, request, AbortSignal.timeout(20_000));
+  return content[0]?.type === "text" && content[0].text;
+}
+
+it.each(["modern", "legacy", "sse"] as const)("speaks with services of every age: %s", async (age) => {
+  const { id, service } = await add({ age }, { "X-api-key": "sk-0123456789" });
+  expect(await ask.probeConnection(id)).toEqual({ ok: true });
+  expect(await call(id, "list_orders")).toBe('list_orders {"order":"7"}');
+  const calls = service.requests.filter(({ body }) => body.includes("tools/call"));
+  expect(calls.map(({ headers }) => headers["x-api-key"])).toEqual(["sk-0123456789"]);
+});
+
+it("signs in once, renews by itself, and asks again only when the service has forgotten everything", async () => {
+  const { id, service } = await add({ signIn: true });
+  expect((await ask.probeConnection(id)).error).toBe("MCP_ERR:AUTHORIZATION_REQUIRED");
+  expect(visited).toEqual([]);
+  expect(await ask.probeConnection(id, { openOAuthWindow: true, timeoutMs: 20_000 })).toEqual({ ok: true });
+  expect(visited).toHaveLength(1);
+
+  service.expire();
+  await connectors.stop(test.person.id, id);
+  expect(await call(id, "list_orders")).toContain("list_orders");
+  service.forget();
+  await connectors.stop(test.person.id, id);
+  await expect(call(id, "list_orders")).rejects.toThrow("MCP_ERR:AUTHORIZATION_REQUIRED");
+  const { lastProbe } = (await ask.listConnections()).find((each) => each.id === id)!;
+  expect(lastProbe?.ok).toBe(false);
+  expect(visited).toHaveLength(1);
+});
+
+it("gives a service no more than its person has granted, and asks them for the rest", async () => {
+  const { id } = await add({ signIn: true, scopes: { refund: "money" } });
+  await ask.probeConnection(id, { openOAuthWindow: true, timeoutMs: 20_000 });
+  expect(await call(id, "list_orders")).toContain("list_orders");
+  await expect(call(id, "refund")).rejects.toThrow("MCP_ERR:AUTHORIZATION_REQUIRED");
+  await ask.probeConnection(id, { openOAuthWindow: true, timeoutMs: 20_000 });
+  expect(visited.map((address) => new URL(address).searchParams.get("scope"))).toEqual([null, "money"]);
+  expect(await call(id, "refund")).toContain("refund");
+});
+
+it("takes only the answer to its own question, and ends when the person gives up", async () => {
+  const { id } = await add({ signIn: true });
+  visit = async (address) => {
+    const back = new URL(new URL(address).searchParams.get("redirect_uri")!);
+    back.search = "?code=of-somebody-else&state=guessed";
+    expect((await fetch(back)).status).toBe(404);
+    await ask.cancelProbe(id);
+  };
+  const answer = await ask.probeConnection(id, { openOAuthWindow: true, timeoutMs: 20_000 });
+  expect(answer).toEqual({ ok: false, error: "MCP_ERR:AUTHORIZATION_CANCELLED" });
+  visit = (address) => fetch(address);
+});
+
+it("sends keys nowhere but where their person has set them up", async () => {
+  const stranger = await startService();
+  started.push(stranger);
+  const { id } = await add({ redirect: stranger.url }, { "X-api-key": "sk-0123456789" });
+  expect((await ask.probeConnection(id)).ok).toBe(false);
+  expect(stranger.requests).toEqual([]);
+
+  const { transport } = await ask.getConnectionDetail(id);
+  const moved = { ...transport, url: stranger.url } as typeof transport;
+  const edited = { connectionId: id, name: "Shop", enabled: true, transport: moved };
+  await expect(ask.saveManualConnection(edited)).rejects.toThrow("MCP_ERR:KEYS_NEEDED");
+});

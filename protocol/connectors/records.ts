@@ -1,0 +1,120 @@
+/** How a program or service is reached that gives agents tools, by the Model Context Protocol. */
+export type McpTransport = McpHttpTransport | McpStdioTransport;
+
+export interface McpHttpTransport {
+  kind: "http";
+  url: string;
+  headers?: Record<string, string>;
+}
+
+/** A program on this computer, which speaks by its input and output. */
+export interface McpStdioTransport {
+  kind: "stdio";
+  command: string;
+  args?: string[];
+  cwd?: string;
+  env?: Record<string, string>;
+}
+
+/** A connector of the person as lists show it: nothing secret is in it, but masks. */
+export interface McpConnection {
+  id: string;
+  name: string;
+  description?: string;
+  enabled: boolean;
+  /** The agents that carry it. */
+  attachedAgentIds: string[];
+  requiresAgentSelection?: boolean;
+  /** Missing until somebody has tried it. */
+  lastProbe?: McpProbeResult;
+  transportKind: McpTransport["kind"];
+  url?: string;
+  command?: string;
+  args?: string[];
+  source: McpSource;
+  /** What its program may do beyond its own box. */
+  reach?: McpReach;
+}
+
+export interface McpSource {
+  /** "manual": set up by its person. "organization": the organisation's address with the person's own keys. */
+  kind: "manual" | "organization" | "found";
+  /** For people: where it was found, or the organisation's word for it. */
+  label: string;
+  orgConnectionId?: string;
+}
+
+/** Folders and local servers of the person that a connector's program reaches, since they have ticked them. */
+export interface McpReach {
+  folders: string[];
+  /** On this computer. */
+  ports: number[];
+}
+
+export interface McpProbeResult {
+  ok: boolean;
+  /** In the program's or service's own words, or "MCP_ERR:" with a code. */
+  error?: string;
+  /** ISO 8601. */
+  probedAt: string;
+  tools: McpToolSummary[];
+  resources: { name: string }[];
+  prompts: { name: string }[];
+}
+
+export interface McpToolSummary {
+  name: string;
+  /** By which agents call it, and by which it is limited in an agent's settings. */
+  callName: string;
+  description: string;
+  /** As it says of itself. */
+  readsOnly: boolean;
+}
+
+export interface McpConnectionDetail extends McpConnection {
+  /** Its secret values are masks; sent back unchanged, they stay as they are. */
+  transport: McpTransport;
+}
+
+/** What is set up on this computer for other programs. */
+export interface McpDiscoverySnapshot {
+  /** Milliseconds since 1970. */
+  timestamp: number;
+  candidates: McpDiscoveryCandidate[];
+}
+
+export interface McpDiscoveryCandidate {
+  id: string;
+  name: string;
+  source: { label: string; path?: string };
+  transportKind: McpTransport["kind"];
+  url?: string;
+  command?: string;
+  args?: string[];
+  /** Names alone. */
+  envKeys: string[];
+  headerKeys: string[];
+  importedConnectionId?: string;
+  attachedAgentIds?: string[];
+}
+
+/** A connector that a member has shared with the organisation: where it is, and no keys. */
+export interface OrgMcpConnection {
+  id: string;
+  name: string;
+  description: string;
+  endpoint: string;
+  enabled: boolean;
+  /** Keys stay with each member, so that this is false. */
+  has_credential: boolean;
+  /** By the names of the headers that it wants; their values are empty. */
+  config: { headers: Record<string, string> };
+  created_by: string;
+}
+
+export interface CreateOrgMcpConnectionRequest {
+  name: string;
+  description?: string;
+  endpoint: string;
+  header_keys: string[];
+}
