@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { z } from "zod";
 import type { ToolErrorKind } from "#protocol/agent/toolResults.ts";
 import { isSafeSkillPath, SKILL_LIMITS, SKILL_MD } from "#protocol/skills/files.ts";
+import { parseSkillFrontmatter } from "#protocol/skills/frontmatter.ts";
 import { realPath } from "../../core/files.ts";
 import { readInside } from "../../files/inside.ts";
 import { collect, findFiles } from "../../skills/collect.ts";
@@ -52,6 +53,7 @@ export function skillTools(skills: RunSkills) {
       const content = await readInside(root, join(root, file), SKILL_LIMITS.textBytes).catch(() => {
         throw new ToolFailure("resource_not_found", `The skill has no text ${file}.`);
       });
+      const text = content.toString();
       const others = file === SKILL_MD ? await namesIn(root) : [];
       return {
         success: true,
@@ -59,7 +61,7 @@ export function skillTools(skills: RunSkills) {
           skill: offer.slug,
           folder: root,
           file,
-          ...cutLines(content.toString(), roomFor(run), offset),
+          ...cutLines(file === SKILL_MD ? parseSkillFrontmatter(text).body : text, roomFor(run), offset),
           ...(others.length > 0 && { files: others }),
         },
       };
