@@ -329,7 +329,7 @@ export interface RunSkills {
   of(run: RunRef): Promise<readonly Offer[]>;
   /** By its name or its key. */
   find(run: RunRef, name: string): Promise<Offer | undefined>;
-  /** Has its files here, and answers their folder; null when they are gone. */
+  /** Has its files here, and answers their folder; null when they aren't those that were offered any more. */
   bring(run: RunRef, offer: Offer): Promise<string | null>;
   /** Those that lie outside of working folders, and may be read. */
   foldersHere(run: RunRef): Promise<string[]>;

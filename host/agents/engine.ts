@@ -280,6 +280,7 @@ export function createEngine({
           }),
         async contextOf(run, message) {
           void agentOf(run);
+          void skills?.of(run);
           void workplaceOf(run);
           const surroundings = contextFor(run, run.child ? {} : context.place(ref.sessionId));
           const [notes, files, conversations, team] = await Promise.all([

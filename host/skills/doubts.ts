@@ -11,7 +11,6 @@ const PROGRAMS = ["2321", "7f454c46", "4d5a", "cffaedfe", "cafebabe"];
 
 /** Letters without a shape, and those that turn the order of others around. */
 const INVISIBLE = /[\u00ad\u200b\u202a-\u202e\u2060-\u2064\u2066-\u2069\u{e0000}-\u{e007f}]|(?!^)\ufeff/u;
-const COMMENT = /<!--([\s\S]{0,2000}?)-->/;
 const ENCODED = /[A-Za-z0-9+/]{200,}={0,2}|(\\x[\da-f]{2}){40,}/i;
 const PIPED = /\b(curl|wget)\b[^\n|]{0,500}\|\s*(sudo\s+)?(ba|z|da|k)?sh\b|\biex\s*\(/i;
 const ADDRESS = /\bhttps?:\/\/([a-z\d.-]+)/gi;
@@ -30,8 +29,8 @@ export function findDoubts(files: readonly CollectedFile[], slug: string): Skill
     if (!isText) continue;
     const words = textOf(file);
     if (INVISIBLE.test(words)) doubts.push({ kind: "invisible_characters", path });
-    const [, comment] = (/\.(md|markdown|txt)$/i.test(path) && COMMENT.exec(words)) || [];
-    if (comment?.trim()) doubts.push({ kind: "hidden_comment", path, detail: comment.trim().slice(0, 300) });
+    const comment = /\.(md|markdown|txt)$/i.test(path) ? commentIn(words) : "";
+    if (comment) doubts.push({ kind: "hidden_comment", path, detail: comment.slice(0, 300) });
     if (ENCODED.test(words)) doubts.push({ kind: "encoded_text", path });
     const piped = PIPED.exec(words)?.[0];
     if (piped) doubts.push({ kind: "pipe_to_shell", path, detail: piped.slice(0, 300) });
@@ -40,6 +39,13 @@ export function findDoubts(files: readonly CollectedFile[], slug: string): Skill
   }
   for (const [detail, path] of hosts) doubts.push({ kind: "foreign_address", path, detail });
   return doubts.slice(0, MOST);
+}
+
+/** People who look at the page don't see it, and agents read it. */
+function commentIn(words: string): string {
+  const start = words.indexOf("<!--");
+  const end = words.indexOf("-->", start);
+  return start < 0 ? "" : words.slice(start + 4, end < 0 ? undefined : end).trim();
 }
 
 const textOf = ({ bytes }: CollectedFile) => Buffer.from(bytes).toString();

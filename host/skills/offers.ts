@@ -28,8 +28,9 @@ export interface Offer {
   versionSeq?: number;
   /** Of the variables that its scripts get. */
   envNames: readonly string[];
-  /** Below the working folder, for one that was found there. */
+  /** Below the working folder, for one that was found there, and what its text is known by. */
   way?: string;
+  hash?: string;
 }
 
 export interface Computer {
@@ -78,13 +79,14 @@ export function createOffers({ grants, requests, local }: OfferOptions) {
       return offers.filter((offer) => offer !== null).sort((one, other) => (one.key < other.key ? -1 : 1));
     },
 
-    /** Where its files lie, brought here if they aren't; null for a skill of the working folder that has gone. */
-    async folderOf(reader: Reader, { key, versionSeq, way }: Offer): Promise<string | null> {
+    /** Where its files lie, brought here if they aren't; null for a skill of the working folder that has changed. */
+    async folderOf(reader: Reader, { key, versionSeq, way, hash }: Offer): Promise<string | null> {
       const builtIn = builtInSkills().find(({ record }) => record.skill_key === key);
       if (builtIn) return realPath(builtIn.folder);
       if (way === undefined) return local.bring(reader, key, versionSeq);
       const place = await grants.find(reader, reader.folder);
-      return place && join(place.path, way);
+      const found = place && (await readWorkspaceSkill(place, reader.workspaceId!, way));
+      return found && found.content_hash === hash ? found.realpath : null;
     },
 
     /** Of its text as it lies here now, by which a person's yes to it is kept. */
@@ -123,7 +125,14 @@ export function createOffers({ grants, requests, local }: OfferOptions) {
     const found = place && (await readWorkspaceSkill(place, reader.workspaceId!, way!));
     if (!found) return null;
     const state = stateOfOffer(carried, THIS_COMPUTER, found.content_hash);
-    return { ...offer, slug: found.slug, description: found.description, way: way!, state };
+    return {
+      ...offer,
+      slug: found.slug,
+      description: found.description,
+      way: way!,
+      hash: found.content_hash,
+      state,
+    };
   }
 }
 

@@ -3,6 +3,7 @@ import {
   applySkillDisplayName,
   ensureFrontmatterDescription,
   listInFrontmatter,
+  normalizeSkillMd,
   parseSkillFrontmatter,
   removeFrontmatterVersion,
   setFrontmatterName,
@@ -75,6 +76,25 @@ it("gives a description only to a skill without one, and can read it again", () 
   expect(ensureFrontmatterDescription(skill("description:", "name: a"))).toBe(
     skill('description: "A"', "name: a"),
   );
+});
+
+it("is done soon with whatever a stranger wrote there", () => {
+  const many = (text: string) => text.repeat(1_000_000 / text.length);
+  const startedAt = performance.now();
+  for (const text of [
+    skill(many("name: a\n")),
+    skill("name: a", many("\n")),
+    skill("name: a", many("x: >\n  y\n")),
+    `# ${many(" ")}x`,
+    many(" "),
+    many("---\n"),
+    `---\n${many("--- ")}`,
+  ]) {
+    normalizeSkillMd(text, "b");
+    applySkillDisplayName(text, "New");
+    listInFrontmatter(text, "bins");
+  }
+  expect(performance.now() - startedAt).toBeLessThan(5_000);
 });
 
 it("renames a skill with all that came from its old name, twice the same", () => {

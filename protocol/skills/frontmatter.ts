@@ -126,6 +126,9 @@ interface Entry {
 
 const isAtMargin = ({ indent }: Entry) => indent === 0;
 
+/** Nobody writes more there by hand, and it is read wherever the skill is named. */
+const MOST_LETTERS = 64 * 1024;
+
 /** `after` begins with the closing marker. */
 function takeApart(text: string): { before: string; lines: string[]; after: string } | null {
   const opening = /^\s*---[^\S\n]*\n/.exec(text);
@@ -133,7 +136,7 @@ function takeApart(text: string): { before: string; lines: string[]; after: stri
   const before = opening[0];
   const rest = text.slice(before.length);
   const closing = /^---[^\S\n]*$/m.exec(rest);
-  if (!closing) return null;
+  if (!closing || closing.index > MOST_LETTERS) return null;
   return {
     before,
     lines: rest.slice(0, closing.index).split("\n").slice(0, -1),
@@ -192,11 +195,13 @@ function unquote(value: string): string {
 
 function replaceEach(lines: string[], entries: Entry[], by: (entry: Entry) => string[]): string[] {
   const starts = new Map(entries.map((entry) => [entry.start, entry]));
-  return lines.flatMap((line, at) => {
+  const replaced: string[] = [];
+  for (let at = 0; at < lines.length;) {
     const entry = starts.get(at);
-    if (entry) return by(entry);
-    return entries.some(({ start, end }) => at > start && at < end) ? [] : [line];
-  });
+    replaced.push(...(entry ? by(entry) : [lines[at]!]));
+    at = entry?.end ?? at + 1;
+  }
+  return replaced;
 }
 
 function insertAfter(lines: string[], entry: Entry | undefined, added: string[]): string[] {
@@ -229,10 +234,8 @@ function setDisplayName(lines: string[], scalar: string): string[] {
 
 /** The heading that the text begins with, unless somebody has given it words of its own. */
 function retitle(text: string, oldName: string, newName: string): string {
-  return text.replace(
-    /^(\s*#[^\S\n]+)([^\n]*?)([^\S\n]*(?:\n|$))/,
-    (whole, sign: string, title: string, end: string) =>
-      !oldName || title === oldName ? `${sign}${newName}${end}` : whole,
+  return text.replace(/^(\s*#[^\S\n]+)([^\r\n]*)/, (whole, sign: string, title: string) =>
+    !oldName || title.trim() === oldName ? sign + newName : whole,
   );
 }
 

@@ -46,7 +46,7 @@ export function skillTools(skills: RunSkills) {
     async run({ skill: name, file = SKILL_MD, offset }, { run }) {
       const offer = await findOffered(run, name);
       const folder = await skills.bring(run, offer);
-      if (!folder) throw new ToolFailure("skill_not_installed", "The skill's files are gone.");
+      if (!folder) throw new ToolFailure(...REFUSALS.changed);
       const root = await realPath(folder);
       if (!isSafeSkillPath(file))
         throw new ToolFailure("resource_not_found", `The skill has no file ${file}.`);
