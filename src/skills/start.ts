@@ -8,7 +8,8 @@ import { registerTaskPage } from "#src/shell/taskPages.ts";
 import { registerAgentCard } from "#src/spaces/agentCards.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 import { refreshSkills } from "./catalog/keys.ts";
-import { CAPABILITY_PAGE, registerCapabilityTab } from "./marketTabs.ts";
+import { CAPABILITY_PAGE, capabilityTabs, registerCapabilityTab } from "./marketTabs.ts";
+import { showSkillTools } from "./toolCards.tsx";
 
 /** Called once, when the window starts. */
 export function start(): void {
@@ -17,7 +18,11 @@ export function start(): void {
     order: 20,
     icon: Blocks,
     label: "sidebar:primaryNav.skills",
-    Page: preloadable(() => import("./capabilityMarketplacePage.tsx")),
+    Page: preloadable(async () => {
+      const panels = capabilityTabs().map(({ Panel }) => Panel.preload());
+      const [page] = await Promise.all([import("./capabilityMarketplacePage.tsx"), ...panels]);
+      return page;
+    }),
   });
   registerCapabilityTab({
     id: "skills",
@@ -48,6 +53,7 @@ export function start(): void {
       Panel: preloadable(() => import("./keys/apiKeysPanel.tsx")),
     },
   );
+  showSkillTools();
   getGateway().on(SKILL_EVENT.CHANGED, () => void refreshSkills());
   norvane()?.skill?.onChanged?.(() => void refreshSkills());
   registerResetAction("skills", "reconnected", () => refreshSkills());

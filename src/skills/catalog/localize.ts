@@ -4,7 +4,7 @@ import i18n from "#src/services/i18n.ts";
 /** Agents read the skills that come with Norvane in English; people find them in their own language. */
 const KNOWN = ["documents", "research", "tables", "writing-skills"] as const;
 
-export function localizeSkill(skill: SkillRecord, lng: string): SkillRecord {
+export function localizeSkillForLanguage(skill: SkillRecord, lng: string): SkillRecord {
   const slug = KNOWN.find((known) => known === skill.slug);
   if (skill.source !== "platform" || !slug) return skill;
   return {

@@ -29,7 +29,7 @@ export function mergeSkillCatalog({ device, visible, carried, workspace, userId 
   return [...once.values()].sort(
     (one, other) =>
       placeOf(one, userId) - placeOf(other, userId) ||
-      getSkillDisplayName(one).localeCompare(getSkillDisplayName(other)),
+      byName.compare(getSkillDisplayName(one), getSkillDisplayName(other)),
   );
 }
 
@@ -78,6 +78,7 @@ export function workspaceSkillToRecord(
   };
 }
 
+const byName = new Intl.Collator(undefined, { numeric: true });
 const ORDER = ["mine", "device", "organization", "builtin", "public_market"];
 
 const placeOf = (skill: SkillRecord, userId: string | null | undefined) =>

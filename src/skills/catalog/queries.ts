@@ -9,7 +9,7 @@ import { norvane } from "#src/bridge/host.ts";
 import { apiService } from "#src/services/api.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { refreshSkills, skillQueryKeys } from "./keys.ts";
-import { localizeSkill } from "./localize.ts";
+import { localizeSkillForLanguage } from "./localize.ts";
 import { mergeSkillCatalog } from "./merge.ts";
 import { skillKeyOf } from "./records.ts";
 import { usePendingSwitches, withPendingSwitches } from "./switches.ts";
@@ -79,7 +79,7 @@ export function useSkillsQuery(spaceId: string | null, agentId: string | null): 
   const skills = useMemo(() => {
     if (!device.data || !visible.data || (agentId && carried.isLoading)) return undefined;
     const parts = {
-      device: device.data.map((skill) => localizeSkill(skill, language)),
+      device: device.data.map((skill) => localizeSkillForLanguage(skill, language)),
       visible: visible.data,
       carried: carried.data,
       workspace,

@@ -9,7 +9,7 @@ export function SkillSourceBadge({ skill, userId }: { skill: SkillRecord; userId
   const { t } = useTranslation("context");
   const workspace = skill.meta?.["workspace_space_name"];
   return (
-    <Badge>
+    <Badge className="max-w-32 truncate">
       {isWorkspaceSkill(skill)
         ? typeof workspace === "string" && workspace
           ? workspace

@@ -9,6 +9,7 @@ import { AccessRequestDialog } from "#src/sharing/accessRequestDialog.tsx";
 import { ShareDialogHost } from "#src/sharing/shareDialogHost.tsx";
 import { registeredDomains } from "#src/shell/domains.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
+import { taskPages } from "#src/shell/taskPages.ts";
 import { CreateSpaceDialogHost } from "#src/spaces/createSpaceDialogHost.tsx";
 import { ProjectInvitationReminderHost } from "#src/spaces/projectInvitationReminders.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
@@ -38,7 +39,10 @@ export default function SignedInFrame() {
   useConnectionRecovery();
   useSleepRecovery();
   usePresenceHeartbeat({ enabled: true });
-  useEffect(() => preloadLater(SettingsPage, Palette, ...registeredDomains().map(({ Page }) => Page)), []);
+  useEffect(() => {
+    const pages = [...registeredDomains(), ...taskPages()].map(({ Page }) => Page);
+    preloadLater(SettingsPage, Palette, ...pages);
+  }, []);
   return (
     <div className="flex h-full flex-col">
       <TopBar />
