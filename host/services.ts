@@ -172,6 +172,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
       watchCommand: terminals.watchCommand,
       carriedTools: createConnectorTools(connectors, accounts),
       workbench: workbench.ask,
+      confirmAutomation: confirmations.confirm,
       ...(webPages.isThere && { sessions: webPages, readPage: pageReader.read }),
     }),
   });

@@ -1,4 +1,5 @@
 import type { TrackerNoticeMetadata } from "#protocol/api/tracker.ts";
+import { plainWords } from "#protocol/plainWords.ts";
 import type { Backend } from "../core/backend.ts";
 import { notify, withdraw } from "../notifications/notify.ts";
 import type { TrackerRow } from "./records.ts";
@@ -30,7 +31,7 @@ export function tellPerson(
   notify(backend, tracker.user_id, {
     type: "tracker_run",
     title: WORDS[about](tracker.name),
-    body: (body ?? "").replace(/\s+/g, " ").trim().slice(0, BODY_LENGTH),
+    body: plainWords(body ?? "").slice(0, BODY_LENGTH),
     metadata,
     organizationId: tracker.organization_id,
     key: keyOf(tracker),

@@ -1,4 +1,4 @@
-import type { HostTurnState } from "#protocol/host/agentEngine.ts";
+import type { ConfirmedAutomation, HostTurnState } from "#protocol/host/agentEngine.ts";
 import { norvane } from "./host.ts";
 
 /** Tells the agent engine what the next turn works with. False when it did not take it. */
@@ -28,4 +28,26 @@ export async function notifyApprovalModeChanged(change: {
   } catch {
     return { success: false };
   }
+}
+
+/** Whether an automation follows these words on this computer without asking at each step. */
+export async function isAutomationConfirmed(automation: ConfirmedAutomation): Promise<boolean> {
+  return (
+    (
+      await norvane()
+        ?.agentEngine?.isAutomationConfirmed?.(automation)
+        .catch(() => undefined)
+    )?.isConfirmed === true
+  );
+}
+
+/** The person has read what it shall do, and wants it on this computer. False when the host did not take it. */
+export async function confirmAutomation(automation: ConfirmedAutomation): Promise<boolean> {
+  return (
+    (
+      await norvane()
+        ?.agentEngine?.confirmAutomation?.(automation)
+        .catch(() => undefined)
+    )?.success === true
+  );
 }

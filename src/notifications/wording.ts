@@ -1,5 +1,6 @@
 import type { TFunction } from "i18next";
 import type { ResourceSharedMetadata } from "#protocol/api/resource.ts";
+import type { TrackerNoticeMetadata } from "#protocol/api/tracker.ts";
 import { text } from "#src/bridge/values.ts";
 import type { LocalNotification } from "./useNotificationStore.ts";
 
@@ -28,6 +29,7 @@ export function wordsOf(
         : t("common:notification.comments.mentionSomewhere", "{{name}} 在评论中提到了你", about),
       body,
     };
+  if (type === "tracker_run") return { title: automationTitle(metadata as never, t) ?? title, body };
   if (type !== "resource_shared") return { title, body };
 
   const right =
@@ -66,5 +68,18 @@ export function wordsOf(
       };
     default:
       return { title, body };
+  }
+}
+
+function automationTitle({ about, tracker_name: name }: TrackerNoticeMetadata, t: TFunction) {
+  switch (about) {
+    case "completed":
+      return t("common:notification.automation.completed", "「{{name}}」执行完成", { name });
+    case "failed":
+      return t("common:notification.automation.failed", "「{{name}}」执行失败", { name });
+    case "waiting":
+      return t("common:notification.automation.waiting", "「{{name}}」在等你处理", { name });
+    case "paused":
+      return t("common:notification.automation.paused", "「{{name}}」连续失败，已暂停", { name });
   }
 }

@@ -13,6 +13,8 @@ export interface AutomationCommands {
   /** Opens the form with it; nothing runs before the person has confirmed it. */
   create(draft: AutomationDraft): void;
   list(): void;
+  /** Shows one with its runs. */
+  open(trackerId: string): void;
 }
 
 let commands: AutomationCommands | undefined;

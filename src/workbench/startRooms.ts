@@ -1,5 +1,6 @@
 import { selectIsSignedIn, useAuthStore } from "#src/accounts/authStore.ts";
 import { start as agents } from "#src/agents/start.ts";
+import { start as automations } from "#src/automations/start.ts";
 import { start as browser } from "#src/browser/start.ts";
 import { start as chatComposer } from "#src/chat/composer/start.ts";
 import { start as chatRuntime } from "#src/chat/runtime/start.ts";
@@ -42,6 +43,7 @@ const ROOMS = {
   code,
   terminals,
   browser,
+  automations,
   agents,
   chatSessions,
   chatView,

@@ -183,6 +183,8 @@ const WORDS: Record<string, (data: Data) => string> = {
       .join("\n");
   },
   create_table: (data) => ["Created", describeTable(data), describeErrors(data)].filter(Boolean).join(" "),
+  create_automation: ({ name, next_run_at }) =>
+    `The automation "${name}" is on. ${next_run_at ? `It runs next at ${next_run_at}.` : "The person starts it by hand."}`,
   add_fields: ({ fields, title }) => `Added ${(fields as string[]).join(", ")} to "${title}".`,
   create_record: describeRecords("Created"),
   batch_create_records: describeRecords("Created"),

@@ -16,7 +16,9 @@ import { createLeftovers } from "../../processes/leftovers.ts";
 import { findRegistries } from "../../processes/registries.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
 import type { WatchCommand } from "../../terminals/agentCommands.ts";
+import type { Confirmations } from "../automations.ts";
 import { agentTool } from "./agent.ts";
+import { createAutomationTool } from "./automations.ts";
 import { changeFileTools } from "./changeFiles.ts";
 import type { CarriedBy } from "./connectors.ts";
 import { documentTools } from "./documents.ts";
@@ -45,6 +47,8 @@ export interface ToolOptions {
   checkpoints: Checkpoints;
   /** To the backend, in the person's name. */
   requests: Pick<OwnRequests, "call" | "download">;
+  /** Keeps that the person wants an automation in these words. */
+  confirmAutomation?: Confirmations["confirm"];
   /** Has a window do something with its tabs. */
   workbench?: Workbench["ask"];
   /** Browser sessions that agents have begun. */
@@ -106,6 +110,9 @@ export function createTools(options: ToolOptions) {
       switchModeTool(surroundings),
       ...documentTools(options.requests),
       ...tableTools(options.requests, messages),
+      ...(options.confirmAutomation
+        ? [createAutomationTool(options.requests, options.confirmAutomation)]
+        : []),
       ...(options.workbench ? workbenchTools(options.workbench, options.sessions) : []),
       ...(options.readPage ? [webPageTool(options.readPage)] : []),
     ] as Tool[];

@@ -68,8 +68,8 @@ export function showSession(spaceId: string, sessionId: string): void {
 }
 
 /**
- * Whoever has gone to another space meanwhile keeps what they see there. An archived session stands in its list only
- * as long as it is on screen.
+ * Whoever has gone to another space meanwhile keeps what they see there. An archived session, and one that an automation
+ * has begun, stands in its list only as long as it is on screen.
  */
 function setCurrentSession(spaceId: string, sessionId: string | null, isForeground: boolean): void {
   const store = useChatStore.getState();
@@ -77,8 +77,9 @@ function setCurrentSession(spaceId: string, sessionId: string | null, isForegrou
   const { selectedSpace } = useSpaceStore.getState();
   const isShown = !selectedSpace || selectedSpace.id === spaceId;
   store.setCurrentSessionForSpace(spaceId, sessionId, isForeground && isShown);
-  if (left && left !== sessionId && store.getSessionById(left)?.status === "archived")
-    store.removeSessionFromSpace(spaceId, left);
+  const leftSession = left && left !== sessionId ? store.getSessionById(left) : undefined;
+  if (leftSession && (leftSession.status === "archived" || leftSession.tracker_run))
+    store.removeSessionFromSpace(spaceId, leftSession.id);
 }
 
 export interface EnsuredSession {

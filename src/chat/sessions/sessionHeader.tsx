@@ -1,11 +1,13 @@
-import { Ellipsis, Folder } from "lucide-react";
+import { Ellipsis, Folder, Timer } from "lucide-react";
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
+import type { TrackerRunMark } from "#protocol/api/chat.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { openFolderInSpace } from "#src/opening/localFiles.ts";
 import { resolveSpaceTabScopeKey } from "#src/opening/tabScopes.ts";
 import { useWorkFolder } from "#src/opening/workFolder.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { automationCommands } from "#src/shell/automationCommands.ts";
 import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -54,6 +56,7 @@ export function SessionHeader({ sessionId, actions }: SessionHeaderProps) {
         </h1>
       )}
       {workspace && <WorkspaceName workspace={workspace} sessionId={sessionId} />}
+      {session?.tracker_run && <AutomationLink run={session.tracker_run} />}
       <span className="flex-1" />
       {session && (
         <Menu>
@@ -69,6 +72,23 @@ export function SessionHeader({ sessionId, actions }: SessionHeaderProps) {
       )}
       {actions}
     </header>
+  );
+}
+
+/** The conversation is one of its runs, and stands in no list of tasks. */
+function AutomationLink({ run }: { run: TrackerRunMark }) {
+  const { t } = useTranslation("chat");
+  return (
+    <Button
+      variant="quiet"
+      size="small"
+      icon={<Timer size={14} aria-hidden />}
+      title={t("trackerRun.viewTracker", "查看自动化任务")}
+      onClick={() => automationCommands()?.open(run.tracker_id)}
+      className="text-sm"
+    >
+      {t("trackerRun.runNumber", "第 {{idx}} 次执行", { idx: run.run_index })}
+    </Button>
   );
 }
 

@@ -6,6 +6,7 @@ import { useSleepRecovery } from "#src/accounts/sleepRecovery.ts";
 import { usePresenceHeartbeat } from "#src/realtime/presence.ts";
 import { ResourceLightbox } from "#src/files/resourceLightbox.tsx";
 import { AccessRequestDialog } from "#src/sharing/accessRequestDialog.tsx";
+import { TrackerDialogHost } from "#src/automations/trackerDialogHost.tsx";
 import { ShareDialogHost } from "#src/sharing/shareDialogHost.tsx";
 import { registeredDomains } from "#src/shell/domains.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
@@ -70,6 +71,7 @@ export default function SignedInFrame() {
       <ResourceLightbox />
       <UploadFloatPanel />
       <ShareDialogHost />
+      <TrackerDialogHost />
       <AccessRequestDialog />
       <InvitationInboxHost />
       <ProjectInvitationReminderHost />

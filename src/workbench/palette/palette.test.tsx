@@ -104,7 +104,7 @@ it("says which commands there are", () => {
 it("hands a typed automation over, once there are any", async () => {
   vi.spyOn(apiService, "call").mockResolvedValue(found() as never);
   const created = vi.fn<(draft: AutomationDraft) => void>();
-  registerAutomationCommands({ create: created, list: vi.fn() });
+  registerAutomationCommands({ create: created, list: vi.fn(), open: vi.fn() });
   usePaletteStore.setState({ isOpen: true });
   render(<Palette />);
   const field = screen.getByRole("combobox");

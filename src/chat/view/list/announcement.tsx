@@ -1,10 +1,10 @@
 import { useCallback, useEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
+import { plainWords } from "#protocol/plainWords.ts";
 import { blocksOf, textOfBlocks } from "#src/chat/runtime/messageBlocks.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { describeRunError } from "../bubbles/runErrors.ts";
-import { plainWords } from "./search/findHits.ts";
 
 /** Tells those who hear the window what came of a turn: its last words, or why there are none. */
 export function Announcement({ sessionId }: { sessionId: string }) {

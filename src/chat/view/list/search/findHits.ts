@@ -1,3 +1,4 @@
+import { plainWords } from "#protocol/plainWords.ts";
 import { blocksOf, textOfBlocks } from "#src/chat/runtime/messageBlocks.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 
@@ -22,14 +23,6 @@ export function findHits(messages: readonly ChatMessage[], words: string): Hit[]
     }));
   });
 }
-
-/** Markdown as it is read aloud or searched: without its marks and addresses. */
-export const plainWords = (markdown: string): string =>
-  markdown
-    .replaceAll(/\]\([^)\s]*\)/g, "")
-    .replaceAll(/[*_`#>|[\]~]+|^\s*[-+]\s/gm, "")
-    .replaceAll(/\s+/g, " ")
-    .trim();
 
 interface Said {
   written: string;

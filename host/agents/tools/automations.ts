@@ -1,0 +1,87 @@
+import { z } from "zod";
+import { TRACKER, type TrackerRecord, type TrackerRequest } from "#protocol/api/tracker.ts";
+import type { OwnRequests } from "../../requests/ownRequests.ts";
+import type { Confirmations } from "../automations.ts";
+import type { Tool } from "../contracts.ts";
+import { ToolFailure } from "./failure.ts";
+import { explainAs, placeOf } from "./resources.ts";
+
+const TIME = /^([01]?\d|2[0-3]):[0-5]\d$/;
+const DAYS = { daily: "*", weekdays: "1-5", mondays: "1" };
+
+const input = z.object({
+  name: z.string().min(1).max(200),
+  instructions: z
+    .string()
+    .min(1)
+    .max(20_000)
+    .describe("All that the agent has to know at each run: it has no memory of this conversation"),
+  repeat: z
+    .enum(["hourly", "daily", "weekdays", "mondays"])
+    .optional()
+    .describe("Without repeat, cron and once_at the person starts it by hand"),
+  time: z.string().regex(TIME).optional().describe('Of the person\'s day, such as "07:30"'),
+  cron: z.string().optional().describe("Five fields, only where repeat can't say it"),
+  once_at: z.string().optional().describe("ISO time of a single run"),
+});
+
+/** An agent prepares what shall go on after the conversation. The person always has the last word, and reads it whole. */
+export function createAutomationTool(
+  requests: Pick<OwnRequests, "call">,
+  confirm: Confirmations["confirm"],
+): Tool<z.infer<typeof input>> {
+  return {
+    name: "create_automation",
+    description:
+      "Has you work by yourself at set times, in a new conversation each time. Agree with the person on the times first.",
+    input,
+    access: () => [{ kind: "object", name: "automations", writes: true, asks: "always" }],
+    async run({ name, instructions, ...times }, { run, signal }) {
+      const { userId, organizationId } = run.session;
+      const { space_id: workspaceId } = placeOf(run);
+      const { agentId } = run.options;
+      if (!workspaceId || !agentId)
+        throw new ToolFailure("host_unsupported", "Automations need an agent and a workspace.");
+      const body: TrackerRequest = {
+        name,
+        skill_params: { instructions },
+        agent_id: agentId,
+        activate_on_create: true,
+        ...triggerOf(times),
+      };
+      const tracker = await requests
+        .call(userId, TRACKER.CREATE(organizationId, workspaceId), { method: "POST", body, signal })
+        .catch(explainAs("agent or workspace"));
+      // the person has just read these words and said yes to them
+      await confirm(userId, confirmedOf(tracker));
+      const { id, next_run_at } = tracker;
+      return { success: true, data: { automation_id: id, name, next_run_at } };
+    },
+  };
+}
+
+function triggerOf({
+  repeat,
+  time = "09:00",
+  cron,
+  once_at,
+}: Pick<z.infer<typeof input>, "repeat" | "time" | "cron" | "once_at">) {
+  if (once_at) return { trigger_type: "at", trigger_config: { at: once_at } };
+  const [hour, minute] = time.split(":").map(Number);
+  const repeated = repeat && (repeat === "hourly" ? "0 * * * *" : `${minute} ${hour} * * ${DAYS[repeat]}`);
+  const cron_expression = cron ?? repeated;
+  if (!cron_expression) return { trigger_type: "manual", trigger_config: {} };
+  const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
+  return {
+    trigger_type: "cron",
+    trigger_config: { cron_expression, timezone, catchup_policy: "run_once" },
+  };
+}
+
+const confirmedOf = (tracker: TrackerRecord) => ({
+  id: tracker.id,
+  organizationId: tracker.organization_id,
+  workspaceId: tracker.workspace_id!,
+  agentId: tracker.agent_id!,
+  instructions: tracker.instructions,
+});

@@ -1,0 +1,7 @@
+/** Markdown as it is read aloud, searched or shown in one line: without its marks and addresses. */
+export const plainWords = (markdown: string): string =>
+  markdown
+    .replaceAll(/\]\([^)\s]*\)/g, "")
+    .replaceAll(/[*_`#>|[\]~]+|^\s*[-+]\s/gm, "")
+    .replaceAll(/\s+/g, " ")
+    .trim();

@@ -1,0 +1,247 @@
+import { Sparkles } from "lucide-react";
+import { type FormEvent, useEffect, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { TRACKER, type TrackerRecord } from "#protocol/api/tracker.ts";
+import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { openTaskWith } from "#src/chat/sessions/openTaskWith.ts";
+import { apiService } from "#src/services/api.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { createLogger } from "#src/services/log.ts";
+import { AgentAvatar } from "#src/spaces/agentAvatar.tsx";
+import { agentsOf, useAgentStore } from "#src/spaces/useAgentStore.ts";
+import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
+import { Button } from "#src/ui/button.tsx";
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogScrollBody,
+  DialogTitle,
+} from "#src/ui/dialog.tsx";
+import { Field, Input, Textarea } from "#src/ui/input.tsx";
+import { Select } from "#src/ui/select.tsx";
+import { toast } from "#src/ui/toast.tsx";
+import { confirmHere, refreshAutomations } from "../trackers.ts";
+import { describeTriggerFrequency } from "../triggerFrequency.ts";
+import { ScheduleFields } from "./scheduleFields.tsx";
+import {
+  formOf,
+  newForm,
+  problemIn,
+  requestOf,
+  type TrackerFormState,
+  type TrackerInitialValues,
+} from "./trackerForm.ts";
+
+const log = createLogger("AutomationForm");
+
+interface CreateTrackerDialogProps {
+  editTask?: TrackerRecord;
+  initial?: TrackerInitialValues;
+  open: boolean;
+  onClose: () => void;
+}
+
+/** What an agent shall do by itself, and when. Who saves it has read it, and so confirms it for this computer. */
+export default function CreateTrackerDialog({
+  editTask,
+  initial = {},
+  open,
+  onClose,
+}: CreateTrackerDialogProps) {
+  const { t } = useTranslation(["kivtracker", "common"]);
+  const organizationId = useOrganizationStore((state) => state.getEffectiveOrganization()?.id);
+  const [form, setForm] = useState(() => (editTask ? formOf(editTask) : newForm(withPlace(initial))));
+  const [error, setError] = useState("");
+  const [isBusy, setIsBusy] = useState(false);
+  const change = (changes: Partial<TrackerFormState>) => {
+    setForm((before) => ({ ...before, ...changes }));
+    setError("");
+  };
+
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    if (isBusy) return;
+    const problem = problemIn(form);
+    if (problem) return setError(t(`createDialog.errors.${problem}`));
+    if (!organizationId) return setError(t("createDialog.errors.noOrganization", "请先选择组织"));
+    setIsBusy(true);
+    setError("");
+    try {
+      const saved = await save(organizationId, form, editTask);
+      if (!editTask) tellCreated(saved);
+      await confirmHere(saved);
+      onClose();
+    } catch (failure) {
+      log.error("an automation was not saved:", failure);
+      setError(failureText(failure, t("createDialog.errors.submitFailed", "保存失败，请稍后重试")));
+    } finally {
+      setIsBusy(false);
+    }
+  };
+
+  function tellCreated({ trigger_type, schedule_config }: TrackerRecord) {
+    const { summary, isHighFrequency } = describeTriggerFrequency(trigger_type, schedule_config, t);
+    toast.success(
+      isHighFrequency
+        ? t("detail.highFrequencyToast", "已启用 · {{summary}}", { summary })
+        : t("toast.createdAndActivated", "已创建并启用"),
+    );
+  }
+
+  return (
+    <Dialog open={open} onOpenChange={(next) => !next && !isBusy && onClose()}>
+      <DialogContent closeLabel={t("common:close", "关闭")} className="flex max-w-[560px] flex-col">
+        <form onSubmit={(event) => void submit(event)} noValidate className="flex min-h-0 flex-col gap-4">
+          <DialogHeader>
+            <DialogTitle>
+              {editTask
+                ? t("createDialog.editTitle", "编辑自动化任务")
+                : t("panel.createTask", "新建自动化任务")}
+            </DialogTitle>
+            <DialogDescription>
+              {t("createDialog.hint", "工作空间所在的电脑开着 Norvane 时才会执行。")}
+            </DialogDescription>
+          </DialogHeader>
+          <DialogScrollBody className="flex flex-col gap-4">
+            <Field label={t("createDialog.name", "名称")} required>
+              <Input
+                // oxlint-disable-next-line jsx-a11y/no-autofocus -- the person has just asked to write here
+                autoFocus
+                value={form.name}
+                maxLength={200}
+                disabled={isBusy}
+                onChange={({ target }) => change({ name: target.value })}
+              />
+            </Field>
+            <Field label={t("createDialog.instructions", "任务指令")} required>
+              <Textarea
+                autoGrow
+                className="max-h-[30vh]! min-h-20"
+                value={form.instructions}
+                maxLength={20_000}
+                placeholder={t(
+                  "createDialog.instructionsPlaceholder",
+                  "例如：检查网站上的所有链接，只报告失效的",
+                )}
+                disabled={isBusy}
+                onChange={({ target }) => change({ instructions: target.value })}
+              />
+            </Field>
+            <PlaceFields form={form} organizationId={organizationId} onChange={change} />
+            <ScheduleFields form={form} onChange={change} />
+            <Field label={t("createDialog.description", "说明（可选）")}>
+              <Input
+                value={form.description}
+                maxLength={2_000}
+                disabled={isBusy}
+                onChange={({ target }) => change({ description: target.value })}
+              />
+            </Field>
+          </DialogScrollBody>
+          <p role="alert" className="text-sm text-danger empty:hidden">
+            {error}
+          </p>
+          <DialogFooter>
+            {!editTask && (
+              <Button
+                variant="ghost"
+                icon={<Sparkles size={14} aria-hidden />}
+                disabled={isBusy}
+                className="mr-auto"
+                onClick={() => askAgentToCreateTracker(form.instructions || form.name) && onClose()}
+              >
+                {t("createDialog.askAgent", "让 Agent 来创建")}
+              </Button>
+            )}
+            <Button disabled={isBusy} onClick={onClose}>
+              {t("common:cancel", "取消")}
+            </Button>
+            <Button type="submit" variant="primary" loading={isBusy}>
+              {editTask ? t("common:save", "保存") : t("createDialog.submit", "创建并启用")}
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  );
+
+  /** In a new task, with words that the person can still change. */
+  function askAgentToCreateTracker(need: string): boolean {
+    const beginning = t("createDialog.agentPrompt", "帮我创建一个自动化任务。");
+    const rest =
+      need.trim() && t("createDialog.agentPromptNeed", "我的需求：\n{{need}}", { need: need.trim() });
+    return openTaskWith({ prompt: [beginning, rest].filter(Boolean).join("\n\n") });
+  }
+}
+
+interface PlaceFieldsProps {
+  form: TrackerFormState;
+  organizationId: string | undefined;
+  onChange: (changes: Partial<TrackerFormState>) => void;
+}
+
+/** Who works, and where. */
+function PlaceFields({ form, organizationId, onChange }: PlaceFieldsProps) {
+  const { t } = useTranslation("kivtracker");
+  const agents = useAgentStore((state) => state.agents);
+  const spaces = useSpaceStore((state) => state.spaces);
+  useEffect(() => {
+    if (organizationId)
+      useAgentStore
+        .getState()
+        .loadAgents(organizationId)
+        .catch((error) => log.warn("the agents are those that this window knows:", error));
+  }, [organizationId]);
+  return (
+    <div className="grid gap-4 sm:grid-cols-2">
+      <Field label={t("createDialog.agent", "Agent")} required>
+        <Select
+          value={form.agentId ?? undefined}
+          placeholder={t("createDialog.choose", "请选择")}
+          onValueChange={(agentId) => onChange({ agentId })}
+          options={agentsOf(organizationId ?? null, agents).map(({ id, name, avatar }) => ({
+            value: id,
+            label: name,
+            icon: <AgentAvatar avatar={avatar} size={16} />,
+          }))}
+        />
+      </Field>
+      <Field label={t("panel.columns.workspace", "工作空间")} required>
+        <Select
+          value={form.workspaceId ?? undefined}
+          placeholder={t("createDialog.choose", "请选择")}
+          onValueChange={(workspaceId) => onChange({ workspaceId })}
+          options={workspacesOf(spaces, organizationId ?? "").map(({ id, name }) => ({
+            value: id,
+            label: name,
+          }))}
+        />
+      </Field>
+    </div>
+  );
+}
+
+/** Where the person is, and who works for them there. */
+function withPlace(initial: TrackerInitialValues): TrackerInitialValues {
+  return {
+    agentId: useAgentStore.getState().selectedAgent?.id ?? null,
+    workspaceId: useSpaceStore.getState().selectedSpace?.id ?? null,
+    ...initial,
+  };
+}
+
+async function save(
+  organizationId: string,
+  form: TrackerFormState,
+  editTask: TrackerRecord | undefined,
+): Promise<TrackerRecord> {
+  const body = requestOf(form, !editTask);
+  const saved = editTask
+    ? await apiService.call(TRACKER.UPDATE(editTask.id), { method: "PUT", body })
+    : await apiService.call(TRACKER.CREATE(organizationId, form.workspaceId!), { body });
+  void refreshAutomations();
+  return saved;
+}

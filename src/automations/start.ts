@@ -1,0 +1,54 @@
+import { Timer } from "lucide-react";
+import { TRACKER_EVENT } from "#protocol/api/tracker.ts";
+import { text } from "#src/bridge/values.ts";
+import { registerToolCards } from "#src/chat/runtime/toolCards.tsx";
+import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
+import { registerNotificationTarget } from "#src/notifications/useNotificationStore.ts";
+import { getGateway } from "#src/realtime/gateway.ts";
+import { registerResetAction } from "#src/services/resets.ts";
+import { registerAutomationCommands } from "#src/shell/automationCommands.ts";
+import { registerTaskPage } from "#src/shell/taskPages.ts";
+import { registerAgentCard } from "#src/spaces/agentCards.ts";
+import { preloadable } from "#src/ui/preloadable.tsx";
+import { refreshAutomations } from "./trackers.ts";
+import { AUTOMATIONS_PAGE, createAutomation, openAutomations } from "./useTrackerStore.ts";
+
+/** Called once, when the window starts. */
+export function start(): void {
+  registerTaskPage({
+    id: AUTOMATIONS_PAGE,
+    order: 30,
+    icon: Timer,
+    label: "sidebar:primaryNav.automation",
+    Page: preloadable(() => import("./automationsPage.tsx")),
+  });
+  registerAgentCard({
+    id: "automations",
+    column: "main",
+    order: 30,
+    Card: preloadable(() => import("./agentAutomationsCard.tsx")),
+  });
+  registerAutomationCommands({
+    create: ({ name, preset, atTime }) =>
+      createAutomation({ source: "command_palette", name, preset, atTime }),
+    list: () => openAutomations(),
+    open: openAutomations,
+  });
+  registerNotificationTarget("tracker_run", ({ organizationId }, { metadata = {} }) => {
+    const sessionId = text(metadata["session_id"]);
+    const trackerId = text(metadata["tracker_id"]);
+    if (sessionId) void enterChatSession(null, sessionId, { organizationId, verifySessionExists: true });
+    else openAutomations(trackerId ?? null);
+  });
+  registerToolCards({
+    create_automation: {
+      icon: Timer,
+      name: "kivtracker:tool.create",
+      doing: "kivtracker:tool.creating",
+      done: "kivtracker:tool.created",
+      subject: ({ name }) => text(name),
+    },
+  });
+  getGateway().on(TRACKER_EVENT.CHANGED, () => void refreshAutomations());
+  registerResetAction("automations", "reconnected", () => refreshAutomations());
+}

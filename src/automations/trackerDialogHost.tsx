@@ -1,0 +1,28 @@
+import { lazy, Suspense, useState } from "react";
+import { useTrackerStore } from "./useTrackerStore.ts";
+
+const CreateTrackerDialog = lazy(() => import("./form/createTrackerDialog.tsx"));
+
+/** Stands in the window's frame, since the page, agents and the search open the form alike. */
+export function TrackerDialogHost() {
+  const state = useTrackerStore(({ dialogState }) => dialogState);
+  const [last, setLast] = useState(state);
+  const [opened, setOpened] = useState(0);
+  if (state && state !== last) {
+    setLast(state);
+    setOpened(opened + 1);
+  }
+  // it says the same while it slides out
+  const shown = state ?? last;
+  if (!shown) return null;
+  return (
+    <Suspense>
+      <CreateTrackerDialog
+        key={opened}
+        {...shown}
+        open={state !== null}
+        onClose={() => useTrackerStore.setState({ dialogState: null })}
+      />
+    </Suspense>
+  );
+}

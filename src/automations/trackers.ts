@@ -1,0 +1,83 @@
+import { queryOptions, useQuery } from "@tanstack/react-query";
+import { TRACKER, type TrackerRecord, type TrackerRunStatus } from "#protocol/api/tracker.ts";
+import type { ConfirmedAutomation } from "#protocol/host/agentEngine.ts";
+import { confirmAutomation, isAutomationConfirmed } from "#src/bridge/agentEngine.ts";
+import { apiService } from "#src/services/api.ts";
+import { queryClient } from "#src/services/queryClient.ts";
+
+const KEY = "automations";
+
+const listQuery = (organizationId: string | undefined) =>
+  queryOptions({
+    queryKey: [KEY, "list", organizationId],
+    enabled: organizationId !== undefined,
+    async queryFn() {
+      const all = new Array<TrackerRecord>();
+      for (let page = 1; ; page++) {
+        const answer = await apiService.call(TRACKER.LIST, {
+          query: { organization_id: organizationId!, page },
+        });
+        all.push(...answer.events);
+        if (!answer.has_more) return all;
+      }
+    },
+  });
+
+/** The person's own, the newest first. */
+export const useTrackerTaskList = (organizationId: string | undefined) => useQuery(listQuery(organizationId));
+
+export const useTrackerRuns = (trackerId: string) =>
+  useQuery({
+    queryKey: [KEY, "runs", trackerId],
+    queryFn: async () => (await apiService.call(TRACKER.RUNS(trackerId))).runs,
+  });
+
+/** Whether its agent works on this computer without asking at each step. */
+export const useIsConfirmed = (tracker: TrackerRecord) => {
+  const automation = confirmedOf(tracker);
+  return useQuery({
+    queryKey: [KEY, "confirmed", automation],
+    enabled: automation !== null,
+    queryFn: () => isAutomationConfirmed(automation!),
+  });
+};
+
+/** Something has happened to them, here or elsewhere. */
+export const refreshAutomations = (): Promise<void> => queryClient.invalidateQueries({ queryKey: [KEY] });
+
+/** The person has read what it says. */
+export async function confirmHere(tracker: TrackerRecord): Promise<boolean> {
+  const automation = confirmedOf(tracker);
+  const isTaken = automation !== null && (await confirmAutomation(automation));
+  await refreshAutomations();
+  return isTaken;
+}
+
+function confirmedOf(tracker: TrackerRecord): ConfirmedAutomation | null {
+  const { id, organization_id: organizationId, workspace_id, agent_id, instructions } = tracker;
+  if (!workspace_id || !agent_id) return null;
+  return { id, organizationId, workspaceId: workspace_id, agentId: agent_id, instructions };
+}
+
+export const isRunInProgress = (status: TrackerRunStatus): boolean =>
+  status === "running" || status === "pending" || status === "waiting_device";
+
+/** What passed by without a run, where its person wants nothing later. */
+export function missedRunsNotice({
+  schedule_config: config,
+}: Pick<TrackerRecord, "schedule_config">): { count: number; lastAt: string } | null {
+  const count = Number(config["_missed_count"] ?? 0);
+  const lastAt = config["_last_missed_at"];
+  const isWanted = config["catchup_policy"] === "skip" && Number.isFinite(count) && count > 0;
+  return isWanted && typeof lastAt === "string" && lastAt ? { count, lastAt } : null;
+}
+
+/** Without it nobody works on it. */
+export const lacksPlace = ({ agent_id, workspace_id }: TrackerRecord): boolean => !agent_id || !workspace_id;
+
+/** Why somebody should look at it. */
+export const needsAttention = (tracker: TrackerRecord): boolean =>
+  tracker.last_run?.is_waiting === true ||
+  tracker.last_run?.status === "failed" ||
+  lacksPlace(tracker) ||
+  missedRunsNotice(tracker) !== null;

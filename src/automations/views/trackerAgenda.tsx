@@ -1,0 +1,42 @@
+import { useTranslation } from "react-i18next";
+import type { TrackerRecord } from "#protocol/api/tracker.ts";
+import { ListCard } from "#src/ui/page.tsx";
+import { daysBetween, trackerNextRunAt } from "../scheduledAutomation.ts";
+import { TrackerRow } from "../trackerRow.tsx";
+
+const GROUPS = ["today", "tomorrow", "thisWeek", "later", "noSchedule"] as const;
+type AgendaGroup = (typeof GROUPS)[number];
+
+/** What comes when, the next first. */
+export function TrackerAgenda({ trackers }: { trackers: readonly TrackerRecord[] }) {
+  const { t } = useTranslation("kivtracker");
+  const inOrder = trackers.toSorted((one, other) =>
+    (trackerNextRunAt(one) ?? "").localeCompare(trackerNextRunAt(other) ?? ""),
+  );
+  const groups = Map.groupBy(inOrder, (tracker) => agendaGroupOf(trackerNextRunAt(tracker), new Date()));
+  return (
+    <div className="flex flex-col gap-5">
+      {GROUPS.map((group) => {
+        const listed = groups.get(group);
+        return (
+          listed && (
+            <ListCard key={group} title={t(`timeline.${group}`)}>
+              {listed.map((tracker) => (
+                <TrackerRow key={tracker.id} tracker={tracker} showsWorkspace />
+              ))}
+            </ListCard>
+          )
+        );
+      })}
+    </div>
+  );
+}
+
+/** A week ends with its Sunday. */
+export function agendaGroupOf(next: string | null, now: Date): AgendaGroup {
+  if (!next) return "noSchedule";
+  const days = daysBetween(now, new Date(next));
+  if (days <= 0) return "today";
+  if (days === 1) return "tomorrow";
+  return days <= (7 - now.getDay()) % 7 ? "thisWeek" : "later";
+}
