@@ -1,6 +1,6 @@
-import { AGENT, type AgentRecord } from "#protocol/api/agent.ts";
+import { AGENT, type AgentRecord, ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
 import type { HostTurnState } from "#protocol/host/agentEngine.ts";
-import type { OwnRequests } from "../requests/ownRequests.ts";
+import { BackendRefusal, type OwnRequests } from "../requests/ownRequests.ts";
 import type { RunRef } from "./contracts.ts";
 
 /** A run doesn't wait long to learn who works. */
@@ -27,7 +27,18 @@ export function createAgentRecords(requests: Pick<OwnRequests, "call">, turn: ()
     const id = agentId ?? agent?.id;
     if (!id) return told;
     const signal = AbortSignal.timeout(PATIENCE_MS);
-    return requests.call(session.userId, AGENT.DETAIL(id), { method: "GET", signal }).catch(() => told);
+    const asked = { method: "GET", signal } as const;
+    try {
+      return await requests.call(session.userId, AGENT.DETAIL(id), asked);
+    } catch (error) {
+      if (!(error instanceof BackendRefusal) || error.status !== 404) return told;
+    }
+    // the organisation's own stands in for one that was deleted
+    const ofOrganization = ORGANIZATION_AGENT.LIST(session.organizationId);
+    return requests.call(session.userId, ofOrganization, asked).then(
+      ({ agents: [first] }) => first ?? {},
+      () => told,
+    );
   }
 }
 

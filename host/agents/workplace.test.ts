@@ -59,3 +59,11 @@ it("an agent that has worked as long as it may says how far it came", async () =
   const answer = (await last())!.find((block) => isBlock(block, "tool_result"));
   expect(answer).toMatchObject({ is_error: true });
 });
+
+it("the organisation's own agent goes on where another one was deleted", async () => {
+  work = await startWork([[{ text: "Hello." }]]);
+  const { test, page, workingDir } = work;
+  await page.ask.startRun(test.request("Go", { workingDir, agentId: "gone" }));
+  await page.ended();
+  expect(wordsOf(test.models.requests[0]!.body)).toContain("You are Pellor in Norvane");
+});

@@ -14,9 +14,19 @@ import { apiService } from "#src/services/api.ts";
 export const AGENT_NAME_LENGTH = 100;
 export const AGENT_RULES_LENGTH = 20_000;
 
+const PAGE_SIZE = 500;
+
 export const AgentApiService = {
-  listAgents: async (organizationId: string): Promise<AgentRecord[]> =>
-    (await apiService.call(ORGANIZATION_AGENT.LIST(organizationId))).agents,
+  /** All of them, however many there are. */
+  async listAgents(organizationId: string): Promise<AgentRecord[]> {
+    const listed = new Array<AgentRecord>();
+    for (let page = 1; ; page++) {
+      const query = { page, page_size: PAGE_SIZE };
+      const { agents } = await apiService.call(ORGANIZATION_AGENT.LIST(organizationId), { query });
+      listed.push(...agents);
+      if (agents.length < PAGE_SIZE) return listed;
+    }
+  },
 
   /** Those that rest. */
   listDeactivated: async (organizationId: string): Promise<AgentRecord[]> =>
