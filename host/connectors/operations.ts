@@ -1,6 +1,6 @@
 import { MCP_CONNECTION } from "#protocol/api/connector.ts";
 import { injectBearerToken } from "#protocol/connectors/credentials.ts";
-import type { McpConnection, McpProbeResult, McpTransport } from "#protocol/connectors/records.ts";
+import type { McpConnection, McpProbeResult, McpSource, McpTransport } from "#protocol/connectors/records.ts";
 import { maskTransport, unmaskTransport } from "#protocol/connectors/secrets.ts";
 import type { LocalMcpOperations } from "#protocol/host/localMcp.ts";
 import { HostFailure, messageOf } from "../core/failure.ts";
@@ -24,6 +24,7 @@ interface Surroundings {
 }
 
 const MOST_PORTS = 20;
+const OWN: McpSource = { kind: "manual", label: "JSON" };
 
 /** What the windows ask of the connectors. Keys go in, and never out. */
 export function createConnectorOperations(around: Surroundings): Omit<LocalMcpOperations, "onChanged"> {
@@ -78,7 +79,7 @@ export function createConnectorOperations(around: Surroundings): Omit<LocalMcpOp
         const made = await connectors.create(userId, {
           ...said,
           attachedAgentIds: attachToAgentId ? [attachToAgentId] : [],
-          source: { kind: "manual", label: "JSON" },
+          source: OWN,
           transport,
         });
         return describe(userId, made);
@@ -87,9 +88,11 @@ export function createConnectorOperations(around: Surroundings): Omit<LocalMcpOp
       const known = await keys.transportOf(userId, record);
       const whole = unmaskTransport(transport, known);
       if (!whole) throw connectorFailure("KEYS_NEEDED");
+      const source: McpSource = record.source.kind === "found" ? OWN : record.source;
       await connectors.change(userId, connectionId, {
         description: undefined,
         ...said,
+        source,
       } as Partial<ConnectorRecord>);
       return describe(userId, await connectors.save(userId, record, whole));
     },
@@ -261,7 +264,12 @@ const namesIn = ({ tools, resources, prompts }: Offer) => ({
 const summaryOf = (transport: McpTransport) =>
   transport.kind === "http"
     ? { transportKind: transport.kind, url: transport.url }
-    : { transportKind: transport.kind, command: transport.command, args: transport.args ?? [] };
+    : {
+        transportKind: transport.kind,
+        command: transport.command,
+        args: transport.args ?? [],
+        ...(transport.cwd && { cwd: transport.cwd }),
+      };
 
 function requireAddress(transport: McpTransport) {
   if (transport.kind === "stdio") return;

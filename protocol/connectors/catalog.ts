@@ -5,7 +5,7 @@ export interface McpCatalogEntry {
   id: string;
   name: string;
   /** Of its description in the window's language. */
-  descriptionKey: string;
+  descriptionKey: McpDescriptionKey;
   category: "dev" | "system" | "collab" | "storage";
   transport: McpTransport;
   /** What is asked for when its person authorises Norvane. */
@@ -22,6 +22,19 @@ export interface McpCatalogEntry {
   legacyStdioPackages?: readonly string[];
   legacyRemoteUrls?: readonly string[];
 }
+
+export type McpDescriptionKey =
+  | "vercel"
+  | "github"
+  | "stripe"
+  | "notion"
+  | "canva"
+  | "supabase"
+  | "neon"
+  | "cloudflare"
+  | "tianyancha"
+  | "hithinkAShare"
+  | "dingtalk";
 
 export type VendorGate = "github_app" | "vercel_approval" | "canva_callback";
 

@@ -31,6 +31,7 @@ export interface McpConnection {
   url?: string;
   command?: string;
   args?: string[];
+  cwd?: string;
   source: McpSource;
   /** What its program may do beyond its own box. */
   reach?: McpReach;

@@ -9,7 +9,7 @@ import type { Unsubscribe } from "./envelope.ts";
 
 /**
  * The connectors of whoever is signed in on this computer. Failures that people can do something about have a code,
- * which stands in their words, too: "MCP_ERR:ONLY_MANUAL_EDITABLE".
+ * which stands in their words, too: "MCP_ERR:TIMEOUT".
  */
 export interface LocalMcpOperations {
   /** What other programs have set up here. Starts nothing. */
@@ -75,7 +75,6 @@ export interface McpOrganizationMirror {
 export const MCP_ERROR_PREFIX = "MCP_ERR:";
 
 export type McpErrorCode =
-  | "ONLY_MANUAL_EDITABLE"
   /** A configuration that leads elsewhere keeps none of the keys. */
   | "KEYS_NEEDED"
   | "AUTHORIZATION_REQUIRED"

@@ -29,7 +29,9 @@ export default function CapabilityMarketplacePage() {
     >
       <header className="flex h-10 shrink-0 items-center gap-4 border-b border-line px-4">
         <h1 className="text-lg font-semibold">
-          {tabs.length > 1 ? t("skills.marketplace.title", "专家、Skill 和连接器") : i18n.t(current.label)}
+          {tabs.length > 2
+            ? t("skills.marketplace.title", "专家、Skill 和连接器")
+            : new Intl.ListFormat(i18n.language).format(tabs.map(({ label }) => i18n.t(label)))}
         </h1>
         {tabs.length > 1 && (
           <TabList aria-label={t("skills.marketplace.tabsLabel", "市场分类")}>

@@ -7,6 +7,7 @@ import { start as chatRuntime } from "#src/chat/runtime/start.ts";
 import { start as chatSessions } from "#src/chat/sessions/start.ts";
 import { start as chatView } from "#src/chat/view/start.ts";
 import { start as code } from "#src/code/start.ts";
+import { start as connectors } from "#src/connectors/start.ts";
 import { start as docs } from "#src/docs/start.ts";
 import { start as files } from "#src/files/start.ts";
 import { start as im } from "#src/im/start.ts";
@@ -49,6 +50,7 @@ const ROOMS = {
   chatView,
   chatComposer,
   skills,
+  connectors,
   im,
   resources,
   organization,

@@ -54,7 +54,7 @@ demoTest(
     await expect(carried.getByRole("switch", { name: /Weekly Report/ })).not.toBeChecked();
     await press(page, "任务");
     // the page still stands where the person left it, until they go to a task
-    await expect(page.getByRole("heading", { name: "Skill", exact: true })).toBeVisible();
+    await expect(page.getByRole("heading", { name: /^Skill/ })).toBeVisible();
     await page.getByRole("button", { name: /^新建任务/ }).click();
     await expect(composer(page)).toBeFocused();
   },

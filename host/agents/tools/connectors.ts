@@ -87,7 +87,6 @@ export function createConnectorTools(connectors: Connectors, accounts: string) {
         text: pictures.length > 1 ? `${text}\n[${pictures.length - 1} more picture(s)]` : text,
         ...(shown && { picture: await keepPicture(accounts, run.session, callId, shown) }),
       },
-      presentation: { kind: "connector", data: { server_name: connector, tool: tool.name } },
     };
   }
 

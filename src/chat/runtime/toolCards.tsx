@@ -1,4 +1,4 @@
-import { type LucideIcon, type LucideProps, Wrench } from "lucide-react";
+import { type LucideIcon, type LucideProps, Plug, Wrench } from "lucide-react";
 import { type ComponentType, createElement } from "react";
 import type { TextKey } from "#src/locales/textKey.ts";
 import i18n from "#src/services/i18n.ts";
@@ -76,10 +76,21 @@ export function registerToolCards(added: Record<string, ToolCard>): void {
 export const toolCardOf = (toolName: string): ToolCard | undefined => cards.get(toolName);
 
 export const ToolIcon = ({ toolName, ...rest }: LucideProps & { toolName: string }) =>
-  createElement(cards.get(toolName)?.icon ?? Wrench, { size: 16, "aria-hidden": true, ...rest });
+  createElement(cards.get(toolName)?.icon ?? (ofConnector(toolName) ? Plug : Wrench), {
+    size: 16,
+    "aria-hidden": true,
+    ...rest,
+  });
 
 /** A tool that nobody has named goes by its own name. */
 export function getToolDisplayName(toolName: string): string {
   const card = cards.get(toolName);
-  return card ? i18n.t(card.name) : toolName;
+  return card ? i18n.t(card.name) : (ofConnector(toolName) ?? toolName);
+}
+
+/** Agents call a connector's tools by both names: "my_shop__list_orders". */
+function ofConnector(toolName: string): string | undefined {
+  const [connector, ...tool] = toolName.split("__");
+  const words = (name = "") => name.replaceAll("_", " ");
+  return tool.length > 0 ? `${words(connector)} · ${words(tool.join("__"))}` : undefined;
 }

@@ -6,6 +6,7 @@ import {
   Link2,
   type LucideIcon,
   MessageSquare,
+  Plug,
   Presentation,
   SquareTerminal,
   Table2,
@@ -26,6 +27,7 @@ const ICONS: Partial<Record<string, LucideIcon>> = {
   web_annotation: Globe,
   slide: Presentation,
   conversation_reference: MessageSquare,
+  mcp_server: Plug,
   terminal_session: SquareTerminal,
 };
 

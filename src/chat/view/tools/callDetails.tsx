@@ -8,7 +8,12 @@ import { answerOf } from "./answers.ts";
 export function CallDetails({ call: { input, data, error } }: ToolViewProps) {
   const { t } = useTranslation("chat");
   const answer = answerOf(data);
-  const [params, result] = [written(input), error?.message || written(isRecord(answer) ? answer : data)];
+  // another program's words are easier to read than what stands around them
+  const told = "connector" in data && typeof data.text === "string" ? data.text : undefined;
+  const [params, result] = [
+    written(input),
+    error?.message || told || written(isRecord(answer) ? answer : data),
+  ];
   if (!params && !result) return <p className="ml-6 text-muted">{t("card.generic_no_content", "无内容")}</p>;
   return (
     <div className="flex flex-col gap-2">

@@ -1,0 +1,26 @@
+import { MCP_ERROR_PREFIX, type McpErrorCode } from "#protocol/host/localMcp.ts";
+import i18n from "#src/services/i18n.ts";
+import { toast } from "#src/ui/toast.tsx";
+
+/** A failure that the host has a code for. */
+export function codeIn(message = ""): { code: McpErrorCode; detail: string } | undefined {
+  if (!message.startsWith(MCP_ERROR_PREFIX)) return undefined;
+  const [code = "", ...detail] = message.slice(MCP_ERROR_PREFIX.length).split(" ");
+  return { code: code as McpErrorCode, detail: detail.join(" ") };
+}
+
+/** In the person's language where the host has a code for it, else in the words of whoever failed. */
+export function connectorErrorText(message = ""): string {
+  const known = codeIn(message);
+  return known
+    ? i18n.t(`space:mcpConnections.errors.${known.code}`, { detail: known.detail, defaultValue: message })
+    : message;
+}
+
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+export function toastActionFailed(error: unknown): void {
+  toast.error(i18n.t("space:mcpConnections.actionFailed", "Action failed"), {
+    description: connectorErrorText(messageOf(error)),
+  });
+}

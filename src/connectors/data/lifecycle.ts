@@ -1,0 +1,50 @@
+import type { McpConnection } from "#protocol/connectors/records.ts";
+import type { TextKey } from "#src/locales/textKey.ts";
+
+export interface McpLifecycleState {
+  lifecycle: "available" | "incomplete" | "ready" | "needs_repair";
+  action: "connect" | "continue" | "manage" | "repair";
+  statusLabel: TextKey;
+  /** Of the agents that the person manages. */
+  assignedAgentCount: number;
+}
+
+/** How far a connector is on its way to being of use. */
+export function deriveMcpLifecycleState(
+  candidate: object | undefined,
+  connection: McpConnection | undefined,
+  manageableAgentIds: ReadonlySet<string>,
+): McpLifecycleState {
+  if (!connection)
+    return {
+      lifecycle: "available",
+      action: "connect",
+      statusLabel: candidate ? "space:mcpConnections.status.found" : "space:mcpConnections.status.available",
+      assignedAgentCount: 0,
+    };
+  const assignedAgentCount = connection.attachedAgentIds.filter((id) => manageableAgentIds.has(id)).length;
+  const unfinished = (statusLabel: TextKey): McpLifecycleState => ({
+    lifecycle: "incomplete",
+    action: "continue",
+    statusLabel,
+    assignedAgentCount,
+  });
+  const { requiresAgentSelection, enabled, lastProbe } = connection;
+  if (requiresAgentSelection) return unfinished("space:mcpConnections.status.chooseAgent");
+  if (!enabled) return unfinished("space:mcpConnections.status.off");
+  if (!lastProbe) return unfinished("space:mcpConnections.status.untested");
+  if (!lastProbe.ok)
+    return {
+      lifecycle: "needs_repair",
+      action: "repair",
+      statusLabel: "space:mcpConnections.status.broken",
+      assignedAgentCount,
+    };
+  if (assignedAgentCount === 0) return unfinished("space:mcpConnections.status.chooseAgent");
+  return {
+    lifecycle: "ready",
+    action: "manage",
+    statusLabel: "space:mcpConnections.status.ready",
+    assignedAgentCount,
+  };
+}

@@ -1,0 +1,38 @@
+import type { McpConnection, OrgMcpConnection } from "#protocol/connectors/records.ts";
+import { endpointUrlOf, normalizeEndpointUrl } from "#protocol/connectors/transport.ts";
+
+/** The person's own keys for a connector of the organisation. */
+export const mirrorOf = (shared: OrgMcpConnection, connections: readonly McpConnection[]) =>
+  connections.find(({ source }) => source.orgConnectionId === shared.id);
+
+/** A connector that the person had by themselves, and that reaches the same service. */
+export const personalFor = (shared: OrgMcpConnection, connections: readonly McpConnection[]) =>
+  connections.find((each) => each.source.kind !== "organization" && isAt(each, shared.endpoint));
+
+/** What became of a connector that its person has shared. */
+export const sharedFrom = (connection: McpConnection, shared: readonly OrgMcpConnection[]) =>
+  connection.source.kind === "organization"
+    ? shared.find(({ id }) => id === connection.source.orgConnectionId)
+    : shared.find(({ endpoint }) => isAt(connection, endpoint));
+
+function isAt(connection: McpConnection, endpoint: string): boolean {
+  const own = endpointUrlOf(connection);
+  return own !== undefined && normalizeEndpointUrl(own) === normalizeEndpointUrl(endpoint);
+}
+
+export interface AgentChanges {
+  additions: string[];
+  removals: string[];
+}
+
+/** So that afterwards just the chosen ones carry it, of those that the person manages. */
+export function changesBetween(
+  attached: readonly string[],
+  chosen: ReadonlySet<string>,
+  manageable: readonly string[],
+): AgentChanges {
+  return {
+    additions: manageable.filter((id) => chosen.has(id) && !attached.includes(id)),
+    removals: manageable.filter((id) => !chosen.has(id) && attached.includes(id)),
+  };
+}

@@ -1,0 +1,386 @@
+import { type ReactNode, useMemo, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { INTEGRATION, MCP_CONNECTION } from "#protocol/api/connector.ts";
+import {
+  isBackendOAuth,
+  isVendorPending,
+  type McpCatalogEntry,
+  needsCredentials,
+} from "#protocol/connectors/catalog.ts";
+import { findCatalogEntryForConnection, requiredAuthKind } from "#protocol/connectors/matching.ts";
+import type { McpConnection, OrgMcpConnection } from "#protocol/connectors/records.ts";
+import { serializeTransportJson } from "#protocol/connectors/transport.ts";
+import { apiService } from "#src/services/api.ts";
+import { errorCodeOf } from "#src/services/failureText.ts";
+import type { Agent } from "#src/spaces/useAgentStore.ts";
+import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
+import { toast } from "#src/ui/toast.tsx";
+import { connectorErrorText, messageOf, toastActionFailed } from "../data/errors.ts";
+import { type ConnectorLists, localMcp, refreshOrganizationConnectors } from "../data/queries.ts";
+import { type AgentChanges, mirrorOf, personalFor } from "../data/relations.ts";
+import { AgentsDialog } from "../dialogs/agentsDialog.tsx";
+import { AuthorizationDialog } from "../dialogs/authorizationDialog.tsx";
+import { CredentialDialog } from "../dialogs/credentialDialog.tsx";
+import { ManualDialog } from "../dialogs/manualDialog.tsx";
+import { EMPTY_FORM, type ManualConnectionForm } from "../dialogs/manualForm.ts";
+import { NeedDialog } from "../dialogs/needDialog.tsx";
+import { VendorGateDialog } from "../dialogs/vendorGateDialog.tsx";
+import {
+  applyAgentChanges,
+  carry,
+  deleteConnection,
+  moveBindings,
+  openMirror,
+  readConnection,
+  runManagedAction,
+} from "./actions.ts";
+import { type Need, probe } from "./probe.ts";
+
+/** Agents that get a connector, or lose it, once its service lets it in. */
+type Pending = AgentChanges | undefined;
+
+type Open =
+  | { kind: "manual"; form: ManualConnectionForm; source: McpConnection["source"]["kind"] }
+  | { kind: "agents"; connection: McpConnection }
+  | { kind: "credential"; connection: McpConnection; entry: McpCatalogEntry; pending: Pending }
+  | { kind: "authorization"; connection: McpConnection; entry: McpCatalogEntry | undefined; pending: Pending }
+  | { kind: "need"; connection: McpConnection; need: Need }
+  | { kind: "vendor"; entry: McpCatalogEntry }
+  | { kind: "delete"; connection: McpConnection }
+  | { kind: "share"; connection: McpConnection }
+  | { kind: "unshare"; shared: OrgMcpConnection };
+
+interface FlowOptions extends ConnectorLists {
+  organizationId: string | null;
+  /** For whom the person chooses; without one for all that they manage. */
+  agent: Agent | null;
+  agents: readonly Agent[];
+}
+
+export type ConnectorFlow = ReturnType<typeof useConnectorFlow>["flow"];
+
+/** What people do with connectors, and the dialogs that ask them something on the way. */
+export function useConnectorFlow({ organizationId, agent, agents, connections, shared }: FlowOptions) {
+  const { t } = useTranslation("space");
+  const [open, setOpen] = useState<Open | null>(null);
+  const close = () => setOpen(null);
+
+  const flow = {
+    add: () => setOpen({ kind: "manual", form: EMPTY_FORM, source: "manual" }),
+    configureAgents: (connection: McpConnection) => setOpen({ kind: "agents", connection }),
+    remove: (connection: McpConnection) => setOpen({ kind: "delete", connection }),
+    unshare: (each: OrgMcpConnection) => setOpen({ kind: "unshare", shared: each }),
+    test: (connection: McpConnection) => probe(connection, (need) => ask(connection, need)),
+
+    async edit({ id }: McpConnection) {
+      await runManagedAction(`edit:${id}`, async () => {
+        const {
+          source,
+          transport,
+          name,
+          description = "",
+          enabled,
+        } = await localMcp().getConnectionDetail(id);
+        const form = {
+          connectionId: id,
+          name,
+          description,
+          enabled,
+          jsonConfig: serializeTransportJson(transport),
+        };
+        setOpen({ kind: "manual", form, source: source.kind });
+      });
+    },
+
+    share(connection: McpConnection) {
+      if (!organizationId)
+        return toast.error(t("mcpConnections.shareToOrg.noOrganization", "当前不在组织中，无法共享"));
+      if (connection.transportKind !== "http")
+        return toast.error(t("mcpConnections.shareToOrg.httpOnly", "仅远程（HTTP）连接器可共享给组织"));
+      setOpen({ kind: "share", connection });
+    },
+
+    async importCandidate(id: string) {
+      let made: McpConnection | undefined;
+      await runManagedAction(`import:${id}`, async () => {
+        made = await localMcp().importCandidate(id, agent ? { attachToAgentId: agent.id } : {});
+        toast.success(
+          agent
+            ? t("mcpConnections.importSuccessAgentScope", "已接入并挂到当前 Agent")
+            : t("mcpConnections.importSuccessDevice", "已接入到本机，可在下方选择启用到哪些 Agent"),
+        );
+      });
+      if (made) await begin(made);
+    },
+
+    /** Something from the list of known services. */
+    async install(entry: McpCatalogEntry) {
+      if (isVendorPending(entry)) return setOpen({ kind: "vendor", entry });
+      let made: McpConnection | undefined;
+      await runManagedAction(`import:${entry.id}`, async () => {
+        const { name, transport } = entry;
+        made = await localMcp().saveManualConnection({ name, enabled: true, transport });
+      });
+      if (!made) return;
+      const pending = agent ? { additions: [agent.id], removals: [] } : undefined;
+      if (needsCredentials(entry) || agent) return authorize(made, entry, pending);
+      toast.success(
+        t(
+          "mcpConnections.marketplace.recommendedInstallSelectAgents",
+          "已接入本机。请选择 Agent 并保存，保存时将完成网页授权。",
+        ),
+      );
+      setOpen({ kind: "agents", connection: made });
+    },
+
+    /** Who has reached the service by themselves goes on with that. */
+    async openOrganization(each: OrgMcpConnection) {
+      const [mirror, personal] = [mirrorOf(each, connections), personalFor(each, connections)];
+      let found = personal ?? mirror;
+      const isDone = await runManagedAction(`org-mirror:${each.id}`, async () => {
+        if (personal && mirror && mirror.attachedAgentIds.length > 0) await moveBindings(mirror, personal);
+        if (!personal) found = await openMirror(each);
+        found = found && (await readConnection(found.id));
+      });
+      if (!isDone || !found) return;
+      if (agent) await carry(found, agent.id, true);
+      else setOpen({ kind: "agents", connection: found });
+    },
+  };
+
+  return { flow, dialogs: open && dialogFor(open) };
+
+  /** One that works is of use when some agent has it. */
+  async function begin(connection: McpConnection) {
+    if (await flow.test(connection)) await offerAgents(connection);
+  }
+
+  async function offerAgents({ id }: McpConnection) {
+    const latest = await readConnection(id);
+    const isCarried = agents.some((each) => latest?.attachedAgentIds.includes(each.id));
+    if (latest && !isCarried && agents.length > 0) setOpen({ kind: "agents", connection: latest });
+    else close();
+  }
+
+  function ask(connection: McpConnection, need: Need) {
+    if (need.kind === "authorization")
+      void authorize(connection, findCatalogEntryForConnection(connection), undefined);
+    else setOpen({ kind: "need", connection, need });
+  }
+
+  /** By the service's page, or by a key where it has none for Norvane. */
+  async function authorize(connection: McpConnection, entry: McpCatalogEntry | undefined, pending: Pending) {
+    const wantsKey =
+      entry && (needsCredentials(entry) || (isBackendOAuth(entry) && !(await isGitHubSetUp())));
+    if (wantsKey) setOpen({ kind: "credential", connection, entry, pending });
+    else setOpen({ kind: "authorization", connection, entry, pending });
+  }
+
+  /** Answers whether the dialog is done; else another one follows, or the person tries again. */
+  async function saveAgents(connection: McpConnection, changes: AgentChanges): Promise<boolean> {
+    const entry = findCatalogEntryForConnection(connection);
+    const pending = changes.additions.length + changes.removals.length > 0 ? changes : undefined;
+    if (requiredAuthKind(connection, entry)) {
+      await authorize(connection, entry, pending);
+      return false;
+    }
+    if (!pending) return true;
+    const isDone = await applyAgentChanges(connection.id, pending);
+    if (isDone) toast.success(t("mcpConnections.managedAgents.saveSuccess", "Agent 配置已保存"));
+    return isDone;
+  }
+
+  /** How many of the person's agents have it now. */
+  async function applyPending({ id }: McpConnection, pending: Pending): Promise<number> {
+    if (pending) await applyAgentChanges(id, pending);
+    const carriers = (await readConnection(id))?.attachedAgentIds ?? [];
+    return agents.filter((each) => carriers.includes(each.id)).length;
+  }
+
+  async function share({ id, name }: McpConnection) {
+    try {
+      const answer = await localMcp().shareConnectionToOrganization(id, organizationId!);
+      toast.success(
+        t("mcpConnections.shareToOrg.success", "「{{name}}」已共享给组织", { name: answer.name || name }),
+      );
+    } catch (error) {
+      const title = t("mcpConnections.shareToOrg.failed", "共享给组织失败");
+      toast.error(title, { description: whyNotShared(error) });
+      throw error;
+    }
+    await refreshOrganizationConnectors();
+
+    function whyNotShared(error: unknown): string {
+      const known = shared.find((each) => each.name.toLowerCase() === name.toLowerCase());
+      if (errorCodeOf(error) === "MCP_CONNECTION_NAME_CONFLICT")
+        return t(
+          "mcpConnections.shareToOrg.nameConflict",
+          "组织内已存在相同名称的连接器（{{name}}），请更换后再共享",
+          {
+            name: known?.name ?? name,
+          },
+        );
+      if (errorCodeOf(error) === "MCP_CONNECTION_ENDPOINT_CONFLICT")
+        return t(
+          "mcpConnections.shareToOrg.endpointConflict",
+          "组织内已存在相同 endpoint 的连接器，请更换后再共享",
+        );
+      return connectorErrorText(messageOf(error));
+    }
+  }
+
+  async function unshare({ id, name }: OrgMcpConnection) {
+    try {
+      await apiService.call(MCP_CONNECTION.DELETE(id), { method: "DELETE" });
+    } catch (error) {
+      toast.error(t("mcpConnections.removeFromOrg.failed", "从组织移除失败"), {
+        description: messageOf(error),
+      });
+      throw error;
+    }
+    await refreshOrganizationConnectors();
+    toast.success(t("mcpConnections.removeFromOrg.success", "「{{name}}」已从组织精选中移除", { name }));
+  }
+
+  function dialogFor(shown: Open): ReactNode {
+    switch (shown.kind) {
+      case "manual":
+        return (
+          <ManualDialog
+            form={shown.form}
+            source={shown.source}
+            agentId={agent?.id ?? null}
+            onClose={close}
+            onSaved={(saved) => void begin(saved)}
+          />
+        );
+      case "agents": {
+        const latest = connections.find(({ id }) => id === shown.connection.id) ?? shown.connection;
+        return (
+          <AgentsDialog
+            // after half a success it shows what is set now
+            key={latest.attachedAgentIds.join()}
+            connection={latest}
+            agents={agents}
+            onClose={close}
+            onSave={(changes) => saveAgents(latest, changes)}
+          />
+        );
+      }
+      case "credential":
+        return (
+          <CredentialDialog
+            entry={shown.entry}
+            connection={shown.connection}
+            onClose={close}
+            onConnected={() => void finish(shown.connection, shown.entry, shown.pending)}
+          />
+        );
+      case "authorization":
+        return (
+          <AuthorizationDialog
+            connection={shown.connection}
+            entry={shown.entry}
+            organizationId={organizationId}
+            onClose={(isDone) => void (isDone ? offerAgents(shown.connection) : close())}
+            onAuthorized={() => applyPending(shown.connection, shown.pending)}
+          />
+        );
+      case "need":
+        return (
+          <NeedDialog
+            need={shown.need}
+            connection={shown.connection}
+            onClose={close}
+            onMet={() => {
+              close();
+              void begin(shown.connection);
+            }}
+          />
+        );
+      case "vendor":
+        return <VendorGateDialog open entry={shown.entry} onClose={close} />;
+      case "delete":
+        return (
+          <ConfirmDialog
+            open
+            onOpenChange={close}
+            variant="destructive"
+            title={t("mcpConnections.deleteTitle", "删除「{{name}}」？", { name: shown.connection.name })}
+            description={t(
+              "mcpConnections.deleteHint",
+              "它的密钥和登录会一起删除，所有 Agent 都不能再用它的工具。",
+            )}
+            confirmText={t("mcpConnections.deleteButton", "删除")}
+            onConfirm={() => deleteConnection(shown.connection)}
+          />
+        );
+      case "share":
+        return (
+          <ConfirmDialog
+            open
+            onOpenChange={close}
+            title={t("mcpConnections.shareToOrg.title", "共享「{{name}}」给组织？", {
+              name: shown.connection.name,
+            })}
+            description={t(
+              "mcpConnections.shareToOrg.hint",
+              "成员会看到名称和地址。密钥不会共享，每个人填写自己的。",
+            )}
+            confirmText={t("mcpConnections.shareToOrg.confirm", "共享")}
+            onConfirm={() => share(shown.connection)}
+          />
+        );
+      case "unshare":
+        return (
+          <ConfirmDialog
+            open
+            onOpenChange={close}
+            title={t("mcpConnections.removeFromOrg.title", "不再共享「{{name}}」？", {
+              name: shown.shared.name,
+            })}
+            description={t("mcpConnections.removeFromOrg.hint", "已经在用的成员可以继续使用。")}
+            confirmText={t("mcpConnections.removeFromOrg.unshareAction", "取消分享")}
+            onConfirm={() => unshare(shown.shared)}
+          />
+        );
+    }
+  }
+
+  async function finish(connection: McpConnection, entry: McpCatalogEntry, pending: Pending) {
+    const count = await applyPending(connection, pending);
+    close();
+    toast.success(
+      t("mcpConnections.marketplace.credentialDialog.probeSuccess", "{{name}} 已连接", { name: entry.name }),
+      {
+        description:
+          count > 0
+            ? t(
+                "mcpConnections.marketplace.oauthDialog.successAssigned",
+                "{{name}} 已配置给 {{count}} 个 Agent。",
+                {
+                  name: entry.name,
+                  count,
+                },
+              )
+            : t(
+                "mcpConnections.marketplace.credentialDialog.probeSuccessHint",
+                "可在「配置给 Agent」中启用。",
+              ),
+      },
+    );
+    await offerAgents(connection);
+  }
+}
+
+async function isGitHubSetUp(): Promise<boolean> {
+  try {
+    return (await apiService.call(INTEGRATION.GITHUB)).is_set_up;
+  } catch (error) {
+    toastActionFailed(error);
+    return false;
+  }
+}
+
+export const useIdsOf = (agents: readonly Agent[]) =>
+  useMemo(() => new Set(agents.map(({ id }) => id)), [agents]);

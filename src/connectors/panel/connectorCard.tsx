@@ -1,0 +1,128 @@
+import { useTranslation } from "react-i18next";
+import { Button } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
+import { OverflowTooltipText } from "#src/ui/overflowText.tsx";
+import type { McpLifecycleState } from "../data/lifecycle.ts";
+import type { ConnectorIconQuery } from "../icons/brands.ts";
+import { ConnectorBrandIcon } from "../icons/connectorBrandIcon.tsx";
+
+interface ConnectorCardProps {
+  name: string;
+  description?: string | undefined;
+  iconQuery: ConnectorIconQuery;
+  /** Where the service gives out the keys that it wants. */
+  credentialUrl?: string | undefined;
+  sourceLabel: string;
+  state: McpLifecycleState;
+  busy?: boolean;
+  /** One's own, which one manages whatever its state is. */
+  forceManageAction?: boolean;
+  relationLabel?: string | undefined;
+  hideAction?: boolean;
+  actionLabel?: string | undefined;
+  actionDisabled?: boolean;
+  preferGhostAction?: boolean;
+  onOpen?: () => void;
+  onAction?: () => void;
+  onUninstall?: (() => void) | undefined;
+  /** In place of the line about its agents. */
+  children?: React.ReactNode;
+}
+
+/** A connector, or a service that one could connect. */
+export function ConnectorCard({
+  name,
+  description,
+  iconQuery,
+  credentialUrl,
+  sourceLabel,
+  state,
+  busy = false,
+  forceManageAction = false,
+  relationLabel,
+  hideAction = false,
+  actionLabel,
+  actionDisabled = false,
+  preferGhostAction = false,
+  onOpen,
+  onAction,
+  onUninstall,
+  children,
+}: ConnectorCardProps) {
+  const { t, i18n } = useTranslation("space");
+  const isPrimary = state.action === "connect" && !forceManageAction && !preferGhostAction;
+  const hasAgents = !hideAction && (state.lifecycle !== "available" || forceManageAction);
+  const isBroken = state.lifecycle === "needs_repair";
+  return (
+    <article className="relative flex h-30 w-full min-w-0 flex-col gap-2 rounded-card border border-line p-3 hover:bg-hover">
+      <div className="flex min-w-0 gap-3">
+        <ConnectorBrandIcon query={iconQuery} />
+        <div className="min-w-0 flex-1">
+          <button
+            type="button"
+            onClick={onOpen}
+            className="block max-w-full truncate text-left font-semibold outline-none after:absolute after:inset-0 focus-visible:after:rounded-card focus-visible:after:outline-2 focus-visible:after:outline-ring"
+          >
+            {name}
+          </button>
+          <OverflowTooltipText
+            text={description || sourceLabel}
+            lines={credentialUrl ? 1 : 2}
+            className="text-sm text-muted"
+          />
+        </div>
+      </div>
+      {credentialUrl && (
+        <OverflowTooltipText
+          text={t(
+            "mcpConnections.marketplace.credentialGuide",
+            "此连接器需完成官方验证后可使用，密钥获取地址 {{url}}",
+            { url: credentialUrl },
+          )}
+          className="text-xs text-faint"
+        />
+      )}
+      {/* above the surface that opens the card */}
+      <div className="pointer-events-none relative mt-auto flex min-h-7 min-w-0 items-center gap-2 *:pointer-events-auto">
+        {relationLabel && <span className="shrink-0 text-sm text-muted">{relationLabel}</span>}
+        <span className="pointer-events-none min-w-0 flex-1 truncate text-sm">
+          {isBroken ? (
+            <span className="text-danger">{i18n.t(state.statusLabel)}</span>
+          ) : (
+            hasAgents &&
+            (children ?? (
+              <span className={cx(state.assignedAgentCount === 0 && "text-muted")}>
+                {state.assignedAgentCount > 0
+                  ? t("mcpConnections.marketplace.assignedAgents", "已配置给 {{count}} 个 Agent", {
+                      count: state.assignedAgentCount,
+                    })
+                  : t("mcpConnections.marketplace.unassignedAgent", "尚未配置 Agent")}
+              </span>
+            ))
+          )}
+        </span>
+        {onUninstall && (
+          <Button variant="quiet" size="small" disabled={busy} onClick={onUninstall}>
+            {t("mcpConnections.marketplace.uninstallAction", "卸载")}
+          </Button>
+        )}
+        {!hideAction && (
+          <Button
+            size="small"
+            variant={isPrimary ? "secondary" : "quiet"}
+            loading={busy}
+            disabled={actionDisabled}
+            onClick={onAction}
+          >
+            {busy
+              ? t("mcpConnections.marketplace.connectingAction", "接入中…")
+              : (actionLabel ??
+                (isPrimary
+                  ? t("mcpConnections.marketplace.connectAction", "接入")
+                  : t("mcpConnections.marketplace.manageAction", "管理")))}
+          </Button>
+        )}
+      </div>
+    </article>
+  );
+}
