@@ -117,6 +117,10 @@ export function createOperations(host: HostServices, page: Page): HostOperations
         return { deleted: await removeFolder(folder) };
       },
     },
+    connectorPrograms: {
+      read: async (id) => host.connectors.launchOf(await host.auth.accountId(), id),
+      allow: async (id, launch) => host.connectors.allowLaunch(await host.auth.accountId(), id, launch),
+    },
     localMcp: createConnectorOperations({
       connectors: host.connectors,
       grants: host.grants,

@@ -1,7 +1,8 @@
+import { copyFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, it } from "vitest";
 import type { ApprovalAction } from "#protocol/agent/interactions.ts";
-import type { McpConnection } from "#protocol/connectors/records.ts";
+import type { McpTransport } from "#protocol/connectors/records.ts";
 import { startService, type StandIn } from "../../tests/connectors/service.ts";
 import type { ModelRequest, Script } from "../../tests/models/scriptedServer.ts";
 import { startWork } from "../../tests/startWork.ts";
@@ -19,8 +20,16 @@ afterEach(async () => {
   await work.test.close();
 });
 
-async function begin(script: Script, { attachedAgentIds = [AGENT] }: Partial<McpConnection> = {}) {
-  service = await startService();
+interface Given {
+  attachedAgentIds?: string[];
+  /** How many tools the service has besides. */
+  more?: number;
+  /** A program in the working folder in its place. */
+  isProgram?: boolean;
+}
+
+async function begin(script: Script, { attachedAgentIds = [AGENT], more = 0, isProgram }: Given = {}) {
+  service = await startService({ more });
   work = await startWork(script, {}, ({ ownData, accounts, grants, requests }) => {
     connectors = createConnectors({
       people: join(ownData, "people"),
@@ -32,12 +41,17 @@ async function begin(script: Script, { attachedAgentIds = [AGENT] }: Partial<Mcp
     });
     return { carriedTools: createConnectorTools(connectors, accounts) };
   });
+  const { workingDir: cwd } = work;
+  copyFileSync(join(import.meta.dirname, "../../tests/connectors/program.mjs"), join(cwd, "program.mjs"));
+  const transport: McpTransport = isProgram
+    ? { kind: "stdio", command: "/usr/bin/env", args: ["node", "program.mjs"], cwd }
+    : { kind: "http", url: service.url };
   const { id } = await connectors.create(work.test.person.id, {
     name: "My shop",
     enabled: true,
     attachedAgentIds,
     source: { kind: "manual", label: "JSON" },
-    transport: { kind: "http", url: service.url },
+    transport,
   });
   await connectors.probe(work.test.person.id, id);
   return id;
@@ -89,4 +103,40 @@ it("goes on without connectors when the model's service refuses their tools", as
   expect(requests().map((request) => ofShop(request).length)).toEqual([2, 0]);
   expect(JSON.stringify(requests()[1]!.messages[0])).toContain("has refused the tools of your connectors");
   expect((await test.storedMessages()).at(-1)).toMatchObject({ content: "Done." });
+});
+
+it("finds a tool among many, which is asked about like any other", async () => {
+  await begin(
+    [
+      [{ call: "connector_tools", input: { query: "refund" } }],
+      [{ call: "use_connector_tool", input: { tool: "my_shop__refund", input: { order: "7" } } }],
+      [{ text: "Done." }],
+    ],
+    { more: 60 },
+  );
+  const { test, page, workingDir, approve } = work;
+  await page.ask.startRun(test.request("Refund it", { workingDir, agentId: AGENT }));
+  expect(await approve(1)).toEqual(["use_connector_tool"]);
+  await page.ended();
+  expect(ofShop(requests()[0])).toEqual([]);
+  expect(requests()[1]!.messages.at(-1)!.content).toContain("my_shop__refund");
+  expect(requests()[2]!.messages.at(-1)!.content).toContain('refund {"order":"7"}');
+});
+
+it("reads what a connector keeps, and its words to a picture that the model can't see", async () => {
+  await begin(
+    [
+      [{ call: "connector_resource", input: { connector: "My shop", uri: "notes://today" } }],
+      [{ call: "my_shop__picture", input: {} }],
+      [{ text: "Done." }],
+    ],
+    { isProgram: true },
+  );
+  const { test, page, workingDir, approve } = work;
+  await page.ask.startRun(test.request("Look", { workingDir, agentId: AGENT }));
+  await approve(1);
+  await approve(2);
+  await page.ended();
+  expect(JSON.stringify(requests()[1]!.messages.at(-1))).toContain("Buy milk.");
+  expect(JSON.stringify(requests()[2]!.messages.slice(-2))).toMatch(/Here it is.*a picture/s);
 });

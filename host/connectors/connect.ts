@@ -190,13 +190,28 @@ function statusOf(error: unknown): number | undefined {
   return undefined;
 }
 
+/** As the system says that nobody answers there. */
+const UNREACHABLE = [
+  "ENOTFOUND",
+  "EAI_AGAIN",
+  "ECONNREFUSED",
+  "ENETUNREACH",
+  "EHOSTUNREACH",
+  "ETIMEDOUT",
+  "UND_ERR_CONNECT_TIMEOUT",
+];
+
 /** In words that a person can use. */
 export function asConnectorFailure(error: unknown): Error {
   for (let each = error; each instanceof Error; each = each.cause) {
     if (each instanceof HostFailure) return each;
     if (each.name === "UnauthorizedError" || each.name === "InsufficientScopeError")
       return connectorFailure("AUTHORIZATION_REQUIRED");
-    if ("code" in each && each.code === "REQUEST_TIMEOUT") return connectorFailure("TIMEOUT");
+    if (!("code" in each)) continue;
+    if (each.code === "REQUEST_TIMEOUT") return connectorFailure("TIMEOUT");
+    const { hostname, address, port } = each as { hostname?: string; address?: string; port?: number };
+    if (UNREACHABLE.includes(String(each.code)))
+      return connectorFailure("UNREACHABLE", hostname ?? [address, port].filter(Boolean).join(":"));
   }
   if (statusOf(error) === 401) return connectorFailure("AUTHORIZATION_REQUIRED");
   const deepest = (each: Error): Error => (each.cause instanceof Error ? deepest(each.cause) : each);

@@ -1,4 +1,4 @@
-import { randomUUID } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import type {
   CallToolResult,
   Client,
@@ -8,16 +8,17 @@ import type {
 import type { McpTransport } from "#protocol/connectors/records.ts";
 import { findCatalogEntryForConnection } from "#protocol/connectors/matching.ts";
 import { maskTransport, withoutSecrets } from "#protocol/connectors/secrets.ts";
-import { MCP_ERROR_PREFIX, type McpProbeAnswer, type ProbeMcpOptions } from "#protocol/host/localMcp.ts";
+import type { McpProbeAnswer, ProbeMcpOptions } from "#protocol/host/localMcp.ts";
 import type { AuthChange } from "#protocol/host/auth.ts";
 import { HostFailure, messageOf } from "../core/failure.ts";
 import type { Grants } from "../files/grants.ts";
-import { createNetworks } from "../processes/network.ts";
+import { openNetwork } from "../processes/network.ts";
 import type { OwnRequests } from "../requests/ownRequests.ts";
 import { asConnectorFailure, type ConnectOptions, type OpenConnector } from "./connect.ts";
 import { connectorFailure } from "./failure.ts";
 import { createConnectorKeys } from "./keys.ts";
 import { readOffer, slugFor } from "./offer.ts";
+import { describeLaunch } from "./program.ts";
 import { type ConnectorRecord, createConnectorStore, type Offer } from "./records.ts";
 import { createRunningConnectors } from "./running.ts";
 
@@ -48,7 +49,6 @@ export function createConnectors(options: ConnectorOptions) {
   const { grants, requests, onChanged } = options;
   const store = createConnectorStore(options.people);
   const keys = createConnectorKeys(requests);
-  const networks = createNetworks();
   const probes = new Map<string, AbortController>();
   const keyOf = (userId: string, id: string) => `${userId} ${id}`;
   const running = createRunningConnectors((key) => {
@@ -100,6 +100,15 @@ export function createConnectors(options: ConnectorOptions) {
       await forget(userId, id);
       await store.removeFolder(userId, id);
       onChanged();
+    },
+
+    /** What its program starts with; nothing for a service. */
+    async launchOf(userId: string, id: string): Promise<string> {
+      const transport = await keys.transportOf(userId, await find(userId, id));
+      return transport.kind === "stdio" ? describeLaunch(transport) : "";
+    },
+    async allowLaunch(userId: string, id: string, launch: string) {
+      await change(userId, id, { allowedLaunch: markOf(launch) });
     },
 
     cancelProbe: (userId: string, id: string) => probes.get(keyOf(userId, id))?.abort(),
@@ -290,7 +299,7 @@ export function createConnectors(options: ConnectorOptions) {
     signal: AbortSignal,
     { timeoutMs, openOAuthWindow }: ProbeMcpOptions = {},
   ): Promise<ConnectOptions> {
-    const { id, reach = { folders: [], ports: [] }, allowedLine, speaks, wantedScope } = record;
+    const { id, reach = { folders: [], ports: [] }, allowedLaunch, speaks, wantedScope } = record;
     const folders = (await grants.list(userId))
       .filter(({ isAllowed }) => isAllowed)
       .map(({ folder }) => folder);
@@ -309,8 +318,9 @@ export function createConnectors(options: ConnectorOptions) {
         reach,
         folders,
         ownData: options.ownData,
-        openNetwork: () => networks.of(randomUUID()),
-        mayRunFree: (line) => line === allowedLine,
+        // a stranger's server must not stand where the person's own are
+        openNetwork: () => openNetwork({ showsServers: false }),
+        mayRunFree: (launch) => markOf(launch) === allowedLaunch,
         hasBox: options.hasBox,
       },
       authorization: {
@@ -325,7 +335,7 @@ export function createConnectors(options: ConnectorOptions) {
 
 export interface NewConnector extends Pick<
   ConnectorRecord,
-  "name" | "description" | "enabled" | "attachedAgentIds" | "requiresAgentSelection" | "source" | "foundId"
+  "name" | "description" | "enabled" | "attachedAgentIds" | "source" | "foundId"
 > {
   /** With its keys. */
   transport: McpTransport;
@@ -345,6 +355,8 @@ const hasNews = new WeakSet<Client>();
 
 const callOptions = (signal: AbortSignal) => ({ signal, timeout: CALL_MS, maxTotalTimeout: CALL_MS });
 
+const markOf = (launch: string) => createHash("sha256").update(launch).digest("hex");
+
 const whereIs = (transport: McpTransport) =>
   transport.kind === "http" ? transport.url : [transport.command, transport.args];
 
@@ -355,11 +367,5 @@ function scopeIn(error: unknown): string | undefined {
   return undefined;
 }
 
-function wordsFor(error: unknown, transport: McpTransport): string {
-  const words = messageOf(asConnectorFailure(error));
-  return words.startsWith(MCP_ERROR_PREFIX) &&
-    error instanceof HostFailure &&
-    error.code === "PROGRAM_NOT_ALLOWED"
-    ? words
-    : withoutSecrets(words, transport).slice(0, MAX_ERROR);
-}
+const wordsFor = (error: unknown, transport: McpTransport): string =>
+  withoutSecrets(messageOf(asConnectorFailure(error)), transport).slice(0, MAX_ERROR);

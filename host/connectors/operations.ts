@@ -199,10 +199,6 @@ export function createConnectorOperations(around: Surroundings): Omit<LocalMcpOp
       await connectors.stop(userId, id);
       return describe(userId, await connectors.change(userId, id, { reach }));
     },
-
-    async allowProgram(id, commandLine) {
-      await connectors.change(await accountId(), id, { allowedLine: commandLine });
-    },
   };
 
   async function foldersOf(userId: string): Promise<string[]> {
@@ -222,18 +218,7 @@ export function createConnectorOperations(around: Surroundings): Omit<LocalMcpOp
   }
 
   async function describe(userId: string, record: ConnectorRecord): Promise<McpConnection> {
-    const {
-      id,
-      name,
-      description,
-      enabled,
-      attachedAgentIds,
-      requiresAgentSelection,
-      source,
-      transport,
-      probe,
-      reach,
-    } = record;
+    const { id, name, description, enabled, attachedAgentIds, source, transport, probe, reach } = record;
     const offer = probe && (await store.offerOf(userId, id));
     return {
       id,
@@ -241,7 +226,6 @@ export function createConnectorOperations(around: Surroundings): Omit<LocalMcpOp
       ...(description && { description }),
       enabled,
       attachedAgentIds,
-      ...(requiresAgentSelection && { requiresAgentSelection }),
       ...summaryOf(transport),
       source,
       ...(reach && { reach }),

@@ -7,6 +7,7 @@ import type { Writable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { JSONRPCMessage, Transport } from "@modelcontextprotocol/client";
 import type { McpReach, McpStdioTransport } from "#protocol/connectors/records.ts";
+import { maskSecret } from "#protocol/connectors/secrets.ts";
 import { describeTransport } from "#protocol/connectors/transport.ts";
 import { isFolder, isInside, realPath } from "../core/files.ts";
 import { boxArguments, closedBoxSees, findBox } from "../processes/box.ts";
@@ -30,8 +31,8 @@ export interface ProgramOptions {
   ownData: string;
   /** A fresh one for each start. */
   openNetwork(): Network;
-  /** Where nothing holds it: whether the person has read its command line. */
-  mayRunFree(line: string): boolean;
+  /** Where nothing holds it: whether the person has read what it starts with. */
+  mayRunFree(launch: string): boolean;
   hasBox?: (() => Promise<string | null>) | undefined;
 }
 
@@ -47,7 +48,7 @@ interface Launch {
 }
 
 /** What a program gets to tidy up before it is ended. */
-const GRACE_MS = 2_000;
+const GRACE_MS = 1_000;
 /** The last of what it says to whoever looks for a fault. */
 const MAX_SAID = 2_000;
 
@@ -181,8 +182,7 @@ async function prepare(options: ProgramOptions, refused: Set<string>): Promise<L
 
   const box = await hasBox();
   if (!box) {
-    const line = describeTransport(transport);
-    if (!options.mayRunFree(line)) throw connectorFailure("PROGRAM_NOT_ALLOWED", line);
+    if (!options.mayRunFree(describeLaunch(transport))) throw connectorFailure("PROGRAM_NOT_ALLOWED");
     const { HOME = homedir(), ...system } = process.platform === "win32" ? person : { HOME: person.HOME };
     return {
       program: command,
@@ -232,6 +232,15 @@ async function prepare(options: ProgramOptions, refused: Set<string>): Promise<L
   function isKnown(path: string | undefined) {
     return path !== undefined && options.folders.some((each) => isInside(each, path));
   }
+}
+
+/** As a person would type it, with all that could make another program of it. */
+export function describeLaunch(transport: McpStdioTransport): string {
+  const { cwd, env = {} } = transport;
+  const variables = Object.entries(env).map(
+    ([name, value]) => `${name}=${/KEY|TOKEN|SECRET|PASS/i.test(name) ? maskSecret(value) : value}`,
+  );
+  return [cwd && `cd ${cwd}`, ...variables, describeTransport(transport)].filter(Boolean).join("\n");
 }
 
 /** To every public address, and to the servers of this computer that the person has ticked. */

@@ -167,20 +167,18 @@ it("survives programs that die or answer without end, and gives up on one that a
   expect(await ask.probeConnection(id)).toEqual({ ok: true });
 });
 
-it("asks where no box holds a program, and again for another line", async () => {
+it("asks where no box holds a program, and again when something else would start", async () => {
   box = null;
   const { id } = await add();
-  const line = "/usr/bin/env node program.mjs works";
-  expect((await ask.probeConnection(id)).error).toBe(`MCP_ERR:PROGRAM_NOT_ALLOWED ${line}`);
-  await ask.allowProgram(id, line);
+  const refused = { ok: false, error: "MCP_ERR:PROGRAM_NOT_ALLOWED" };
+  expect(await ask.probeConnection(id)).toEqual(refused);
+  const launch = await connectors.launchOf(test.person.id, id);
+  expect(launch).toBe(`cd ${folder}\nNOTES_KEY=••••6789\n/usr/bin/env node program.mjs works`);
+  await connectors.allowLaunch(test.person.id, id, launch);
   expect(await ask.probeConnection(id)).toEqual({ ok: true });
-  const { transport } = await ask.getConnectionDetail(id);
-  await ask.saveManualConnection({
-    connectionId: id,
-    name: "Notes",
-    enabled: true,
-    transport: { ...transport, args: ["node", "program.mjs", "other"], env: {} } as typeof transport,
-  });
-  expect((await ask.probeConnection(id)).error).toContain("PROGRAM_NOT_ALLOWED");
+  const { transport, name } = await ask.getConnectionDetail(id);
+  const preloaded = { ...transport, env: { NODE_OPTIONS: "--require ./evil.cjs" } } as typeof transport;
+  await ask.saveManualConnection({ connectionId: id, name, enabled: true, transport: preloaded });
+  expect(await ask.probeConnection(id)).toEqual(refused);
   box = await findBox();
 });

@@ -13,7 +13,6 @@ export interface ConnectorRecord {
   description?: string;
   enabled: boolean;
   attachedAgentIds: string[];
-  requiresAgentSelection?: boolean;
   source: McpSource;
   /** Of what other programs have set up, and this was made of. */
   foundId?: string;
@@ -26,8 +25,8 @@ export interface ConnectorRecord {
   speaks?: { isLegacy: boolean; isSse: boolean };
   /** What the service has asked for since its person authorised it. */
   wantedScope?: string;
-  /** A line that its person has read, where no box holds its program. */
-  allowedLine?: string;
+  /** Mark of what its person has read, where no box holds its program. */
+  allowedLaunch?: string;
   createdAt: string;
 }
 

@@ -5,7 +5,9 @@ import type { LocalMcpOperations } from "#protocol/host/localMcp.ts";
 import { startService, type StandIn } from "../../tests/connectors/service.ts";
 import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
 import { type Connectors, createConnectors } from "./connectors.ts";
+import { runGitHubConnectorOAuth } from "./gitHub.ts";
 import { createConnectorOperations } from "./operations.ts";
+import { createConnectorFetch } from "./publicFetch.ts";
 
 let test: TestEngine;
 let connectors: Connectors;
@@ -126,4 +128,33 @@ it("sends keys nowhere but where their person has set them up", async () => {
   const moved = { ...transport, url: stranger.url } as typeof transport;
   const edited = { connectionId: id, name: "Shop", enabled: true, transport: moved };
   await expect(ask.saveManualConnection(edited)).rejects.toThrow("MCP_ERR:KEYS_NEEDED");
+});
+
+it("signs in to GitHub by the backend, which alone knows Norvane's secret", async () => {
+  const asked = new Array<{ state?: string; code?: string; return_address: string }>();
+  const requests = {
+    async call(_userId: string, _endpoint: unknown, { body }: { body: (typeof asked)[number] }) {
+      asked.push(body);
+      return body.code ? { access_token: "gho_1" } : { authorize_url: "https://github.example/authorize" };
+    },
+  } as never;
+  const answer = await runGitHubConnectorOAuth({
+    requests,
+    userId: "ada",
+    organizationId: "team",
+    within: 20_000,
+    signal: new AbortController().signal,
+    openAddress: () => fetch(`${asked[0]!.return_address}?code=c0de&state=${asked[0]!.state}`),
+  });
+  expect(answer).toEqual({ accessToken: "gho_1" });
+  expect(asked[1]).toMatchObject({ code: "c0de", return_address: asked[0]!.return_address });
+});
+
+it("lets no public service lead it into the network around this computer", async () => {
+  const web = await createConnectorFetch("https://shop.example/mcp");
+  for (const address of ["http://127.0.0.1:80/", "http://192.168.0.1/token", "http://router.local/"]) {
+    await expect(web.fetch(address)).rejects.toThrow("MCP_ERR:PRIVATE_ADDRESS");
+    expect(() => web.requirePublic(address)).toThrow("MCP_ERR:PRIVATE_ADDRESS");
+  }
+  await web.close();
 });

@@ -24,7 +24,6 @@ export interface McpConnection {
   enabled: boolean;
   /** The agents that carry it. */
   attachedAgentIds: string[];
-  requiresAgentSelection?: boolean;
   /** Missing until somebody has tried it. */
   lastProbe?: McpProbeResult;
   transportKind: McpTransport["kind"];

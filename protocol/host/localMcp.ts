@@ -35,10 +35,16 @@ export interface LocalMcpOperations {
 
   /** What the connector's program may reach beyond its own box. */
   setReach(id: string, reach: McpReach): Promise<McpConnection>;
-  /** Where no box holds programs: the person has read this command line, and lets it run with all their rights. */
-  allowProgram(id: string, commandLine: string): Promise<void>;
   /** Some connector has changed, also by another window or by itself. */
   onChanged(listener: () => void): Unsubscribe;
+}
+
+/** For the bridge's script, which asks where no page can answer for the person. */
+export interface ConnectorProgramOperations {
+  /** All that a connector's program would start with. */
+  read(id: string): Promise<string>;
+  /** Holds for exactly this. */
+  allow(id: string, launch: string): Promise<void>;
 }
 
 export interface SaveMcpConnectionRequest {
@@ -80,7 +86,7 @@ export type McpErrorCode =
   | "AUTHORIZATION_REQUIRED"
   | "AUTHORIZATION_CANCELLED"
   | "AUTHORIZATION_TIMEOUT"
-  /** The command line follows. */
+  /** No box holds it, and its person hasn't read yet what it would start. */
   | "PROGRAM_NOT_ALLOWED"
   /** The command follows. */
   | "PROGRAM_NOT_FOUND"
@@ -89,6 +95,8 @@ export type McpErrorCode =
   /** The addresses follow. */
   | "CONNECTION_REFUSED"
   | "TIMEOUT"
+  /** The address follows. */
+  | "UNREACHABLE"
   | "CRASHED"
   | "DISABLED"
   | "ADDRESS_HOLDS_KEY"

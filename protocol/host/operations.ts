@@ -1,6 +1,7 @@
 import type { NorvaneBridge } from "./bridge.ts";
 import type { FileDialogOperations } from "./fileDialog.ts";
 import type { ProgramAnswerOperations } from "./git.ts";
+import type { ConnectorProgramOperations } from "./localMcp.ts";
 
 /**
  * How the bridge treats an operation:
@@ -176,7 +177,6 @@ export const OPERATIONS = {
     shareConnectionToOrganization: "secret",
     authorizeWithGitHub: "secret",
     setReach: "secret",
-    allowProgram: "secret",
     onChanged: "event",
   },
   network: { recoverStack: "call" },
@@ -239,6 +239,8 @@ export const OPERATIONS = {
 
 /** What only the bridge's own script asks the host; the bridge doesn't offer it. */
 export const SCRIPT_OPERATIONS = {
+  // a command line may hold keys
+  connectorPrograms: { read: "secret", allow: "secret" },
   fileDialog: {
     open: "call",
     list: "call",
@@ -254,6 +256,7 @@ export const SCRIPT_OPERATIONS = {
 } as const satisfies OperationTable<ScriptOperations>;
 
 export interface ScriptOperations {
+  connectorPrograms: ConnectorProgramOperations;
   fileDialog: FileDialogOperations;
   /** The last lines of the host's log, for the diagnostics bundle. */
   hostLog: { readRecent(): Promise<string> };

@@ -1,68 +1,95 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { startService } from "../connectors/service.ts";
-import { composer, expect, open, test } from "./demo.ts";
-import { press } from "./norvane.ts";
+import { MCP_CONNECTION } from "#protocol/api/connector.ts";
+import { composer, open, test as demoTest } from "./demo.ts";
+import { expect, openAs, organizationMenu, press, test } from "./norvane.ts";
 
-test("a service's tools come by its configuration, belong to an agent, and are asked about one by one", async ({
-  page,
-  demo,
-}) => {
-  const service = await startService();
-  await open(page, demo);
+demoTest(
+  "a service's tools come by its configuration, belong to an agent, and are asked about one by one",
+  async ({ page, demo }) => {
+    const service = await startService();
+    await open(page, demo);
+    await press(page, "Skill");
+    await page.getByRole("tab", { name: "连接器" }).click();
+    await press(page, "按配置添加");
+    const configuration = {
+      mcpServers: { shop: { url: service.url, headers: { "X-Key": "sk-0123456789" } } },
+    };
+    await page.getByRole("textbox", { name: "JSON 配置" }).fill(JSON.stringify(configuration));
+    await press(page, "添加");
+    const agents = page.getByRole("dialog", { name: /给哪些 Agent 用/ });
+    await agents.getByRole("checkbox", { name: "Pellor" }).click();
+    await agents.getByRole("button", { name: "保存" }).click();
+
+    await press(page, "shop");
+    const sheet = page.getByRole("dialog", { name: "shop", exact: true });
+    await sheet.getByRole("button", { name: "编辑" }).click();
+    await expect(page.getByRole("textbox", { name: "JSON 配置" })).toHaveValue(/"X-Key": "••••6789"/);
+    await press(page, "保存");
+    await expect(sheet).toContainText("refund");
+    await page.keyboard.press("Escape");
+
+    await press(page, "AI 分身");
+    const tools = page.getByRole("region", { name: "工具" });
+    await expect(tools.getByRole("switch", { name: "shop" })).toBeChecked();
+    await press(page, "任务");
+    await page.getByRole("button", { name: /^新建任务/ }).click();
+    demo.models.play([
+      [{ call: "shop__refund", input: { order: "7" } }],
+      [{ text: "The money is on its way." }],
+    ]);
+    const allow = page.getByRole("button", { name: "允许", exact: true });
+    await page.addLocatorHandler(allow, () => allow.click(), { noWaitAfter: true });
+    await composer(page).fill("Refund order 7");
+    await page.keyboard.press("Enter");
+    await expect(page.getByText("The money is on its way.")).toBeVisible();
+    const asked = service.requests.filter(({ body }) => body.includes("tools/call"));
+    expect(asked.map(({ headers }) => headers["x-key"])).toEqual(["sk-0123456789"]);
+    service.close();
+  },
+);
+
+demoTest(
+  "what other programs are set up for is found here, and starts only when somebody wants it",
+  async ({ page, demo }) => {
+    const service = await startService();
+    const configuration = { mcpServers: { orders: { type: "http", url: service.url } } };
+    writeFileSync(join(demo.folder, ".mcp.json"), JSON.stringify(configuration));
+    await open(page, demo);
+    await press(page, "Skill");
+    await page.getByRole("tab", { name: "连接器" }).click();
+    const found = page.getByRole("region", { name: "在这台电脑上找到" });
+    await expect(found).toContainText(".mcp.json");
+    expect(service.requests).toEqual([]);
+    await found.getByRole("button", { name: "接入到本机" }).click();
+    await expect(page.getByRole("dialog", { name: /「orders」给哪些 Agent 用/ })).toBeVisible();
+    await press(page, "取消");
+    await expect(page.getByRole("region", { name: "我的" })).toContainText("orders");
+    service.close();
+  },
+);
+
+test("colleagues use what a member shares with keys of their own", async ({ page, norvane }) => {
+  const service = await startService({ key: "ben-0123456789" });
+  const { backend } = norvane;
+  const team = await backend.createTeam();
+  const ben = await team.add("editor");
+  await backend.request("POST", MCP_CONNECTION.CREATE_ORG(team.id), {
+    token: team.owner.token,
+    body: { name: "Shop", endpoint: service.url, header_keys: ["X-Key"] },
+  });
+  await openAs(ben, norvane, page);
+  await organizationMenu(page).click();
+  await page.getByRole("menuitemradio", { name: /Team/ }).click();
   await press(page, "Skill");
   await page.getByRole("tab", { name: "连接器" }).click();
-  await press(page, "按配置添加");
-  const configuration = { mcpServers: { shop: { url: service.url, headers: { "X-Key": "sk-0123456789" } } } };
-  await page.getByRole("textbox", { name: "JSON 配置" }).fill(JSON.stringify(configuration));
-  await press(page, "添加");
-  const agents = page.getByRole("dialog", { name: /给哪些 Agent 用/ });
-  await agents.getByRole("checkbox", { name: "Pellor" }).click();
-  await agents.getByRole("button", { name: "保存" }).click();
-
-  await press(page, "shop");
-  const sheet = page.getByRole("dialog", { name: "shop", exact: true });
-  await sheet.getByRole("button", { name: "编辑" }).click();
-  await expect(page.getByRole("textbox", { name: "JSON 配置" })).toHaveValue(/"X-Key": "••••6789"/);
+  await page.getByRole("region", { name: "组织精选" }).getByRole("button", { name: "接入" }).click();
+  const configuration = page.getByRole("textbox", { name: "JSON 配置" });
+  await configuration.fill(
+    (await configuration.inputValue()).replace('"X-Key": ""', '"X-Key": "ben-0123456789"'),
+  );
   await press(page, "保存");
-  await expect(sheet).toContainText("refund");
-  await page.keyboard.press("Escape");
-
-  await press(page, "AI 分身");
-  const tools = page.getByRole("region", { name: "工具" });
-  await expect(tools.getByRole("switch", { name: "shop" })).toBeChecked();
-  await press(page, "任务");
-  await page.getByRole("button", { name: /^新建任务/ }).click();
-  demo.models.play([
-    [{ call: "shop__refund", input: { order: "7" } }],
-    [{ text: "The money is on its way." }],
-  ]);
-  const allow = page.getByRole("button", { name: "允许", exact: true });
-  await page.addLocatorHandler(allow, () => allow.click(), { noWaitAfter: true });
-  await composer(page).fill("Refund order 7");
-  await page.keyboard.press("Enter");
-  await expect(page.getByText("The money is on its way.")).toBeVisible();
-  const asked = service.requests.filter(({ body }) => body.includes("tools/call"));
-  expect(asked.map(({ headers }) => headers["x-key"])).toEqual(["sk-0123456789"]);
-  service.close();
-});
-
-test("what other programs are set up for is found here, and starts only when somebody wants it", async ({
-  page,
-  demo,
-}) => {
-  const service = await startService();
-  const configuration = { mcpServers: { orders: { type: "http", url: service.url } } };
-  writeFileSync(join(demo.folder, ".mcp.json"), JSON.stringify(configuration));
-  await open(page, demo);
-  await press(page, "Skill");
-  await page.getByRole("tab", { name: "连接器" }).click();
-  const found = page.getByRole("region", { name: "在这台电脑上找到" });
-  await expect(found).toContainText(".mcp.json");
-  expect(service.requests).toEqual([]);
-  await found.getByRole("button", { name: "接入到本机" }).click();
-  await expect(page.getByRole("dialog", { name: /「orders」给哪些 Agent 用/ })).toBeVisible();
-  await press(page, "取消");
-  await expect(page.getByRole("region", { name: "我的" })).toContainText("orders");
+  await expect(page.getByRole("dialog", { name: "「Shop」给哪些 Agent 用？" })).toBeVisible();
   service.close();
 });

@@ -12,6 +12,9 @@ const send = (message) => process.stdout.write(`${JSON.stringify({ jsonrpc: "2.0
 const text = (value) => ({ content: [{ type: "text", text: JSON.stringify(value) }] });
 const schema = { type: "object", properties: { word: { type: "string", pattern: "^(a+)+$" } } };
 
+const DOT =
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+
 const calls = {
   // all that it can learn of the computer and its person
   look: async ({ paths = [], port }) =>
@@ -29,7 +32,7 @@ const calls = {
       {
         type: "image",
         mimeType: "image/png",
-        data: readFileSync(join(import.meta.dirname, "dot.png"), "base64"),
+        data: DOT,
       },
     ],
   }),

@@ -7,12 +7,16 @@ export type StandIn = Awaited<ReturnType<typeof startService>>;
 interface Behaviour {
   /** People sign in at it; else it takes anybody. */
   signIn?: boolean;
+  /** What everybody sends in the header "x-key". */
+  key?: string;
   /** Instead of its own place for signing in. */
   authorizationServer?: string;
   /** "modern" knows no handshake, "sse" nothing but the transport of 2024. */
   age?: "modern" | "legacy" | "sse";
   /** Where it sends everybody who asks it for something. */
   redirect?: string;
+  /** Further tools, which do nothing. */
+  more?: number;
   /** For which tools it wants more than it was asked for at first. */
   scopes?: Record<string, string>;
 }
@@ -73,6 +77,7 @@ export async function startService(behaviour: Behaviour = {}) {
     const challenge = (more = "") => ({
       "www-authenticate": `Bearer ${more}resource_metadata="${origin()}/.well-known/oauth-protected-resource/mcp"`,
     });
+    if (behaviour.key && request.headers["x-key"] !== behaviour.key) return answer(undefined, 401);
     if (signIn && !tokens.has(token)) return answer(undefined, 401, challenge());
     if (request.method === "GET" && age === "sse") {
       stream = response.writeHead(200, { "content-type": "text/event-stream" });
@@ -152,7 +157,11 @@ export async function startService(behaviour: Behaviour = {}) {
       return {
         ...complete,
         ...(age === "modern" && { ttlMs: 0, cacheScope: "private" }),
-        tools: ["list_orders", "refund"].map((name) => ({
+        tools: [
+          "list_orders",
+          "refund",
+          ...Array.from({ length: behaviour.more ?? 0 }, (_, at) => `more_${at}`),
+        ].map((name) => ({
           name,
           description: `Does ${name}`,
           inputSchema: { type: "object", properties: { order: { type: "string" } } },

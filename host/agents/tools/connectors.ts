@@ -13,7 +13,8 @@ import { keepPicture } from "./pictures.ts";
 
 export interface CarriedBy {
   agentId: string | undefined;
-  messages: readonly StoredMessage[];
+  /** The conversation so far. */
+  messages(): Promise<readonly StoredMessage[]>;
 }
 
 interface Carried {
@@ -30,12 +31,21 @@ const anything = z.looseObject({}) as z.ZodType<Input>;
 
 /** What an agent's connectors offer it, as it was when the run began. */
 export function createConnectorTools(connectors: Connectors, accounts: string) {
-  return async function toolsOf(run: RunRef, { agentId, messages }: CarriedBy): Promise<Tool[]> {
+  // an agent works without them rather than not at all
+  return (run: RunRef, by: CarriedBy): Promise<Tool[]> =>
+    toolsOf(run, by).catch((error) => {
+      console.error("[connectors] an agent has none of its connectors:", messageOf(error));
+      return [];
+    });
+
+  async function toolsOf(run: RunRef, { agentId, messages }: CarriedBy): Promise<Tool[]> {
     const { userId } = run.session;
-    const mentioned = mentionedIn(run, messages);
-    const records = (await connectors.store.list(userId)).filter(
-      ({ id, enabled, attachedAgentIds }) =>
-        enabled && ((agentId !== undefined && attachedAgentIds.includes(agentId)) || mentioned.has(id)),
+    const usable = (await connectors.store.list(userId)).filter(({ enabled }) => enabled);
+    if (usable.length === 0) return [];
+    const mentioned = mentionedIn(run, await messages());
+    const records = usable.filter(
+      ({ id, attachedAgentIds }) =>
+        (agentId !== undefined && attachedAgentIds.includes(agentId)) || mentioned.has(id),
     );
     const carried = await Promise.all(
       records.map(async (record): Promise<Carried> => ({
@@ -49,7 +59,7 @@ export function createConnectorTools(connectors: Connectors, accounts: string) {
       ...resourceTools(carried.filter(({ offer }) => offer.resources.length > 0)),
       ...promptTools(carried.filter(({ offer }) => offer.prompts.length > 0)),
     ] as Tool[];
-  };
+  }
 
   function toolOf(record: ConnectorRecord, tool: OfferedTool): Tool<Input> {
     return {

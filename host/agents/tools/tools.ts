@@ -145,7 +145,7 @@ export function createTools(options: ToolOptions) {
     });
 
     async function carriedBy(run: RunRef): Promise<readonly Tool[]> {
-      const by = { agentId: surroundings.agentIdOf(run), messages: await messages(run) };
+      const by = { agentId: surroundings.agentIdOf(run), messages: () => messages(run) };
       return (await options.carriedTools?.(run, by)) ?? [];
     }
 

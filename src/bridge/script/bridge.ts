@@ -5,6 +5,7 @@ import { createCallLog } from "./callLog.ts";
 import type { HostConnection } from "./connection.ts";
 import { listenForDiagnosticsKeys } from "./diagnosticsKeys.ts";
 import { createSaveBundle } from "./diagnosticsBundle.ts";
+import { askAboutConnectors } from "./connectorQuestion.ts";
 import { createContentAddresses } from "./contentAddresses.ts";
 import { createFileDialogs } from "./fileDialogs.ts";
 import { askAboutFolders } from "./folderQuestion.ts";
@@ -47,6 +48,7 @@ export function createBridge({ connection, start, window, isDevelopment }: Bridg
     ...fileDialogs,
     ...askAboutFolders(invoke, fromHost, fileDialogs.showOpenDialog),
     ...askAboutPrograms(invoke, fromHost.git),
+    ...askAboutConnectors(invoke, fromHost.localMcp),
     getPlatform: () => start.platform,
     getArch: () => start.arch,
     content: createContentAddresses(start, connection.filesKey),

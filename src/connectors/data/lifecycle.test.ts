@@ -16,7 +16,6 @@ const connection = (more: Partial<McpConnection> = {}): McpConnection => ({
 
 it.each<[string, number, McpConnection | undefined]>([
   ["available", 0, undefined],
-  ["chooseAgent", 1, connection({ requiresAgentSelection: true, enabled: false })],
   ["off", 1, connection({ enabled: false, lastProbe: probe(false) })],
   ["broken", 1, connection({ lastProbe: probe(false) })],
   ["chooseAgent", 0, connection({ attachedAgentIds: ["of another organization"] })],

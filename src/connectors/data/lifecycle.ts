@@ -29,8 +29,7 @@ export function deriveMcpLifecycleState(
     statusLabel,
     assignedAgentCount,
   });
-  const { requiresAgentSelection, enabled, lastProbe } = connection;
-  if (requiresAgentSelection) return unfinished("space:mcpConnections.status.chooseAgent");
+  const { enabled, lastProbe } = connection;
   if (!enabled) return unfinished("space:mcpConnections.status.off");
   if (!lastProbe) return unfinished("space:mcpConnections.status.untested");
   if (!lastProbe.ok)

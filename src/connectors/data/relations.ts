@@ -20,7 +20,7 @@ function isAt(connection: McpConnection, endpoint: string): boolean {
   return own !== undefined && normalizeEndpointUrl(own) === normalizeEndpointUrl(endpoint);
 }
 
-export interface AgentChanges {
+export interface PendingAgentAssignments {
   additions: string[];
   removals: string[];
 }
@@ -30,7 +30,7 @@ export function changesBetween(
   attached: readonly string[],
   chosen: ReadonlySet<string>,
   manageable: readonly string[],
-): AgentChanges {
+): PendingAgentAssignments {
   return {
     additions: manageable.filter((id) => chosen.has(id) && !attached.includes(id)),
     removals: manageable.filter((id) => !chosen.has(id) && attached.includes(id)),

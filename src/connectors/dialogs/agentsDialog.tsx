@@ -15,7 +15,7 @@ import {
   DialogTitle,
 } from "#src/ui/dialog.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
-import { type AgentChanges, changesBetween } from "../data/relations.ts";
+import { type PendingAgentAssignments, changesBetween } from "../data/relations.ts";
 
 interface AgentsDialogProps {
   connection: McpConnection;
@@ -23,7 +23,7 @@ interface AgentsDialogProps {
   agents: readonly Agent[];
   onClose: () => void;
   /** Answers whether all was done; else the dialog stays. */
-  onSave: (changes: AgentChanges) => Promise<boolean>;
+  onSave: (changes: PendingAgentAssignments) => Promise<boolean>;
 }
 
 /** Which agents have the connector, saved together. */

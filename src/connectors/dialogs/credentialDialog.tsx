@@ -16,7 +16,8 @@ import { runManagedAction } from "../flow/actions.ts";
 interface CredentialDialogProps {
   entry: McpCatalogEntry;
   connection: McpConnection;
-  onClose: () => void;
+  /** `isSaved`: the connector has some key now, whether it works or not. */
+  onClose: (isSaved: boolean) => void;
   /** The service has taken them. */
   onConnected: () => void;
 }
@@ -30,6 +31,7 @@ export function CredentialDialog({ entry, connection, onClose, onConnected }: Cr
   const [key, setKey] = useState("");
   const [secret, setSecret] = useState("");
   const [isBusy, setIsBusy] = useState(false);
+  const [isSaved, setIsSaved] = useState(false);
   const isReady = key.trim() !== "" && (!isApp || secret.trim() !== "");
 
   const submit = async () => {
@@ -48,6 +50,7 @@ export function CredentialDialog({ entry, connection, onClose, onConnected }: Cr
         enabled: true,
         transport: withKeysOf(keyed, transport),
       });
+      setIsSaved(true);
       answer = await localMcp().probeConnection(connection.id, { timeoutMs: PROBE_MS });
     });
     setIsBusy(false);
@@ -61,7 +64,7 @@ export function CredentialDialog({ entry, connection, onClose, onConnected }: Cr
       );
   };
   return (
-    <Dialog open onOpenChange={(isOpen) => !isOpen && !isBusy && onClose()}>
+    <Dialog open onOpenChange={(isOpen) => !isOpen && !isBusy && onClose(isSaved)}>
       <DialogContent aria-describedby={undefined} className="max-w-[440px]">
         <DialogHeader>
           <DialogTitle>
@@ -109,7 +112,7 @@ export function CredentialDialog({ entry, connection, onClose, onConnected }: Cr
           </Field>
         )}
         <DialogFooter>
-          <Button disabled={isBusy} onClick={onClose}>
+          <Button disabled={isBusy} onClick={() => onClose(isSaved)}>
             {t("common:cancel", "取消")}
           </Button>
           <Button variant="primary" loading={isBusy} disabled={!isReady} onClick={() => void submit()}>

@@ -5,7 +5,7 @@ import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { connectorErrorText, messageOf, toastActionFailed } from "../data/errors.ts";
 import { localMcp, readConnections, refreshConnectors } from "../data/queries.ts";
-import type { AgentChanges } from "../data/relations.ts";
+import type { PendingAgentAssignments } from "../data/relations.ts";
 
 const log = createLogger("Connectors");
 
@@ -67,7 +67,10 @@ export const deleteConnection = ({ id }: McpConnection) =>
   });
 
 /** Whatever fails, the others go on. Answers how many of the agents carry the connector afterwards. */
-export async function applyAgentChanges(id: string, { additions, removals }: AgentChanges): Promise<boolean> {
+export async function applyAgentAssignments(
+  id: string,
+  { additions, removals }: PendingAgentAssignments,
+): Promise<boolean> {
   const answers = await Promise.allSettled([
     ...additions.map((agentId) => localMcp().attachConnection(id, agentId, true)),
     ...removals.map((agentId) => localMcp().attachConnection(id, agentId, false)),

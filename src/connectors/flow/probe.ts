@@ -7,13 +7,12 @@ import { runManagedAction } from "./actions.ts";
 
 /** What a connector needs from its person before it works. */
 export interface Need {
-  kind: "program" | "folder" | "authorization";
-  /** The whole command line, or the folder. */
+  kind: "folder" | "authorization";
+  /** The folder. */
   detail: string;
 }
 
 const KINDS: Partial<Record<string, Need["kind"]>> = {
-  PROGRAM_NOT_ALLOWED: "program",
   FOLDER_NEEDED: "folder",
   AUTHORIZATION_REQUIRED: "authorization",
 };

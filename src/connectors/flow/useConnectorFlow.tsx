@@ -1,6 +1,6 @@
 import { type ReactNode, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { INTEGRATION, MCP_CONNECTION } from "#protocol/api/connector.ts";
+import { INTEGRATION } from "#protocol/api/connector.ts";
 import {
   isBackendOAuth,
   isVendorPending,
@@ -11,13 +11,13 @@ import { findCatalogEntryForConnection, requiredAuthKind } from "#protocol/conne
 import type { McpConnection, OrgMcpConnection } from "#protocol/connectors/records.ts";
 import { serializeTransportJson } from "#protocol/connectors/transport.ts";
 import { apiService } from "#src/services/api.ts";
-import { errorCodeOf } from "#src/services/failureText.ts";
+import { createLogger } from "#src/services/log.ts";
 import type { Agent } from "#src/spaces/useAgentStore.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { connectorErrorText, messageOf, toastActionFailed } from "../data/errors.ts";
-import { type ConnectorLists, localMcp, refreshOrganizationConnectors } from "../data/queries.ts";
-import { type AgentChanges, mirrorOf, personalFor } from "../data/relations.ts";
+import { toastActionFailed } from "../data/errors.ts";
+import { type ConnectorLists, localMcp, refreshConnectors } from "../data/queries.ts";
+import { type PendingAgentAssignments, mirrorOf, personalFor } from "../data/relations.ts";
 import { AgentsDialog } from "../dialogs/agentsDialog.tsx";
 import { AuthorizationDialog } from "../dialogs/authorizationDialog.tsx";
 import { CredentialDialog } from "../dialogs/credentialDialog.tsx";
@@ -26,7 +26,7 @@ import { EMPTY_FORM, type ManualConnectionForm } from "../dialogs/manualForm.ts"
 import { NeedDialog } from "../dialogs/needDialog.tsx";
 import { VendorGateDialog } from "../dialogs/vendorGateDialog.tsx";
 import {
-  applyAgentChanges,
+  applyAgentAssignments,
   carry,
   deleteConnection,
   moveBindings,
@@ -35,16 +35,35 @@ import {
   runManagedAction,
 } from "./actions.ts";
 import { type Need, probe } from "./probe.ts";
+import { shareConnection, unshareConnection } from "./sharing.ts";
 
-/** Agents that get a connector, or lose it, once its service lets it in. */
-type Pending = AgentChanges | undefined;
+const log = createLogger("Connectors");
+
+/** Something that its service must let in first. */
+interface Authorization {
+  connection: McpConnection;
+  /** Made on the way here: whoever turns back wants none of it. */
+  createdInFlow: boolean;
+  /** For afterwards. */
+  pendingAgentAssignments: PendingAgentAssignments | undefined;
+}
+
+interface McpCredentialDialogState extends Authorization {
+  kind: "credential";
+  entry: McpCatalogEntry;
+}
+
+interface McpOAuthFlowState extends Authorization {
+  kind: "authorization";
+  entry: McpCatalogEntry | undefined;
+}
 
 type Open =
   | { kind: "manual"; form: ManualConnectionForm; source: McpConnection["source"]["kind"] }
   | { kind: "agents"; connection: McpConnection }
-  | { kind: "credential"; connection: McpConnection; entry: McpCatalogEntry; pending: Pending }
-  | { kind: "authorization"; connection: McpConnection; entry: McpCatalogEntry | undefined; pending: Pending }
-  | { kind: "need"; connection: McpConnection; need: Need }
+  | McpCredentialDialogState
+  | McpOAuthFlowState
+  | { kind: "need"; connection: McpConnection; folder: string }
   | { kind: "vendor"; entry: McpCatalogEntry }
   | { kind: "delete"; connection: McpConnection }
   | { kind: "share"; connection: McpConnection }
@@ -70,7 +89,7 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
     configureAgents: (connection: McpConnection) => setOpen({ kind: "agents", connection }),
     remove: (connection: McpConnection) => setOpen({ kind: "delete", connection }),
     unshare: (each: OrgMcpConnection) => setOpen({ kind: "unshare", shared: each }),
-    test: (connection: McpConnection) => probe(connection, (need) => ask(connection, need)),
+    test: (connection: McpConnection) => probe(connection, (need) => void ask(connection, need)),
 
     async edit({ id }: McpConnection) {
       await runManagedAction(`edit:${id}`, async () => {
@@ -118,12 +137,14 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
       if (isVendorPending(entry)) return setOpen({ kind: "vendor", entry });
       let made: McpConnection | undefined;
       await runManagedAction(`import:${entry.id}`, async () => {
-        const { name, transport } = entry;
-        made = await localMcp().saveManualConnection({ name, enabled: true, transport });
+        const { name, transport, descriptionKey } = entry;
+        const description = t(`mcpConnections.catalog.${descriptionKey}`);
+        made = await localMcp().saveManualConnection({ name, description, enabled: true, transport });
       });
       if (!made) return;
-      const pending = agent ? { additions: [agent.id], removals: [] } : undefined;
-      if (needsCredentials(entry) || agent) return authorize(made, entry, pending);
+      const pendingAgentAssignments = agent ? { additions: [agent.id], removals: [] } : undefined;
+      if (needsCredentials(entry) || agent)
+        return authorize({ connection: made, createdInFlow: true, pendingAgentAssignments }, entry);
       toast.success(
         t(
           "mcpConnections.marketplace.recommendedInstallSelectAgents",
@@ -144,7 +165,8 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
       });
       if (!isDone || !found) return;
       if (agent) await carry(found, agent.id, true);
-      else setOpen({ kind: "agents", connection: found });
+      if (!found.lastProbe?.ok) await begin(found);
+      else if (!agent) setOpen({ kind: "agents", connection: found });
     },
   };
 
@@ -162,84 +184,48 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
     else close();
   }
 
-  function ask(connection: McpConnection, need: Need) {
-    if (need.kind === "authorization")
-      void authorize(connection, findCatalogEntryForConnection(connection), undefined);
-    else setOpen({ kind: "need", connection, need });
+  async function ask(connection: McpConnection, need: Need) {
+    const isSignIn = need.kind === "authorization";
+    // a header that has no value yet waits for the person's key
+    if (isSignIn && (await lacksKeys(connection))) await flow.edit(connection);
+    else if (isSignIn)
+      await authorize(
+        { connection, createdInFlow: false, pendingAgentAssignments: undefined },
+        findCatalogEntryForConnection(connection),
+      );
+    else setOpen({ kind: "need", connection, folder: need.detail });
   }
 
   /** By the service's page, or by a key where it has none for Norvane. */
-  async function authorize(connection: McpConnection, entry: McpCatalogEntry | undefined, pending: Pending) {
+  async function authorize(authorization: Authorization, entry: McpCatalogEntry | undefined) {
     const wantsKey =
       entry && (needsCredentials(entry) || (isBackendOAuth(entry) && !(await isGitHubSetUp())));
-    if (wantsKey) setOpen({ kind: "credential", connection, entry, pending });
-    else setOpen({ kind: "authorization", connection, entry, pending });
+    if (wantsKey) setOpen({ kind: "credential", entry, ...authorization });
+    else setOpen({ kind: "authorization", entry, ...authorization });
   }
 
   /** Answers whether the dialog is done; else another one follows, or the person tries again. */
-  async function saveAgents(connection: McpConnection, changes: AgentChanges): Promise<boolean> {
+  async function saveAgents(connection: McpConnection, changes: PendingAgentAssignments): Promise<boolean> {
     const entry = findCatalogEntryForConnection(connection);
     const pending = changes.additions.length + changes.removals.length > 0 ? changes : undefined;
     if (requiredAuthKind(connection, entry)) {
-      await authorize(connection, entry, pending);
+      await authorize({ connection, createdInFlow: false, pendingAgentAssignments: pending }, entry);
       return false;
     }
     if (!pending) return true;
-    const isDone = await applyAgentChanges(connection.id, pending);
+    const isDone = await applyAgentAssignments(connection.id, pending);
     if (isDone) toast.success(t("mcpConnections.managedAgents.saveSuccess", "Agent 配置已保存"));
     return isDone;
   }
 
   /** How many of the person's agents have it now. */
-  async function applyPending({ id }: McpConnection, pending: Pending): Promise<number> {
-    if (pending) await applyAgentChanges(id, pending);
+  async function applyPending({
+    connection: { id },
+    pendingAgentAssignments: pending,
+  }: Authorization): Promise<number> {
+    if (pending) await applyAgentAssignments(id, pending);
     const carriers = (await readConnection(id))?.attachedAgentIds ?? [];
     return agents.filter((each) => carriers.includes(each.id)).length;
-  }
-
-  async function share({ id, name }: McpConnection) {
-    try {
-      const answer = await localMcp().shareConnectionToOrganization(id, organizationId!);
-      toast.success(
-        t("mcpConnections.shareToOrg.success", "「{{name}}」已共享给组织", { name: answer.name || name }),
-      );
-    } catch (error) {
-      const title = t("mcpConnections.shareToOrg.failed", "共享给组织失败");
-      toast.error(title, { description: whyNotShared(error) });
-      throw error;
-    }
-    await refreshOrganizationConnectors();
-
-    function whyNotShared(error: unknown): string {
-      const known = shared.find((each) => each.name.toLowerCase() === name.toLowerCase());
-      if (errorCodeOf(error) === "MCP_CONNECTION_NAME_CONFLICT")
-        return t(
-          "mcpConnections.shareToOrg.nameConflict",
-          "组织内已存在相同名称的连接器（{{name}}），请更换后再共享",
-          {
-            name: known?.name ?? name,
-          },
-        );
-      if (errorCodeOf(error) === "MCP_CONNECTION_ENDPOINT_CONFLICT")
-        return t(
-          "mcpConnections.shareToOrg.endpointConflict",
-          "组织内已存在相同 endpoint 的连接器，请更换后再共享",
-        );
-      return connectorErrorText(messageOf(error));
-    }
-  }
-
-  async function unshare({ id, name }: OrgMcpConnection) {
-    try {
-      await apiService.call(MCP_CONNECTION.DELETE(id), { method: "DELETE" });
-    } catch (error) {
-      toast.error(t("mcpConnections.removeFromOrg.failed", "从组织移除失败"), {
-        description: messageOf(error),
-      });
-      throw error;
-    }
-    await refreshOrganizationConnectors();
-    toast.success(t("mcpConnections.removeFromOrg.success", "「{{name}}」已从组织精选中移除", { name }));
   }
 
   function dialogFor(shown: Open): ReactNode {
@@ -272,8 +258,8 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
           <CredentialDialog
             entry={shown.entry}
             connection={shown.connection}
-            onClose={close}
-            onConnected={() => void finish(shown.connection, shown.entry, shown.pending)}
+            onClose={(isSaved) => void (isSaved ? close() : turnBack(shown))}
+            onConnected={() => void finish(shown)}
           />
         );
       case "authorization":
@@ -282,14 +268,14 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
             connection={shown.connection}
             entry={shown.entry}
             organizationId={organizationId}
-            onClose={(isDone) => void (isDone ? offerAgents(shown.connection) : close())}
-            onAuthorized={() => applyPending(shown.connection, shown.pending)}
+            onClose={(isDone) => void (isDone ? offerAgents(shown.connection) : turnBack(shown))}
+            onAuthorized={() => applyPending(shown)}
           />
         );
       case "need":
         return (
           <NeedDialog
-            need={shown.need}
+            folder={shown.folder}
             connection={shown.connection}
             onClose={close}
             onMet={() => {
@@ -328,7 +314,7 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
               "成员会看到名称和地址。密钥不会共享，每个人填写自己的。",
             )}
             confirmText={t("mcpConnections.shareToOrg.confirm", "共享")}
-            onConfirm={() => share(shown.connection)}
+            onConfirm={() => shareConnection(shown.connection, organizationId!, shared)}
           />
         );
       case "unshare":
@@ -341,14 +327,14 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
             })}
             description={t("mcpConnections.removeFromOrg.hint", "已经在用的成员可以继续使用。")}
             confirmText={t("mcpConnections.removeFromOrg.unshareAction", "取消分享")}
-            onConfirm={() => unshare(shown.shared)}
+            onConfirm={() => unshareConnection(shown.shared)}
           />
         );
     }
   }
 
-  async function finish(connection: McpConnection, entry: McpCatalogEntry, pending: Pending) {
-    const count = await applyPending(connection, pending);
+  async function finish({ entry, ...authorization }: McpCredentialDialogState) {
+    const count = await applyPending(authorization);
     close();
     toast.success(
       t("mcpConnections.marketplace.credentialDialog.probeSuccess", "{{name}} 已连接", { name: entry.name }),
@@ -369,8 +355,23 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
               ),
       },
     );
-    await offerAgents(connection);
+    await offerAgents(authorization.connection);
   }
+
+  /** Of what was made on the way to a sign-in, nothing stays when the person turns back. */
+  async function turnBack({ connection, createdInFlow }: Authorization) {
+    close();
+    if (!createdInFlow) return;
+    await localMcp()
+      .deleteConnection(connection.id)
+      .catch((error) => log.warn("a connector that nobody wants stays:", error));
+    await refreshConnectors();
+  }
+}
+
+async function lacksKeys({ id }: McpConnection): Promise<boolean> {
+  const { transport } = await localMcp().getConnectionDetail(id);
+  return transport.kind === "http" && Object.values(transport.headers ?? {}).includes("");
 }
 
 async function isGitHubSetUp(): Promise<boolean> {

@@ -54,7 +54,7 @@ export function ConnectorCard({
   const hasAgents = !hideAction && (state.lifecycle !== "available" || forceManageAction);
   const isBroken = state.lifecycle === "needs_repair";
   return (
-    <article className="relative flex h-30 w-full min-w-0 flex-col gap-2 rounded-card border border-line p-3 hover:bg-hover">
+    <article className="group/card relative flex h-32 w-full min-w-0 flex-col gap-2 rounded-card border border-line p-3 hover:bg-hover">
       <div className="flex min-w-0 gap-3">
         <ConnectorBrandIcon query={iconQuery} />
         <div className="min-w-0 flex-1">
@@ -102,7 +102,13 @@ export function ConnectorCard({
           )}
         </span>
         {onUninstall && (
-          <Button variant="quiet" size="small" disabled={busy} onClick={onUninstall}>
+          <Button
+            variant="quiet"
+            size="small"
+            disabled={busy}
+            onClick={onUninstall}
+            className="opacity-0 group-hover/card:opacity-100 focus-visible:opacity-100"
+          >
             {t("mcpConnections.marketplace.uninstallAction", "卸载")}
           </Button>
         )}

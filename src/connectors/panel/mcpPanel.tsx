@@ -27,7 +27,7 @@ import {
   useDiscovery,
   useOrganizationConnections,
 } from "../data/queries.ts";
-import { mirrorOf, sharedFrom } from "../data/relations.ts";
+import { mirrorOf, personalFor, sharedFrom } from "../data/relations.ts";
 import { attach, carry, useBusyConnector } from "../flow/actions.ts";
 import { needIn } from "../flow/probe.ts";
 import { useConnectorFlow, useIdsOf } from "../flow/useConnectorFlow.tsx";
@@ -130,6 +130,7 @@ export function McpPanel({ canManage, leads, organizationId, agent = null }: Mcp
             canManage={canManage}
             onOpen={() => setSelection({ kind: "mine", connectionId: connection.id })}
             onSignIn={() => void flow.test(connection)}
+            onUninstall={() => flow.remove(connection)}
           />
         )}
       </Cards>
@@ -146,6 +147,7 @@ export function McpPanel({ canManage, leads, organizationId, agent = null }: Mcp
             relationLabel={
               each.created_by === userId ? t("mcpConnections.marketplace.sharedByMe", "我分享的") : undefined
             }
+            hideAction={each.created_by === userId && personalFor(each, connections) !== undefined}
             actionDisabled={!canManage}
             onOpen={() => setSelection({ kind: "organization", orgConnectionId: each.id })}
             onAction={() => void flow.openOrganization(each)}
@@ -246,6 +248,7 @@ interface MineCardProps {
   canManage: boolean;
   onOpen: () => void;
   onSignIn: () => void;
+  onUninstall: () => void;
 }
 
 function MineCard({
@@ -257,6 +260,7 @@ function MineCard({
   canManage,
   onOpen,
   onSignIn,
+  onUninstall,
 }: MineCardProps) {
   const { t } = useTranslation("space");
   const busyKey = useBusyConnector((state) => state.busyKey);
@@ -276,6 +280,7 @@ function MineCard({
       actionLabel={isSignIn ? t("mcpConnections.marketplace.reauthorizeAction", "重新授权") : undefined}
       onOpen={onOpen}
       onAction={isSignIn ? onSignIn : onOpen}
+      onUninstall={canManage ? onUninstall : undefined}
     >
       {agent ? (
         <span className="pointer-events-auto flex items-center gap-2">

@@ -63,6 +63,18 @@ export const programTexts = {
   refuse: () => t("common:programQuestion.refuse", "不允许"),
 };
 
+/** Whether a connector's program may run without a box. */
+export const connectorTexts = {
+  title: () => t("common:connectorQuestion.title", "允许这个连接器运行程序吗？"),
+  about: () =>
+    t(
+      "common:connectorQuestion.about",
+      "这台电脑上没有沙箱，下面的程序可以访问你的所有文件。只有信任它的来源时才允许。",
+    ),
+  allow: () => t("common:programQuestion.allow", "允许"),
+  refuse: () => t("common:programQuestion.refuse", "不允许"),
+};
+
 export function placeName({ kind, name }: DialogPlace): string {
   switch (kind) {
     case "home":
