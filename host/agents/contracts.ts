@@ -161,6 +161,8 @@ export type Access =
       /** For people. */
       connector: string;
       tool: string;
+      /** By which an agent's settings limit it, whichever way it is called. */
+      callName?: string;
       /** Of its address or command line, name, description and schema: a person's word counts for this alone. */
       fingerprint: string;
       /** As it says of itself. */

@@ -20,3 +20,10 @@ test.each([
   for (const agents of [[limitsIn({ agent_config })], [{}, limitsIn({ agent_config })]])
     expect(limitOf("run_terminal_command", shell, agents)?.action).toBe(action);
 });
+
+test("a connector's tool is limited also where another tool calls it", () => {
+  const agents = [limitsIn({ agent_config: { device_permissions: { mail__send: "block" } } })];
+  const call = (callName: string) => [{ kind: "connector", callName }];
+  expect(limitOf("use_connector_tool", call("mail__send"), agents)?.action).toBe("deny");
+  expect(limitOf("use_connector_tool", call("mail__read"), agents)).toBeUndefined();
+});

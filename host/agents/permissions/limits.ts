@@ -43,10 +43,14 @@ export function limitsIn({ agent_config }: AgentProfile): AgentLimits {
 /** What the agent's settings or this device forbid, or want confirmed each time. The stricter one counts. */
 export function limitOf(
   tool: string,
-  accesses: readonly { kind: string }[],
+  accesses: readonly { kind: string; callName?: string }[],
   agents: readonly AgentLimits[],
 ): CallFacts["limit"] {
-  const names = [tool, ...accesses.flatMap(({ kind }) => CAPABILITIES[kind as Access["kind"]] ?? [])];
+  const names = [
+    tool,
+    // tools of connectors may be called by way of another one
+    ...accesses.flatMap(({ kind, callName }) => callName ?? CAPABILITIES[kind as Access["kind"]] ?? []),
+  ];
   const limits = names.flatMap((name) =>
     agents.flatMap(({ operationSwitches, devicePermissions }) => [
       { from: "agent" as const, name, action: WORDS[String(operationSwitches?.[name])] },

@@ -218,6 +218,7 @@ const accessOf = ({ name }: ConnectorRecord, tool: OfferedTool): Access => ({
   kind: "connector",
   connector: name,
   tool: tool.name,
+  callName: tool.callName,
   fingerprint: tool.fingerprint,
   readsOnly: tool.readsOnly,
 });
