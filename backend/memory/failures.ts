@@ -13,7 +13,7 @@ export const memoryFailure = failuresOf({
   },
   HOLDS_SECRET: {
     status: 400,
-    zh: "内容像是密钥或密码，不会被记下",
-    en: "This looks like a key or password, which isn’t noted.",
+    zh: "内容像是密钥或密码，或含有隐藏字符，不会被记下",
+    en: "This looks like a key or password, or holds hidden characters, and isn’t noted.",
   },
 });

@@ -2,6 +2,7 @@ import { Suspense } from "react";
 import { type AgentCard, type AgentCardProps, agentCards } from "#src/spaces/agentCards.ts";
 import type { Agent } from "#src/spaces/useAgentStore.ts";
 import { PanelErrorBoundary } from "#src/ui/panelErrorBoundary.tsx";
+import { AgentMemoryGovernance } from "../memory/agentMemoryGovernance.tsx";
 import { useMayChangeAgent } from "../rights.ts";
 import { ActivityCard } from "./activityCard.tsx";
 import { AgentHeader } from "./agentHeader.tsx";
@@ -10,7 +11,10 @@ import { RulesCard } from "./rulesCard.tsx";
 
 /** Cards of this page and of other rooms, in one order. */
 const OWN_CARDS = {
-  main: [{ id: "rules", order: 10, Card: RulesCard }],
+  main: [
+    { id: "rules", order: 10, Card: RulesCard },
+    { id: "memory", order: 20, Card: AgentMemoryGovernance },
+  ],
   side: [
     { id: "permissions", order: 30, Card: PermissionsCard },
     { id: "activity", order: 40, Card: ActivityCard },

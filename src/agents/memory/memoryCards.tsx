@@ -1,0 +1,53 @@
+import { NotebookPen, Search, Trash2 } from "lucide-react";
+import { useTranslation } from "react-i18next";
+import { isRecord, text } from "#src/bridge/values.ts";
+import { registerToolCards, type ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
+import { openAgentMemory } from "#src/spaces/agentMemoryFocus.ts";
+
+const MOST_SHOWN = 20;
+
+/** How an agent's work with its notes shows in a conversation. */
+export function registerMemoryCards(): void {
+  registerToolCards({
+    memory_search: {
+      icon: Search,
+      name: "chat:tool.searchMemory",
+      subject: ({ query }) => text(query),
+      View: MemoryCard,
+    },
+    memory_write: {
+      icon: NotebookPen,
+      name: "chat:tool.writeMemory",
+      subject: ({ title, content }) => text(title) ?? text(content),
+    },
+    memory_delete: {
+      icon: Trash2,
+      name: "chat:tool.forgetMemory",
+      subject: ({ content, memory_id }) => text(content) ?? text(memory_id),
+    },
+  });
+}
+
+/** The notes that were found; a press leads to each. */
+function MemoryCard({ call: { data } }: ToolViewProps) {
+  const { t } = useTranslation("chat");
+  const agentId = text(data["agent_id"]) ?? "";
+  const memories = Array.isArray(data["memories"]) ? data["memories"].filter(isRecord) : [];
+  if (memories.length === 0)
+    return <p className="ml-6 text-muted">{t("richContent.memory.noMemos", "暂无相关记忆")}</p>;
+  return (
+    <ul className="max-h-64 overflow-y-auto rounded-card border border-line bg-sunken py-1">
+      {memories.slice(0, MOST_SHOWN).map((memory) => (
+        <li key={String(memory["id"])}>
+          <button
+            type="button"
+            onClick={() => openAgentMemory({ agentId, memoryId: String(memory["id"]) })}
+            className="line-clamp-3 w-full px-3 py-1 text-left -outline-offset-2 hover:bg-hover"
+          >
+            {text(memory["content"])}
+          </button>
+        </li>
+      ))}
+    </ul>
+  );
+}
