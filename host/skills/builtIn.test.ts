@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, it } from "vitest";
+import { type AgentRecord, ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
 import type { ToolResultBlock } from "#protocol/agent/messages.ts";
 import { builtInSkills } from "#machine/builtInSkills.ts";
 import { SKILL_MD } from "#protocol/skills/files.ts";
@@ -49,7 +50,9 @@ it.each(builtInSkills().map(({ record }) => record.slug))(
         .replace('"DOCUMENT"', `"${idOf("document")}"`);
       return [{ call: next.call, input: JSON.parse(input) }];
     };
-    const { test, page, workingDir } = await startWork(script, FILES);
+    const { test, page, workingDir } = await startWork(script, FILES, () => ({
+      confirmAutomation: async () => undefined,
+    }));
     close = () => test.close();
     let asked = 0;
     const answering = setInterval(() => {
@@ -62,7 +65,13 @@ it.each(builtInSkills().map(({ record }) => record.slug))(
         void page.ask.resolveApproval({ sessionId: test.sessionId, batchId: String(batch_id), decisions });
       }
     }, 5);
-    await page.ask.startRun(test.request("Try the skill", { workingDir }));
+    const { data } = await test.backend.request<{ agents: AgentRecord[] }>(
+      "GET",
+      ORGANIZATION_AGENT.LIST(test.organizationId),
+      { token: test.person.token },
+    );
+    const place = { workingDir, spaceId: test.workspace.id, agentId: data!.agents[0]!.id };
+    await page.ask.startRun(test.request("Try the skill", place));
     await page.ended().finally(() => clearInterval(answering));
 
     const stored = await test.engine.transcripts.readLocal({
@@ -84,8 +93,8 @@ it.each(builtInSkills().map(({ record }) => record.slug))(
         expect.arrayContaining(Object.keys(JSON.parse(input))),
       );
     if (slug !== "writing-skills") return;
-    const place = { root: workingDir, path: workingDir };
-    const { skills } = await scanWorkspace(place, "w", new AbortController().signal);
+    const folder = { root: workingDir, path: workingDir };
+    const { skills } = await scanWorkspace(folder, "w", new AbortController().signal);
     expect(skills).toMatchObject([
       { key: "workspace:w/skills/weekly-report", display_name: "Weekly report" },
     ]);
