@@ -1,3 +1,5 @@
+import type { FieldChoice } from "./model.ts";
+
 /** Colours that a choice may name: ten hues in five strengths. Tables store these names. */
 export const CHOICE_COLOR_HEX_MAP: Readonly<Record<string, string>> = {
   blue: "#0066cc",
@@ -51,3 +53,17 @@ export const CHOICE_COLOR_HEX_MAP: Readonly<Record<string, string>> = {
   yellowLight1: "#ffec99",
   yellowLight2: "#fff3bf",
 };
+
+/** What people choose from: soft ones first, then those that stand out. */
+export const CHOICE_PALETTE =
+  "#FFD0CF #FCD5BC #ECDDB5 #C5E9CB #B4EAE9 #C3E2FF #E0D7FF #FAD0E6 #E0DEDA #BB565A #B3621E #987500 #348F4F #009192 #347EC4 #8168BE #AF578C #7C7A76".split(
+    " ",
+  );
+
+/** Choices for which nobody has picked colours: neighbours get different ones. `before`: so many stand there already. */
+export const choicesNamed = (labels: readonly string[], before = 0): FieldChoice[] =>
+  labels.map((label, index) => ({
+    value: label,
+    label,
+    color: CHOICE_PALETTE[(before + index) % CHOICE_PALETTE.length]!,
+  }));

@@ -1,4 +1,4 @@
-import { createInstance } from "i18next";
+import { createInstance, type FormatterModule } from "i18next";
 import { initReactI18next } from "react-i18next";
 import { norvane, onHostBack } from "#src/bridge/host.ts";
 import { CATALOG_NAMESPACES, loadCatalog } from "#src/locales/catalogs.ts";
@@ -61,6 +61,7 @@ async function start(): Promise<void> {
   i18n.on("languageChanged", followLanguage);
   await i18n
     .use({ type: "backend", callbackApi: false, read: readCatalog })
+    .use(countFormatter)
     .use(initReactI18next)
     .init({
       lng: startLanguage(),
@@ -71,12 +72,24 @@ async function start(): Promise<void> {
       initAsync: false,
       ns: [...FIRST_NAMESPACES],
       defaultNS: "common",
-      interpolation: { escapeValue: false },
+      interpolation: { escapeValue: false, alwaysFormat: true },
       saveMissing: true,
       missingKeyHandler: (_languages, namespace) => loadLate(namespace),
       react: { useSuspense: false, nsMode: "fallback", bindI18n: `languageChanged ${TEXTS_LOADED}` },
     });
 }
+
+/** "100,000" is read at once, "100000" has to be counted. */
+const countFormatter: FormatterModule = {
+  type: "formatter",
+  init: () => undefined,
+  add: () => undefined,
+  addCached: () => undefined,
+  format(value: unknown, _format, language, options) {
+    const isCount = options?.["interpolationkey"] === "count" && typeof value === "number";
+    return isCount ? value.toLocaleString(language) : (value as string);
+  },
+};
 
 async function readCatalog(language: string, namespace: string) {
   return (await loadCatalog(language, namespace)) ?? {};

@@ -1,5 +1,6 @@
 import type { ConversionPreview, ConversionResult } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
+import { choicesNamed } from "#protocol/tables/choiceColors.ts";
 import { convertCell, isConvertible } from "#protocol/tables/convertCell.ts";
 import { classOfField, normalizeFieldType } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
@@ -145,7 +146,7 @@ function offered(type: string, { target_options }: Target, found: ReadonlySet<st
   const named = target_options?.choices ?? [];
   const more = [...found].filter((value) => !named.some((choice) => choice.value === value));
   return {
-    choices: [...named, ...more.map((value) => ({ value, label: value }))].slice(0, TABLE_LIMITS.choices),
+    choices: [...named, ...choicesNamed(more, named.length)].slice(0, TABLE_LIMITS.choices),
   };
 }
 

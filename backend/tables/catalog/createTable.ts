@@ -12,6 +12,9 @@ import { addField } from "./fieldRows.ts";
 import { STARTING_TEXTS } from "./startingTexts.ts";
 import { insertView } from "./viewRows.ts";
 
+/** Grey, blue and green: not begun, under way, done. */
+const STATUS_COLORS = ["#E0DEDA", "#C3E2FF", "#C5E9CB"];
+
 /** A new table with a view and a field for its records' titles, where its person may make one. */
 export function createTable(
   backend: Backend,
@@ -36,7 +39,11 @@ export function createTable(
 
     addField(backend, table, { name: texts.title, field_type: "text", is_primary: true });
     if (request.use_default_fields) {
-      const choices = texts.statuses.map((value) => ({ value, label: value }));
+      const choices = texts.statuses.map((value, index) => ({
+        value,
+        label: value,
+        color: STATUS_COLORS[index]!,
+      }));
       addField(backend, table, { name: texts.status, field_type: "select", options: { choices } });
       addField(backend, table, { name: texts.date, field_type: "date" });
       addField(backend, table, { name: texts.person, field_type: "user" });

@@ -1,6 +1,8 @@
 import { open } from "node:fs/promises";
 import { type ImportIssue, TABLE_EVENT } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
+import { choicesNamed } from "#protocol/tables/choiceColors.ts";
+import type { FieldChoice } from "#protocol/tables/model.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
 import { inSlices } from "../../core/slices.ts";
@@ -200,7 +202,7 @@ async function writePlan(
   async function finishFields() {
     for (const field of fieldsOf(db, table.id)) {
       const isNew = plan.newFields.some(({ id }) => id === field.id);
-      const { choices = [] } = isNew ? {} : choicesFor(plan.newChoices[field.id]);
+      const { choices = [] } = isNew ? {} : choicesFor(plan.newChoices[field.id], field.options.choices);
       const name = field.is_primary ? titleName : undefined;
       if (choices.length === 0 && name === undefined) continue;
       const options = { ...field.options, choices: [...(field.options.choices ?? []), ...choices] };
@@ -212,8 +214,8 @@ async function writePlan(
   }
 }
 
-const choicesFor = (values: readonly string[] | undefined) =>
-  values ? { choices: values.map((value) => ({ value, label: value })) } : {};
+const choicesFor = (values: readonly string[] | undefined, known: readonly FieldChoice[] = []) =>
+  values ? { choices: choicesNamed(values, known.length) } : {};
 
 function* once(work: () => void) {
   yield work();

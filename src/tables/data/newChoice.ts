@@ -1,4 +1,5 @@
 import { newId } from "#protocol/ids.ts";
+import { choicesNamed } from "#protocol/tables/choiceColors.ts";
 import type { FieldChoice, TableField } from "#protocol/tables/model.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
@@ -22,12 +23,6 @@ export async function addChoice(session: TableSession, field: TableField, label:
 
 function newChoice(choices: readonly FieldChoice[], label: string): FieldChoice {
   const isTaken = choices.some(({ value }) => value === label);
-  const color = CHOICE_PALETTE[choices.length % CHOICE_PALETTE.length]!;
-  return { value: isTaken ? newId() : label, label, color };
+  const [choice] = choicesNamed([label], choices.length);
+  return isTaken ? { ...choice!, value: newId() } : choice!;
 }
-
-/** Soft ones first, then those that stand out. */
-export const CHOICE_PALETTE =
-  "#FFD0CF #FCD5BC #ECDDB5 #C5E9CB #B4EAE9 #C3E2FF #E0D7FF #FAD0E6 #E0DEDA #BB565A #B3621E #987500 #348F4F #009192 #347EC4 #8168BE #AF578C #7C7A76".split(
-    " ",
-  );

@@ -67,6 +67,8 @@ interface Reading extends RowsQuery {
   groups: { tree: GroupTree; places: GroupPlace[] } | null;
   isTree: boolean;
   version: number;
+  /** Records made here that the server counts among the last ones, but whose page hasn't come. */
+  unread: readonly string[];
   end(): void;
 }
 
@@ -109,6 +111,8 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
 
   function read(asked: RowsQuery): Reading {
     const hold = records.hold();
+    const unread = current?.unread ?? [];
+    hold.add(unread);
     const items = new Map<string, Item>();
     const load = async (page: number) => {
       const answer = await options.page(asked.viewId, { ...asked.query, page, page_size: PAGE });
@@ -136,6 +140,7 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
       groups: null,
       isTree: false,
       version: 0,
+      unread,
       end() {
         stop();
         hold.end();
@@ -187,6 +192,7 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
       return;
     }
     options.onStatus(total === undefined ? (error ? "failed" : "loading") : "ready");
+    awaitMade(reading, total ?? 0);
     options.onRead();
     changed();
     const { count } = lay();
@@ -194,6 +200,21 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
     // the rows in sight have gone: those that end the view now are
     wanted = [Math.max(0, count - 1 - (wanted[1] - wanted[0])), count - 1];
     ask();
+  }
+
+  /** Whoever adds a row below all others writes into it at once, whichever page comes first. */
+  function awaitMade(reading: Reading, total: number): void {
+    const isNew = ({ kind, place, version }: Placement) =>
+      kind === "create" && !place && version !== null && version <= reading.version;
+    const made = placements()
+      .filter(isNew)
+      .flatMap(({ ids }) => ids);
+    const hasLastPage = reading.pages.list().itemAt(total - 1) !== undefined;
+    const before = reading.unread;
+    const known = hasLastPage ? [] : [...new Set([...before, ...made])];
+    reading.unread = known.filter((id) => !reading.items.has(id));
+    reading.hold.add(reading.unread.filter((id) => !before.includes(id)));
+    reading.hold.drop(before.filter((id) => !reading.unread.includes(id)));
   }
 
   function lay(): RowLayout {
@@ -230,6 +251,10 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
   function placeChanges(reading: Reading, total: number, folded: ReadonlySet<string>) {
     const hidden: (readonly [number, number])[] = [];
     const inserted: { place: number; isEnd: boolean; ids: string[] }[] = [];
+    if (reading.unread.length > 0) {
+      hidden.push([Math.max(0, total - reading.unread.length), total]);
+      inserted.push({ place: total, isEnd: true, ids: [...reading.unread] });
+    }
     let unseen = 0;
     for (const { kind, ids, place, version } of placements()) {
       if (version !== null && version <= reading.version) continue;

@@ -93,6 +93,23 @@ test("without a connection everything stays, and arrives once", async () => {
   await vi.waitFor(() => expect(session.records.get("new")?.version).toBeGreaterThan(0));
 });
 
+test("a record made far below what is in sight keeps its row until its page has come", async () => {
+  const { session, server, rows } = await open();
+  rows.want(0, 30);
+  const seen = new Set<number | undefined>();
+  rows.subscribe(() => seen.add(rows.indexOf("new")));
+  await createRecords(session, [{ id: "new", fields: {} }]);
+  const pages = () => server.requests.filter((request) => request === "page").length;
+  const before = pages();
+  await vi.waitFor(() => expect(pages()).toBeGreaterThan(before), { timeout: 3_000 });
+  await vi.waitFor(() => expect(insideOf(session).pending.placements).toEqual([]));
+  expect([[...seen], rows.count]).toEqual([[1_000], 1_001]);
+
+  rows.want(980, 1_000);
+  await vi.waitFor(() => expect(rows.idAt(999)).toBe("r999"));
+  expect([[...seen], rows.idAt(1_000), rows.count]).toEqual([[1_000], "new", 1_001]);
+});
+
 test("a draft waits for its person, and an empty one goes", async () => {
   const { session, server, rows } = await open();
   void createDraft(session, { id: "empty", fields: {} });

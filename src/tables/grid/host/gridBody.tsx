@@ -57,7 +57,7 @@ import { commitCell } from "./commitCell.ts";
 import { fillSelection } from "./fillSelection.ts";
 import type { GridPlace } from "./gridPlace.ts";
 import { recordAt } from "./gridPlace.ts";
-import { groupCollection, groupPoints } from "./groups.ts";
+import { countGrouped, groupCollection, groupPoints } from "./groups.ts";
 import { GridOverlay, type OpenOverlay } from "./gridOverlay.tsx";
 import { tellChange } from "#src/tables/data/notices.ts";
 import { refusalText } from "#src/tables/data/refusalText.ts";
@@ -347,7 +347,7 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
       statisticLabel: { showAlways: index === 0, label: t("grid.summary", "统计") },
       ...(field.description.trim() && { description: field.description.trim() }),
     })),
-    groupPoints: groups && groupPoints(groups),
+    groupPoints: groups && groupPoints(groups, scene.language),
     groupCollection: groups && groupCollection(groups, allFields, scene, t("grid.emptyGroup", "（空）")),
     rowHeight: Math.max(ROW_HEIGHT, Math.min(160, Math.round(Number(view.config.row_height) || ROW_HEIGHT))),
     freezeColumnCount: Number(view.config["frozen_columns"] ?? 1),
@@ -394,7 +394,7 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
     isColumnFreezable: mayLayOut,
     isColumnHeaderMenuVisible: true,
     columnStatistics: statistics,
-    rowCountLabel: t("toolbar.rows", "{{count}} 行", { count: rows.count }),
+    rowCountLabel: t("toolbar.rows", "{{count}} 行", { count: groups ? countGrouped(groups) : rows.count }),
     commentCountMap: comments.counts,
     collaborators: people.flatMap((person) =>
       person.recordId && person.fieldId

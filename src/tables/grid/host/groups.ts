@@ -4,7 +4,7 @@ import type { GroupCollection, GroupPoint } from "../engine/types.ts";
 import { cellContent, type CellScene } from "./cellContent.ts";
 
 /** What stands below each other: headers, rows, and a line to add one at the end of each innermost group. */
-export function groupPoints({ nodes }: GroupNodes): GroupPoint[] {
+export function groupPoints({ nodes }: GroupNodes, language: string): GroupPoint[] {
   return nodes.flatMap(
     ({ path, depth, value, values, count, isFolded, isHidden, rowCount }, index): GroupPoint[] => {
       if (isHidden) return [];
@@ -15,6 +15,7 @@ export function groupPoints({ nodes }: GroupNodes): GroupPoint[] {
         value,
         isCollapsed: isFolded,
         count,
+        countLabel: count.toLocaleString(language),
       };
       const hasGroups = (nodes[index + 1]?.depth ?? 0) > depth;
       if (isFolded || hasGroups) return [header];
@@ -26,6 +27,10 @@ export function groupPoints({ nodes }: GroupNodes): GroupPoint[] {
     },
   );
 }
+
+/** Those in folded groups, too. */
+export const countGrouped = ({ nodes }: GroupNodes): number =>
+  nodes.reduce((sum, { depth, count }) => sum + (depth === 0 ? count : 0), 0);
 
 /** Group headers show their values as the cells of their fields do. */
 export function groupCollection(

@@ -188,11 +188,6 @@ export function createGrid(
     if (size.width === 0 || size.height === 0) return;
     core.resize(scroller.clientWidth, scroller.clientHeight);
     layOut();
-    // A bar that came or went has changed the room.
-    if (scroller.clientWidth !== core.width || scroller.clientHeight !== core.height) {
-      core.resize(scroller.clientWidth, scroller.clientHeight);
-      layOut();
-    }
     scroller.scrollLeft = core.scrollState.scrollLeft;
     scroller.scrollTop = toNative(core.scrollState.scrollTop);
     returnToPlace();
@@ -203,6 +198,15 @@ export function createGrid(
   }
 
   function layOut() {
+    makeRoom();
+    // a bar that came or went has changed what is in sight
+    if (scroller.clientWidth === core.width && scroller.clientHeight === core.height) return;
+    if (scroller.clientWidth === 0) return;
+    core.resize(scroller.clientWidth, scroller.clientHeight);
+    makeRoom();
+  }
+
+  function makeRoom() {
     const { totalWidth, totalHeight, containerHeight } = core.coordInstance;
     const addColumn = core.props.isColumnAppendEnable ? ADD_COLUMN_WIDTH : 0;
     spacer.style.width = `${totalWidth + addColumn}px`;

@@ -4,7 +4,7 @@ import { type KeyboardEvent, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { FieldChoice } from "#protocol/tables/model.ts";
-import { CHOICE_PALETTE } from "#src/tables/data/newChoice.ts";
+import { CHOICE_PALETTE } from "#protocol/tables/choiceColors.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { choiceChipColors } from "#src/ui/colors.ts";
 import { typedKey } from "#src/ui/ime.ts";

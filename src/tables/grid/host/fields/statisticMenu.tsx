@@ -40,7 +40,8 @@ export function StatisticMenu({
             onSelect: () => choose(""),
           },
           ...statisticFunctionsFor(field).map((func) => ({
-            label: nameOf(func),
+            // below the column the value itself says what it is
+            label: func.startsWith("Percent") ? `${nameOf(func)} (%)` : nameOf(func),
             checked: current === func,
             exclusive: true,
             onSelect: () => choose(func),
