@@ -16,7 +16,14 @@ import type { AttachmentReference, CellValue, TableField, TableRecord } from "#p
 import { tryOpenPreviewableDirectUrl } from "#src/files/openPreview.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { listOf } from "#src/tables/data/listValues.ts";
-import { createDraft, createRecords, dropDraft, leaveDraft, moveRecords } from "#src/tables/data/changes.ts";
+import {
+  createDraft,
+  createRecords,
+  dropDraft,
+  editCells,
+  leaveDraft,
+  moveRecords,
+} from "#src/tables/data/changes.ts";
 import { markScrollActivity } from "#src/tables/data/diagnostics.ts";
 import {
   columnWidth,
@@ -35,6 +42,7 @@ import { changeLayout, howViewChanges, toggleGroup, toggleRow } from "#src/table
 import { useRecordCommentCounts } from "#src/tables/records/commentCounts.tsx";
 import { openLinkedRecord, openRecord } from "#src/tables/records/openRecord.ts";
 import { addChoice } from "#src/tables/data/newChoice.ts";
+import { readEntered } from "#src/tables/data/readCellText.ts";
 import { useFieldSettingsPanel } from "#src/tables/panels/panelsStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { useIsDark } from "#src/ui/useIsDark.ts";
@@ -221,11 +229,18 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
   /** Its row or column has gone while somebody wrote: what they wrote isn't lost with it. */
   const changeHiddenCell: GridProps["onHiddenCellChange"] = ({ recordId, fieldId, value, base }) => {
     const field = allFields.find(({ id }) => id === fieldId);
-    if (field && session.records.get(recordId)) writeCell(recordId, field, value, base);
-    else
+    if (field && session.records.get(recordId)) return writeCell(recordId, field, value, base);
+    const tellGone = () =>
       toast.warning(t("grid.cellGone", "您编辑的单元格已被删除"), {
         ...(typeof value === "string" && { description: value }),
       });
+    const read = field && readEntered(field, value);
+    if (!read?.valid) return tellGone();
+    // only the view may have gone, and with it all that the window knows of the record
+    return void editCells(session, [{ recordId, fieldId, value: read.value, base: base as CellValue }]).then(
+      ({ records }) => records.length === 0 && tellGone(),
+      tellGone,
+    );
   };
 
   const openCell = (record: TableRecord, field: TableField) =>
