@@ -1,21 +1,17 @@
 import { Blocks } from "lucide-react";
 import { useTranslation } from "react-i18next";
-import type { SkillRecord } from "#protocol/api/skills.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
-import { failureText } from "#src/services/failureText.ts";
 import { useAgentSettingsSheetStore } from "#src/spaces/useAgentSettingsSheetStore.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Card } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
-import { Switch } from "#src/ui/switch.tsx";
-import { toast } from "#src/ui/toast.tsx";
 import { useSkillsQuery } from "./catalog/queries.ts";
-import { getSkillDisplayName, isWorkspaceSkill, skillKeyOf } from "./catalog/records.ts";
-import { switchSkill } from "./catalog/switches.ts";
+import { isWorkspaceSkill, skillKeyOf } from "./catalog/records.ts";
 import { openCapabilities } from "./marketTabs.ts";
 import { SkillRow } from "./panel/skillRow.tsx";
 import { SkillSourceBadge } from "./panel/skillSourceBadge.tsx";
+import { SkillSwitch } from "./panel/skillSwitch.tsx";
 import { useSkillList } from "./panel/useSkillList.tsx";
 
 function openAll(): void {
@@ -31,13 +27,6 @@ export function SpaceSkillsSection({ spaceId }: { spaceId: string }) {
   const { organizationId, skills } = useSkillsQuery(spaceId, agentId);
   const here = (skills ?? []).filter((skill) => isWorkspaceSkill(skill) || skill.installed);
   const { statusOf, entriesFor, show, overlays } = useSkillList(organizationId, here);
-  const toggle = async (skill: SkillRecord, isOn: boolean) => {
-    try {
-      await switchSkill({ organizationId: organizationId!, skill, isOn, agentId });
-    } catch (error) {
-      toast.error(failureText(error, t("skills.toggleFailed", "Skill 状态切换失败")));
-    }
-  };
   if (!skills) return <Spinner late className="mx-auto text-muted" />;
   return (
     <>
@@ -54,11 +43,7 @@ export function SpaceSkillsSection({ spaceId }: { spaceId: string }) {
               entries={entriesFor(skill)}
               onOpen={() => show(skillKeyOf(skill))}
             >
-              <Switch
-                aria-label={`${t("skills.configEnabled", "启用")}: ${getSkillDisplayName(skill)}`}
-                checked={isOn}
-                onCheckedChange={(next) => void toggle(skill, next)}
-              />
+              <SkillSwitch skill={skill} organizationId={organizationId!} agentId={agentId} isOn={isOn} />
             </SkillRow>
           );
         })}

@@ -15,7 +15,7 @@ import { showSkillTools } from "./toolCards.tsx";
 export function start(): void {
   registerTaskPage({
     id: CAPABILITY_PAGE,
-    order: 20,
+    order: 40,
     icon: Blocks,
     label: "sidebar:primaryNav.skills",
     Page: preloadable(async () => {

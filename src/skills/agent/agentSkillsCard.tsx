@@ -16,7 +16,7 @@ import { toast } from "#src/ui/toast.tsx";
 import { refreshSkills } from "../catalog/keys.ts";
 import { useAgentSkillsQuery, useSkillLocalChanges, useSkillsQuery } from "../catalog/queries.ts";
 import { skillKeyOf } from "../catalog/records.ts";
-import { usePendingSwitches, pendingKey, switchSkill } from "../catalog/switches.ts";
+import { usePendingSwitches, pendingKey } from "../catalog/switches.ts";
 import { openCapabilities } from "../marketTabs.ts";
 import { useSkillList } from "../panel/useSkillList.tsx";
 import { CarriedSkillRow } from "./carriedSkillRow.tsx";
@@ -33,17 +33,8 @@ export default function AgentSkillsCard({ agent }: AgentCardProps) {
   const pending = usePendingSwitches();
   const changed = useSkillLocalChanges(agent.organization_id, skills);
   const [detached, setDetached] = useState<CarriedSkill | null>(null);
-  const place = { organizationId: agent.organization_id };
   const known = new Map(skills.map((skill) => [skillKeyOf(skill), skill]));
 
-  const toggle = async (skill: SkillRecord, isOn: boolean) => {
-    try {
-      await switchSkill({ ...place, skill, isOn, agentId: agent.id });
-    } catch (error) {
-      log.error("切换携带集启用状态失败", { agentId: agent.id, key: skillKeyOf(skill), error });
-      toast.error(failureText(error, t("skills.toggleFailed", "Skill 状态切换失败")));
-    }
-  };
   const detach = async ({ skill_canonical_key: key, name }: CarriedSkill) => {
     try {
       await apiService.call(AGENT.DETACH_SKILL(agent.id, key), { method: "DELETE" });
@@ -84,7 +75,7 @@ export default function AgentSkillsCard({ agent }: AgentCardProps) {
                 onOpen={
                   known.has(link.skill_canonical_key) ? () => show(link.skill_canonical_key) : undefined
                 }
-                onToggle={(isOn) => void toggle(skill, isOn)}
+                agent={agent}
                 onDetach={() => setDetached(link)}
               />
             );

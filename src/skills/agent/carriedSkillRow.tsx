@@ -1,12 +1,13 @@
 import { Undo2 } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { CarriedSkill, SkillRecord } from "#protocol/api/skills.ts";
+import type { Agent } from "#src/spaces/useAgentStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
-import { Switch } from "#src/ui/switch.tsx";
 import { getSkillOriginGroup } from "../catalog/origins.ts";
 import { getSkillDisplayName } from "../catalog/records.ts";
 import { SkillSign } from "../panel/skillSign.tsx";
+import { SkillSwitch } from "../panel/skillSwitch.tsx";
 
 interface CarriedSkillRowProps {
   link: CarriedSkill;
@@ -15,7 +16,7 @@ interface CarriedSkillRowProps {
   /** What it needs from the person. */
   notice: string | undefined;
   onOpen: (() => void) | undefined;
-  onToggle: (isOn: boolean) => void;
+  agent: Agent;
   onDetach: () => void;
 }
 
@@ -25,7 +26,7 @@ export function CarriedSkillRow({
   userId,
   notice,
   onOpen,
-  onToggle,
+  agent,
   onDetach,
 }: CarriedSkillRowProps) {
   const { t } = useTranslation("context");
@@ -70,11 +71,12 @@ export function CarriedSkillRow({
         >
           <Undo2 size={14} />
         </IconButton>
-        <Switch
-          aria-label={`${t("skills.configEnabled", "启用")}: ${name}`}
-          checked={isOn}
+        <SkillSwitch
+          skill={skill}
+          organizationId={agent.organization_id}
+          agentId={agent.id}
+          isOn={isOn}
           disabled={!link.user_enabled}
-          onCheckedChange={onToggle}
         />
       </div>
     </li>

@@ -10,7 +10,6 @@ import {
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
-import { failureText } from "#src/services/failureText.ts";
 import { type Agent, useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { Button } from "#src/ui/button.tsx";
@@ -20,8 +19,6 @@ import { StatusNotice } from "#src/ui/notices.tsx";
 import { Card } from "#src/ui/page.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { ListRowsSkeleton } from "#src/ui/skeleton.tsx";
-import { Switch } from "#src/ui/switch.tsx";
-import { toast } from "#src/ui/toast.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
 import {
   getSkillOriginGroup,
@@ -30,14 +27,14 @@ import {
   type SkillOriginFilter,
 } from "../catalog/origins.ts";
 import { useSkillLocalChanges, useSkillMarketQuery, useSkillsQuery } from "../catalog/queries.ts";
-import { getSkillDisplayName, isWorkspaceSkill, skillKeyOf } from "../catalog/records.ts";
+import { isWorkspaceSkill, skillKeyOf } from "../catalog/records.ts";
 import { searchSkills } from "../catalog/search.ts";
-import { switchSkill } from "../catalog/switches.ts";
 import { SkillImportDialog } from "../importing/skillImportDialog.tsx";
 import { SkillMarket } from "./skillMarket.tsx";
 import { SkillRow } from "./skillRow.tsx";
 import { SkillSourceBadge } from "./skillSourceBadge.tsx";
 import { SkillSourceTabs } from "./skillSourceTabs.tsx";
+import { SkillSwitch } from "./skillSwitch.tsx";
 import { useSkillList } from "./useSkillList.tsx";
 
 const DEFAULT_SKILL_FILTERS = { search: "", category: "all" };
@@ -94,16 +91,6 @@ export function SkillPanel({ spaceId, agent = null }: SkillPanelProps) {
 
   const isOn = (skill: SkillRecord) =>
     agent ? skill.agent_enabled === true && skill.enabled === true : skill.enabled === true;
-  const toggle = async (skill: SkillRecord, next: boolean) => {
-    // one of a working folder is on for the agent that works there
-    const agentId = agent?.id ?? (isWorkspaceSkill(skill) ? atWork : null);
-    try {
-      await switchSkill({ organizationId, skill, isOn: next, agentId });
-    } catch (failure) {
-      toast.error(failureText(failure, t("skills.toggleFailed", "Skill 状态切换失败")));
-    }
-  };
-
   return (
     <div className="flex min-h-0 flex-col gap-4">
       <div className="flex flex-wrap items-center gap-2">
@@ -193,10 +180,12 @@ export function SkillPanel({ spaceId, agent = null }: SkillPanelProps) {
                 entries={entriesFor(skill)}
                 onOpen={() => show(skillKeyOf(skill))}
               >
-                <Switch
-                  aria-label={`${t("skills.configEnabled", "启用")}: ${getSkillDisplayName(skill)}`}
-                  checked={isOn(skill)}
-                  onCheckedChange={(next) => void toggle(skill, next)}
+                <SkillSwitch
+                  skill={skill}
+                  organizationId={organizationId}
+                  // one of a working folder is on for the agent that works there
+                  agentId={agent?.id ?? (isWorkspaceSkill(skill) ? atWork : null)}
+                  isOn={isOn(skill)}
                 />
               </SkillRow>
             )}
