@@ -1,5 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { normalizeRuntimeToolCapabilities } from "#protocol/agent/capabilities.ts";
+import { getToolDisplayName } from "#src/chat/runtime/toolCards.tsx";
 import type { AgentCardProps } from "#src/spaces/agentCards.ts";
 import { AgentPermission, permissionsOf } from "#src/spaces/agentPermission.tsx";
 import { TitledCard } from "#src/ui/page.tsx";
@@ -20,7 +21,7 @@ export function PermissionsCard({ agent, mayChange }: AgentCardProps) {
   );
   const rows = [
     ...CAPABILITIES.map((name) => ({ name, label: t(`myAgents.capability.${name}`) })),
-    ...others.map(({ name }) => ({ name, label: name })),
+    ...others.map(({ name }) => ({ name, label: getToolDisplayName(name) })),
   ];
   return (
     <TitledCard title={t("myAgents.permissionsTitle", "可以做什么")}>

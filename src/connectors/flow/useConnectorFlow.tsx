@@ -89,7 +89,8 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
     configureAgents: (connection: McpConnection) => setOpen({ kind: "agents", connection }),
     remove: (connection: McpConnection) => setOpen({ kind: "delete", connection }),
     unshare: (each: OrgMcpConnection) => setOpen({ kind: "unshare", shared: each }),
-    test: (connection: McpConnection) => probe(connection, (need) => void ask(connection, need)),
+    test: (connection: McpConnection) =>
+      probe(connection, (need) => void ask(connection, need).catch(toastActionFailed)),
 
     async edit({ id }: McpConnection) {
       await runManagedAction(`edit:${id}`, async () => {
