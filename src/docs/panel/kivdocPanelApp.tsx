@@ -1,13 +1,12 @@
-import { use, useMemo, useSyncExternalStore } from "react";
+import { useMemo, useSyncExternalStore } from "react";
 import { useTranslation } from "react-i18next";
 import { useStore } from "zustand";
-import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
+import { useOpenLink } from "#src/opening/useOpenLink.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { RemovedFromResourceOverlay } from "#src/sharing/removedFromResourceOverlay.tsx";
-import { PanePlace } from "#src/shell/panePlace.ts";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
-import { LinkContext, openOutside } from "#src/ui/linkContext.ts";
+import { LinkContext } from "#src/ui/linkContext.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { PaneState } from "../blocks/paneState.ts";
 import { useDocumentSession } from "../session/useDocumentSession.ts";
@@ -40,10 +39,8 @@ export function KivdocPanelApp({
 }: KivdocPanelAppProps) {
   const current = useSyncExternalStore(onOrganizationChange, () => accounts().organizationId());
   const session = useDocumentSession(documentId, organizationIdOverride ?? current);
-  const place = use(PanePlace);
   const paneState = useMemo(() => ({ isPaneActive, isVisible }), [isPaneActive, isVisible]);
-  const openLink = (address: string, external = false) =>
-    place ? void openResourceUrlInSpace(address, place.tabScopeKey, { external }) : openOutside(address);
+  const openLink = useOpenLink();
   return (
     session && (
       <LinkContext value={openLink}>

@@ -1,6 +1,7 @@
 import {
   type CSSProperties,
   type Ref,
+  use,
   useEffect,
   useEffectEvent,
   useImperativeHandle,
@@ -46,7 +47,7 @@ import { readEntered } from "#src/tables/data/readCellText.ts";
 import { useFieldSettingsPanel } from "#src/tables/panels/panelsStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { useIsDark } from "#src/ui/useIsDark.ts";
-import { openOutside } from "#src/ui/linkContext.ts";
+import { LinkContext } from "#src/ui/linkContext.ts";
 import { readCanvasTheme } from "../engine/theme.ts";
 import { ROW_HEIGHT } from "../engine/sizes.ts";
 import type {
@@ -109,6 +110,7 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
   useSurface((state) => state.folded);
   useSurface((state) => state.openRows);
   const comments = useRecordCommentCounts();
+  const openLink = use(LinkContext);
   const { scene, people: members, personNamed, contentOf } = useCellScene();
   const isDark = useIsDark();
   const grid = useRef<GridHandle>(null);
@@ -252,7 +254,7 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
     if (!field || !record) return;
     if (field.field_type === "url") {
       const url = normalizeOpenableUrl(id);
-      if (url) openOutside(url);
+      if (url) openLink(url);
     } else if (field.field_type === "attachment") {
       const files = listOf(record.fields[field.id]) as AttachmentReference[];
       const { url = "", name, mime_type, file_id, size } = files.find((one) => one.reference_id === id) ?? {};

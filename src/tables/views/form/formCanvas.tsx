@@ -19,6 +19,7 @@ export function FormCanvas({ form, children }: { form: FormViewController; child
       <div className="mx-auto max-w-160 rounded-sheet border border-line bg-surface p-6">
         <div className={cx("mb-2 -ml-2 flex flex-wrap gap-x-1", (coverUrl || logoUrl) && "ml-0 gap-y-3")}>
           <Picture
+            isWide
             url={coverUrl}
             className="h-40 w-full object-cover"
             words={{
@@ -76,11 +77,13 @@ export function FormCanvas({ form, children }: { form: FormViewController; child
 interface PictureProps {
   url: string | null;
   className: string;
+  /** What can be done with it lies over it, else beside it. */
+  isWide?: boolean;
   words: Record<"upload" | "replace" | "remove" | "uploading", string>;
   onChange: (fileId: string | null) => Promise<void>;
 }
 
-function Picture({ url, className, words, onChange }: PictureProps) {
+function Picture({ url, className, isWide = false, words, onChange }: PictureProps) {
   const { t } = useTranslation("view");
   const input = useRef<HTMLInputElement>(null);
   const [isUploading, setIsUploading] = useState(false);
@@ -95,10 +98,13 @@ function Picture({ url, className, words, onChange }: PictureProps) {
     setIsUploading(false);
   };
   return (
-    <div className="group/picture relative w-fit max-w-full has-[img.w-full]:w-full">
+    <div className={cx("relative flex items-center gap-2", url && "w-full")}>
       {url && <img src={url} alt="" className={`rounded-card ${className}`} />}
       <span
-        className={url ? "absolute top-2 right-2 flex gap-1 rounded-control bg-raised shadow-raised" : "flex"}
+        className={cx(
+          "flex gap-1",
+          url && isWide && "absolute top-2 right-2 rounded-control bg-raised shadow-raised",
+        )}
       >
         <Button
           size="small"

@@ -1,4 +1,5 @@
 import { lazy, Suspense, useEffect, useEffectEvent, useRef, useState } from "react";
+import { useOpenLink } from "#src/opening/useOpenLink.ts";
 import { TableScope, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { useOpenTable } from "#src/tables/data/useOpenTable.ts";
 import { showView } from "#src/tables/data/views.ts";
@@ -6,6 +7,7 @@ import { openRecord } from "#src/tables/records/openRecord.ts";
 import { openTableHistory, TableHistory } from "#src/tables/records/tableHistory.tsx";
 import { PanelsHost } from "#src/tables/panels/panelsHost.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { LinkContext } from "#src/ui/linkContext.ts";
 import { OverlayContainerProvider } from "#src/ui/overlayContainer.tsx";
 import { OpenedTable } from "./openedTable.tsx";
 import { type OpenSheet, TableBar } from "./tableBar.tsx";
@@ -39,14 +41,17 @@ export interface TablePaneProps {
 /** A table in a tab. */
 export function TablePane({ tableId, ...rest }: TablePaneProps) {
   const surface = useOpenTable(tableId);
+  const openLink = useOpenLink();
   return (
     surface && (
       <TableScope surface={surface}>
-        <PanelsHost>
-          <OpenedTable>
-            <OpenTable {...rest} />
-          </OpenedTable>
-        </PanelsHost>
+        <LinkContext value={openLink}>
+          <PanelsHost>
+            <OpenedTable>
+              <OpenTable {...rest} />
+            </OpenedTable>
+          </PanelsHost>
+        </LinkContext>
       </TableScope>
     )
   );
