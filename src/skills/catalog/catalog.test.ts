@@ -1,6 +1,8 @@
+import { readdirSync } from "node:fs";
 import { expect, test } from "vitest";
 import type { CarriedSkill, SkillRecord } from "#protocol/api/skills.ts";
 import type { WorkspaceSkill } from "#protocol/host/skills.ts";
+import { NAMED_SKILLS } from "./localize.ts";
 import { mergeSkillCatalog } from "./merge.ts";
 import { getSkillOriginGroup, matchesSkillOriginFilter, type SkillOriginFilter } from "./origins.ts";
 import { getSkillActionFlags, getSkillDetailKind, getSkillDisplayName } from "./records.ts";
@@ -151,6 +153,10 @@ test.each<[what: string, approved: Partial<CarriedSkill> | undefined, isOn: bool
     isOn,
     hasChanged,
   ]);
+});
+
+test("people find every skill that comes with Norvane in their own language", () => {
+  expect(NAMED_SKILLS).toEqual(readdirSync("skills").sort());
 });
 
 test("a skill without a name is called by its key", () => {

@@ -290,7 +290,7 @@ function OpenFile({ files, isReadOnly, onSave }: { files: Files; isReadOnly: boo
           )}
         </div>
       ) : (
-        <div className="min-h-0 flex-1">
+        <div className="min-h-0 flex-1 bg-surface">
           <Suspense>
             <CodeField
               key={path}

@@ -1,5 +1,4 @@
 import {
-  Blocks,
   Database,
   FileSearch,
   Globe,
@@ -80,18 +79,6 @@ registerToolCards({
     done: "chat:step.read",
     subject: ({ url }) => text(url) && shownAddress(String(url)),
     View: WebPageView,
-  },
-  skills_read: {
-    icon: Blocks,
-    name: "chat:tool.readSkill",
-    done: "chat:step.read",
-    subject: ({ skill, file }) => [text(skill), text(file)].filter(Boolean).join("/"),
-  },
-  skills_search: {
-    icon: Blocks,
-    name: "chat:tool.searchSkills",
-    done: "chat:step.searched",
-    subject: ({ query: words }) => text(words),
   },
   open_in_workbench: {
     icon: PanelRight,
