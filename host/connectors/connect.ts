@@ -1,5 +1,6 @@
 import type { Client, ClientOptions, Transport } from "@modelcontextprotocol/client";
 import type { McpHttpTransport, McpTransport } from "#protocol/connectors/records.ts";
+import { MCP_ERROR_PREFIX } from "#protocol/host/localMcp.ts";
 import { HostFailure, messageOf } from "../core/failure.ts";
 import {
   type AuthorizationOptions,
@@ -92,7 +93,12 @@ async function reachServer(options: ConnectOptions): Promise<OpenConnector> {
         throw signal.aborted || !program.said() ? error : new HostFailure("CRASHED", program.said());
       }
     };
-    const { client, said } = await start(speaks?.isLegacy === true);
+    const { client, said } = await start(speaks?.isLegacy === true).catch((error) => {
+      const isKnown = speaks !== undefined || messageOf(error).startsWith(MCP_ERROR_PREFIX);
+      if (isKnown || signal.aborted) throw error;
+      // many of the older kind end or fall silent at a question that they don't know
+      return start(true);
+    });
     return { client, said, speaks: spokenBy(client, false), close: () => client.close() };
   }
   return connectOverHttp(transport);

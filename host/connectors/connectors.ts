@@ -189,7 +189,7 @@ export function createConnectors(options: ConnectorOptions) {
       transport: masked,
       hasKeys,
       ...(isElsewhere && { speaks: undefined, wantedScope: undefined }),
-    } as Partial<ConnectorRecord>);
+    });
   }
 
   function forget(userId: string, id: string) {
@@ -212,7 +212,7 @@ export function createConnectors(options: ConnectorOptions) {
     try {
       await running.use(
         key,
-        () => optionsFor(userId, record, transport, probing.signal, how),
+        (stopping) => optionsFor(userId, record, transport, AbortSignal.any([probing.signal, stopping]), how),
         (connector) => noteOffer(userId, record, connector, probing.signal),
       );
       return { ok: true };
@@ -254,12 +254,14 @@ export function createConnectors(options: ConnectorOptions) {
     const record = await find(userId, id);
     if (!record.enabled) throw connectorFailure("DISABLED");
     const transport = await keys.transportOf(userId, record);
-    // somebody else may wait for the same connection
-    const lasting = new AbortController();
+    signal.throwIfAborted();
+    const stopped = new Promise<never>((_resolve, reject) => {
+      signal.addEventListener("abort", () => reject(signal.reason as Error), { once: true });
+    });
     try {
-      return await running.use(
+      const answer = running.use(
         keyOf(userId, id),
-        () => optionsFor(userId, record, transport, lasting.signal),
+        (stopping) => optionsFor(userId, record, transport, stopping),
         async (connector, isNew) => {
           signal.throwIfAborted();
           const { client } = connector;
@@ -271,6 +273,8 @@ export function createConnectors(options: ConnectorOptions) {
           return act(connector, offer);
         },
       );
+      // whoever stops an agent doesn't wait until a package has been fetched
+      return await Promise.race([answer, stopped]);
     } catch (error) {
       if (error instanceof ChangedTool || signal.aborted) throw error;
       const failure = asConnectorFailure(error);
@@ -288,6 +292,8 @@ export function createConnectors(options: ConnectorOptions) {
     if (missing) await keys.dropAuthorization(userId, id);
     await change(userId, id, {
       probe: { ok: false, error: words, probedAt: new Date().toISOString() },
+      // it may be another server by now
+      speaks: undefined,
       ...(missing && { wantedScope: [...new Set(`${granted} ${missing}`.trim().split(/\s+/))].join(" ") }),
     });
   }

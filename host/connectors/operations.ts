@@ -93,7 +93,7 @@ export function createConnectorOperations(around: Surroundings): Omit<LocalMcpOp
         description: undefined,
         ...said,
         source,
-      } as Partial<ConnectorRecord>);
+      });
       return describe(userId, await connectors.save(userId, record, whole));
     },
 

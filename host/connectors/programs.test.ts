@@ -167,6 +167,30 @@ it("survives programs that die or answer without end, and gives up on one that a
   expect(await ask.probeConnection(id)).toEqual({ ok: true });
 });
 
+it("speaks with a program that ends at a question which it doesn't know", async () => {
+  const { id } = await add("strict");
+  expect(await ask.probeConnection(id)).toEqual({ ok: true });
+});
+
+it("lets go of a program that doesn't answer as soon as the agent is stopped", async () => {
+  const silent = await add("silent");
+  const request = { name: "echo", fingerprint: "", input: {} };
+  const soon = AbortSignal.timeout(100);
+  await expect(connectors.callTool(test.person.id, silent.id, request, soon)).rejects.toThrow("timeout");
+  const { id } = await add();
+  await ask.probeConnection(id);
+  const { tools } = await connectors.store.offerOf(test.person.id, id);
+  const { fingerprint = "" } = tools.find(({ name }) => name === "hang") ?? {};
+  const calling = connectors.callTool(
+    test.person.id,
+    id,
+    { name: "hang", fingerprint, input: {} },
+    AbortSignal.timeout(100),
+  );
+  await expect(calling).rejects.toThrow();
+  expect(await call(id, "echo", { word: "a" })).toEqual({ word: "a" });
+});
+
 it("asks where no box holds a program, and again when something else would start", async () => {
   box = null;
   const { id } = await add();

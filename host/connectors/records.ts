@@ -10,7 +10,7 @@ export interface ConnectorRecord {
   /** In front of its tools' names. */
   slug: string;
   name: string;
-  description?: string;
+  description?: string | undefined;
   enabled: boolean;
   attachedAgentIds: string[];
   source: McpSource;
@@ -22,9 +22,9 @@ export interface ConnectorRecord {
   reach?: McpReach;
   probe?: { ok: boolean; error?: string; probedAt: string };
   /** How the server spoke last time, so that nobody has to find out again. */
-  speaks?: { isLegacy: boolean; isSse: boolean };
+  speaks?: { isLegacy: boolean; isSse: boolean } | undefined;
   /** What the service has asked for since its person authorised it. */
-  wantedScope?: string;
+  wantedScope?: string | undefined;
   /** Mark of what its person has read, where no box holds its program. */
   allowedLaunch?: string;
   createdAt: string;

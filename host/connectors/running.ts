@@ -12,7 +12,8 @@ interface Running {
   uses: number;
   lastUse: number;
   leaving?: NodeJS.Timeout;
-  isStopped?: boolean;
+  /** Nobody wants it any more, also while it is being opened. */
+  stopping: AbortController;
 }
 
 export type RunningConnectors = ReturnType<typeof createRunningConnectors>;
@@ -28,7 +29,7 @@ export function createRunningConnectors(onBroken: (key: string) => void) {
     /** Opened by the first use. What `act` does counts as one until it has ended. */
     async use<Answer>(
       key: string,
-      optionsFor: () => Promise<ConnectOptions>,
+      optionsFor: (signal: AbortSignal) => Promise<ConnectOptions>,
       act: (connector: OpenConnector, isNew: boolean) => Promise<Answer>,
     ): Promise<Answer> {
       const known = running.get(key);
@@ -56,20 +57,21 @@ export function createRunningConnectors(onBroken: (key: string) => void) {
       Promise.all([...running].filter(([key]) => wanted(key)).map(([key, entry]) => stop(key, entry))),
   };
 
-  function open(key: string, optionsFor: () => Promise<ConnectOptions>): Running {
+  function open(key: string, optionsFor: (signal: AbortSignal) => Promise<ConnectOptions>): Running {
     if (crashesOf(key).length >= MOST_CRASHES) throw connectorFailure("CRASHED");
     makeRoom();
-    const entry: Running = { opening: start(), uses: 0, lastUse: Date.now() };
+    const stopping = new AbortController();
+    const entry: Running = { opening: start(), uses: 0, lastUse: Date.now(), stopping };
     running.set(key, entry);
     entry.opening.catch(() => running.get(key) === entry && running.delete(key));
     return entry;
 
     async function start(): Promise<OpenConnector> {
-      const connector = await connect(await optionsFor());
+      const connector = await connect(await optionsFor(stopping.signal));
       connector.client.onclose = () => {
         if (running.get(key) === entry) running.delete(key);
         clearTimeout(entry.leaving);
-        if (entry.isStopped) return;
+        if (stopping.signal.aborted) return;
         crashes.set(key, [...crashesOf(key), Date.now()]);
         if (crashesOf(key).length >= MOST_CRASHES) onBroken(key);
       };
@@ -93,7 +95,7 @@ export function createRunningConnectors(onBroken: (key: string) => void) {
 
   async function stop(key: string, entry: Running) {
     if (running.get(key) === entry) running.delete(key);
-    entry.isStopped = true;
+    entry.stopping.abort();
     clearTimeout(entry.leaving);
     const connector = await entry.opening.catch(() => null);
     await connector?.close().catch(() => undefined);

@@ -73,6 +73,8 @@ if (behaviour !== "silent")
     const { id, method, params } = JSON.parse(line);
     if (id === undefined) return;
     const answer = answers[method];
+    // as some do that were built before there was such a question
+    if (!answer && behaviour === "strict") process.exit(1);
     if (answer) send({ id, result: await answer(params) });
     else send({ id, error: { code: -32601, message: `What is ${method}?` } });
   });
