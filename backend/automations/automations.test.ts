@@ -1,7 +1,8 @@
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { AGENT, type AgentRecord, ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
+import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
 import { CHAT, type RunState, type SessionList } from "#protocol/api/chat.ts";
-import { DEVICE, type DeviceOrder, type OrderAnswer } from "#protocol/api/device.ts";
+import { DEVICE, type DeviceOrder, type DeviceRecord, type OrderAnswer } from "#protocol/api/device.ts";
 import { NOTIFICATIONS, type NotificationList } from "#protocol/api/notifications.ts";
 import {
   type AutomationOrder,
@@ -112,6 +113,28 @@ async function connect({ person, workspace, ask }: Person, answer: (order: Devic
   };
 }
 
+/** The same person, signed in on a device that has none of their workspaces. */
+async function onOtherDevice({ person, workspace }: Person): Promise<Person> {
+  const { phone: username, password } = person;
+  const { data } = await backend.request<LoginResult>("POST", AUTH.LOGIN, {
+    body: { username, password, remember_me: true },
+  });
+  const other = { ...person, ...data!, token: data!.access_token };
+  const { data: device } = await backend.request<DeviceRecord>("POST", DEVICE.REGISTER, {
+    token: other.token,
+    body: {
+      fingerprint: "phone",
+      name: "Phone",
+      device_type: "mobile",
+      os_info: {},
+      capabilities: [],
+      app_version: "1",
+    },
+  });
+  const place = { ...workspace, device_id: device!.id };
+  return { person: other, workspace: place, ...actionsOf(other, place) };
+}
+
 const begins = (order: DeviceOrder): OrderAnswer =>
   order.kind === "automation.run"
     ? { answer: { agent_run_id: `run of ${(order.input as AutomationOrder).run_id}` } }
@@ -163,9 +186,13 @@ describe("an automation", () => {
     expect(await ada.now()).toMatchObject({ run: { status: "waiting_device" }, total_runs: 1 });
     await ada.pass(DAY);
     expect(await ada.now()).toMatchObject({ total_runs: 1 });
+    const other = await connect(await onOtherDevice(ada), begins);
+    expect(await ada.now()).toMatchObject({ run: { status: "waiting_device" } });
     const device = await connect(ada, begins);
     await device.order();
     await expect.poll(async () => (await ada.now()).run?.status).toBe("running");
+    expect(other.orders).toEqual([]);
+    other.close();
     expect(device.orders).toHaveLength(1);
     device.close();
   });

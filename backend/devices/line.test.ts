@@ -69,9 +69,18 @@ it("carries an order to the device and its answer back, to nobody else", async (
   await reply(ada, laptop, (await nextOrder(line)).id, { code: "FOLDER_CLOSED", message: "No." });
   await refusal;
   await expect(ask(1)).rejects.toMatchObject({ code: "TASK_TIMEOUT" });
+  await nextOrder(line);
+
+  // the host has started anew, or the network was away: what it may not have heard comes again
+  const repeated = ask();
+  const before = await nextOrder(line);
+  const anew = read(await open(ada, laptop));
+  expect(await nextOrder(anew)).toEqual(before);
+  await reply(ada, laptop, before.id, { answer: null });
+  expect(await repeated).toBeNull();
 
   // the line ends with the sign-in that opened it
   await backend.request("POST", AUTH.LOGOUT, { token: ada.token });
-  while (!(await line.read()).done);
+  while (!(await anew.read()).done);
   await expect(ask()).rejects.toMatchObject({ code: "DEVICE_OFFLINE" });
 });

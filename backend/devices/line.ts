@@ -24,6 +24,7 @@ interface Line {
 
 interface OpenOrder {
   deviceId: string;
+  order: DeviceOrder;
   resolve: (answer: unknown) => void;
   reject: (error: Error) => void;
 }
@@ -54,16 +55,16 @@ export async function askDevice<Kind extends OrderKind>(
   const { byDevice, orders } = linesOf.get(backend)!;
   const line = byDevice.get(deviceId);
   if (line?.userId !== userId) throw deviceFailure("DEVICE_OFFLINE");
-  const id = randomUUID();
+  const order: DeviceOrder = { id: randomUUID(), kind, input };
   const { promise, resolve, reject } = Promise.withResolvers<unknown>();
-  orders.set(id, { deviceId, resolve, reject });
+  orders.set(order.id, { deviceId, order, resolve, reject });
   const limit = setTimeout(() => reject(deviceFailure("TASK_TIMEOUT")), within);
-  line.send({ id, kind, input });
+  line.send(order);
   try {
     return (await promise) as DeviceOrders[Kind]["answer"];
   } finally {
     clearTimeout(limit);
-    orders.delete(id);
+    orders.delete(order.id);
   }
 }
 
@@ -87,6 +88,8 @@ export function openLines(backend: Backend): () => void {
       // of a host that has started anew, or woken up
       byDevice.get(deviceId)?.end();
       byDevice.set(deviceId, line);
+      // what went into the old line may never have arrived; the host does it once
+      for (const open of orders.values()) if (open.deviceId === deviceId) send(open.order);
       hooks.run("deviceOnLine", { userId, deviceId });
       return () => {
         if (byDevice.get(deviceId) === line) byDevice.delete(deviceId);

@@ -1,4 +1,10 @@
-import { DEVICE, type DeviceOrder, type DeviceOrders, type OrderKind } from "#protocol/api/device.ts";
+import {
+  DEVICE,
+  type DeviceOrder,
+  type DeviceOrders,
+  type OrderAnswer,
+  type OrderKind,
+} from "#protocol/api/device.ts";
 import type { AuthChange } from "#protocol/host/auth.ts";
 import type { DeviceIdentity } from "#protocol/host/desktop.ts";
 import { errorCode, HostFailure, messageOf } from "../core/failure.ts";
@@ -19,6 +25,8 @@ interface LinkOptions {
   log: Log;
 }
 
+const MOST_KNOWN = 100;
+
 export type Link = ReturnType<typeof createLink>;
 
 /**
@@ -26,6 +34,8 @@ export type Link = ReturnType<typeof createLink>;
  * wish and no right: whoever answers it judges it by the folders, modes and limits of this computer.
  */
 export function createLink({ requests, accountId, identity, log }: LinkOptions) {
+  /** Orders come again when the line was cut: each is done once. */
+  const done = new Map<string, Promise<OrderAnswer>>();
   const answerers = new Map<OrderKind, (input: never, userId: string) => Promise<unknown>>();
   let line: { userId: string; end: () => void } | undefined;
   let isClosed = false;
@@ -84,13 +94,16 @@ export function createLink({ requests, accountId, identity, log }: LinkOptions) 
   }
 
   async function perform({ id, kind, input }: DeviceOrder, userId: string, deviceId: string) {
-    const body = await answerTo(kind, input, userId);
+    const answer = done.get(id) ?? answerTo(kind, input, userId);
+    done.set(id, answer);
+    if (done.size > MOST_KNOWN) done.delete(done.keys().next().value!);
+    const body = await answer;
     await requests
       .call(userId, DEVICE.ANSWER_ORDER(deviceId, id), { method: "POST", body })
       .catch((error) => log.write("warn", "link", `an answer is lost: ${messageOf(error)}`, { kind }));
   }
 
-  async function answerTo(kind: OrderKind, input: unknown, userId: string) {
+  async function answerTo(kind: OrderKind, input: unknown, userId: string): Promise<OrderAnswer> {
     try {
       const answer = answerers.get(kind);
       if (!answer) throw new HostFailure("UNKNOWN_ORDER", "This device runs another version of Norvane.");

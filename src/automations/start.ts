@@ -49,6 +49,17 @@ export function start(): void {
       subject: ({ name }) => text(name),
     },
   });
-  getGateway().on(TRACKER_EVENT.CHANGED, () => void refreshAutomations());
+  getGateway().on(TRACKER_EVENT.CHANGED, refreshSoon);
   registerResetAction("automations", "reconnected", () => refreshAutomations());
+}
+
+const GATHERED_MS = 200;
+let refreshing: ReturnType<typeof setTimeout> | undefined;
+
+/** Many may be due at the same minute. */
+function refreshSoon(): void {
+  refreshing ??= setTimeout(() => {
+    refreshing = undefined;
+    void refreshAutomations();
+  }, GATHERED_MS);
 }

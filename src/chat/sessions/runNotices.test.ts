@@ -24,6 +24,8 @@ afterEach(async () => {
 
 test("the bell names whoever waits out of sight, for as long as they do", () => {
   const request = (batch_id: string) => ({ batch_id, action_requests: [] }) as unknown as ApprovalRequest;
+  const sessions = ["a", "b"].map((id) => ({ id, title: id }));
+  useChatStore.setState({ sessionsBySpaceId: { w: sessions as ChatSession[] } });
   followWaiting();
   look("a");
   openApproval("a", request("first"));

@@ -1,8 +1,9 @@
-import { isActiveRun, type RunState } from "#protocol/api/chat.ts";
+import { CHAT, isActiveRun, type RunState } from "#protocol/api/chat.ts";
 import { projectionOf } from "#src/chat/runtime/runState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { onWaitingChange, waitingSessions } from "#src/chat/runtime/waitingSessions.ts";
 import { notificationEmitter } from "#src/notifications/notificationEmitter.ts";
+import { apiService } from "#src/services/api.ts";
 import { delay } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
 import { registerResetAction } from "#src/services/resets.ts";
@@ -68,8 +69,17 @@ function tellWaiting(): void {
   for (const sessionId of waiting) {
     if (told.has(sessionId)) continue;
     told.add(sessionId);
-    notificationEmitter.agentWaiting(waitingNotice(sessionId));
+    if (useChatStore.getState().getSessionById(sessionId))
+      notificationEmitter.agentWaiting(waitingNotice(sessionId));
+    else void tellUnlessAutomated(sessionId);
   }
+}
+
+/** No list has what automations have begun, and the server tells of those. */
+async function tellUnlessAutomated(sessionId: string): Promise<void> {
+  const session = await apiService.call(CHAT.SESSION(sessionId)).catch(() => undefined);
+  if (!session?.tracker_run && told.has(sessionId))
+    notificationEmitter.agentWaiting(waitingNotice(sessionId));
 }
 
 function waitingNotice(sessionId: string) {
