@@ -96,6 +96,13 @@ it.each([
   await device.connect();
   await expect.poll(async () => (await device.trigger(), device.status())).toBe("waiting");
   expect(device.written()).toBe(false);
+
+  // it goes on while the person works in another organisation, and ends when they sign out
+  const { ask } = device.test.openPage();
+  await ask.initCapabilityIdentity({ reason: "switch", organizationId: "other" });
+  expect(await device.status()).toBe("waiting");
+  await ask.initCapabilityIdentity({ reason: "logout" });
+  await expect.poll(device.status).not.toBe("waiting");
 });
 
 it("never works in a conversation that its person has begun", async () => {

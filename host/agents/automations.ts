@@ -88,7 +88,10 @@ export function answerAutomations({ link, engine, requests, confirmations }: Sur
         instructions: order.instructions,
       }));
     // never full access, whatever the order says: nobody looks on
-    engine.context.change(sessionId, { approvalMode: isFree ? "auto" : "always_ask" });
+    engine.context.change(sessionId, {
+      approvalMode: isFree ? "auto" : "always_ask",
+      isAutomated: true,
+    });
     const session = await engine.open(ref);
     const answer = await session.start({
       message: messageOf(order),

@@ -8,6 +8,8 @@ interface SessionContext {
   overrides?: ModelParamOverrides | null;
   /** Where the person is. */
   place?: Record<string, unknown>;
+  /** Nobody sits in it: it goes on wherever the person works. */
+  isAutomated?: boolean;
 }
 
 export type EngineContext = ReturnType<typeof createContext>;
@@ -30,6 +32,7 @@ export function createContext(ceilings: Pick<Ceilings, "of">) {
     approvalMode,
     overrides: (sessionId: string) => of(sessionId).overrides,
     place: (sessionId: string) => of(sessionId).place,
+    isAutomated: (sessionId: string) => of(sessionId).isAutomated === true,
     turn: (): Readonly<HostTurnState> => turn,
 
     change(sessionId: string, change: SessionContext) {

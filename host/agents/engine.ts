@@ -173,9 +173,13 @@ export function createEngine({
       (sessions.get(sessionId) ?? subagentStreams.get(sessionId))?.unwatch(page);
     },
 
-    /** Ends what runs in other organisations than this one; without one, everything. */
+    /** Ends what runs in other organisations than this one, but for automations; without one, everything. */
     async keepOnly(organizationId: string | null) {
-      const others = [...sessions.values()].filter(({ ref }) => ref.organizationId !== organizationId);
+      const others = [...sessions.values()].filter(
+        ({ ref }) =>
+          ref.organizationId !== organizationId &&
+          (organizationId === null || !context.isAutomated(ref.sessionId)),
+      );
       await Promise.all(others.map((session) => session.pause()));
     },
 
