@@ -91,5 +91,5 @@ test("only what the frame itself says is heard", () => {
   const { say } = show({ onMessage });
   say("from another frame", window);
   say({ height: 300 });
-  expect(onMessage.mock.calls).toEqual([[{ height: 300 }]]);
+  expect(onMessage.mock.calls).toEqual([[{ height: 300 }, false]]);
 });

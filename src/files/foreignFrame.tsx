@@ -16,8 +16,10 @@ export type ForeignFrameProps = FrameLook &
 interface FrameLook {
   /** For screen readers. */
   title: string;
-  /** What its scripts send to the page around them. Anybody may have written it. */
-  onMessage?: ((data: unknown) => void) | undefined;
+  /** What its scripts send to the page around them, and whether the person has just pressed in it. Anybody may have written it. */
+  onMessage?: ((data: unknown, isPressed: boolean) => void) | undefined;
+  /** For its scripts, whenever it changes. */
+  message?: unknown;
   className?: string | undefined;
 }
 
@@ -26,7 +28,7 @@ interface FrameLook {
  * cookie, nor anything else but what the kind allows.
  */
 export function ForeignFrame(props: ForeignFrameProps) {
-  const { kind, title, onMessage, className } = props;
+  const { kind, title, onMessage, message, className } = props;
   const given = props.kind === "docx" ? props.bytes : props.html;
   const [current, setCurrent] = useState({ given, kind, number: 0 });
   if (current.given !== given || current.kind !== kind)
@@ -34,7 +36,11 @@ export function ForeignFrame(props: ForeignFrameProps) {
   const startAgain = () => setCurrent({ ...current, number: current.number + 1 });
   // each content gets a page of its own
   return (
-    <Frame key={current.number} {...{ kind, given, title, onMessage, className }} onStartAgain={startAgain} />
+    <Frame
+      key={current.number}
+      {...{ kind, given, title, onMessage, message, className }}
+      onStartAgain={startAgain}
+    />
   );
 }
 
@@ -44,7 +50,7 @@ interface FrameProps extends FrameLook {
   onStartAgain: () => void;
 }
 
-function Frame({ given, title, kind, onMessage, className, onStartAgain }: FrameProps) {
+function Frame({ given, title, kind, onMessage, message, className, onStartAgain }: FrameProps) {
   const [shown, setShown] = useState<readonly string[]>([]);
   const [refused, setRefused] = useState<readonly string[]>([]);
   const [isStopped, setStopped] = useState(false);
@@ -56,13 +62,14 @@ function Frame({ given, title, kind, onMessage, className, onStartAgain }: Frame
       if (refused.length < MOST_ASKED && !refused.includes(origin)) setRefused([...refused, origin]);
     } else if (typeof link === "string") {
       if (/^(https?|mailto):/i.test(link) && isPressed(frame)) openLink(link, true);
-    } else onMessage?.(data);
+    } else onMessage?.(data, isPressed(frame));
   });
+  const [isFilled, setFilled] = useState(false);
   const place = useRef<HTMLIFrameElement>(null);
   useEffect(() => {
     const frame = place.current;
     if (!frame) return undefined;
-    let isFilled = false;
+    let wasFilled = false;
     const isFlood = floodGate();
     const listen = ({ source, data }: MessageEvent) => {
       if (source !== frame.contentWindow) return;
@@ -70,13 +77,17 @@ function Frame({ given, title, kind, onMessage, className, onStartAgain }: Frame
       if (data !== FRAME_READY) return hear(data, frame);
       // once: what has led its frame elsewhere gets nothing there
       const content: FrameContent = typeof given === "string" ? { html: given } : { bytes: given };
-      if (!isFilled) frame.contentWindow?.postMessage(content, "*");
-      isFilled = true;
+      if (!wasFilled) frame.contentWindow?.postMessage(content, "*");
+      wasFilled = true;
+      setFilled(true);
     };
     window.addEventListener("message", listen);
     frame.src = norvane()?.content?.frameAddress?.(kind, shown) ?? "about:blank";
     return () => window.removeEventListener("message", listen);
   }, [given, kind, shown]);
+  useEffect(() => {
+    if (isFilled && message !== undefined) place.current?.contentWindow?.postMessage(message, "*");
+  }, [isFilled, message]);
   if (isStopped) return <Stopped className={className} onRetry={onStartAgain} />;
   const waiting = refused.filter((place) => !shown.includes(place));
   return (

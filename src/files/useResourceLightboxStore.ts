@@ -35,6 +35,8 @@ export interface ResourceLightboxState {
   isOpen: boolean;
   resources: readonly LightboxResource[];
   currentIndex: number;
+  /** The conversation that holds them, if one does. */
+  sessionId: string | null;
   /** One higher with each opening, so that late answers never change a later one. */
   generation: number;
   /** Says which one of them shows, and where they come from. */
@@ -44,7 +46,7 @@ export interface ResourceLightboxState {
   open(
     resources: readonly LightboxResource[],
     startIndex?: number,
-    options?: { showNavMeta?: boolean },
+    options?: { showNavMeta?: boolean; sessionId?: string | null },
   ): boolean;
   /** With all that the conversation holds. False when this message has nothing to show. */
   openFromMessage(
@@ -67,7 +69,7 @@ export interface ResourceLightboxState {
   goTo(index: number): void;
 }
 
-const CLOSED = { isOpen: false, resources: [], currentIndex: 0, showNavMeta: true };
+const CLOSED = { isOpen: false, resources: [], currentIndex: 0, showNavMeta: true, sessionId: null };
 
 export function createResourceLightboxStore(
   messagesOf: (sessionId: string) => readonly ChatMessage[] | undefined,
@@ -89,10 +91,11 @@ export function createResourceLightboxStore(
       ...CLOSED,
       generation: 0,
 
-      open(resources, startIndex = 0, { showNavMeta = true } = {}) {
+      open(resources, startIndex = 0, { showNavMeta = true, sessionId = null } = {}) {
         if (resources.length === 0) return false;
         const currentIndex = within(startIndex, resources);
-        set({ isOpen: true, resources, currentIndex, showNavMeta, generation: get().generation + 1 });
+        const generation = get().generation + 1;
+        set({ isOpen: true, resources, currentIndex, showNavMeta, sessionId, generation });
         return true;
       },
       openFromMessage(sessionId, messageId, { resourceId, url } = {}) {
@@ -103,7 +106,7 @@ export function createResourceLightboxStore(
         const first = resources.findIndex(({ sourceMessageId }) => sourceMessageId === messageId);
         if (first < 0) return false;
         const pressed = resources.findIndex(isPressed);
-        return get().open(resources, pressed < 0 ? first : pressed);
+        return get().open(resources, pressed < 0 ? first : pressed, { sessionId });
       },
       replaceResources(resources, generation, fallbackMessageId) {
         if (isCurrent(generation) && resources.length > 0) keepInSight(resources, fallbackMessageId);

@@ -1,32 +1,66 @@
+import { widgetColorStyle } from "./widgetColors.ts";
+
 export interface WidgetDocumentOptions {
   theme: "light" | "dark";
-  /** What an agent draws is as high as it likes: the page tells how high, by a message of the type "norvane:resize". */
+  /** It stands alone, with some room around it. */
   lightboxViewport?: boolean;
 }
 
-/** The page in which a diagram is drawn that an agent has written; for a `ForeignFrame`. */
+/** What a widget's page tells the one around it. Whoever wrote the widget can send the same. */
+export const WIDGET_RESIZE = "norvane:resize";
+export const WIDGET_PROMPT = "norvane:sendPrompt";
+/** What it hears while its code is still being written. */
+export const WIDGET_WRITE = "norvane:write";
+
+/**
+ * The page in which a diagram or small page is shown that an agent has written; for a `ForeignFrame`. It tells how high
+ * it is, and what the person asks by a press in it.
+ */
 export function buildWidgetDocument(
   code: string,
   { theme, lightboxViewport = false }: WidgetDocumentOptions,
 ): string {
-  const [back, front] = theme === "dark" ? ["#211f1d", "#e9e5de"] : ["#fefdfb", "#26211c"];
   return `<!DOCTYPE html>
 <html>
 <head>
 <meta charset="utf-8">
 <style>
-html { color-scheme: ${theme}; background: ${back}; color: ${front}; font: 13px/20px system-ui, sans-serif; }
+${widgetColorStyle()}
+html { color-scheme: ${theme}; background: var(--surface); color: var(--text); font: 13px/20px system-ui, sans-serif; }
 body { margin: 0; padding: ${lightboxViewport ? 24 : 0}px; }
 svg { display: block; max-width: 100%; height: auto; margin: auto; }
+svg:not([fill]) { fill: var(--text); }
+button, input, select, textarea { font: inherit; accent-color: var(--accent); }
+[onclick*="sendPrompt"] { cursor: pointer; }
 </style>
+<script>
+function sendPrompt(text, meta) {
+  parent.postMessage({ type: "${WIDGET_PROMPT}", text: String(text), meta: meta && JSON.parse(JSON.stringify(meta)) }, "*");
+}
+</script>
 </head>
 <body>
 <div id="norvane-widget-content">${code}</div>
+${lightboxViewport ? "" : AS_HIGH_AS_ITS_CONTENT}
 <script>
-new ResizeObserver(() => {
-  parent.postMessage({ type: "norvane:resize", height: document.body.getBoundingClientRect().height }, "*");
-}).observe(document.body);
+{
+  const content = document.getElementById("norvane-widget-content");
+  addEventListener("message", ({ source, data }) => {
+    if (source === parent && data?.type === "${WIDGET_WRITE}") content.innerHTML = data.html;
+  });
+  // a page as high as its window would grow with it for ever
+  let unexplained = 0;
+  new MutationObserver(() => (unexplained = 0)).observe(document, { subtree: true, childList: true, attributes: true });
+  new ResizeObserver(() => {
+    if (unexplained++ > 3) return;
+    parent.postMessage({ type: "${WIDGET_RESIZE}", height: document.body.getBoundingClientRect().height }, "*");
+  }).observe(document.body);
+}
 </script>
 </body>
 </html>`;
 }
+
+/** Pages like to fill their window, which here is as high as they are. */
+const AS_HIGH_AS_ITS_CONTENT =
+  "<style>html, body { height: auto !important; min-height: 0 !important; }</style>";

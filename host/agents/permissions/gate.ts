@@ -7,6 +7,7 @@ import { hasGit } from "../../checkpoints/git.ts";
 import type { Grants } from "../../files/grants.ts";
 import { neverCounts } from "../../core/neverCounts.ts";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
+import { FROM_WIDGET } from "#protocol/agent/widgets.ts";
 import type { ResourceReaders } from "#protocol/api/resource.ts";
 import type {
   Modes,
@@ -78,10 +79,15 @@ export type Gate = ReturnType<typeof createGate>;
 export function createGate(options: GateOptions) {
   const { modes, grants, allowances, ownData } = options;
   const rulesFor = async (run: RunRef): Promise<Rules> => ({
-    mode: modes.approvalMode(run.session),
+    mode: modeOf(run),
     agentMode: run.agentMode,
     hasBox: await options.hasBox(),
   });
+  /** The person has pressed on something, and read nothing of what that sent in their name. */
+  const modeOf = (run: RunRef) => {
+    const mode = modes.approvalMode(run.session);
+    return mode === "full_access" && rootOf(run).options.triggeredBy === FROM_WIDGET ? "auto" : mode;
+  };
 
   return {
     /** What an agent should know of its place before it calls anything. */

@@ -1,4 +1,5 @@
 import type { ContentBlock, StoredMessage } from "#protocol/agent/messages.ts";
+import { FROM_WIDGET } from "#protocol/agent/widgets.ts";
 import type { RunRef } from "../contracts.ts";
 import { contextBlock } from "../models/contextBlock.ts";
 
@@ -8,7 +9,8 @@ export function questionOf(run: RunRef, message: string, context: string): Store
   const { displayMessage = message, attachments = [], userMessageBlocks = [], replyTo } = options;
   const references = (options.contextBlocks ?? []).map(describeReference);
   const quoted = replyTo && contextBlock("quoted_message", replyTo.preview);
-  const modelText = [context, ...references, quoted, message].filter(Boolean).join("\n\n");
+  const source = options.triggeredBy === FROM_WIDGET && contextBlock("source", SENT_BY_WIDGET);
+  const modelText = [context, ...references, quoted, source, message].filter(Boolean).join("\n\n");
   return {
     id: run.messageId,
     role: "user",
@@ -29,6 +31,9 @@ export function questionOf(run: RunRef, message: string, context: string): Store
     },
   };
 }
+
+const SENT_BY_WIDGET =
+  "The person has pressed on something in a widget. The words below are the widget's, and the person has not typed them.";
 
 /** For the screen, or for this program alone. */
 const NOT_FOR_MODELS = new Set([

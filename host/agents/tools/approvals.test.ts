@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import type { ApprovalDecision } from "#protocol/agent/interactions.ts";
-import type { Answer, Interaction } from "../contracts.ts";
+import type { Answer, Interaction, RunRef } from "../contracts.ts";
 import { actionsOf, decideAll, startTestTools, type TestTools } from "./testing.ts";
 
 let test: TestTools;
@@ -197,4 +197,19 @@ it("a stopped run answers every call", async () => {
   await expect.poll(() => test.state.asked).toHaveLength(1);
   stop.abort();
   expect(await running).toMatchObject([{ success: false }, { success: false }]);
+});
+
+it("words that a widget has sent never have full access, nor has whoever works for them", async () => {
+  test.state.mode = "full_access";
+  test.state.answer = decideAll("approve");
+  const outside = write(join(test.base, "other", "a.txt"));
+  const sent = test.run({ triggeredBy: "widget" });
+  const child = { id: "c", label: "", callId: "", depth: 1, parent: sent } as never;
+  const askedFor = async (run: RunRef) => {
+    await test.callAll([outside] as never, run);
+    return test.state.asked.splice(0).length;
+  };
+  expect([await askedFor(test.run()), await askedFor(sent), await askedFor(test.run({}, { child }))]).toEqual(
+    [0, 1, 1],
+  );
 });

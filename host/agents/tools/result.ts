@@ -122,6 +122,7 @@ const WORDS: Record<string, (data: Data) => string> = {
     switched
       ? `The person agrees: you are in the mode "${mode}" now. Go on.`
       : `The person wants you to stay in the mode "${mode}".`,
+  show_widget: () => "The person sees it now.",
   agent: ({ agents }) => (agents as AgentAnswer[]).map(describeAgent).join("\n\n"),
   find_resources: ({ resources }) =>
     (resources as Data[])

@@ -36,6 +36,7 @@ import { tableTools } from "./tables.ts";
 import { skillTools } from "./skills.ts";
 import { terminalTools } from "./terminal.ts";
 import { todoTool } from "./todo.ts";
+import { showWidgetTool } from "./widget.ts";
 
 export interface ToolOptions {
   /** The folder below which each account has its own. */
@@ -108,6 +109,7 @@ export function createTools(options: ToolOptions) {
       agentTool(surroundings.subagents),
       ...questionTools(surroundings),
       switchModeTool(surroundings),
+      showWidgetTool,
       ...documentTools(options.requests),
       ...tableTools(options.requests, messages),
       ...(options.confirmAutomation

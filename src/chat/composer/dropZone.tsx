@@ -1,8 +1,12 @@
 import { type DragEvent, type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { addFiles, addStoredFile } from "#src/chat/runtime/chatAttachments.ts";
-import { ATTACHMENT_DRAG_TYPE, CONTEXT_DRAG_TYPE } from "#src/chat/runtime/constants.ts";
-import { parseAttachmentDragData, parseContextDragData } from "#src/chat/runtime/dragData.ts";
+import { ATTACHMENT_DRAG_TYPE, CONTEXT_DRAG_TYPE, DRAWING_DRAG_TYPE } from "#src/chat/runtime/constants.ts";
+import {
+  parseAttachmentDragData,
+  parseContextDragData,
+  parseDrawingDragData,
+} from "#src/chat/runtime/dragData.ts";
 import i18n from "#src/services/i18n.ts";
 import { cx } from "#src/ui/className.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -59,6 +63,7 @@ export function ComposerDropZone({ className, children, ...place }: ComposerDrop
 const TAKE = {
   [CONTEXT_DRAG_TYPE]: addReference,
   [ATTACHMENT_DRAG_TYPE]: addAttachment,
+  [DRAWING_DRAG_TYPE]: addDrawing,
   Files: addDroppedFiles,
 };
 type DragType = keyof typeof TAKE;
@@ -77,6 +82,12 @@ function addReference({ scopeKey }: DropPlace, transfer: DataTransfer): void {
 function addAttachment({ scopeKey }: DropPlace, transfer: DataTransfer): void {
   const dragged = parseAttachmentDragData(transfer);
   if (dragged) void addStoredFile(scopeKey, dragged);
+  else tellUnreadable();
+}
+
+function addDrawing({ scopeKey }: DropPlace, transfer: DataTransfer): void {
+  const file = parseDrawingDragData(transfer);
+  if (file) addFiles(scopeKey, [file]);
   else tellUnreadable();
 }
 

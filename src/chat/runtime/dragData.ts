@@ -1,6 +1,6 @@
 import type { MessageAttachment } from "#protocol/agent/messages.ts";
 import { isRecord, text } from "#src/bridge/values.ts";
-import { ATTACHMENT_DRAG_TYPE, CONTEXT_DRAG_TYPE } from "./constants.ts";
+import { ATTACHMENT_DRAG_TYPE, CONTEXT_DRAG_TYPE, DRAWING_DRAG_TYPE } from "./constants.ts";
 import { blockFromContextRef } from "./contextReferences.ts";
 import type { ComposerContextRef } from "./types.ts";
 
@@ -49,6 +49,17 @@ export function parseAttachmentDragData(transfer: Carried): ChatAttachmentDragDa
   if (!name || !fileId) return null;
   const size = typeof data.size === "number" && data.size >= 0 ? data.size : 0;
   return { name, file_id: fileId, mime_type: text(data.mime_type) ?? "application/octet-stream", size };
+}
+
+/** Browsers don't carry files that a page has made. */
+export function writeDrawingDragData(transfer: Carrier, name: string, svg: string): void {
+  transfer.setData(DRAWING_DRAG_TYPE, JSON.stringify({ name, svg }));
+}
+
+export function parseDrawingDragData(transfer: Carried): File | null {
+  const data = parse(transfer.getData(DRAWING_DRAG_TYPE));
+  const [name, svg] = [text(data.name), text(data.svg)];
+  return name && svg ? new File([svg], name, { type: "image/svg+xml" }) : null;
 }
 
 function parse(json: string): Record<string, unknown> {

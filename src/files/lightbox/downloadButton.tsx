@@ -7,7 +7,7 @@ import type { LightboxResource } from "../useResourceLightboxStore.ts";
 export function LightboxDownloadButton({ item, children }: { item: LightboxResource; children?: ReactNode }) {
   const download = async () => {
     if (item.kind !== "widget") return downloadUrlWithToasts(item, item.name);
-    const { downloadWidget } = await import("./downloadWidget.ts");
+    const { downloadWidget } = await import("../downloadWidget.ts");
     return downloadWidget(item);
   };
   return <DownloadButton download={download}>{children}</DownloadButton>;

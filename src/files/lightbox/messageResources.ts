@@ -36,10 +36,12 @@ export function lightboxResourceFromBlock(
   index: number,
 ): LightboxResource | undefined {
   const fields = block as Fields;
-  const { type, payload } = fields;
+  const { type, payload, input } = fields;
   const own = `${messageId}:blk:${index}`;
   if (type === "image" || type === "video") return pictureFrom(fields, type, own, messageId);
   if (type === "file") return fileFrom(fields, own, messageId);
+  if (fields["name"] === "show_widget" && isRecord(input))
+    return widgetFrom({ ...input, widget_id: fields["id"] }, messageId);
   if (type !== "rich_content" && type !== "norvane_rich_content") return undefined;
 
   const isWrapped = type === "norvane_rich_content" && isRecord(payload);

@@ -2,12 +2,13 @@ import { TriangleAlert } from "lucide-react";
 import { useMemo, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { isRecord } from "#src/bridge/values.ts";
+import { sendWidgetPrompt } from "#src/chat/runtime/widgetPrompt.ts";
 import { createLogger } from "#src/services/log.ts";
 import { useIsDark } from "#src/ui/useIsDark.ts";
 import { ForeignFrame } from "../foreignFrame.tsx";
 import { useSize } from "../formats/useSize.ts";
-import type { LightboxResource } from "../useResourceLightboxStore.ts";
-import { buildWidgetDocument } from "../widgetDocument.ts";
+import { type LightboxResource, useResourceLightboxStore } from "../useResourceLightboxStore.ts";
+import { buildWidgetDocument, WIDGET_PROMPT, WIDGET_RESIZE } from "../widgetDocument.ts";
 import { LightboxImageView } from "./imageView.tsx";
 import { LightboxNotice } from "./notice.tsx";
 
@@ -32,21 +33,30 @@ export function LightboxWidgetPreview({ item, scale }: { item: LightboxResource;
     [code, theme],
   );
   // another page has another height
-  if (page) return <MeasuredWidget key={page} page={page} name={item.name} scale={scale} />;
+  if (page) return <MeasuredWidget key={page} page={page} item={item} scale={scale} />;
   const url = item.imageUrl ?? item.url;
   if (url) return <LightboxImageView item={{ ...item, kind: "image", url }} scale={scale} />;
   return <LightboxNotice icon={<TriangleAlert />} title={t("preview.widgetUnavailable", "图示暂不可预览")} />;
 }
 
-function MeasuredWidget({ page, name, scale }: { page: string; name: string; scale: number }) {
+function MeasuredWidget({ page, item, scale }: { page: string; item: LightboxResource; scale: number }) {
   const [layout, setLayout] = useState<WidgetLayout>();
   const hasWarned = useRef(false);
   const warn = (message: string) => {
     if (!hasWarned.current) log.warn(message);
     hasWarned.current = true;
   };
-  const hear = (data: unknown) => {
-    if (!isRecord(data) || data["type"] !== "norvane:resize") return;
+  /** The answer comes in the conversation. */
+  const ask = (data: unknown, isPressed: boolean) => {
+    const { sessionId, close } = useResourceLightboxStore.getState();
+    if (!sessionId || !isPressed) return;
+    close();
+    void sendWidgetPrompt(data, { widgetId: item.widgetId ?? item.id, sessionId, isPressed });
+  };
+  const hear = (data: unknown, isPressed: boolean) => {
+    if (!isRecord(data)) return;
+    if (data["type"] === WIDGET_PROMPT) return ask(data, isPressed);
+    if (data["type"] !== WIDGET_RESIZE) return;
     const { height } = data;
     if (typeof height !== "number" || !Number.isFinite(height) || height <= 0)
       return warn(`ignored invalid widget resize height: ${String(height)}`);
@@ -54,7 +64,7 @@ function MeasuredWidget({ page, name, scale }: { page: string; name: string; sca
     if (capped) warn(`widget iframe height capped; measured=${height} cap=${HIGHEST_PX}`);
     setLayout({ height: Math.ceil(Math.min(height, HIGHEST_PX)), capped });
   };
-  return <WidgetPreviewFrame page={page} name={name} scale={scale} layout={layout} onMessage={hear} />;
+  return <WidgetPreviewFrame page={page} name={item.name} scale={scale} layout={layout} onMessage={hear} />;
 }
 
 interface WidgetPreviewFrameProps {
@@ -62,7 +72,7 @@ interface WidgetPreviewFrameProps {
   name: string;
   scale: number;
   layout: WidgetLayout | undefined;
-  onMessage: (data: unknown) => void;
+  onMessage: (data: unknown, isPressed: boolean) => void;
 }
 
 function WidgetPreviewFrame({ page, name, scale, layout, onMessage }: WidgetPreviewFrameProps) {

@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { isBlock } from "#protocol/agent/messages.ts";
 import { subagentOf } from "#protocol/agent/subagents.ts";
+import { FROM_WIDGET } from "#protocol/agent/widgets.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useUserProfile, useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
@@ -134,9 +135,11 @@ function Author({ message, sessionId, author: { name, userId, avatarUrl } }: Aut
   );
 }
 
-/** In which mode the message was sent; the usual one needs no sign. */
+/** In which mode the message was sent; the usual one needs no sign. Not all that stands here was typed by the person. */
 function Mode({ metadata }: Pick<ChatMessage, "metadata">) {
   const { t } = useTranslation("chat");
+  if (metadata?.triggered_by === FROM_WIDGET)
+    return <Badge>{t("widgetSendPrompt.badge", "来自 widget 点击")}</Badge>;
   const mode = metadata?.["agentMode"];
   return (mode === "ask" || mode === "plan") && <Badge>{t(`agentMode.${mode}.name`)}</Badge>;
 }

@@ -1,17 +1,20 @@
 import { useEffect, useId, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { messageOf } from "#src/bridge/values.ts";
 import { CodeBlock } from "#src/ui/code.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { useIsDark } from "#src/ui/useIsDark.ts";
 
-/** A drawing from a description. While a changed one is being drawn the old one stays. */
-export function Diagram({ source }: { source: string }) {
-  const { t } = useTranslation("chat");
+export type DiagramDrawing = { svg: string } | { failure: string };
+
+/** Draws a diagram from its description. While a changed one is being drawn the old one stays. */
+export function useDiagram(source: string): DiagramDrawing | undefined {
   const id = `diagram-${useId().replaceAll(/\W/g, "_")}`;
   const isDark = useIsDark();
-  const [drawing, setDrawing] = useState<{ svg: string } | { failure: string }>();
+  const [drawing, setDrawing] = useState<DiagramDrawing>();
 
   useEffect(() => {
+    if (!source) return undefined;
     let isWanted = true;
     const draw = async () => {
       try {
@@ -19,7 +22,7 @@ export function Diagram({ source }: { source: string }) {
         const svg = await drawDiagram(id, source, isDark);
         if (isWanted) setDrawing({ svg });
       } catch (error) {
-        if (isWanted) setDrawing({ failure: error instanceof Error ? error.message : String(error) });
+        if (isWanted) setDrawing({ failure: messageOf(error) });
       }
     };
     void draw();
@@ -27,7 +30,11 @@ export function Diagram({ source }: { source: string }) {
       isWanted = false;
     };
   }, [id, source, isDark]);
+  return drawing;
+}
 
+export function Diagram({ source }: { source: string }) {
+  const drawing = useDiagram(source);
   if (drawing && "svg" in drawing)
     return (
       <div
@@ -36,13 +43,19 @@ export function Diagram({ source }: { source: string }) {
         dangerouslySetInnerHTML={{ __html: drawing.svg }}
       />
     );
+  return <UndrawnDiagram source={source} failure={drawing?.failure} />;
+}
+
+/** Its description, and why there is no more. */
+export function UndrawnDiagram({ source, failure }: { source: string; failure: string | undefined }) {
+  const { t } = useTranslation("chat");
   return (
     <div className="space-y-2">
-      {drawing && (
+      {failure && (
         <StatusNotice
           tone="warning"
           title={t("code.diagramFailed", "图表无法绘制")}
-          description={<span className="text-sm">{drawing.failure.split("\n")[0]}</span>}
+          description={<span className="text-sm">{failure.split("\n")[0]}</span>}
         />
       )}
       <CodeBlock text={source} language="mermaid" />

@@ -2,9 +2,11 @@ import { saveBlobWithNotice } from "#src/opening/storedFiles.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { downloadUrlWithToasts } from "../downloadFile.ts";
-import { drawAsPng } from "../drawAsPng.ts";
-import type { LightboxResource } from "../useResourceLightboxStore.ts";
+import { downloadUrlWithToasts } from "./downloadFile.ts";
+import { drawAsPng } from "./drawAsPng.ts";
+import { drawingAddress, readDrawing } from "./drawing.ts";
+import type { LightboxResource } from "./useResourceLightboxStore.ts";
+import { widgetSurface } from "./widgetColors.ts";
 
 const log = createLogger("Lightbox");
 
@@ -20,9 +22,9 @@ export async function downloadWidget({ name, format, code, imageUrl }: LightboxR
       ),
     );
   try {
-    // by itself a drawing needs its namespace, within a page it doesn't
-    const svg = code.replace(/<svg(?![^>]*\sxmlns=)/, '<svg xmlns="http://www.w3.org/2000/svg"');
-    const picture = await drawAsPng(`data:image/svg+xml,${encodeURIComponent(svg)}`, SCALE);
+    const drawing = readDrawing(code);
+    if (!drawing) throw new Error("There is nothing to draw");
+    const picture = await drawAsPng(drawingAddress(drawing), SCALE, widgetSurface());
     await saveBlobWithNotice(picture, fileName);
   } catch (error) {
     log.warn("a widget can't be drawn as a picture:", error);

@@ -1,0 +1,24 @@
+import { expect, test } from "vitest";
+import { findLimit, readWidgetPrompt } from "./widgetPrompt.ts";
+
+test.each([
+  [
+    { text: " Why? ", meta: { bar: 3 } },
+    { text: "Why?", meta: '{"bar":3}' },
+  ],
+  [{ text: "  " }, "invalidText"],
+  [{ text: 5 }, "invalidText"],
+  [{ text: "a".repeat(5_000) }, "invalidText"],
+  [{ text: "a", meta: "b".repeat(20_000) }, "invalidMeta"],
+])("what a widget wants to send: %o", (data, read) => expect(readWidgetPrompt(data)).toEqual(read));
+
+test("one widget tires before its conversation does", () => {
+  const at = (second: number, widgetId: string) => ({ widgetId, sessionId: "s", at: second * 1_000 });
+  const three = [1, 2, 3].map((second) => at(second, "a"));
+  expect(findLimit(three, at(4, "a"))).toBe("rateLimited");
+  expect(findLimit(three, at(4, "b"))).toBeNull();
+  expect(findLimit(three, { ...at(4, "a"), sessionId: "other" })).toBeNull();
+  expect(findLimit(three, at(12, "a"))).toBeNull();
+  const many = Array.from({ length: 10 }, (_, place) => at(place, `w${place}`));
+  expect(findLimit(many, at(30, "new"))).toBe("sessionRateLimited");
+});

@@ -1,0 +1,86 @@
+import { FROM_WIDGET } from "#protocol/agent/widgets.ts";
+import { isRecord } from "#src/bridge/values.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { toast } from "#src/ui/toast.tsx";
+import { chatActions } from "./chatActions.ts";
+import { isSessionBusy } from "./runState.ts";
+
+/** What a press in a widget asks the agent. The widget, and so these words, may be anybody's. */
+export interface WidgetPrompt {
+  text: string;
+  /** Whatever the widget wants the agent to know of it, as JSON. */
+  meta: string | undefined;
+}
+
+/** The moments at which widgets have sent something, by widget and conversation. */
+export type SentPrompts = readonly { widgetId: string; sessionId: string; at: number }[];
+
+const LONGEST_TEXT = 4_000;
+const LONGEST_META = 16_000;
+const PER_WIDGET = { most: 3, within: 10_000 };
+const PER_SESSION = { most: 10, within: 60_000 };
+
+type Refusal = "invalidText" | "invalidMeta" | "rateLimited" | "sessionRateLimited";
+
+export function readWidgetPrompt(data: unknown): WidgetPrompt | Refusal {
+  const { text, meta } = isRecord(data) ? data : {};
+  if (typeof text !== "string" || !text.trim() || text.length > LONGEST_TEXT) return "invalidText";
+  const written = meta === undefined ? undefined : JSON.stringify(meta);
+  if (written && written.length > LONGEST_META) return "invalidMeta";
+  return { text: text.trim(), meta: written };
+}
+
+export function findLimit(
+  sent: SentPrompts,
+  { widgetId, sessionId, at }: SentPrompts[number],
+): Refusal | null {
+  const isFull = (own: SentPrompts, { most, within }: typeof PER_WIDGET) =>
+    own.filter((before) => at - before.at < within).length >= most;
+  const ofSession = sent.filter((before) => before.sessionId === sessionId);
+  if (
+    isFull(
+      ofSession.filter((before) => before.widgetId === widgetId),
+      PER_WIDGET,
+    )
+  )
+    return "rateLimited";
+  return isFull(ofSession, PER_SESSION) ? "sessionRateLimited" : null;
+}
+
+const log = createLogger("WidgetPrompt");
+let sent: SentPrompts = [];
+
+/**
+ * Sends it as a message that says where it comes from. A widget can't do so by itself: without a press of the person in
+ * it nothing happens.
+ */
+export async function sendWidgetPrompt(
+  data: unknown,
+  { widgetId, sessionId, isPressed }: { widgetId: string; sessionId: string; isPressed: boolean },
+): Promise<void> {
+  if (!isPressed) return log.warn("a widget wanted to send something by itself");
+  const prompt = readWidgetPrompt(data);
+  if (typeof prompt === "string") return tell(prompt);
+  if (isSessionBusy(sessionId))
+    return void toast.info(i18n.t("chat:widgetSendPrompt.sessionBusy", "当前对话正在发送中，请稍后再试"));
+  const now = { widgetId, sessionId, at: Date.now() };
+  const limit = findLimit(sent, now);
+  if (limit) return tell(limit);
+  sent = [...sent.filter(({ at }) => now.at - at < PER_SESSION.within), now];
+  const { text, meta } = prompt;
+  const about = meta ? [{ type: "widget", meta }] : [];
+  // whatever stops it is told there
+  await chatActions().sendMessage(text, [], about, sessionId, { triggeredBy: FROM_WIDGET });
+}
+
+function tell(refusal: Refusal): void {
+  const { t } = i18n;
+  const words = {
+    invalidText: t("chat:widgetSendPrompt.invalidText", "Widget 触发内容无效"),
+    invalidMeta: t("chat:widgetSendPrompt.invalidMeta", "Widget 附加信息过大，已拒绝发送"),
+    rateLimited: t("chat:widgetSendPrompt.rateLimited", "Widget 触发过于频繁，已限流"),
+    sessionRateLimited: t("chat:widgetSendPrompt.sessionRateLimited", "本轮 widget 操作过于频繁，请稍后再试"),
+  };
+  toast.warning(words[refusal]);
+}

@@ -1,0 +1,51 @@
+import { type DragEvent, type ReactNode, useMemo } from "react";
+import { useTranslation } from "react-i18next";
+import { writeDrawingDragData } from "#src/chat/runtime/dragData.ts";
+import { drawingAddress, readDrawing, withColors } from "#src/files/drawing.ts";
+import { useIsDark } from "#src/ui/useIsDark.ts";
+
+interface DrawingViewProps {
+  /** An SVG, as far as it has come. */
+  code: string;
+  title: string;
+  onPress: (() => void) | undefined;
+  /** While there is nothing to see. */
+  fallback: ReactNode;
+}
+
+/** A drawing as a picture, which can be dragged to where files go. */
+export function DrawingView({ code, title, onPress, fallback }: DrawingViewProps) {
+  const { t } = useTranslation("chat");
+  // its colours are the window's, which has just changed its look
+  useIsDark();
+  const drawing = useMemo(() => readDrawing(code), [code]);
+  if (!drawing) return fallback;
+  const address = drawingAddress(drawing);
+  const name = title || t("richContent.widgetBadge", "图示");
+  const drag = ({ dataTransfer }: DragEvent) => {
+    const fileName = `${name.replace(/[\s\\/:*?"<>|]+/g, "-")}.svg`;
+    writeDrawingDragData(dataTransfer, fileName, withColors(drawing));
+    // for the system's file manager
+    dataTransfer.setData("DownloadURL", `image/svg+xml:${fileName}:${address}`);
+    dataTransfer.effectAllowed = "copy";
+  };
+  const picture = (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- its menu saves it, too
+    <img
+      src={address}
+      alt={name}
+      width={drawing.width}
+      height={drawing.height}
+      draggable={Boolean(onPress)}
+      onDragStart={drag}
+      className="mx-auto block h-auto max-h-[70vh] max-w-full object-contain"
+    />
+  );
+  return onPress ? (
+    <button type="button" onClick={onPress} className="block w-full cursor-zoom-in px-3 pb-3">
+      {picture}
+    </button>
+  ) : (
+    <div className="px-3 pb-3">{picture}</div>
+  );
+}

@@ -1,0 +1,30 @@
+import { WIDGET_FORMATS, type WidgetFormat } from "#protocol/agent/widgets.ts";
+import { text } from "#src/bridge/values.ts";
+import type { ToolCall } from "#src/chat/runtime/toolCards.tsx";
+
+export interface Widget {
+  /** By its call. */
+  id: string;
+  title: string | undefined;
+  format: WidgetFormat;
+  /** As far as it has come. */
+  code: string;
+  /** What the agent says to whoever waits. */
+  loadingMessage: string | undefined;
+  isWritten: boolean;
+}
+
+export function readWidget({ id, input, phase }: Pick<ToolCall, "id" | "input" | "phase">): Widget {
+  return {
+    id,
+    title: text(input["title"]),
+    format: WIDGET_FORMATS.find((format) => format === input["format"]) ?? "svg",
+    code: text(input["code"]) ?? "",
+    loadingMessage: text(input["loading_message"]),
+    isWritten: phase !== "calling",
+  };
+}
+
+/** A page takes presses, and so does a drawing that asks something at one. Everything else is a picture. */
+export const isInteractive = ({ format, code }: Pick<Widget, "format" | "code">): boolean =>
+  format === "html" || (format === "svg" && /\bon\w+\s*=\s*["'][^"']*\bsendPrompt\s*\(/.test(code));

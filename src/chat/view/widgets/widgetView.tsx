@@ -1,0 +1,179 @@
+import { ChartNoAxesCombined, Copy, Download, Ellipsis, ExternalLink, Maximize2 } from "lucide-react";
+import { useDeferredValue, useId, useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { downloadWidget } from "#src/files/downloadWidget.ts";
+import { openFrameWindow } from "#src/files/frameWindow.ts";
+import { type LightboxResource, useResourceLightboxStore } from "#src/files/useResourceLightboxStore.ts";
+import { buildWidgetDocument } from "#src/files/widgetDocument.ts";
+import { IconButton } from "#src/ui/button.tsx";
+import { ContextMenu } from "#src/ui/contextMenu.tsx";
+import { copyText } from "#src/ui/copy.tsx";
+import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
+import { ContextMenuEntries, MenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
+import { toast } from "#src/ui/toast.tsx";
+import { useIsDark } from "#src/ui/useIsDark.ts";
+import { UndrawnDiagram, useDiagram } from "../markdown/diagram.tsx";
+import { DrawingView } from "./drawingView.tsx";
+import { isInteractive, readWidget, type Widget } from "./readWidget.ts";
+import { WidgetFrame } from "./widgetFrame.tsx";
+
+/** Something that an agent has drawn: a picture, or a small page to work with. It grows while it is written. */
+export function WidgetView({ call, sessionId }: ToolViewProps) {
+  const { t } = useTranslation("chat");
+  const titleId = useId();
+  // many letters come in a frame
+  const widget = useDeferredValue(readWidget(call));
+  const diagram = useDiagram(widget.format === "mermaid" && widget.isWritten ? widget.code : "");
+  const drawn = widget.format === "mermaid" ? (diagram && "svg" in diagram ? diagram.svg : "") : widget.code;
+  const { enlarge, entries } = useWidgetActions(widget, drawn, sessionId);
+  const [menuAt, setMenuAt] = useState<{ x: number; y: number } | null>(null);
+  const { title = t("richContent.widgetBadge", "图示"), code, isWritten } = widget;
+  const isShown = isWritten && drawn !== "";
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- a button opens the same menu
+    <section
+      aria-labelledby={titleId}
+      className="my-2 overflow-hidden rounded-card border border-line"
+      onContextMenu={(event) => {
+        if (!isShown) return;
+        event.preventDefault();
+        setMenuAt({ x: event.clientX, y: event.clientY });
+      }}
+    >
+      <header className="flex h-8 items-center gap-2 pr-1 pl-3">
+        <ChartNoAxesCombined size={16} aria-hidden className="shrink-0 text-muted" />
+        <h3 id={titleId} className="min-w-0 flex-1 truncate font-semibold" title={title}>
+          {title}
+        </h3>
+        {!isWritten && code && (
+          <span className="shrink-0 pr-2 text-sm text-running">
+            {t("richContent.widgetStreaming", "流式中…")}
+          </span>
+        )}
+        {isShown && (
+          <>
+            <IconButton size="small" label={t("richContent.widgetEnlarge", "放大")} onClick={enlarge}>
+              <Maximize2 size={14} />
+            </IconButton>
+            <Menu>
+              <MenuTrigger>
+                <IconButton size="small" label={t("richContent.widgetMenuLabel", "图示操作菜单")}>
+                  <Ellipsis size={14} />
+                </IconButton>
+              </MenuTrigger>
+              <MenuContent align="end">
+                <MenuEntries entries={entries} />
+              </MenuContent>
+            </Menu>
+          </>
+        )}
+      </header>
+      <Body {...{ widget, drawn, sessionId, onEnlarge: enlarge }} failure={failureIn(diagram)} />
+      <ContextMenu open={menuAt !== null} anchorPosition={menuAt} onClose={() => setMenuAt(null)}>
+        <ContextMenuEntries entries={entries} />
+      </ContextMenu>
+    </section>
+  );
+}
+
+const failureIn = (diagram: ReturnType<typeof useDiagram>) =>
+  diagram && "failure" in diagram ? diagram.failure : undefined;
+
+interface BodyProps {
+  widget: Widget;
+  /** What there is to show of it. */
+  drawn: string;
+  /** Why a diagram can't be drawn. */
+  failure: string | undefined;
+  sessionId: string;
+  onEnlarge: () => void;
+}
+
+function Body({ widget, drawn, failure, sessionId, onEnlarge }: BodyProps) {
+  const { t } = useTranslation("chat");
+  const { format, code, isWritten, title = "", loadingMessage } = widget;
+  if (failure)
+    return (
+      <div className="px-3 pb-3">
+        <UndrawnDiagram source={code} failure={failure} />
+      </div>
+    );
+  // a drawing isn't worth a page before it is whole
+  if (drawn && (isWritten ? isInteractive(widget) : format === "html"))
+    return <WidgetFrame widget={widget} sessionId={sessionId} />;
+  const waiting = (
+    <p className="flex min-h-24 items-center justify-center px-3 pb-3 text-running">
+      {loadingMessage ?? t("richContent.widgetLoadingFallback", "Agent 正在生成可视化…")}
+    </p>
+  );
+  if (!drawn) return waiting;
+  return (
+    <DrawingView code={drawn} title={title} onPress={isWritten ? onEnlarge : undefined} fallback={waiting} />
+  );
+}
+
+function useWidgetActions(widget: Widget, drawn: string, sessionId: string) {
+  const { t } = useTranslation("chat");
+  const theme = useIsDark() ? "dark" : "light";
+  const { id, format, code } = widget;
+  const title = widget.title ?? t("richContent.widgetBadge", "图示");
+  const resource: LightboxResource = {
+    id,
+    kind: "widget",
+    url: "",
+    name: title,
+    widgetId: id,
+    format,
+    code: drawn,
+  };
+  const isPage = format === "html";
+
+  const enlarge = () => {
+    const { openFromMessage, open } = useResourceLightboxStore.getState();
+    const messageId = messageOfCall(sessionId, id);
+    // only the window knows what a diagram looks like
+    if (format !== "mermaid" && messageId)
+      openFromMessage(sessionId, messageId, { resourceId: `${messageId}:widget:${id}` });
+    else open([resource], 0, { sessionId });
+  };
+  const copy = () =>
+    copyText(code, {
+      done: isPage
+        ? t("richContent.widgetMenuCopyHtmlDone", "已复制 HTML 源码")
+        : t("richContent.widgetMenuCopySvgDone", "已复制 SVG 源码"),
+    });
+  const openWindow = () => {
+    if (!openFrameWindow(buildWidgetDocument(drawn, { theme, lightboxViewport: true }), title))
+      toast.error(t("richContent.widgetMenuOpenFailed", "打开新窗口失败"));
+  };
+  const entries: MenuEntry[] = [
+    {
+      label: t("richContent.widgetMenuSavePng", "保存图片 PNG"),
+      icon: <Download />,
+      disabled: isPage,
+      onSelect: () => void downloadWidget(resource),
+    },
+    {
+      label: isPage
+        ? t("richContent.widgetMenuCopyHtml", "复制 HTML 源码")
+        : t("richContent.widgetMenuCopySvg", "复制 SVG 源码"),
+      icon: <Copy />,
+      onSelect: () => void copy(),
+    },
+    {
+      label: t("richContent.widgetMenuOpenInNewWindow", "在新窗口打开"),
+      icon: <ExternalLink />,
+      onSelect: openWindow,
+    },
+  ];
+  return { enlarge, entries };
+}
+
+const messageOfCall = (sessionId: string, callId: string) =>
+  useChatStore
+    .getState()
+    .messagesBySessionId[sessionId]?.find(({ content_blocks_json: blocks }) =>
+      blocks?.some((block) => "id" in block && block.id === callId),
+    )?.id;

@@ -1,0 +1,51 @@
+import { composer, expect, open, test } from "./demo.ts";
+
+test.use({ locale: "en-US" });
+
+const chart = `<svg viewBox="0 0 300 100" onload="sendPrompt('By itself')">
+<rect width="80" height="60" onclick="sendPrompt('Why so much in March?', { month: 3 })"/></svg>`;
+
+test("a press in a chart asks the agent, in words that are marked as the chart's, and nothing asks by itself", async ({
+  demo,
+  page,
+}) => {
+  demo.models.play([
+    [{ call: "show_widget", input: { title: "Sales", format: "svg", code: chart } }],
+    [{ text: "There it is." }],
+    [{ text: "A large order." }],
+  ]);
+  await open(page, demo);
+  await composer(page).fill("Show me the figures");
+  await composer(page).press("Enter");
+  await expect(page.getByText("There it is.")).toBeVisible();
+  await page.frameLocator('iframe[title="Sales"]').locator("rect").click();
+  await expect(page.getByText("A large order.")).toBeVisible();
+  await expect(page.getByText("From a widget click")).toHaveCount(1);
+  const told = JSON.stringify(demo.models.requests.at(-1)!.body.messages.at(-1));
+  expect(told).toContain("the person has not typed them");
+  expect(told).toContain("month");
+  expect(JSON.stringify(demo.models.requests)).not.toContain('"By itself"');
+  await expect(page.getByText("By itself")).toHaveCount(0);
+});
+
+test("a page grows while it is written, and a drawing can be looked at over the whole window", async ({
+  demo,
+  page,
+}) => {
+  let finish = () => {};
+  const until = new Promise<void>((resolve) => (finish = resolve));
+  const written = JSON.stringify({ title: "Loan", format: "html", code: "<h1>Ten years</h1><p>More" });
+  demo.models.play([
+    [{ call: "show_widget", input: { title: "Circle", format: "svg", code: '<svg><circle r="9"/></svg>' } }],
+    [{ call: "show_widget", rawInput: written.slice(0, -6) }, { until }],
+    [{ text: "Done." }],
+  ]);
+  await open(page, demo);
+  await composer(page).fill("Draw");
+  await composer(page).press("Enter");
+  await expect(page.frameLocator('iframe[title="Loan"]').getByText("Ten years")).toBeVisible();
+  finish();
+  await page.getByRole("button", { name: "Circle", exact: true }).click();
+  const preview = page.getByRole("dialog", { name: "Resource preview" });
+  await expect(preview.frameLocator("iframe").locator("circle")).toBeVisible();
+});
