@@ -1,4 +1,6 @@
 import type { Page } from "@playwright/test";
+import { RECORD, TABLE, VIEW } from "#protocol/api/table.ts";
+import type { TableView } from "#protocol/tables/model.ts";
 import { expect, open, test } from "./demo.ts";
 
 /** As a screen reader finds it: within the canvas stand the cells in sight, which the page itself doesn't draw. */
@@ -146,4 +148,41 @@ test("a field's choices get other names, and its cells another type once one has
   await expect(cell(page, "状态", "columnheader")).not.toBeAttached();
   await page.getByRole("button", { name: "撤销" }).click();
   await expect(cell(page, "在做")).toHaveCount(2);
+});
+
+test("what somebody types is saved when its view goes meanwhile, and shown when its record does", async ({
+  demo,
+  page,
+}) => {
+  const { backend } = demo.norvane;
+  const ask = async <Data>(method: string, path: string, body?: object) =>
+    (await backend.request<Data>(method, path, { token: demo.person.token, body })).data!;
+  await open(page, demo);
+  await page.getByRole("button", { name: "云文档", exact: true }).click();
+  await page.getByRole("button", { name: /新建/ }).first().click();
+  await page.getByRole("menuitem", { name: /表格/ }).first().click();
+  await page.getByRole("button", { name: "添加记录" }).click();
+  await expect(page.locator('textarea[data-cell="0:0"]')).toBeFocused();
+  await paste(page, "Boats\nSails");
+  await expect(cell(page, "Sails")).toBeAttached();
+
+  const { tables } = await ask<{ tables: { id: string }[] }>("GET", String(TABLE.LIST));
+  const table_id = tables[0]!.id;
+  const view = await ask<TableView>("POST", String(VIEW.CREATE), { table_id, name: "Second" });
+  await page.getByText("Second").click();
+  await expect(cell(page, "Sails")).toBeAttached();
+  const grid = page.locator("canvas").locator("..");
+  await grid.click({ position: { x: 64 + 60, y: 36 + 16 } });
+  await page.keyboard.type("Oars");
+  await ask("DELETE", String(VIEW.DELETE(view.id)));
+  await expect(cell(page, "Oars")).toBeAttached();
+
+  await grid.click({ position: { x: 64 + 60, y: 36 + 32 + 16 } });
+  await page.keyboard.type("Masts");
+  const { records } = await ask<{ records: { id: string }[] }>("GET", String(RECORD.LIST(table_id)));
+  await ask("DELETE", String(RECORD.DELETE(records[1]!.id)));
+  await expect(cell(page, "Sails")).not.toBeAttached();
+  await page.keyboard.press("Enter");
+  await expect(page.getByText("您编辑的单元格已被删除")).toBeVisible();
+  await expect(page.getByText("Masts", { exact: true })).toBeVisible();
 });

@@ -206,8 +206,9 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
 
   function changeCell([column, row]: CellAddress, value: unknown, base: unknown) {
     const field = fields[column];
-    const record = recordAt(place, row);
-    if (field && record) writeCell(record.id, field, value, base);
+    const recordId = rows.idAt(row);
+    // a deleted one keeps its row as long as somebody writes there
+    if (field && recordId) changeHiddenCell({ recordId, fieldId: field.id, value, base });
   }
 
   function writeCell(recordId: string, field: TableField, value: unknown, base: unknown) {
@@ -229,7 +230,8 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
   }
 
   /** Its row or column has gone while somebody wrote: what they wrote isn't lost with it. */
-  const changeHiddenCell: GridProps["onHiddenCellChange"] = ({ recordId, fieldId, value, base }) => {
+  const changeHiddenCell: NonNullable<GridProps["onHiddenCellChange"]> = (change) => {
+    const { recordId, fieldId, value, base } = change;
     const field = allFields.find(({ id }) => id === fieldId);
     if (field && session.records.get(recordId)) return writeCell(recordId, field, value, base);
     const tellGone = () =>
