@@ -53,6 +53,8 @@ function useResourceEvents(session: TableSession): void {
     () =>
       onResourceEvent("kivdata", (event) => {
         if (event.resource_id !== session.tableId) return;
+        // whoever owns it could still read it, and would write into nothing
+        if (event.type === "resource_trashed") return session.store.setState({ status: "gone" });
         const patch = tablePatchFromResourceEvent(event, session.store.getState().table);
         if (patch) session.store.setState(({ table }) => ({ table: table && { ...table, ...patch } }));
         // rights and fields may be others now

@@ -1,5 +1,6 @@
 import { lazy, Suspense, useEffect, useEffectEvent, useRef, useState } from "react";
 import { useOpenLink } from "#src/opening/useOpenLink.ts";
+import { showOwnPlace } from "#src/tables/data/presence.ts";
 import { TableScope, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { useOpenTable } from "#src/tables/data/useOpenTable.ts";
 import { showView } from "#src/tables/data/views.ts";
@@ -72,6 +73,11 @@ function OpenTable({
   useEffect(() => {
     if (viewId && hasView) showView(surface, viewId);
   }, [surface, viewId, hasView]);
+  // behind another tab nobody is in a cell
+  useEffect(() => {
+    const { activeCell } = surface.memory;
+    showOwnPlace(surface, isVisible && activeCell ? { ...activeCell, isEditing: false } : null);
+  }, [surface, isVisible]);
   const showComment = useEffectEvent(() => {
     if (recordId && commentId) openRecord(surface, recordId, { commentId });
   });
