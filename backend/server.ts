@@ -85,7 +85,9 @@ export interface BackendOptions {
 export async function createBackend(options: BackendOptions) {
   const app = new Hono();
   const server = createAdaptorServer({ fetch: app.fetch });
-  const url = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  let port: number | undefined;
+  // a request may still ask for it when the server has closed
+  const url = () => `http://127.0.0.1:${(port ??= (server.address() as AddressInfo).port)}`;
   const admission = createAdmission(options.dataDir);
   const backend = assemble(options, admission, app, url);
   const parts: BackendPart[] = [

@@ -113,8 +113,13 @@ export function serveDocuments(backend: Backend, kind: CollabKind) {
       for (const visit of allVisits()) tell(visit, { type: COLLAB_MESSAGE.SERVER_SHUTDOWN });
       server.flushPendingStores();
       for (const socket of sockets) socket.close(1001, "server shutting down");
-      await waitForFarewells(() => sockets.size > 0 || server.documents.size > 0);
+      await waitForFarewells(() => sockets.size > 0);
       for (const socket of sockets) socket.terminate();
+      // they would stay in memory for a moment, and be stored when the database has closed
+      for (const document of server.documents.values()) {
+        keeper.settle(document);
+        keeper.forget(document);
+      }
       closePath();
     },
   };

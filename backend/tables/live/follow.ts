@@ -89,7 +89,11 @@ export function followLiveTables(backend: Backend) {
       await collaboration.documents("table").change(liveName(table), () => undefined);
       await open.get(table.id)?.renewal;
     },
-    end,
+    /** What is still being compared stops at its next step. */
+    end() {
+      end();
+      open.clear();
+    },
   };
 
   function liveTable(name: string): TableRow | undefined {
@@ -136,7 +140,7 @@ export function followLiveTables(backend: Backend) {
       .then(() => inSlices(work()))
       .catch((error) => console.error(`[backend] live table ${tableId}:`, error))
       .then(() => {
-        if (known.renewal !== renewal) return;
+        if (known.renewal !== renewal || open.get(tableId) !== known) return;
         known.renewal = undefined;
         known.state = findTable(db, tableId) ?? known.state;
       });
