@@ -466,19 +466,21 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
       else setOverlay({ kind: "recordMenu", selection, at });
     },
     onSelectionChanged: (selection) => {
-      surface.memory.selectedRows = selection.type === "Rows" ? selectedRows(selection, rows.count) : [];
+      remember(surface, {
+        selectedRows: selection.type === "Rows" ? selectedRows(selection, rows.count) : [],
+      });
       onSelectionChanged?.(selection);
     },
     initialPlace: surface.memory,
     onScrolled: (scrolled) => {
-      rememberScroll(surface, scrolled);
+      remember(surface, scrolled);
       markScrollActivity();
     },
     onActiveCellChanged: (cell) => {
       const recordId = cell ? rows.idAt(cell[1]) : undefined;
       const fieldId = cell && fields[cell[0]]?.id;
       const at = recordId && fieldId ? { recordId, fieldId } : null;
-      remember(surface, at);
+      remember(surface, { activeCell: at });
       showOwnPlace(surface, at && { ...at, isEditing: false });
       if (recordId && draftId && recordId !== draftId) endDraft("leave");
     },
@@ -536,10 +538,6 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
   );
 }
 
-function remember({ memory }: TableSurface, activeCell: TableSurface["memory"]["activeCell"]): void {
-  memory.activeCell = activeCell;
-}
-
-function rememberScroll({ memory }: TableSurface, at: { scrollLeft: number; scrollTop: number }): void {
-  Object.assign(memory, at);
+function remember({ memory }: TableSurface, seen: Partial<TableSurface["memory"]>): void {
+  Object.assign(memory, seen);
 }
