@@ -122,7 +122,7 @@ test("a switch shows at once, and counts as under way until the spaces have foll
   expect(accounts().organizationId()).toBe("a");
   await switching;
   expect(shown()).toEqual(["a", "admin", 2, "a", false]);
-  expect(setActiveSpace.mock.calls).toEqual([[null, null, "a", null]]);
+  expect(setActiveSpace.mock.calls).toEqual([[null, "a", null]]);
   expect(announced).toEqual(["a"]);
 
   setCurrentSpaceOrganizationIdResolver(() => "home");
