@@ -19,6 +19,7 @@ const backend = await createBackend({
   browser: process.env.NORVANE_BROWSER,
   pagesDir: join(import.meta.dirname, "..", "dist"),
   gitHub: clientId && clientSecret ? { clientId, clientSecret } : undefined,
+  termsFile: process.env.NORVANE_BILLING,
   frameOrigins: readFrameOrigins(process.env.NORVANE_FRAME_ORIGINS),
 }).catch((error: Error) => {
   console.error(`The backend could not start: ${error.message}`);

@@ -9,6 +9,7 @@ import { access } from "./access/routes.ts";
 import { accounts } from "./accounts/routes.ts";
 import { agents } from "./agents/routes.ts";
 import { automations } from "./automations/routes.ts";
+import { billing } from "./billing/routes.ts";
 import { chat } from "./chat/routes.ts";
 import { collaboration } from "./collab/collaboration.ts";
 import { comments } from "./comments/comments.ts";
@@ -31,6 +32,7 @@ import { createReaders } from "./core/reader.ts";
 import { createSearchDesk } from "./core/searchDesk.ts";
 import { loadSecrets } from "./core/secrets.ts";
 import { createSessions } from "./core/session.ts";
+import { readTerms } from "./core/terms.ts";
 import { createTickets } from "./core/tickets.ts";
 import { inSlices } from "./core/slices.ts";
 import { createStorageDesk } from "./core/storageDesk.ts";
@@ -77,6 +79,8 @@ export interface BackendOptions {
   pagesDir?: string | undefined;
   /** Norvane as GitHub knows it; without it people sign in there by a token. */
   gitHub?: GitHubApp | undefined;
+  /** The file with prices and the like; by default one in the data folder, which most installations lack. */
+  termsFile?: string | undefined;
   /** How much work a password costs; only tests may lower it. */
   passwordCost?: number;
 }
@@ -94,6 +98,7 @@ export async function createBackend(options: BackendOptions) {
     accounts({ passwordCost: options.passwordCost }),
     organizations,
     notifications,
+    billing,
     devices,
     workspaces,
     access({ passwordCost: options.passwordCost }),
@@ -161,11 +166,12 @@ export async function createBackend(options: BackendOptions) {
 }
 
 function assemble(
-  { dataDir, browser, now = Date.now }: BackendOptions,
+  { dataDir, browser, termsFile = join(dataDir, "billing.json"), now = Date.now }: BackendOptions,
   admission: Admission,
   app: Hono,
   url: () => string,
 ): Backend {
+  const terms = readTerms(termsFile);
   const folder = join(dataDir, "backend");
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const db = openDatabase(join(folder, "norvane.db"));
@@ -187,6 +193,7 @@ function assemble(
     search: createSearchDesk(),
     storage: createStorageDesk(),
     notices: createNotices(admission.hostKey, now),
+    terms,
     secrets,
     tickets: createTickets(secrets, now),
     sessions: createSessions(db, secrets, now, admission.hostKey),

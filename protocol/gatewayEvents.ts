@@ -1,4 +1,5 @@
 import type { AGENT_EVENT, AgentsChangedPayload } from "./api/agent.ts";
+import type { BILLING_EVENT, MemberLimitPayload } from "./api/billing.ts";
 import type { ChatGatewayEvents } from "./api/chat.ts";
 import type { CONNECTOR_EVENT, ConnectorsChangedPayload } from "./api/connector.ts";
 import type { DEVICE_EVENT, DeviceStatusPayload, DeviceUnboundPayload } from "./api/device.ts";
@@ -37,6 +38,7 @@ import type { SPACE_EVENT, SpaceListChangedPayload } from "./api/workspace.ts";
 /** What the backend tells the windows over the gateway: the payload by the type of the message. */
 export interface GatewayEvents extends ChatGatewayEvents {
   [AGENT_EVENT.CHANGED]: AgentsChangedPayload;
+  [BILLING_EVENT.MEMBER_LIMIT]: MemberLimitPayload;
   [CONNECTOR_EVENT.CHANGED]: ConnectorsChangedPayload;
   [DEVICE_EVENT.DEVICE_STATUS]: DeviceStatusPayload;
   [DEVICE_EVENT.DEVICE_UNBOUND]: DeviceUnboundPayload;

@@ -46,6 +46,8 @@ export interface OptionalSettings {
    */
   NORVANE_GITHUB_CLIENT_ID?: string;
   NORVANE_GITHUB_CLIENT_SECRET?: string;
+  /** The file with plans, prices and models for others; by default "billing.json" in the data folder. */
+  NORVANE_BILLING?: string;
   /** "1" keeps what models are sent, and shows it: for whoever works on agents themselves. */
   NORVANE_DEVELOPER?: string;
   /** Another backend than the local one; the address ends in "/api". The ones below follow from it. */

@@ -14,6 +14,7 @@ import type { SearchDesk } from "./searchDesk.ts";
 import type { Secrets } from "./secrets.ts";
 import type { Sessions } from "./session.ts";
 import type { StorageDesk } from "./storageDesk.ts";
+import type { Terms } from "./terms.ts";
 import type { Tickets } from "./tickets.ts";
 import type { Upgrades } from "./upgrade.ts";
 
@@ -39,6 +40,7 @@ export interface Backend {
   search: SearchDesk;
   storage: StorageDesk;
   notices: Notices;
+  terms: Terms;
   secrets: Secrets;
   tickets: Tickets;
   sessions: Sessions;

@@ -20,7 +20,7 @@ import {
   type ProviderRow,
   requireProvider,
 } from "./providers.ts";
-import { ServiceError } from "./serviceRequest.ts";
+import { ServiceError } from "../core/serviceRequest.ts";
 import { otherAddressOf, serviceOf } from "./services.ts";
 
 /** More would bury the pickers; the settings find the others by their name. */

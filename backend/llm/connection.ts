@@ -1,5 +1,5 @@
 import { LANGUAGES } from "./languages.ts";
-import { askService } from "./serviceRequest.ts";
+import { askService } from "../core/serviceRequest.ts";
 import { serviceOf } from "./services.ts";
 
 /** How a service is reached. */

@@ -4,7 +4,7 @@ import { SECOND } from "../core/time.ts";
 import { ask, type Connection } from "./connection.ts";
 import { askHome } from "./homeServer.ts";
 import { LANGUAGES } from "./languages.ts";
-import { ServiceError } from "./serviceRequest.ts";
+import { ServiceError } from "../core/serviceRequest.ts";
 import { serviceOf } from "./services.ts";
 
 export interface OfferedModel extends ModelCapabilities {

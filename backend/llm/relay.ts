@@ -13,7 +13,7 @@ import { noteUse, refusesKey, type UsableKey, usableKeys } from "./keys.ts";
 import { LANGUAGES } from "./languages.ts";
 import type { KnownModel } from "./models.ts";
 import { allowsPrivate } from "./providers.ts";
-import { requestService } from "./serviceRequest.ts";
+import { requestService } from "../core/serviceRequest.ts";
 import { serviceOf } from "./services.ts";
 
 /** A long conversation with pictures in it. */

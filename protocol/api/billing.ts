@@ -1,4 +1,5 @@
-import { path } from "./path.ts";
+import type { OrganizationRole } from "./organization.ts";
+import { get, patch, path, post, put, remove } from "./path.ts";
 
 /** What organisations and people pay for, and how. */
 export const BILLING_ORGANIZATION = {
@@ -12,11 +13,21 @@ export const BILLING_ORGANIZATION = {
   INVOICES: (organizationId: string) => path`/services/billing/organizations/${organizationId}/invoices`,
   INVOICE_DETAIL: (organizationId: string, invoiceId: string) =>
     path`/services/billing/organizations/${organizationId}/invoices/${invoiceId}`,
-  USAGE_DASHBOARD: (organizationId: string) => path`/services/billing/organizations/${organizationId}/usage`,
+  /** Owner and admins see everybody's, others their own. */
+  USAGE_DASHBOARD: (organizationId: string) =>
+    get<UsageDashboard, UsagePeriod>`/services/billing/organizations/${organizationId}/usage`,
+  /** For owner and admins, the highest first. */
   MEMBER_USAGE: (organizationId: string) =>
-    path`/services/billing/organizations/${organizationId}/usage/members`,
+    get<MemberUsageRecord[], UsagePeriod>`/services/billing/organizations/${organizationId}/usage/members`,
+  /** Single requests, the newest first. */
   USAGE_EVENTS: (organizationId: string) =>
-    path`/services/billing/organizations/${organizationId}/usage/events`,
+    get<UsageEventPage, UsageEventQuery>`/services/billing/organizations/${organizationId}/usage/events`,
+  /** These as a file for spreadsheet programs; `UsageExportQuery` says which. */
+  USAGE_EXPORT: (organizationId: string) =>
+    path`/services/billing/organizations/${organizationId}/billing/export`,
+  /** Who used how much, as such a file; takes `start_date` and `end_date`. */
+  MEMBER_USAGE_EXPORT: (organizationId: string) =>
+    path`/services/billing/organizations/${organizationId}/usage/members/export`,
   SERVICE_CATALOG: (organizationId: string) =>
     path`/services/billing/organizations/${organizationId}/service-catalog`,
   SERVICE_POLICY: (organizationId: string) =>
@@ -24,6 +35,33 @@ export const BILLING_ORGANIZATION = {
   POLICY: (organizationId: string) => path`/services/billing/organizations/${organizationId}/policy`,
   LOW_BALANCE_CONFIG: (organizationId: string) =>
     path`/services/billing/organizations/${organizationId}/low-balance`,
+} as const;
+
+/** How much each member may spend. */
+export const MEMBER_BUDGET = {
+  POLICIES: get<MemberBudgetPolicy[], { organization_id: string }>`/services/billing/member-budget-policies`,
+  /** Takes the place of the one for the same member, or for everybody. */
+  SAVE_POLICY: put<MemberBudgetPolicy, SaveBudgetRequest>`/services/billing/member-budget-policies`,
+  DELETE_POLICY: (policyId: string) => remove`/services/billing/member-budget-policies/${policyId}`,
+  SAVE_MANY: (organizationId: string) =>
+    post<
+      MemberBudgetPolicy[],
+      { items: BudgetLimits[] }
+    >`/services/billing/organizations/${organizationId}/member-budgets`,
+  DELETE_OF_MEMBER: (organizationId: string, userId: string) =>
+    remove`/services/billing/organizations/${organizationId}/member-budgets/${userId}`,
+  /** All members with what they have used of their budgets; somebody who manages none sees themselves. */
+  USAGE_SUMMARY: get<MemberBudgetUse[], { organization_id: string }>`/services/billing/member-usage-summary`,
+  MY_USAGE: get<MemberUsageStatus, { organization_id: string }>`/services/billing/my-usage`,
+  /** Roles for which no budget holds. */
+  EXEMPT_ROLES: get<
+    { exempt_roles: OrganizationRole[] },
+    { organization_id: string }
+  >`/services/billing/member-budget-exempt-roles`,
+  SAVE_EXEMPT_ROLES: patch<
+    null,
+    { organization_id: string; exempt_roles: OrganizationRole[] }
+  >`/services/billing/member-budget-exempt-roles`,
 } as const;
 
 export const MEMBERSHIP = {
@@ -58,3 +96,159 @@ export const PAYMENT = {
   ORGANIZATION_TRANSACTIONS: (organizationId: string) =>
     path`/payment/organizations/${organizationId}/transactions`,
 } as const;
+
+/** Gateway messages about what people may use. */
+export const BILLING_EVENT = {
+  /** To one person: their budget is used up, or leaves room again. */
+  MEMBER_LIMIT: "billing.member_limit",
+} as const;
+
+export interface MemberLimitPayload {
+  organization_id: string;
+}
+
+/** On a request to a model: what it is for, as JSON. It isn't passed on to the service. */
+export const USE_HEADER = "x-norvane-use";
+
+export const USAGE_SCENES = ["main_chat", "sub_agent", "memory", "compact", "other"] as const;
+export type UsageScene = (typeof USAGE_SCENES)[number];
+
+/** What a request to a model is for. */
+export interface UsePurpose {
+  organization_id: string;
+  scene: UsageScene;
+  session_id?: string;
+  run_id?: string;
+}
+
+/**
+ * Either the last `days` (30 unless said otherwise, 366 at most), or all from one day to another, such as
+ * "2026-03-01" to "2026-03-31". Days are those of the installation.
+ */
+export type UsagePeriod = { days?: number; start_date?: string; end_date?: string };
+
+export interface UsageFigures {
+  /** A decimal figure, such as "12.5". */
+  total_credits: string;
+  total_tokens: number;
+  /** Requests. */
+  event_count: number;
+}
+
+export interface UsageDashboard extends UsageFigures {
+  /** Whose use it is. */
+  scope: "organization" | "own";
+  start_date: string;
+  end_date: string;
+  /** Where its days begin. */
+  time_zone: string;
+  /** Each day of the period, also those without any use. */
+  by_day: (UsageFigures & { date: string })[];
+  by_model: (UsageFigures & { model_name: string; model_display_name: string })[];
+  by_scene: (UsageFigures & { scene_key: UsageScene })[];
+  by_meter: (UsageFigures & MeterUse)[];
+}
+
+interface MeterUse {
+  /** Such as "llm.tokens". */
+  meter_key: string;
+  quantity: number;
+}
+
+export interface MemberUsageRecord extends UsageFigures {
+  user_id: string;
+  display_name: string;
+  avatar: string;
+  /** Of what all have used together. */
+  percentage: number;
+  by_meter: (MeterUse & { credits: string })[];
+}
+
+/**
+ * Whose the model is: the organisation's credits pay for a "charged" one; its own key, or the person's, or a server of
+ * their own cost nothing here.
+ */
+export type ChargeStatus = "charged" | "own_key" | "personal" | "local";
+
+/** One request to a model. */
+export interface UsageEvent {
+  id: string;
+  user_id: string;
+  display_name: string;
+  meter_key: string;
+  scene_key: UsageScene;
+  /** Tokens that were read and written. */
+  quantity: number;
+  amount: string;
+  charge_status: ChargeStatus;
+  /** The service didn't say how much it was. */
+  is_estimated: boolean;
+  model_name: string;
+  model_display_name: string;
+  /** The conversation, which only its owner learns. */
+  task_name?: string;
+  biz_id?: string;
+  occurred_at: string;
+}
+
+export interface UsageEventPage {
+  events: UsageEvent[];
+  total: number;
+}
+
+/** What narrows down the list. */
+export type UsageFilter = {
+  user_id?: string;
+  meter_key?: string;
+  scene_key?: UsageScene;
+  /** In the names of model and member. */
+  search?: string;
+};
+
+export type UsageEventQuery = UsageFilter & {
+  /** 20 unless said otherwise, 100 at most. */
+  limit?: number;
+  offset?: number;
+  occurred_after?: string;
+  occurred_before?: string;
+  order_by?: "occurred_at" | "-occurred_at";
+};
+
+/** Days begin where the reader is. */
+export type UsageExportQuery = UsageFilter & { start_date: string; end_date: string; timezone?: string };
+
+/** How much somebody may spend, in credits; null is no limit. */
+export interface BudgetLimits {
+  /** Null: everybody who has no budget of their own. */
+  user_id: string | null;
+  monthly_limit: string | null;
+  daily_limit: string | null;
+}
+
+export interface SaveBudgetRequest extends BudgetLimits {
+  organization_id: string;
+}
+
+export interface MemberBudgetPolicy extends BudgetLimits {
+  id: string;
+}
+
+/** Whose budget holds for somebody; null where none does. */
+export type BudgetSource = "member" | "default" | null;
+
+export interface MemberUsageStatus {
+  policy_source: BudgetSource;
+  monthly_used: string;
+  monthly_limit: string | null;
+  /** When the month and the day end, from which on it counts anew. */
+  monthly_resets_at: string;
+  daily_used: string;
+  daily_limit: string | null;
+  daily_resets_at: string;
+}
+
+export interface MemberBudgetUse extends MemberUsageStatus {
+  user_id: string;
+  /** Their role has no budget. */
+  is_exempt: boolean;
+}

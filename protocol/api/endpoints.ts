@@ -1,7 +1,7 @@
 import { AGENT, APPROVAL_MEMO, ORGANIZATION_AGENT } from "./agent.ts";
 import { ATTACHMENT } from "./attachment.ts";
 import { AUTH } from "./auth.ts";
-import { BILLING_ORGANIZATION, MEMBERSHIP, PAYMENT, WALLET } from "./billing.ts";
+import { BILLING_ORGANIZATION, MEMBER_BUDGET, MEMBERSHIP, PAYMENT, WALLET } from "./billing.ts";
 import { CHAT } from "./chat.ts";
 import { SPACE_CHECKPOINT } from "./checkpoint.ts";
 import { INTEGRATION, MCP_CONNECTION } from "./connector.ts";
@@ -72,6 +72,7 @@ export const ENDPOINTS = {
   MARKETPLACE,
   INTEGRATION,
   MCP_CONNECTION,
+  MEMBER_BUDGET,
   MEMBERSHIP,
   MEMORY,
   NOTIFICATIONS,

@@ -14,14 +14,13 @@ import { isFocusLost, tabStopsIn } from "#src/ui/focus.ts";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { SidebarHeading, SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { useIsSectionOffered } from "./offeredSections.ts";
-import { FIRST_SECTION, findSection, sectionsOf, SETTINGS_GROUPS } from "./panels/sections.ts";
+import { findSection, sectionsOf, SETTINGS_GROUPS } from "./panels/sections.ts";
 
 /** Everything that belongs to the person and to their organisation. */
 export default function SettingsPage() {
   const { t } = useTranslation("settings");
   const { route } = useSettingsSpaceStore();
-  const wanted = findSection(route);
-  const current = useIsSectionOffered()(wanted) === false ? FIRST_SECTION : wanted;
+  const current = findSection(route, useIsSectionOffered());
   const { Panel } = current;
   return (
     <div className="flex h-full">

@@ -27,3 +27,23 @@ export function registerSettingsSections(...added: SettingsSection[]): void {
 }
 
 export const settingsSections = (): readonly SettingsSection[] => sections;
+
+/**
+ * Where ways lead that name a page otherwise, or one that this organisation doesn't have. The first that is there
+ * opens.
+ */
+const OTHER_PAGES: Partial<Record<string, string[]>> = {
+  team: ["general"],
+  members: ["teamMembers"],
+  memberBudget: ["teamMembers"],
+  wallet: ["membership", "usage"],
+  billing: ["membership", "usage"],
+  membership: ["usage"],
+  pricing: ["services", "usage"],
+  services: ["usage"],
+  storageFiles: ["storage"],
+  trashedSpaces: ["trashedResources"],
+  trash: ["trashedResources"],
+};
+
+export const pagesCalled = (section: string): string[] => [section, ...(OTHER_PAGES[section] ?? [])];

@@ -4,7 +4,7 @@ import { useMainNavStore } from "./navigation.ts";
 
 export type SettingsRoute =
   | { category: "profile" | "device"; section: string }
-  | { category: "organization"; section: string; organizationId?: string };
+  | { category: "organization"; section: string; organizationId?: string; tab?: string };
 
 interface SettingsSpaceState {
   /** The open page of the settings; nothing until one was chosen. */

@@ -1,6 +1,6 @@
 import { FolderCheck, MonitorSmartphone, Palette, UserRound } from "lucide-react";
 import type { TextKey } from "#src/locales/textKey.ts";
-import { type SettingsSection, settingsSections } from "#src/shell/settingsSections.ts";
+import { pagesCalled, type SettingsSection, settingsSections } from "#src/shell/settingsSections.ts";
 import type { SettingsRoute } from "#src/shell/useSettingsSpaceStore.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 
@@ -53,10 +53,19 @@ export const sectionsOf = (group: SettingsSection["group"]): SettingsSection[] =
 /** Where every way leads that leads nowhere else. */
 export const FIRST_SECTION = OWN_SECTIONS[0]!;
 
-export function findSection(route: SettingsRoute | null): SettingsSection {
-  const isWanted = ({ category, section }: SettingsSection) =>
-    category === route?.category && section === route.section;
-  return allSections().find(isWanted) ?? FIRST_SECTION;
+/** The page to which this way leads, among those that `isOffered` doesn't rule out. */
+export function findSection(
+  route: SettingsRoute | null,
+  isOffered: (section: SettingsSection) => boolean | undefined,
+): SettingsSection {
+  const offered = allSections().filter((section) => isOffered(section) !== false);
+  return (
+    pagesCalled(route?.section ?? "")
+      .map((name) =>
+        offered.find(({ category, section }) => category === route?.category && section === name),
+      )
+      .find(Boolean) ?? FIRST_SECTION
+  );
 }
 
 export const allSections = () => [...OWN_SECTIONS, ...settingsSections()];
