@@ -1,12 +1,14 @@
 import { FileDiff } from "lucide-react";
 import { createElement, lazy } from "react";
+import { norvane } from "#src/bridge/host.ts";
 import { text } from "#src/bridge/values.ts";
 import { resolveWorkFolder } from "#src/opening/workFolder.ts";
 import i18n from "#src/services/i18n.ts";
-import { isSamePath, normalizeSlashPath } from "#src/services/paths.ts";
+import { isSamePath, normalizeSlashPath, pathBelow } from "#src/services/paths.ts";
 import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry.ts";
 import { scopeSessionId } from "#src/shell/conversationScopes.ts";
 import { openTab } from "#src/shell/openTab.ts";
+import { isUnsaved } from "#src/shell/unsavedResources.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { chooseWorkFolder } from "#src/spaces/chooseFolder.ts";
 import { openExecutionRootTab } from "./folderTabs.ts";
@@ -178,4 +180,31 @@ export function rehomeCodeProjectTabs({
   // only what the person was looking at moves before their eyes
   const isThere = activeKey !== null && tabScope(tabScopeKey).items[activeKey] !== undefined;
   if (isThere) setActiveKey(tabScopeKey, activeKey);
+}
+
+/** The same for files in tabs of their own, where they are there, too. One with unsaved words stays. */
+export async function rehomeFileTabs({
+  tabScopeKey,
+  previousRootPath,
+  nextRootPath,
+}: {
+  tabScopeKey: string;
+  previousRootPath: string;
+  nextRootPath: string;
+}): Promise<void> {
+  const next = normalizeSlashPath(nextRootPath);
+  if (!next || isSamePath(previousRootPath, next)) return;
+  for (const { tabKey, meta } of tabsOf(tabScopeKey, "file")) {
+    const path = text(meta?.["path"]) ?? "";
+    const below = pathBelow(previousRootPath, path);
+    if (!below || pathBelow(next, path) || isUnsaved(tabKey)) continue;
+    const target = `${next}/${below}`;
+    const found = await norvane()?.fileSystem?.pathExists?.(target);
+    if (!found?.success || !found.exists) continue;
+    const moved = { ...meta, path: target, working_dir: next, opened_at: Date.now() };
+    const { closeTab, replaceTabKey } = useSpaceContextTabsStore.getState();
+    const nextKey = contextRegistry.buildTabKey("file", target);
+    if (tabScope(tabScopeKey).items[nextKey]) closeTab(tabScopeKey, tabKey);
+    else replaceTabKey(tabScopeKey, tabKey, nextKey, target, moved);
+  }
 }

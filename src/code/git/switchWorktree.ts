@@ -8,7 +8,7 @@ import type { TextKey } from "#src/locales/textKey.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { allowFolder } from "#src/spaces/allowFolder.ts";
-import { rehomeCodeChangesTabs, rehomeCodeProjectTabs } from "../changesTab.ts";
+import { rehomeCodeChangesTabs, rehomeCodeProjectTabs, rehomeFileTabs } from "../changesTab.ts";
 
 export interface SwitchWorktreeRequest {
   sessionId: string;
@@ -57,8 +57,10 @@ export function applyCodeRootSwitchEffects({
 }: Omit<SwitchWorktreeRequest, "branch">): void {
   pruneCodeRefsForRootChange(sessionId, rootPath, previousRootPath);
   if (!tabScopeKey) return;
-  if (previousRootPath)
+  if (previousRootPath) {
     rehomeCodeProjectTabs({ tabScopeKey, previousRootPath, nextRootPath: rootPath, spaceId });
+    void rehomeFileTabs({ tabScopeKey, previousRootPath, nextRootPath: rootPath });
+  }
   rehomeCodeChangesTabs({ tabScopeKey, spaceId, nextRootPath: rootPath, sessionId });
 }
 

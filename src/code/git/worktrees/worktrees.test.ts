@@ -3,7 +3,9 @@ import { useSessionCodeRootStore } from "#src/chat/runtime/sessionCodeRoots.ts";
 import { changeComposer, composerContent } from "#src/chat/runtime/composerState.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
-import { openCodeChangesTab, registerChangesTab } from "../../changesTab.ts";
+import { openTab } from "#src/shell/openTab.ts";
+import { reportSaved, reportUnsaved } from "#src/shell/unsavedResources.ts";
+import { openCodeChangesTab, registerChangesTab, rehomeFileTabs } from "../../changesTab.ts";
 import { createWorktreeAndSwitch, findWorktreeRefusal } from "./createWorktree.ts";
 import { cleanFolderName, suggestWorktreePath } from "./location.ts";
 
@@ -88,6 +90,36 @@ test("the conversation goes on in its new worktree, and its tabs and references 
   expect([order, activeKey]).toEqual([[`codechanges:${REQUEST.path}`], `codechanges:${REQUEST.path}`]);
   expect(composerContent(SCOPE).contextRefs.map(({ id }) => id)).toEqual(["/elsewhere/b.ts"]);
   expect(contextRegistry.getHandler("codechanges")).toBeDefined();
+});
+
+test("files in tabs of their own follow, but for those that aren't there and those with unsaved words", async () => {
+  const absent = `${REQUEST.path}/old.ts`;
+  window.Norvane!.fileSystem!.pathExists = async (path: string) => ({
+    success: true,
+    exists: path !== absent,
+    isDirectory: false,
+    isFile: true,
+  });
+  for (const path of ["/shop/a.ts", "/shop/old.ts", "/shop/unsaved.ts", "/elsewhere/b.ts"])
+    openTab(SCOPE, { type: "file", id: path, title: path, meta: { path } });
+  const unsaved = {
+    type: "file",
+    id: "/shop/unsaved.ts",
+    title: "",
+    spaceId: null,
+    status: "dirty" as const,
+  };
+  reportUnsaved({ ...unsaved, save: async () => undefined });
+
+  await rehomeFileTabs({ tabScopeKey: SCOPE, previousRootPath: "/shop", nextRootPath: REQUEST.path });
+  const { order, items } = tabScope(SCOPE);
+  expect(order.map((key) => items[key]?.meta?.["path"])).toEqual([
+    `${REQUEST.path}/a.ts`,
+    "/shop/old.ts",
+    "/shop/unsaved.ts",
+    "/elsewhere/b.ts",
+  ]);
+  reportSaved(unsaved);
 });
 
 test("a worktree that the conversation can't use yet stays, and says so", async () => {
