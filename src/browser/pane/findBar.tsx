@@ -1,7 +1,6 @@
-import { ChevronDown, ChevronUp, X } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { IconButton } from "#src/ui/button.tsx";
+import { FindSteps } from "#src/ui/findSteps.tsx";
 import { Input } from "#src/ui/input.tsx";
 
 interface FindBarProps {
@@ -44,20 +43,16 @@ export function FindBar({ onFind, onClose }: FindBarProps) {
           </span>
         }
       />
-      <IconButton
-        size="small"
-        label={t("find.previous", "上一处")}
-        disabled={!words}
-        onClick={() => void find(true)}
-      >
-        <ChevronUp size={14} />
-      </IconButton>
-      <IconButton size="small" label={t("find.next", "下一处")} disabled={!words} onClick={() => void find()}>
-        <ChevronDown size={14} />
-      </IconButton>
-      <IconButton size="small" label={t("find.close", "关闭查找")} onClick={onClose}>
-        <X size={14} />
-      </IconButton>
+      <FindSteps
+        labels={{
+          previous: t("find.previous", "上一处"),
+          next: t("find.next", "下一处"),
+          close: t("find.close", "关闭查找"),
+        }}
+        isEmpty={!words}
+        onStep={(by) => void find(by < 0)}
+        onClose={onClose}
+      />
     </div>
   );
 }

@@ -1,8 +1,9 @@
 import type { ISearchOptions } from "@xterm/addon-search";
-import { CaseSensitive, ChevronDown, ChevronUp, X } from "lucide-react";
+import { CaseSensitive } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
+import { FindSteps } from "#src/ui/findSteps.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { getTerminalSearchAddon } from "../screen/terminalCache.ts";
 
@@ -92,25 +93,16 @@ export function TerminalSearchBar({ sessionId, onClose }: { sessionId: string; o
       >
         <CaseSensitive size={16} />
       </IconButton>
-      <IconButton
-        size="small"
-        label={t("search.previous", "上一个")}
-        disabled={isNowhere}
-        onClick={() => search("previous")}
-      >
-        <ChevronUp size={16} />
-      </IconButton>
-      <IconButton
-        size="small"
-        label={t("search.next", "下一个")}
-        disabled={isNowhere}
-        onClick={() => search("next")}
-      >
-        <ChevronDown size={16} />
-      </IconButton>
-      <IconButton size="small" label={t("search.close", "关闭搜索")} onClick={onClose}>
-        <X size={16} />
-      </IconButton>
+      <FindSteps
+        labels={{
+          previous: t("search.previous", "上一个"),
+          next: t("search.next", "下一个"),
+          close: t("search.close", "关闭搜索"),
+        }}
+        isEmpty={isNowhere}
+        onStep={(by) => search(by < 0 ? "previous" : "next")}
+        onClose={onClose}
+      />
     </div>
   );
 }

@@ -1,11 +1,12 @@
 import type { Editor } from "@tiptap/core";
 import { GripVertical, Plus } from "lucide-react";
-import { type DragEvent, type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
+import { type DragEvent, type RefObject, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { MenuEntries } from "#src/ui/menuEntries.tsx";
 import { usePaneActions } from "../paneActions.ts";
+import { useFollowedPointer } from "../useFollowedPointer.ts";
 import { useBlockEntries } from "./blockEntries.tsx";
 import { addBlockBelow } from "./changeBlocks.ts";
 import { type BlockRange, selectBlocks, selectedBlocks, sliceOf } from "./moveBlocks.ts";
@@ -41,44 +42,20 @@ export function BlockHandle({ editor, columnRef, boundaryRef }: BlockHandleProps
     if (!(element instanceof HTMLElement) || !column) return null;
     return { position, top: firstLineOf(element) - column.getBoundingClientRect().top };
   };
-  const follow = useEffectEvent((x: number, y: number) => {
-    if (isMenuOpen || dragged.current || !editor.isEditable) return;
-    const block = blockAtPoint(editor, x, y);
-    setPlace((now) => {
-      const next = block && placeAt(block.from);
-      return now && next && now.position === next.position && now.top === next.top ? now : next;
-    });
+  useFollowedPointer(editor, boundaryRef, {
+    follow(x, y) {
+      if (isMenuOpen || dragged.current || !editor.isEditable) return;
+      const block = blockAtPoint(editor, x, y);
+      setPlace((now) => {
+        const next = block && placeAt(block.from);
+        return now && next && now.position === next.position && now.top === next.top ? now : next;
+      });
+    },
+    leave() {
+      // its menu hangs on it
+      if (!isMenuOpen && !dragged.current) setPlace(null);
+    },
   });
-  // its menu hangs on it
-  const hide = useEffectEvent(() => {
-    if (!isMenuOpen && !dragged.current) setPlace(null);
-  });
-  useEffect(() => {
-    const boundary = boundaryRef.current;
-    if (!boundary) return undefined;
-    let frame = 0;
-    const move = ({ clientX, clientY, buttons }: PointerEvent) => {
-      cancelAnimationFrame(frame);
-      if (buttons === 0) frame = requestAnimationFrame(() => follow(clientX, clientY));
-    };
-    const leave = () => {
-      cancelAnimationFrame(frame);
-      hide();
-    };
-    // who types doesn't look for it, and the text moves below it
-    const typed = ({ transaction }: { transaction: { docChanged: boolean } }) => {
-      if (transaction.docChanged) leave();
-    };
-    boundary.addEventListener("pointermove", move);
-    boundary.addEventListener("pointerleave", leave);
-    editor.on("transaction", typed);
-    return () => {
-      cancelAnimationFrame(frame);
-      boundary.removeEventListener("pointermove", move);
-      boundary.removeEventListener("pointerleave", leave);
-      editor.off("transaction", typed);
-    };
-  }, [editor, boundaryRef]);
 
   const openMenu = (blocks: BlockRange | null) => {
     if (!blocks) return;

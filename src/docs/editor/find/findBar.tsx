@@ -1,7 +1,6 @@
 import type { TFunction } from "i18next";
-import { ChevronDown, ChevronUp, X } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef } from "react";
-import { IconButton } from "#src/ui/button.tsx";
+import { FindSteps } from "#src/ui/findSteps.tsx";
 import { typedKey } from "#src/ui/ime.ts";
 import { Input } from "#src/ui/input.tsx";
 
@@ -76,15 +75,17 @@ function OpenFindBar({
         boxClassName="min-w-0 flex-1"
         className="[&::-webkit-search-cancel-button]:hidden"
       />
-      <IconButton disabled={total === 0} label={t("find.previous", "上一处")} onClick={onPrevious}>
-        <ChevronUp size={16} />
-      </IconButton>
-      <IconButton disabled={total === 0} label={t("find.next", "下一处")} onClick={onNext}>
-        <ChevronDown size={16} />
-      </IconButton>
-      <IconButton label={t("find.close", "关闭查找")} onClick={onClose}>
-        <X size={16} />
-      </IconButton>
+      <FindSteps
+        size="medium"
+        labels={{
+          previous: t("find.previous", "上一处"),
+          next: t("find.next", "下一处"),
+          close: t("find.close", "关闭查找"),
+        }}
+        isEmpty={total === 0}
+        onStep={(by) => (by < 0 ? onPrevious() : onNext())}
+        onClose={onClose}
+      />
     </div>
   );
 }

@@ -1,9 +1,10 @@
 import type { Editor } from "@tiptap/core";
 import { CellSelection, TableMap } from "@tiptap/pm/tables";
 import { Plus } from "lucide-react";
-import { type RefObject, useEffect, useEffectEvent, useState } from "react";
+import { type RefObject, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { cx } from "#src/ui/className.ts";
+import { useFollowedPointer } from "../useFollowedPointer.ts";
 import { type TableChromeGeometry, measureTableChrome } from "./geometry.ts";
 import { describeTableInsertion, insertLine, type TableLine } from "./insertion.ts";
 import { tableAround } from "./leaving.ts";
@@ -27,36 +28,14 @@ const REACH_PX = 20;
 /** At the edges of the table under the pointer: what selects its row or column, and what adds one beside it. */
 export function TableChrome({ editor, columnRef, boundaryRef }: TableChromeProps) {
   const [shown, setShown] = useState<Shown | null>(null);
-  const follow = useEffectEvent((x: number, y: number) => {
-    const column = columnRef.current?.getBoundingClientRect();
-    const geometry = editor.isEditable && column && findTable(editor, x, y, shown);
-    setShown(geometry ? { ...geometry, ...cellAt(geometry, x, y), origin: column } : null);
+  useFollowedPointer(editor, boundaryRef, {
+    follow(x, y) {
+      const column = columnRef.current?.getBoundingClientRect();
+      const geometry = editor.isEditable && column && findTable(editor, x, y, shown);
+      setShown(geometry ? { ...geometry, ...cellAt(geometry, x, y), origin: column } : null);
+    },
+    leave: () => setShown(null),
   });
-  useEffect(() => {
-    const boundary = boundaryRef.current;
-    if (!boundary) return undefined;
-    let frame = 0;
-    const move = ({ clientX, clientY, buttons }: PointerEvent) => {
-      cancelAnimationFrame(frame);
-      if (buttons === 0) frame = requestAnimationFrame(() => follow(clientX, clientY));
-    };
-    const leave = () => {
-      cancelAnimationFrame(frame);
-      setShown(null);
-    };
-    const changed = ({ transaction }: { transaction: { docChanged: boolean } }) => {
-      if (transaction.docChanged) leave();
-    };
-    boundary.addEventListener("pointermove", move);
-    boundary.addEventListener("pointerleave", leave);
-    editor.on("transaction", changed);
-    return () => {
-      cancelAnimationFrame(frame);
-      boundary.removeEventListener("pointermove", move);
-      boundary.removeEventListener("pointerleave", leave);
-      editor.off("transaction", changed);
-    };
-  }, [editor, boundaryRef]);
 
   if (!shown) return null;
   const { tableRect, visibleRect, columns, rows, row, col, origin } = shown;

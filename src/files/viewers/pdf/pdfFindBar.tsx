@@ -1,9 +1,9 @@
-import { ChevronDown, ChevronUp, Search, X } from "lucide-react";
+import { Search } from "lucide-react";
 import type { PDFDocumentProxy } from "pdfjs-dist";
 import { type KeyboardEvent, type RefObject, useEffect, useEffectEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { createLogger } from "#src/services/log.ts";
-import { IconButton } from "#src/ui/button.tsx";
+import { FindSteps } from "#src/ui/findSteps.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { clearMarks, findWords, markWords, type PdfHit } from "./findWords.ts";
 
@@ -88,25 +88,16 @@ export function PdfFindBar({ pdf, pages, onShow, onClose }: PdfFindBarProps) {
         }
         boxClassName="w-56"
       />
-      <IconButton
-        size="small"
-        disabled={hits.length === 0}
-        label={t("pages.findPrevious", "上一处")}
-        onClick={() => step(-1)}
-      >
-        <ChevronUp size={14} />
-      </IconButton>
-      <IconButton
-        size="small"
-        disabled={hits.length === 0}
-        label={t("pages.findNext", "下一处")}
-        onClick={() => step(1)}
-      >
-        <ChevronDown size={14} />
-      </IconButton>
-      <IconButton size="small" label={t("pages.findClose", "关闭查找")} onClick={onClose}>
-        <X size={14} />
-      </IconButton>
+      <FindSteps
+        labels={{
+          previous: t("pages.findPrevious", "上一处"),
+          next: t("pages.findNext", "下一处"),
+          close: t("pages.findClose", "关闭查找"),
+        }}
+        isEmpty={hits.length === 0}
+        onStep={step}
+        onClose={onClose}
+      />
     </search>
   );
 }

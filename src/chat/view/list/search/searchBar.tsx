@@ -1,7 +1,7 @@
-import { ChevronDown, ChevronUp, Search, X } from "lucide-react";
+import { Search } from "lucide-react";
 import { type KeyboardEvent, type RefObject, useEffect, useMemo, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { IconButton } from "#src/ui/button.tsx";
+import { FindSteps } from "#src/ui/findSteps.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
@@ -94,25 +94,16 @@ export function SearchBar({ field, messages, isLoading, content, onShow, onClose
         boxClassName="w-64"
       />
       {isLoading && <Spinner />}
-      <IconButton
-        size="small"
-        disabled={hits.length === 0}
-        label={t("find.older", "上一处")}
-        onClick={() => step(-1)}
-      >
-        <ChevronUp size={14} />
-      </IconButton>
-      <IconButton
-        size="small"
-        disabled={hits.length === 0}
-        label={t("find.newer", "下一处")}
-        onClick={() => step(1)}
-      >
-        <ChevronDown size={14} />
-      </IconButton>
-      <IconButton size="small" label={t("find.close", "关闭查找")} onClick={onClose}>
-        <X size={14} />
-      </IconButton>
+      <FindSteps
+        labels={{
+          previous: t("find.older", "上一处"),
+          next: t("find.newer", "下一处"),
+          close: t("find.close", "关闭查找"),
+        }}
+        isEmpty={hits.length === 0}
+        onStep={step}
+        onClose={onClose}
+      />
     </search>
   );
 }
