@@ -103,6 +103,22 @@ export async function startTestEngine(
     return (await backend.request<ChatSession>("POST", CHAT.CREATE, { token, body })).data!.id;
   }
 
+  /** A window with what it can ask, and everything it is told. */
+  function openPage() {
+    const closing = new AbortController();
+    const page: Page & { unsentBytes: number } = { signal: closing.signal, unsentBytes: 0 };
+    const heard = new Array<SessionStreamMessage>();
+    running.heard.set(page, heard);
+    const ask = createAgentOperations({
+      engine: running.engine,
+      confirmations,
+      accounts,
+      accountId: async () => person.id,
+      page,
+    });
+    return { page, ask, close: () => closing.abort(), ...readerOf(heard) };
+  }
+
   return {
     backend,
     models,
@@ -119,20 +135,13 @@ export async function startTestEngine(
       return running.engine;
     },
 
-    /** A window with what it can ask, and everything it is told. */
-    openPage() {
-      const closing = new AbortController();
-      const page: Page & { unsentBytes: number } = { signal: closing.signal, unsentBytes: 0 };
-      const heard = new Array<SessionStreamMessage>();
-      running.heard.set(page, heard);
-      const ask = createAgentOperations({
-        engine: running.engine,
-        confirmations,
-        accounts,
-        accountId: async () => person.id,
-        page,
-      });
-      return { page, ask, close: () => closing.abort(), ...readerOf(heard) };
+    openPage,
+
+    /** A window that shows the conversation. */
+    async openConversation() {
+      const page = openPage();
+      await page.ask.watchSession(sessionId);
+      return page;
     },
 
     request: (message: string, options: Partial<RunOptions> = {}): StartRunRequest => ({

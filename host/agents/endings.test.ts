@@ -10,9 +10,7 @@ afterEach(() => test.close());
 
 async function open(script?: Script) {
   test = await startTestEngine(script);
-  const page = test.openPage();
-  await page.ask.watchSession(test.sessionId);
-  return page;
+  return test.openConversation();
 }
 
 describe("after a crash", () => {

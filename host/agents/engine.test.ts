@@ -11,9 +11,7 @@ afterEach(() => test.close());
 
 async function open(script?: Script) {
   test = await startTestEngine(script);
-  const page = test.openPage();
-  await page.ask.watchSession(test.sessionId);
-  return page;
+  return test.openConversation();
 }
 
 const TALKS_ONLY = { supports_vision: true, supports_function_calling: false };

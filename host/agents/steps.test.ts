@@ -87,9 +87,7 @@ const questionOf = (call: ToolCall): ChoiceRequest => ({
 
 async function open(script: Script) {
   test = await startTestEngine(script, tools);
-  const page = test.openPage();
-  await page.ask.watchSession(test.sessionId);
-  return page;
+  return test.openConversation();
 }
 
 describe("steps", () => {
