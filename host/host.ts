@@ -107,6 +107,8 @@ export async function startHost(options: HostOptions) {
 
   return {
     port: server.port,
+    /** Asks every window, and through it its person where something would be lost. */
+    mayEnd: services.exitGuard.mayEnd,
     async close() {
       if (stopWatching) stopWatching();
       const closed = server.close();

@@ -8,7 +8,7 @@ import { messageOf } from "./core/failure.ts";
 import { readEnvironment } from "./environment.ts";
 import { userFolder } from "./files/userFolders.ts";
 import { startHost } from "./host.ts";
-import type { HostGreeting, HostRequest } from "./launcher/programs.ts";
+import type { HostGreeting, HostRequest, LauncherQuestion } from "./launcher/programs.ts";
 import { launchAddress, newSecret } from "./server/guard.ts";
 import { readPagesHost } from "./server/pagesHost.ts";
 
@@ -35,7 +35,7 @@ const launcher =
     // a launcher that has gone hears nothing, and takes us with it
     process.send?.(message, undefined, undefined, () => undefined);
   });
-const secret = launcher ? await hearSecret() : newSecret();
+const { secret, startedAt }: HostGreeting = launcher ? await hearGreeting() : { secret: newSecret() };
 const host = await startHost({
   port: Number(port),
   secret,
@@ -58,14 +58,22 @@ const host = await startHost({
           open: (path) => launcher({ type: "open-window", path }),
         }
       : undefined,
+  restart:
+    launcher && startedAt !== undefined
+      ? { startedAt, root, begin: () => launcher({ type: "restart" }) }
+      : undefined,
   onSecondStart: () => (launcher ? launcher({ type: "started-again" }) : printAddress()),
 }).catch((error) => {
   console.error(`The desktop host could not start: ${messageOf(error)}`);
   process.exit(1);
 });
 
-if (launcher) launcher("ready");
-else printAddress();
+if (launcher) {
+  process.on("message", async ({ type }: LauncherQuestion) => {
+    if (type === "may-end") launcher({ type, mayEnd: await host.mayEnd() });
+  });
+  launcher("ready");
+} else printAddress();
 
 for (const event of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
   process.once(event, () => void host.close().then(() => process.exit(0)));
@@ -79,6 +87,6 @@ function printAddress() {
 }
 
 /** The launcher's first word. */
-function hearSecret(): Promise<string> {
-  return new Promise((resolve) => process.once("message", ({ secret }: HostGreeting) => resolve(secret)));
+function hearGreeting(): Promise<HostGreeting> {
+  return new Promise((resolve) => process.once("message", resolve));
 }

@@ -93,6 +93,7 @@ export function createOperations(host: HostServices, page: Page): HostOperations
       },
     },
     diagnostics: { saveBundle: host.saveBundle },
+    exitGuard: { sendResponse: async (response) => host.exitGuard.answer(response) },
     fileDialog: choices.operations,
     fileSystem: {
       ...createFileSystem(host.grants, owner, host.watching, page),
@@ -148,7 +149,7 @@ export function createOperations(host: HostServices, page: Page): HostOperations
         return nameFolder(workingDir);
       },
     },
-    updater: { getAppVersion: async () => host.environment.BUILD_APP_VERSION },
+    updater: host.updater.operations,
     workbench: host.workbench.operationsFor(page),
     workspace: {
       notifyPathsChanged({ spaceId, workingDir }) {

@@ -25,9 +25,11 @@ import { removeDrafts } from "./core/files.ts";
 import type { Log } from "./core/log.ts";
 import { openExternal } from "./desktop/openExternal.ts";
 import { createSaveBundle } from "./desktop/diagnostics.ts";
+import { createExitGuard } from "./desktop/exitGuard.ts";
 import { createIdentity } from "./desktop/identity.ts";
 import { followNotices } from "./desktop/notices.ts";
 import { watchForSleep } from "./desktop/sleep.ts";
+import { createUpdater, type Restart } from "./desktop/updater.ts";
 import { createWorkbench } from "./desktop/workbench.ts";
 import { createLink } from "./link/link.ts";
 import { createGrants } from "./files/grants.ts";
@@ -55,6 +57,8 @@ export interface ServiceOptions {
   /** On this machine, unless the pages use another one. */
   localBackend?: LocalBackend;
   windows?: DesktopWindows;
+  /** Missing where whoever started the host can't do it again. */
+  restart?: (Omit<Restart, "begin"> & { begin: () => void }) | undefined;
   /** Draws the web pages of tabs. */
   browser?: BrowserProgram | undefined;
 }
@@ -137,6 +141,19 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
   });
   const pageReader = createPageReader(options.browser, () => language.current);
   const workbench = createWorkbench(pages);
+  const exitGuard = createExitGuard(pages);
+  const updater = createUpdater({
+    pages,
+    version: environment.BUILD_APP_VERSION,
+    restart: options.restart && {
+      ...options.restart,
+      async begin() {
+        const mayEnd = await exitGuard.mayEnd();
+        if (mayEnd) options.restart?.begin();
+        return mayEnd;
+      },
+    },
+  });
   const programAnswers = createProgramAnswers(accounts);
   const git = createGitRunner(createOwnIndexes(join(folder, "git", "indexes")), programAnswers);
   const skills = createSkills({
@@ -180,6 +197,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
   void link.open();
   const endings = [
     link.close,
+    updater.close,
     tidyWeekly(states),
     watchForSleep(
       () => pages.emit("system:onSuspend"),
@@ -221,6 +239,8 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     terminals,
     webPages,
     workbench,
+    exitGuard,
+    updater,
     apiRequest: createApiRequest({
       send: http.send,
       headersFor,

@@ -11,6 +11,9 @@ import { fileURLToPath } from "node:url";
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const [task, ...args] = process.argv.slice(2);
 
+/** `npm start` ends so when it wants to begin anew, with the files that lie here by then. */
+const START_ANEW = 75;
+
 requireNode();
 installPackages();
 handOver();
@@ -89,12 +92,18 @@ function handOver() {
     stdio: "inherit",
     env: {
       ...process.env,
+      NORVANE_CAN_RESTART: "yes",
       PATH: [join(root, "node_modules", ".bin"), process.env.PATH].join(pathSeparator()),
     },
   });
   // Ctrl+C reaches the child by itself (same terminal); a signal sent to this process alone must be passed on
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill(signal));
-  child.on("exit", (code, signal) => process.exit(code ?? (signal === "SIGINT" ? 130 : 143)));
+  child.on("exit", (code, signal) => {
+    if (code !== START_ANEW) process.exit(code ?? (signal === "SIGINT" ? 130 : 143));
+    process.removeAllListeners();
+    installPackages();
+    handOver();
+  });
 }
 
 function pathSeparator() {

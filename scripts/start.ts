@@ -22,6 +22,11 @@ import { launchAddress } from "../host/server/guard.ts";
 
 /** Longer than browser, host and backend may take to end; whoever hangs then ends with this program. */
 const END_PATIENCE_MS = 15_000;
+const SAME_PRESS_MS = 300;
+/** Windows in which nothing would be lost have answered by then. */
+const PATIENCE_MS = 1_000;
+/** As `scripts/run.mjs` knows it. */
+const START_ANEW = 75;
 
 surviveLostOutput();
 const settings = process.env;
@@ -34,8 +39,11 @@ let windows: Windows | null = null;
 /** Lets no other start find this one any more. */
 let withdraw = async () => {};
 let isEnding = false;
+/** When the windows were asked whether all may end; 0 when nobody waits for them. */
+let askedAt = 0;
 
-for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => end(0));
+for (const signal of ["SIGTERM", "SIGHUP"] as const) process.on(signal, () => end(0));
+process.on("SIGINT", endIfWindowsAgree);
 try {
   makeDataFolder(dataDir);
   const running = (await showRunningInstance(dataDir)) ?? (await startUnlessAnotherDoes());
@@ -69,6 +77,7 @@ async function start() {
       : Number(settings.NORVANE_BACKEND_PORT || SETTINGS.NORVANE_BACKEND_PORT),
     environment: { ...settings, ...(browser && { NORVANE_BROWSER: browser }) },
     hasWindows: wantsWindow && browser !== null,
+    canRestart: settings.NORVANE_CAN_RESTART === "yes",
     onRequest: answerHost,
   };
   await requirePorts(options);
@@ -92,6 +101,29 @@ async function start() {
     console.log("No Chromium, Chrome or Edge was found for the window; NORVANE_BROWSER can name one.");
   }
   printAddress(programs);
+}
+
+/**
+ * Ctrl+C asks the windows first, where somebody may have unsaved work, and waits for them. The second one ends Norvane at
+ * once.
+ */
+function endIfWindowsAgree() {
+  const now = Date.now();
+  // with `npm start` each Ctrl+C comes twice, from the terminal and from the program that stands between
+  if (now - askedAt < SAME_PRESS_MS) return;
+  if (!programs || askedAt > 0) return void end(0);
+  askedAt = now;
+  programs.ask({ type: "may-end" });
+  setTimeout(() => {
+    if (askedAt === now && !isEnding)
+      console.log("Norvane asks about your work in its window. Press Ctrl+C again to end it at once.");
+  }, PATIENCE_MS);
+}
+
+function hearWindows(mayEnd: boolean) {
+  if (mayEnd) return void end(0);
+  askedAt = 0;
+  console.log("Norvane goes on.");
 }
 
 async function end(code: number) {
@@ -136,6 +168,8 @@ function leaveTo(running: Shown): never {
 }
 
 function answerHost(request: HostRequest) {
+  if (request.type === "may-end") return hearWindows(request.mayEnd);
+  if (request.type === "restart") return void end(START_ANEW);
   if (request.type === "started-again" && !windows) return void (programs && printAddress(programs));
   const answered = request.type === "open-window" ? windows?.open(request.path) : windows?.show();
   Promise.resolve(answered).catch((error) => console.error("[windows]", error));

@@ -78,6 +78,9 @@ export function createConnectedPages(filesKey: string) {
       for (const page of listening) page.socket.send(frame);
     },
 
+    /** Those that listen now, in the order in which they came. */
+    listeningTo: (channel: EventChannel): Page[] => [...pages].filter((page) => page.channels.has(channel)),
+
     /** The bytes of a large reply, for the page that was told its key. */
     takeLargeReply(key: string): LargeReply | undefined {
       const page = [...pages].find(({ largeReplies }) => largeReplies.has(key));

@@ -19,6 +19,9 @@ const SOURCES = [
   "package-lock.json",
 ];
 
+/** With them, all of which Norvane is made. */
+const PROGRAM = [...SOURCES, "backend", "host", "machine", "scripts", "skills", "package.json"];
+
 /** Builds the pages when they are missing or older than their sources. */
 export async function buildPagesWhenNeeded() {
   if (await areBuilt(ROOT)) return;
@@ -32,8 +35,14 @@ export async function buildPagesWhenNeeded() {
 /** False also for what a build that broke off has left. */
 export async function areBuilt(root: string): Promise<boolean> {
   const built = await changedAt(join(root, "dist", BUILD_MARK));
-  const changes = await Promise.all(SOURCES.map((source) => newestIn(join(root, source))));
-  return built > Math.max(...changes);
+  return built > (await newestOf(root, SOURCES));
+}
+
+/** When a file of the program was changed last. */
+export const newestSource = (root: string): Promise<number> => newestOf(root, PROGRAM);
+
+async function newestOf(root: string, sources: readonly string[]): Promise<number> {
+  return Math.max(...(await Promise.all(sources.map((source) => newestIn(join(root, source))))));
 }
 
 function build(): Promise<void> {

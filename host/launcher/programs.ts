@@ -18,6 +18,8 @@ export interface ProgramsOptions {
   environment: NodeJS.ProcessEnv;
   /** Whether the host may ask for windows. */
   hasWindows: boolean;
+  /** Whether it may ask for a new start. */
+  canRestart: boolean;
   onRequest: (request: HostRequest) => void;
 }
 
@@ -26,11 +28,22 @@ export type HostRequest =
   | { type: "show-window" }
   | { type: "open-window"; path: string }
   /** Somebody started Norvane a second time. */
-  | { type: "started-again" };
+  | { type: "started-again" }
+  /** All windows have agreed to a new start. */
+  | { type: "restart" }
+  /** What the windows say to the launcher's own question. */
+  | { type: "may-end"; mayEnd: boolean };
+
+/** What the host is asked once it runs. */
+export interface LauncherQuestion {
+  type: "may-end";
+}
 
 /** What the host hears first. */
 export interface HostGreeting {
   secret: string;
+  /** Whoever started it all starts it anew, too. Then this tells since when it runs. */
+  startedAt?: number | undefined;
 }
 
 const ROOT = join(import.meta.dirname, "../..");
@@ -44,7 +57,7 @@ export async function requirePorts({ port, backendPort }: Pick<ProgramsOptions, 
 
 /** Starts backend and host side by side and resolves once both answer. */
 export async function startPrograms(options: ProgramsOptions) {
-  const { dataDir, port, backendPort, environment, hasWindows, onRequest } = options;
+  const { dataDir, port, backendPort, environment, hasWindows, canRestart, onRequest } = options;
   // made here, because both programs read it
   const pagesHost = readPagesHost(environment.NORVANE_BACKEND_OF || dataDir);
   const secret = newSecret();
@@ -55,25 +68,25 @@ export async function startPrograms(options: ProgramsOptions) {
     errors.append(`${new Date().toISOString()} ${text}`);
   };
   const hostReady = Promise.withResolvers<void>();
-  const programs = [
-    supervise({
-      name: "desktop host",
-      file: join(ROOT, "host/main.ts"),
-      environment: {
-        ...settings,
-        // each question to a network drive that doesn't answer keeps one of them
-        UV_THREADPOOL_SIZE: "32",
-        NORVANE_BACKEND_PORT: String(backendPort ?? ""),
-        NORVANE_HAS_WINDOWS: hasWindows ? "yes" : "",
-      },
-      greeting: { secret } satisfies HostGreeting,
-      onError,
-      onMessage(message) {
-        if (message === "ready") hostReady.resolve();
-        else onRequest(message as HostRequest);
-      },
-    }),
-  ];
+  const startedAt = canRestart ? Date.now() : undefined;
+  const host = supervise({
+    name: "desktop host",
+    file: join(ROOT, "host/main.ts"),
+    environment: {
+      ...settings,
+      // each question to a network drive that doesn't answer keeps one of them
+      UV_THREADPOOL_SIZE: "32",
+      NORVANE_BACKEND_PORT: String(backendPort ?? ""),
+      NORVANE_HAS_WINDOWS: hasWindows ? "yes" : "",
+    },
+    greeting: { secret, startedAt } satisfies HostGreeting,
+    onError,
+    onMessage(message) {
+      if (message === "ready") hostReady.resolve();
+      else onRequest(message as HostRequest);
+    },
+  });
+  const programs = [host];
   if (backendPort !== null) {
     programs.push(
       supervise({
@@ -97,7 +110,16 @@ export async function startPrograms(options: ProgramsOptions) {
     await stop();
     throw error;
   }
-  return { pagesHost, port, backendPort, secret, failed, stop };
+  return {
+    pagesHost,
+    port,
+    backendPort,
+    secret,
+    failed,
+    stop,
+    /** The answer comes as a request of the host. */
+    ask: (question: LauncherQuestion) => host.send(question),
+  };
 }
 
 export type Programs = Awaited<ReturnType<typeof startPrograms>>;

@@ -26,6 +26,8 @@ export function supervise({ name, file, environment, greeting, onMessage, onErro
   return {
     /** Rejects once starting it again would be of no use. */
     failed,
+    /** One that has just ended hears nothing. */
+    send: (message: object) => child.send(message, () => undefined),
     async stop() {
       isStopping = true;
       await end(child);

@@ -9,6 +9,7 @@ import type {
   ContextMenuOperations,
   DesktopOperations,
   DiagnosticsOperations,
+  ExitGuardOperations,
   ImportOperations,
   NetworkOperations,
   NotificationOperations,
@@ -62,6 +63,7 @@ export interface NorvaneBridge {
   desktop: DesktopOperations;
   devInspector: DevInspector | null;
   diagnostics: DiagnosticsOperations;
+  exitGuard: ExitGuardOperations;
   fileSystem: FileSystemOperations;
   folders: FolderOperations;
   git: GitOperations;

@@ -134,8 +134,49 @@ export interface ContextMenuOperations {
   setLocale(language: string): Promise<void>;
 }
 
+/** The host's own program. Whoever brings its files up to date does that outside of Norvane. */
 export interface UpdaterOperations {
   getAppVersion(): Promise<string>;
+  getState(): Promise<UpdateState>;
+  /** Starts Norvane anew, once every window agrees; false when it goes on. */
+  quitAndInstall(): Promise<boolean>;
+  onUpdateEvent(listener: (event: UpdateEvent) => void): Unsubscribe;
+}
+
+export interface UpdateState {
+  currentVersion: string;
+  /** "downloaded": other files lie here than those that run. */
+  status: "idle" | "downloaded";
+  updateInfo: UpdateInfo | null;
+}
+
+export interface UpdateInfo {
+  /** Missing where the number is still the same. */
+  version?: string;
+}
+
+export interface UpdateEvent {
+  event: "update-downloaded";
+  data: UpdateInfo;
+}
+
+/** Before all windows close at once, each of them is asked. */
+export interface ExitGuardOperations {
+  onRequest(listener: (request: ExitRequest) => void): Unsubscribe;
+  /** Exactly one for each request. */
+  sendResponse(response: ExitResponse): Promise<void>;
+}
+
+export interface ExitRequest {
+  requestId: string;
+  reason: "app-quit";
+  /** One window asks about what ends for all of them, such as agents at work. */
+  speaksForAll: boolean;
+}
+
+export interface ExitResponse {
+  requestId: string;
+  choice: "continue" | "cancel";
 }
 
 export interface ImportOperations {

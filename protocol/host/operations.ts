@@ -115,6 +115,7 @@ export const OPERATIONS = {
   desktop: { getDeviceIdentity: "call", openWindow: "call" },
   devInspector: { subscribeIpcCalls: "page", subscribeHttpCalls: "page" },
   diagnostics: { onTriggerExport: "page", onTriggerCopy: "page", saveBundle: "call" },
+  exitGuard: { onRequest: "event", sendResponse: "call" },
   fileSystem: {
     ensureDefaultAgentDir: "legacy",
     writeBinaryFile: "legacy",
@@ -232,7 +233,7 @@ export const OPERATIONS = {
   },
   space: { setActive: "call" },
   system: { onSuspend: "event", onResume: "event", onHostBack: "page" },
-  updater: { getAppVersion: "call" },
+  updater: { getAppVersion: "call", getState: "call", quitAndInstall: "call", onUpdateEvent: "event" },
   workbench: { use: "call", answer: "secret", onRequest: "event" },
   workspace: { notifyPathsChanged: "call", appendSessionAllowedPath: "call", openDroppedFolder: "page" },
 } as const satisfies OperationTable<NorvaneBridge>;

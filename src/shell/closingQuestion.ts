@@ -10,11 +10,21 @@ export interface ClosingQuestion {
   ask(): Promise<boolean>;
 }
 
+const questions: ClosingQuestion[] = [];
+
+/** Asks whatever would be asked if this were the last window. */
+export async function mayWorkEnd(): Promise<boolean> {
+  for (const { isAtWork, ask } of questions) if (isAtWork() && !(await ask())) return false;
+  return true;
+}
+
 /**
  * With the last window Norvane ends, and what works in it. The browser asks first, in its own words, which speak of
  * changes; whoever stays then sees what would end. One question comes after the other.
  */
-export function askBeforeClosing({ isAtWork, ask }: ClosingQuestion): void {
+export function askBeforeClosing(question: ClosingQuestion): void {
+  const { isAtWork, ask } = question;
+  questions.push(question);
   let isAgreed = false;
 
   const settle = async () => {

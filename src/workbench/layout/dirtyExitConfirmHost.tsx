@@ -41,11 +41,17 @@ export function DirtyExitConfirmHost() {
             message: t("dirtyExitConfirm.message.spaceDelete", { name: spaceName, count }),
             stay: t("dirtyExitConfirm.cancelDelete", "取消删除"),
           }
-        : {
-            title: t("dirtyExitConfirm.title.windowClose", "有未保存的改动，确定要关闭窗口吗？"),
-            message: t("dirtyExitConfirm.message.windowClose", { count }),
-            stay: t("dirtyExitConfirm.cancelClose", "取消关闭"),
-          };
+        : reason === "app-quit"
+          ? {
+              title: t("dirtyExitConfirm.title.appQuit", "有未保存的改动，确定要退出吗？"),
+              message: t("dirtyExitConfirm.message.appQuit", { count }),
+              stay: t("dirtyExitConfirm.cancelExit", "取消退出"),
+            }
+          : {
+              title: t("dirtyExitConfirm.title.windowClose", "有未保存的改动，确定要关闭窗口吗？"),
+              message: t("dirtyExitConfirm.message.windowClose", { count }),
+              stay: t("dirtyExitConfirm.cancelClose", "取消关闭"),
+            };
   const stay = () => !isSaving && resolveDirtyExitConfirm("cancel");
   return (
     <Dialog open={open} onOpenChange={stay}>

@@ -1,0 +1,63 @@
+import { join } from "node:path";
+import type { UpdateEvent, UpdateInfo, UpdaterOperations } from "#protocol/host/desktop.ts";
+import type { ConnectedPages } from "../bridge/connectedPages.ts";
+import { readJson } from "../core/files.ts";
+import { newestSource } from "../launcher/buildPages.ts";
+
+const LOOK_EVERY_MS = 10 * 60_000;
+/** Whoever brings the files up to date isn't done before they have been still for so long. */
+const SETTLED_MS = 60_000;
+
+interface UpdaterOptions {
+  pages: Pick<ConnectedPages, "emit">;
+  version: string;
+  /** Without it nobody could start Norvane anew. */
+  restart: Restart | undefined;
+}
+
+export interface Restart {
+  /** Since when the program runs, as it was then. */
+  startedAt: number;
+  /** Where its files lie. */
+  root: string;
+  /** False when a window wants to go on. */
+  begin(): Promise<boolean>;
+}
+
+/** There is no server for updates: somebody brings the program's files up to date, and it starts anew to use them. */
+export function createUpdater({ pages, version, restart }: UpdaterOptions) {
+  let found: UpdateInfo | null = null;
+  const look = async ({ root, startedAt }: Restart) => {
+    found = await findUpdate(root, startedAt, version);
+    if (!found) return;
+    clearInterval(timer);
+    pages.emit("updater:onUpdateEvent", { event: "update-downloaded", data: found } satisfies UpdateEvent);
+  };
+  const timer = restart && setInterval(() => void look(restart), LOOK_EVERY_MS);
+
+  return {
+    operations: {
+      getAppVersion: async () => version,
+      getState: async () => ({
+        currentVersion: version,
+        status: found ? "downloaded" : "idle",
+        updateInfo: found,
+      }),
+      quitAndInstall: async () => (await restart?.begin()) ?? false,
+    } satisfies Omit<UpdaterOperations, "onUpdateEvent">,
+    close: () => clearInterval(timer),
+  };
+}
+
+/** Nothing while the same files lie there, or while somebody still changes them. */
+export async function findUpdate(
+  root: string,
+  startedAt: number,
+  version: string,
+  now = Date.now(),
+): Promise<UpdateInfo | null> {
+  const changedAt = await newestSource(root);
+  if (changedAt <= startedAt || changedAt > now - SETTLED_MS) return null;
+  const next = (await readJson<{ version?: string }>(join(root, "package.json")))?.version;
+  return next && next !== version ? { version: next } : {};
+}
