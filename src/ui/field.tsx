@@ -12,6 +12,8 @@ const FieldContext = createContext<FieldWiring | null>(null);
 
 export interface FieldProps {
   label: ReactNode;
+  /** What is asked for, between label and control; an error doesn't take its place. */
+  description?: ReactNode;
   /** Shown until there is an error. */
   hint?: ReactNode;
   error?: ReactNode;
@@ -24,11 +26,14 @@ export interface FieldProps {
 }
 
 /** A control with its label, and the hint or error that belongs to it. */
-export function Field({ label, hint, error, required = false, aside, className, children }: FieldProps) {
+export function Field(props: FieldProps) {
+  const { label, description, hint, error, required = false, aside, className, children } = props;
   const id = useId();
   const note = error || hint;
   const noteId = `${id}-note`;
-  const wiring = { id, describedBy: note ? noteId : undefined, invalid: Boolean(error), required };
+  const descriptionId = `${id}-description`;
+  const describedBy = [description && descriptionId, note && noteId].filter(Boolean).join(" ") || undefined;
+  const wiring = { id, describedBy, invalid: Boolean(error), required };
   return (
     <div className={cx("flex min-w-0 flex-col gap-1", className)}>
       <div className="flex items-baseline justify-between gap-2">
@@ -42,6 +47,11 @@ export function Field({ label, hint, error, required = false, aside, className, 
         </label>
         {aside && <div className="text-sm text-muted">{aside}</div>}
       </div>
+      {description && (
+        <div id={descriptionId} className="pb-1 text-sm text-muted">
+          {description}
+        </div>
+      )}
       <FieldContext value={wiring}>{children}</FieldContext>
       {/* The live region stands before the error does, or screen readers would miss the first one. */}
       <div id={noteId} aria-live="polite" className={cx("text-sm", error ? "text-danger" : "text-muted")}>

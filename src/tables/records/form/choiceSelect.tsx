@@ -1,4 +1,4 @@
-import { Check, Plus } from "lucide-react";
+import { Check, ChevronDown, Plus } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useId, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { TableField } from "#protocol/tables/model.ts";
@@ -161,9 +161,11 @@ function ListSelect(props: ListSelectProps) {
           onKeyDown={readKey}
           className={cx(CONTROL_BOX, "flex min-h-7 w-full items-center px-2 py-0.5 text-left", className)}
         >
-          <span id={`${listId}-value`} className="flex min-w-0 flex-wrap gap-1">
+          <span id={`${listId}-value`} className="flex min-w-0 flex-1 flex-wrap gap-1">
             {shown}
           </span>
+          {/* an empty frame alone looks like one for words */}
+          {!className && <ChevronDown size={14} aria-hidden className="ml-1 shrink-0 text-muted" />}
         </button>
       </PopoverTrigger>
       <PopoverContent className="w-[max(240px,var(--radix-popover-trigger-width))] overflow-hidden p-0">

@@ -3,6 +3,7 @@ import { applyFieldDefaultValues } from "#protocol/tables/defaults.ts";
 import type { FormConfig } from "#protocol/tables/form.ts";
 import { isRequiredInForm } from "#protocol/tables/form.ts";
 import { isEmptyValue } from "#protocol/tables/rules.ts";
+import { normalizeOpenableUrl } from "#src/tables/data/openableUrl.ts";
 import { readEntered } from "#src/tables/data/readCellText.ts";
 import { refusalText } from "#src/tables/data/refusalText.ts";
 
@@ -20,14 +21,17 @@ export function readForm(
   fields: readonly FormTableField[],
   config: FormConfig,
   values: FormValues,
-  requiredText: string,
+  refusals: { required: string; noAddress: string },
 ): { cells: Record<string, unknown>; errors: Record<string, string> } {
   const cells: Record<string, unknown> = {};
   const errors: Record<string, string> = {};
   for (const field of fields) {
     const value = values[field.id];
     const isBlank = isEmptyValue(typeof value === "string" ? value.trim() : value);
-    if (isBlank && isRequiredInForm(field, config)) errors[field.id] = requiredText;
+    if (isBlank && isRequiredInForm(field, config)) errors[field.id] = refusals.required;
+    // a table takes any text there, but who fills in a form can't come back to it
+    if (!isBlank && field.field_type === "url" && !normalizeOpenableUrl(String(value)))
+      errors[field.id] = refusals.noAddress;
     // what nobody has touched gets the table's own default
     if (!Object.hasOwn(values, field.id)) continue;
     const read = readEntered(field, isBlank ? null : value);

@@ -52,7 +52,10 @@ export function FormFiller({ meta, source, onGone }: FormFillerProps) {
   };
   const submit = async () => {
     setFailure("");
-    const read = readForm(fields, config, values, t("form.requiredField", "请填写此项"));
+    const read = readForm(fields, config, values, {
+      required: t("form.requiredField", "请填写此项"),
+      noAddress: t("form.invalidUrl", "请输入有效的网址"),
+    });
     refuse(read.errors);
     if (Object.keys(read.errors).length > 0) return;
     setIsSending(true);
@@ -181,7 +184,7 @@ function FormFieldRow(props: FormFieldRowProps) {
           </span>
         }
         required={isRequired}
-        hint={description && <span className="whitespace-pre-wrap">{description}</span>}
+        description={description && <span className="break-words whitespace-pre-wrap">{description}</span>}
         error={error}
       >
         <FieldValueEditor

@@ -30,7 +30,7 @@ export function FormSubmittedScreen(props: FormSubmittedScreenProps) {
       <p className="max-w-md whitespace-pre-wrap text-muted">
         {message || t("form.defaultSuccessMessage", "提交成功！感谢您的填写。")}
       </p>
-      <div className="mt-4 flex gap-2">
+      <div className="mt-4 flex flex-wrap justify-center gap-2">
         {allowMultiple && <Button onClick={onFillAgain}>{t("form.submitAnother", "再次填写")}</Button>}
         {url && (
           <Button variant="primary" icon={<ExternalLink size={14} />} onClick={() => open(url)}>
