@@ -21,9 +21,22 @@ export function dayInField({ options }: Pick<TableField, "options">, cell: strin
   return dayOf(zonedDateParts(Date.parse(cell), options.formatting?.timeZone || "UTC"));
 }
 
+/** The days that a record lasts. */
+export interface DaySpan {
+  first: string;
+  last: string | null;
+}
+
+/** Whether `expandCalendarOccurrences` finds any day, for those who ask it of 100,000 records. */
+export function hasDaysIn({ first, last }: DaySpan, range: DayRange): boolean {
+  if (range.last && first > range.last) return false;
+  if (!range.first || first >= range.first) return true;
+  return last !== null && last >= range.first && daysBetween(first, range.first) < TABLE_LIMITS.calendarDays;
+}
+
 /** The days of a record within a range. One that ends before it begins has a single day. */
 export function expandCalendarOccurrences(
-  { first, last }: { first: string; last: string | null },
+  { first, last }: DaySpan,
   range: DayRange,
 ): Omit<CalendarOccurrence, "record">[] {
   const dirty = last !== null && last < first;

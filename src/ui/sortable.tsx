@@ -20,7 +20,7 @@ import {
   useSortable,
 } from "@dnd-kit/sortable";
 import { CSS } from "@dnd-kit/utilities";
-import { type CSSProperties, isValidElement, type ReactElement, type ReactNode } from "react";
+import { type CSSProperties, isValidElement, type ReactElement, type ReactNode, useEffect } from "react";
 import { createPortal } from "react-dom";
 import { useKitTexts } from "./kitTexts.ts";
 import { useOverlayContainer } from "./overlayContainer.tsx";
@@ -40,7 +40,7 @@ export const usePointerSensors = () =>
   );
 
 /** The area in which things are dragged; takes everything that the toolkit's context takes. */
-export function DndProvider(props: DndContextProps) {
+export function DndProvider({ children, ...props }: DndContextProps) {
   const t = useKitTexts();
   const sensors = useSensors(
     useSensor(TouchSensor, { activationConstraint: HOLD }),
@@ -59,8 +59,25 @@ export function DndProvider(props: DndContextProps) {
         screenReaderInstructions: { draggable: t("sortable.instructions") },
       }}
       {...props}
-    />
+    >
+      <PressLetsGo />
+      {children}
+    </DndContext>
   );
+}
+
+/** Whoever carries something by the keys and then takes the mouse has forgotten it: it goes back. */
+function PressLetsGo() {
+  const { activatorEvent } = useDndContext();
+  const isByKeys = activatorEvent instanceof KeyboardEvent;
+  useEffect(() => {
+    if (!isByKeys) return undefined;
+    // the toolkit lets go when the window is hidden, and has no other way to be told
+    const letGo = () => window.dispatchEvent(new Event("visibilitychange"));
+    window.addEventListener("pointerdown", letGo, true);
+    return () => window.removeEventListener("pointerdown", letGo, true);
+  }, [isByKeys]);
+  return null;
 }
 
 export interface DndOverlayContainerProps extends SortableContextProps {

@@ -2,8 +2,10 @@ import type { CalendarOccurrence, ViewRecordsResponse } from "#protocol/api/tabl
 import {
   calendarAnswer,
   type DayRange,
+  type DaySpan,
   dayInField,
   expandCalendarOccurrences,
+  hasDaysIn,
   readDayRange,
 } from "#protocol/tables/calendarDays.ts";
 import { addDays } from "#protocol/tables/dates.ts";
@@ -15,12 +17,6 @@ import { pageRecords } from "./pageRecords.ts";
 import { cellOf, type Condition, join } from "./where.ts";
 
 const PAGE_SIZE = 100;
-
-interface Span {
-  n: number;
-  first: string;
-  last: string | null;
-}
 
 /** Records on the days that they last, each day for itself. */
 export function calendarRecords(
@@ -40,18 +36,17 @@ export function calendarRecords(
     [where, { text: `${first} IS NOT NULL`, values: [] }, ...around(first, last, range)],
     "and",
   );
-  const rows = source.query<{ n: number; first: string; last: string | null }>({
+  const rows = source.query<DaySpan & { n: number }>({
     text: `SELECT n, ${first} AS first, ${last} AS last FROM ${recordsTable(table.no)} WHERE ${inRange.text}`,
     values: inRange.values,
   });
-  const spans = new Map<number, Span>();
+  const spans = new Map<number, DaySpan>();
   for (const row of rows) {
     const span = {
-      n: row.n,
       first: dayInField(start, row.first),
       last: row.last === null ? null : dayInField(end!, row.last),
     };
-    if (expandCalendarOccurrences(span, range).length > 0) spans.set(row.n, span);
+    if (hasDaysIn(span, range)) spans.set(row.n, span);
   }
 
   const ns = lists.of(table, sorts, where).filter((n) => spans.has(n));

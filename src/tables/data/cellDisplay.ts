@@ -11,6 +11,8 @@ export interface CellWords {
   language: string;
   /** People, by their ids. */
   nameById?: Readonly<Record<string, string>> | undefined;
+  /** For people of whom no name is known. Without it they show as their ids. */
+  unknownPerson?: string;
   /** For linked records without a title. */
   untitledRecord?: string;
   /** For an empty cell. */
@@ -38,7 +40,9 @@ function textOf(value: CellValue, field: ShownField, words: CellWords): string {
     case "checkbox":
       return value === true ? "✓" : "";
     case "user":
-      return items.map((id) => words.nameById?.[String(id)] ?? plainText(id)).join(", ");
+      return items
+        .map((id) => words.nameById?.[String(id)] ?? words.unknownPerson ?? plainText(id))
+        .join(", ");
     case "select":
     case "multi_select":
       return items.map((item) => choiceOf(field, plainText(item)).label).join(", ");

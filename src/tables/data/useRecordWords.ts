@@ -8,6 +8,10 @@ export function useRecordWords(): CellWords {
   const { t, i18n } = useTranslation("table");
   const { nameById } = useTableMembers();
   const { language } = i18n;
+  const unknownPerson = t("cell.unknownPerson", "未知用户");
   const untitledRecord = t("cell.untitledRecord", "未命名记录");
-  return useMemo(() => ({ language, nameById, untitledRecord }), [language, nameById, untitledRecord]);
+  return useMemo(
+    () => ({ language, nameById, unknownPerson, untitledRecord }),
+    [language, nameById, unknownPerson, untitledRecord],
+  );
 }

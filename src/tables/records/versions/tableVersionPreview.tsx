@@ -5,7 +5,7 @@ import { UNDO_REDO } from "#protocol/api/table.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import type { OperationGroup } from "#src/tables/data/changeLog.ts";
-import { useTable } from "#src/tables/data/scope.tsx";
+import { useSurface, useTable } from "#src/tables/data/scope.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -32,7 +32,8 @@ export function TableVersionPreview({ tableId, historyId, version, group }: Tabl
   const { t } = useTranslation("table");
   const views = useTable((state) => state.views);
   const words = useRecordWords();
-  const [viewId, setViewId] = useState<string>();
+  const opened = useSurface((state) => state.viewId);
+  const [viewId, setViewId] = useState(opened);
   const { data, error, refetch } = useQuery({
     queryKey: ["table-snapshot", tableId, historyId],
     queryFn: () => apiService.call(UNDO_REDO.TABLE_SNAPSHOT(tableId, historyId)),

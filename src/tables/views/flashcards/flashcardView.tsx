@@ -3,11 +3,12 @@ import { type KeyboardEvent, useEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import type { TableField } from "#protocol/tables/model.ts";
 import { CellValueContent } from "#src/tables/data/cellValueContent.tsx";
-import { useTableMembers } from "#src/tables/data/members.ts";
 import { useRecord, useSurface } from "#src/tables/data/scope.tsx";
+import { useRecordWords } from "#src/tables/data/useRecordWords.ts";
 import { QueryBar } from "#src/tables/panels/queryBar.tsx";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
+import { isFocusLost } from "#src/ui/focus.ts";
 import { MeterBar } from "#src/ui/meter.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import type { ViewBodyProps } from "../pane/viewBody.tsx";
@@ -110,16 +111,17 @@ interface CardProps {
 }
 
 function Card({ id, cards, sides, onKeyDown }: CardProps) {
-  const { t, i18n } = useTranslation("view");
-  const { nameById } = useTableMembers();
+  const { t } = useTranslation("view");
+  const words = useRecordWords();
   const record = useRecord(id);
   const { isFlipped } = cards.deck;
   const field = sides[isFlipped ? 1 : 0];
-  const words = { language: i18n.language, nameById };
   const box = useRef<HTMLDivElement>(null);
-  // the next card has the keyboard, unless the person is somewhere else
+  // the next card has the keyboard, unless the person works somewhere else with it
   useEffect(() => {
-    if (document.activeElement === document.body) box.current?.focus();
+    const { activeElement } = document;
+    const isPressed = activeElement instanceof HTMLButtonElement && !activeElement.matches(":focus-visible");
+    if (isFocusLost() || isPressed) box.current?.focus();
   }, []);
   const isMastered = cards.isMastered(cards.masteryFieldId && record?.fields[cards.masteryFieldId]);
   return (
