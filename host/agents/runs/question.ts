@@ -42,6 +42,7 @@ const NOT_FOR_MODELS = new Set([
   "arrival_seq",
   "favicon",
   "raw_block",
+  "composer",
   "rect",
   "space_id",
 ]);

@@ -1,5 +1,5 @@
 import { Paperclip, Pencil, Undo2, X } from "lucide-react";
-import { type ChangeEvent, useRef } from "react";
+import { type ChangeEvent, lazy, Suspense, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { addFiles } from "#src/chat/runtime/chatAttachments.ts";
 import {
@@ -26,6 +26,7 @@ import { PermissionMenu } from "./controls/permissionMenu.tsx";
 import { SubagentTeamPopover } from "./controls/subagentTeamPopover.tsx";
 import { ComposerField } from "./field/composerField.tsx";
 import { focusComposer } from "./focusComposer.ts";
+import { useComposerPresetEvents } from "./presets/presetEvents.ts";
 import { SendQueue, useWaitingMessages } from "./queue/sendQueue.tsx";
 import { sendNow } from "./queuedMessages.ts";
 import { sendTurn } from "./send/sendTurn.ts";
@@ -35,6 +36,8 @@ import { stopFromComposer } from "./stopFromComposer.ts";
 import { submitComposer } from "./submitComposer.ts";
 import { TodoStrip } from "./todo/todoStrip.tsx";
 import { useWhyNotContinue } from "./todo/useWhyNotContinue.ts";
+
+const PresetCard = lazy(() => import("./presets/presetCard.tsx"));
 
 export interface ComposerPlace {
   /** What is written belongs to it: a conversation, or the new task of a space. */
@@ -50,6 +53,7 @@ export function Composer(place: ComposerPlace) {
   const { t } = useTranslation("chat");
   const { scopeKey, sessionId, spaceId } = place;
   const whyNotContinue = useWhyNotContinue(scopeKey, sessionId);
+  useComposerPresetEvents(scopeKey);
   return (
     <div className="flex flex-col gap-1.5">
       {sessionId && (
@@ -78,6 +82,7 @@ export function Composer(place: ComposerPlace) {
 function Sheet(place: ComposerPlace) {
   const { scopeKey, sessionId, spaceId, organizationId } = place;
   const isEmpty = useComposerContent(scopeKey, isBlank);
+  const hasPreset = useComposerContent(scopeKey, ({ preset }) => preset !== undefined);
   const isSending = useComposerContent(scopeKey, ({ attempt }) => attempt?.isOpen === true);
   const canSend = !useHasNoModel() && !isEmpty;
   const isBusy = useSessionBusy(sessionId);
@@ -97,6 +102,11 @@ function Sheet(place: ComposerPlace) {
       <ReturnedNotice scopeKey={scopeKey} />
       {sessionId && <RewriteNotice scopeKey={scopeKey} sessionId={sessionId} />}
       {sessionId && <ReplyPreview sessionId={sessionId} />}
+      {hasPreset && (
+        <Suspense>
+          <PresetCard scopeKey={scopeKey} />
+        </Suspense>
+      )}
       <ComposerParts scopeKey={scopeKey} />
       <ComposerField
         scopeKey={scopeKey}

@@ -12,7 +12,7 @@ import { messageOf } from "#src/bridge/values.ts";
 import { createLogger } from "#src/services/log.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { refusalOf, tellRefusal, tellSendFailed } from "./send/refusal.ts";
-import { type Outgoing, runOptions, shownText, userMessage } from "./send/request.ts";
+import { type Outgoing, runOptions, userMessage, wordsOfMessage } from "./send/request.ts";
 
 const log = createLogger("SendMessage");
 
@@ -65,8 +65,9 @@ export async function sendMessage(
     else if (isListedAtOnce) removeMessages(sessionId, [messageId], "queued");
     if (options.agentMode)
       noteAgentMode(sessionId, options.agentMode).catch((error) => log.warn("a mode isn't noted:", error));
-    if (session.title_is_default) triggerTitleGeneration({ sessionId, userMessage: shownText(outgoing) });
-    noteInList(sessionId, shownText(outgoing));
+    if (session.title_is_default)
+      triggerTitleGeneration({ sessionId, userMessage: wordsOfMessage(outgoing) });
+    noteInList(sessionId, wordsOfMessage(outgoing));
     return { accepted: true };
   } catch (error) {
     log.error("a message did not go", sessionId.slice(0, 8), error);

@@ -7,6 +7,7 @@ import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { focusComposer } from "./focusComposer.ts";
+import { installComposerPresetApi } from "./presets/presetEvents.ts";
 import { sendMessage } from "./sendMessage.ts";
 import { stopFromComposer } from "./stopFromComposer.ts";
 
@@ -14,6 +15,7 @@ import { stopFromComposer } from "./stopFromComposer.ts";
 export function start(): void {
   followArrivals();
   keepWindow();
+  installComposerPresetApi();
   if (buildEnvironment.BUILD_FIRST_TASK) offerTask(buildEnvironment.BUILD_FIRST_TASK as TextKey);
   registerChatActions({ sendMessage, abortStreamFromComposer: stopFromComposer, focusComposer });
 }

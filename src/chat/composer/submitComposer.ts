@@ -23,20 +23,27 @@ export async function submitComposer(
   sessionId: string | null,
   send: SendTurn,
 ): Promise<void> {
+  // only who fills in a form needs what forms are made of
+  const forms = composerContent(scopeKey).preset && (await import("./presets/sendPreset.ts"));
   const content = composerContent(scopeKey);
   if (isBlank(content)) return;
   const focus = focusOfCompact(content.text);
   if (focus !== null) return handleManualCompact(scopeKey, sessionId, focus);
-  const obstacle = obstacleTo(content, {
-    connection: useConnectionStateStore.getState().phase,
-    hasNoModel: hasNoModel(useModelStore.getState()),
-  });
+  const obstacle =
+    (content.preset && forms?.obstacleInPreset(content.preset)) ||
+    obstacleTo(content, {
+      connection: useConnectionStateStore.getState().phase,
+      hasNoModel: hasNoModel(useModelStore.getState()),
+    });
   if (obstacle) return tellObstacle(obstacle);
   const attempt = openAttempt(scopeKey);
   if (!attempt) return;
 
   const replyTo = sessionId ? useChatStore.getState().replyTargetBySessionId[sessionId] : undefined;
-  const blocks = content.contextRefs.flatMap((ref) => blockFromContextRef(ref) ?? []);
+  const form = content.preset && forms?.partsOfPreset(content.preset);
+  const references = content.contextRefs.flatMap((ref) => blockFromContextRef(ref) ?? []);
+  const blocks = form ? [...references, form.block] : references;
+  const attachments = form ? [...content.attachments, ...form.files] : content.attachments;
   const { rewrites } = content;
   const options = {
     existingClientMessageId: attempt.messageId,
@@ -45,7 +52,7 @@ export async function submitComposer(
   };
   let isAccepted = false;
   try {
-    isAccepted = (await send(content.text.trim(), content.attachments, blocks, options)).accepted;
+    isAccepted = (await send(content.text.trim(), attachments, blocks, options)).accepted;
   } finally {
     closeAttempt(attempt.messageId, isAccepted);
   }

@@ -1,6 +1,8 @@
+import { addPreset } from "#src/chat/runtime/addPreset.ts";
 import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { changeComposer } from "#src/chat/runtime/composerState.ts";
+import type { PresetActivation } from "#src/chat/runtime/presets.ts";
 import type { ComposerContextRef } from "#src/chat/runtime/types.ts";
 import { resolveSpaceTabScopeKey } from "#src/opening/tabScopes.ts";
 import { workbench } from "#src/shell/workbenchPort.ts";
@@ -13,6 +15,8 @@ interface TaskBeginning {
   prompt?: string;
   /** What it is about. */
   refs?: readonly ComposerContextRef[];
+  /** A form that says what is wanted. */
+  preset?: PresetActivation;
   /** Who shall do it. */
   agent?: Agent;
 }
@@ -21,7 +25,7 @@ interface TaskBeginning {
  * A new task that begins with these words, for the person to change and send. What they had written for one already
  * stands before them. False while there is no workspace.
  */
-export function openTaskWith({ prompt, refs = [], agent }: TaskBeginning): boolean {
+export function openTaskWith({ prompt, refs = [], preset, agent }: TaskBeginning): boolean {
   if (!openNewTask()) return false;
   const scopeKey = resolveSpaceTabScopeKey(useSpaceStore.getState().selectedSpace!.id);
   if (agent) {
@@ -33,6 +37,7 @@ export function openTaskWith({ prompt, refs = [], agent }: TaskBeginning): boole
       ...content,
       text: [content.text.trimEnd(), prompt].filter(Boolean).join("\n\n"),
     }));
+  if (preset) addPreset(scopeKey, preset);
   for (const ref of refs) addContextRef(scopeKey, ref);
   workbench().revealConversation(scopeKey);
   requestAnimationFrame(() => chatActions().focusComposer(null));

@@ -2,7 +2,14 @@ import type { SkillRecord } from "#protocol/api/skills.ts";
 import i18n from "#src/services/i18n.ts";
 
 /** Agents read the skills that come with Norvane in English; people find them in their own language. */
-export const NAMED_SKILLS = ["automations", "documents", "research", "tables", "writing-skills"] as const;
+export const NAMED_SKILLS = [
+  "automations",
+  "documents",
+  "norvane-widget",
+  "research",
+  "tables",
+  "writing-skills",
+] as const;
 
 export function localizeSkillForLanguage(skill: SkillRecord, lng: string): SkillRecord {
   const slug = NAMED_SKILLS.find((known) => known === skill.slug);

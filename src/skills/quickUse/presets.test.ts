@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { SkillRecord } from "#protocol/api/skills.ts";
-import { canSubmitQuickUse, collectQuickUsePresets, renderQuickUseTemplate } from "./presets.ts";
+import { collectQuickUsePresets } from "./presets.ts";
 
 const skillWith = (...quick_use: unknown[]): SkillRecord => ({
   skill_key: "user:1/poster",
@@ -25,17 +25,18 @@ test("takes what can be used of an author's tasks", () => {
       { id: "plain", label: "Plain", promptTemplate: "Draw.", canSubmitKeys: [] },
     ),
   );
-  expect(presets.map(({ presetId, label, requiredKeys }) => [presetId, label, requiredKeys])).toEqual([
-    ["skill.user:1/poster.2", "Poster", ["subject"]],
+  expect(presets.map(({ id, labelKey, variables }) => [id, labelKey, variables])).toMatchObject([
+    [
+      "skill.user:1/poster.2",
+      "Poster",
+      [
+        { key: "subject", required: true, defaultValue: expect.any(String) },
+        { key: "style", options: [{ value: "1", label: "1" }], defaultValue: "blue" },
+      ],
+    ],
     ["skill.user:1/poster.plain", "Plain", []],
   ]);
-  const [poster, plain] = presets;
-  expect(poster!.variables[1]!.options).toEqual([{ value: "1", label: "1" }]);
-  expect(canSubmitQuickUse(poster!, { subject: " " })).toBe(false);
-  expect(canSubmitQuickUse(poster!, { subject: ["a"] })).toBe(true);
-  expect(canSubmitQuickUse(plain!, {})).toBe(true);
-  expect(renderQuickUseTemplate(poster!, { subject: ["sun", "sea"] })).toBe("Draw sun、sea in blue.");
-  expect(renderQuickUseTemplate(poster!, { style: 0 })).toBe("Draw subject in 0.");
+  expect(presets[0]!.variables[1]!.required).toBeUndefined();
 });
 
 test("a skill that isn't somebody's own has none", () => {

@@ -1,46 +1,14 @@
 import type { SkillRecord } from "#protocol/api/skills.ts";
 import { isRecord, text } from "#src/bridge/values.ts";
+import type { ComposerPresetDescriptor, PresetField } from "#src/chat/runtime/presets.ts";
 import i18n from "#src/services/i18n.ts";
 import { getSkillDisplayName, normalizeSkillSource } from "../catalog/records.ts";
-
-export interface QuickUseVariable {
-  key: string;
-  type: string;
-  label?: string;
-  placeholder?: string;
-  defaultValue?: unknown;
-  options?: { value: string; label: string }[];
-  config?: Record<string, unknown>;
-}
+import { widgetPreset } from "./widgetPreset.ts";
 
 /** A task that a skill is made for, with gaps to fill. */
-export interface QuickUseDescriptor {
-  presetId: string;
-  label: string;
+export interface QuickUseDescriptor extends ComposerPresetDescriptor {
   promptTemplate: string;
-  variables: QuickUseVariable[];
-  defaultState: Record<string, unknown>;
-  requiredKeys: string[];
-}
-
-/** The words that the agent gets. A gap that nobody has filled says what belongs there. */
-export function renderQuickUseTemplate(
-  { promptTemplate, variables }: Pick<QuickUseDescriptor, "promptTemplate" | "variables">,
-  state: Record<string, unknown>,
-): string {
-  return promptTemplate.replace(/\{\{\s*(\w+)\s*\}\}/g, (_, key: string) => {
-    const usual = variables.find((variable) => variable.key === key)?.defaultValue;
-    return wordsOf(state[key]) || wordsOf(usual) || key;
-  });
-}
-
-export const canSubmitQuickUse = ({ requiredKeys }: QuickUseDescriptor, state: Record<string, unknown>) =>
-  requiredKeys.every((key) => wordsOf(state[key]) !== "");
-
-function wordsOf(value: unknown): string {
-  if (typeof value === "string") return value.trim();
-  if (typeof value === "number" || typeof value === "boolean") return String(value);
-  return Array.isArray(value) ? value.map(wordsOf).filter(Boolean).join("、") : "";
+  variables: readonly PresetField[];
 }
 
 /** What people most often want of the skills that come with Norvane. */
@@ -52,14 +20,15 @@ const BUILT_IN = {
 /** What an author has written is taken as it comes: whatever can't be used is left out. */
 export function collectQuickUsePresets(skill: SkillRecord): QuickUseDescriptor[] {
   const { slug = "" } = skill;
+  if (normalizeSkillSource(skill) === "platform" && slug === "norvane-widget")
+    return [{ ...COMMON, ...widgetPreset() }];
   if (normalizeSkillSource(skill) === "platform" && isKeyOf(BUILT_IN, slug))
     return BUILT_IN[slug].map((id) => ({
-      presetId: `skill.${slug}.${id}`,
-      label: i18n.t(`context:capability.${id}.title`),
+      ...COMMON,
+      id: `skill.${slug}.${id}`,
+      labelKey: i18n.t(`context:capability.${id}.title`),
       promptTemplate: i18n.t(`context:capability.${id}.prompt`),
       variables: [],
-      defaultState: {},
-      requiredKeys: [],
     }));
   const { quick_use: items, skill_key: skillKey } = skill;
   if (normalizeSkillSource(skill) !== "user" || !skillKey || !Array.isArray(items)) return [];
@@ -67,30 +36,32 @@ export function collectQuickUsePresets(skill: SkillRecord): QuickUseDescriptor[]
     if (!isRecord(item)) return [];
     const promptTemplate = text(item["promptTemplate"])?.trim();
     if (!promptTemplate) return [];
-    const variables = normalizeQuickUseVariables(item["variables"]);
+    const given = normalizeQuickUseVariables(item["variables"]);
     const named = item["canSubmitKeys"];
-    const first = variables.slice(0, 1).map(({ key }) => key);
-    const requiredKeys = Array.isArray(named) ? named.filter((key) => typeof key === "string") : first;
+    const required = Array.isArray(named) ? named : given.slice(0, 1).map(({ key }) => key);
     return {
-      presetId: `skill.${skillKey}.${text(item["id"])?.trim() || index}`,
-      label: text(item["label"])?.trim() || getSkillDisplayName(skill),
+      ...COMMON,
+      id: `skill.${skillKey}.${text(item["id"])?.trim() || index}`,
+      labelKey: text(item["label"])?.trim() || getSkillDisplayName(skill),
       promptTemplate,
-      variables,
-      defaultState: Object.fromEntries(
-        variables.map((variable) => [
-          variable.key,
-          variable.defaultValue ??
-            (requiredKeys.includes(variable.key) ? quickUseExampleValue(variable) : undefined),
-        ]),
+      variables: given.map((variable) =>
+        required.includes(variable.key)
+          ? {
+              ...variable,
+              required: true,
+              defaultValue: variable.defaultValue ?? quickUseExampleValue(variable),
+            }
+          : variable,
       ),
-      requiredKeys,
     };
   });
 }
 
-export function normalizeQuickUseVariables(value: unknown): QuickUseVariable[] {
+const COMMON = { category: "skill", renderer: "skillQuickUsePreview" } as const;
+
+export function normalizeQuickUseVariables(value: unknown): PresetField[] {
   if (!Array.isArray(value)) return [];
-  return value.filter(isRecord).flatMap((given): QuickUseVariable[] => {
+  return value.filter(isRecord).flatMap((given): PresetField[] => {
     const { key, type, label, placeholder, defaultValue, options, config } = given;
     if (typeof key !== "string" || !key) return [];
     return [
@@ -118,7 +89,7 @@ function optionOf({ value, label }: Record<string, unknown>) {
 }
 
 /** Shows in the draft what could stand there. */
-export function quickUseExampleValue({ key, label, placeholder }: QuickUseVariable): string {
+export function quickUseExampleValue({ key, label, placeholder }: PresetField): string {
   const name = (label || placeholder || key).trim();
   const has = (inKey: RegExp, inName: RegExp) => inKey.test(key) || inName.test(name);
   if (has(/subject|topic|theme|title/i, /主题|标题|对象/))

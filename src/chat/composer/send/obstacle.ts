@@ -4,7 +4,14 @@ import i18n, { getCurrentLanguage } from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { MAX_MESSAGE_LENGTH } from "../constants.ts";
 
-export type Obstacle = "uploading" | "upload-failed" | "too-long" | "no-model" | "disconnected";
+export type Obstacle =
+  | "uploading"
+  | "upload-failed"
+  | "too-long"
+  | "no-model"
+  | "disconnected"
+  /** The form above the words isn't ready; what is wrong with it, where that is known. */
+  | { inForm: string | undefined };
 
 interface Surroundings {
   connection: ConnectionPhase;
@@ -26,7 +33,12 @@ export function obstacleTo(
 const LOST: readonly ConnectionPhase[] = ["disconnected", "reconnecting", "auth-failed"];
 
 export function tellObstacle(obstacle: Obstacle): void {
-  if (obstacle === "uploading") toast.warning(i18n.t("chat:input.attachmentUploading", "附件上传中，请稍候"));
+  if (typeof obstacle === "object")
+    toast.warning(
+      obstacle.inForm ?? i18n.t("chat:input.presetCannotSubmit", "当前参数不满足提交条件，请检查后重试"),
+    );
+  else if (obstacle === "uploading")
+    toast.warning(i18n.t("chat:input.attachmentUploading", "附件上传中，请稍候"));
   else if (obstacle === "upload-failed")
     toast.warning(i18n.t("chat:input.attachmentUploadFailed", "有附件上传失败，请移除后重试"));
   else if (obstacle === "too-long")

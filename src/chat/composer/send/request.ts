@@ -1,6 +1,7 @@
 import type { ContentBlock } from "#protocol/agent/messages.ts";
 import type { RunOptions } from "#protocol/agent/operations.ts";
 import type { ChatSession } from "#protocol/api/chat.ts";
+import { promptOfPreset } from "#src/chat/runtime/presets.ts";
 import type { ChatAttachment, ChatMessage, SendOptions } from "#src/chat/runtime/types.ts";
 import { buildUserContentBlocks, messageAttachment } from "#src/chat/runtime/userMessages.ts";
 import { chosenMode, useApprovalModeStore } from "#src/chat/runtime/useApprovalModeStore.ts";
@@ -19,6 +20,10 @@ export interface Outgoing {
 
 /** What the person reads in their bubble. */
 export const shownText = ({ message, options }: Outgoing) => options.displayMessage ?? message;
+
+/** What the conversation is named by: a form may say everything. */
+export const wordsOfMessage = (outgoing: Outgoing): string =>
+  shownText(outgoing) || (outgoing.contextBlocks.flatMap((block) => promptOfPreset(block) ?? [])[0] ?? "");
 
 /** The message as it stands on the timeline until the agent's own copy is there. */
 export function userMessage(outgoing: Outgoing): ChatMessage {

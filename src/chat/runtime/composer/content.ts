@@ -1,9 +1,12 @@
+import type { ActivePreset } from "../presets.ts";
 import type { ChatAttachment, ComposerContextRef } from "../types.ts";
 
 export interface MessageContent {
   text: string;
   attachments: readonly ChatAttachment[];
   contextRefs: readonly ComposerContextRef[];
+  /** Filled in above the words. */
+  preset?: ActivePreset | undefined;
 }
 
 /** What stands in a composer. */
@@ -26,7 +29,7 @@ export interface SendAttempt {
   isOut: boolean;
 }
 
-const EMPTY_MESSAGE: MessageContent = { text: "", attachments: [], contextRefs: [] };
+const EMPTY_MESSAGE: MessageContent = { text: "", attachments: [], contextRefs: [], preset: undefined };
 
 export const EMPTY_COMPOSER: ComposerContent = {
   ...EMPTY_MESSAGE,
@@ -35,8 +38,8 @@ export const EMPTY_COMPOSER: ComposerContent = {
   attempt: null,
 };
 
-export const isBlank = ({ text, attachments, contextRefs }: MessageContent): boolean =>
-  !text.trim() && attachments.length === 0 && contextRefs.length === 0;
+export const isBlank = ({ text, attachments, contextRefs, preset }: MessageContent): boolean =>
+  !text.trim() && attachments.length === 0 && contextRefs.length === 0 && !preset;
 
 export function withAttempt(before: ComposerContent): ComposerContent & { attempt: SendAttempt } {
   // a window that ended may have left one here
@@ -143,12 +146,15 @@ export function withOwnWork(content: ComposerContent, own: ComposerContent): Com
 
 /** Two drafts become one; what was written first stands first. */
 export function joined(one: ComposerContent, other: ComposerContent): ComposerContent {
+  // there is room for one
+  const second = one.preset && other.preset && { ...EMPTY_MESSAGE, preset: other.preset };
   return {
     text: [one.text, other.text].filter((text) => text.trim()).join("\n\n"),
     attachments: [...one.attachments, ...other.attachments],
     contextRefs: [...one.contextRefs, ...other.contextRefs],
+    preset: one.preset ?? other.preset,
     rewrites: one.rewrites ?? other.rewrites,
-    returned: [...one.returned, ...other.returned],
+    returned: [...one.returned, ...other.returned, ...(second ? [second] : [])],
     attempt: one.attempt ?? other.attempt,
   };
 }
@@ -163,17 +169,23 @@ function withoutMessage(content: ComposerContent, message: MessageContent): Comp
       : content.text,
     attachments: content.attachments.filter(isLeft),
     contextRefs: content.contextRefs.filter(isLeft),
+    preset: content.preset?.instanceId === message.preset?.instanceId ? undefined : content.preset,
     returned: content.returned.filter((one) => !isSame(one, message)),
   };
 }
 
 const isSame = (one: MessageContent, other: MessageContent) =>
-  one.text === other.text && partIdsOf(one).join() === partIdsOf(other).join();
+  one.text === other.text &&
+  partIdsOf(one).join() === partIdsOf(other).join() &&
+  filledIn(one) === filledIn(other);
 
-const messageIn = ({ text, attachments, contextRefs }: MessageContent): MessageContent => ({
+const filledIn = ({ preset }: MessageContent) => preset && JSON.stringify([preset.instanceId, preset.state]);
+
+const messageIn = ({ text, attachments, contextRefs, preset }: MessageContent): MessageContent => ({
   text,
   attachments,
   contextRefs,
+  preset,
 });
 
 const partIdsOf = ({ attachments, contextRefs }: MessageContent): string[] =>

@@ -1,5 +1,6 @@
 import { isBlock, type MessageAttachment, type StoredMessage } from "#protocol/agent/messages.ts";
 import { contextRefFromBlock } from "../contextReferences.ts";
+import { presetOfBlock } from "../presets.ts";
 import type { ChatAttachment } from "../types.ts";
 import type { MessageContent } from "./content.ts";
 
@@ -9,12 +10,18 @@ export function contentOfMessage({
   content_blocks_json: blocks = [],
   attachments_json: attachments = [],
 }: StoredMessage): MessageContent {
+  const preset = blocks.flatMap((block) => presetOfBlock(block) ?? [])[0];
+  // the files of a form went along as the message's own
+  const formFiles = preset ? JSON.stringify(preset.state) : "";
   return {
     text: content,
-    attachments: attachments.filter(({ file_id }) => file_id).map(asAttachment),
+    attachments: attachments
+      .filter(({ file_id }) => file_id && !formFiles.includes(file_id))
+      .map(asAttachment),
     contextRefs: blocks.flatMap((block) =>
       isBlock(block, "text") ? [] : (contextRefFromBlock(block) ?? []),
     ),
+    preset,
   };
 }
 

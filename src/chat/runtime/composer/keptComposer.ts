@@ -1,3 +1,4 @@
+import { isRecord } from "#src/bridge/values.ts";
 import { keptDrafts } from "#src/services/keptDrafts.ts";
 import {
   type ComposerContent,
@@ -6,6 +7,7 @@ import {
   type MessageContent,
   withAttemptReturned,
 } from "./content.ts";
+import type { PresetState } from "../presets.ts";
 
 /** Composers on this computer, by the scope of their conversation or new task. */
 const drafts = keptDrafts<Partial<ComposerContent>>("composer");
@@ -43,8 +45,25 @@ function keptPartOf(content: ComposerContent): ComposerContent | null {
 }
 
 /** Files that are still on their way stay with their window. */
-const keptMessage = ({ text, attachments, contextRefs }: MessageContent): MessageContent => ({
+const keptMessage = ({ text, attachments, contextRefs, preset }: MessageContent): MessageContent => ({
   text,
   attachments: attachments.flatMap(({ file: _file, ...stored }) => (stored.fileId ? [stored] : [])),
   contextRefs,
+  preset: preset && { ...preset, state: withoutUploads(preset.state) },
 });
+
+const withoutUploads = (state: PresetState): PresetState =>
+  Object.fromEntries(
+    Object.entries(state).map(([key, value]) => [
+      key,
+      Array.isArray(value)
+        ? value.filter((entry) => !isRecord(entry) || entry["fileId"]).map(withoutFile)
+        : value,
+    ]),
+  );
+
+function withoutFile(entry: unknown): unknown {
+  if (!isRecord(entry)) return entry;
+  const { file: _file, ...stored } = entry;
+  return stored;
+}

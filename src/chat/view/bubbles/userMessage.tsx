@@ -1,10 +1,12 @@
-import { useEffect } from "react";
+import { lazy, Suspense, useEffect } from "react";
 import { useTranslation } from "react-i18next";
-import { isBlock } from "#protocol/agent/messages.ts";
+import type { ContentBlock } from "#protocol/agent/messages.ts";
 import { subagentOf } from "#protocol/agent/subagents.ts";
 import { FROM_WIDGET } from "#protocol/agent/widgets.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useUserProfile, useUserProfileCache } from "#src/accounts/userProfileCache.ts";
+import { contextRefFromBlock } from "#src/chat/runtime/contextReferences.ts";
+import { isPresetBlock, presetOfBlock, presetTitle, promptOfPreset } from "#src/chat/runtime/presets.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 import { Badge } from "#src/ui/badge.tsx";
@@ -28,7 +30,8 @@ export interface UserMessageBubbleProps {
 /** What a person asked, with everything that they gave along. */
 export function UserMessageBubble({ message, sessionId, tabScopeKey }: UserMessageBubbleProps) {
   const { content = "", attachments_json: attachments = [], content_blocks_json: blocks = [] } = message;
-  const references = blocks.filter((block) => !isBlock(block, "text"));
+  const references = blocks.filter((block) => contextRefFromBlock(block));
+  const forms = blocks.filter(isPresetBlock);
   const author = useAuthor(message);
   return (
     <article aria-label={author.name} className="group/turn flex flex-col items-end gap-1.5 pl-12">
@@ -54,13 +57,16 @@ export function UserMessageBubble({ message, sessionId, tabScopeKey }: UserMessa
           ))}
         </div>
       )}
+      {forms.map((block, place) => (
+        <FilledPreset key={place} block={block} id={`${message.id}/${place}`} />
+      ))}
       {content.trim() && <Words id={message.id} text={content} />}
     </article>
   );
 }
 
 /** A long text shows its beginning. */
-function Words({ id, text }: { id: string; text: string }) {
+function Words({ id, text, title }: { id: string; text: string; title?: string }) {
   const { t } = useTranslation("chat");
   const [isOpen, setOpen] = useKeptOpen(`message:${id}`);
   const lines = text.split("\n").length;
@@ -68,8 +74,9 @@ function Words({ id, text }: { id: string; text: string }) {
   const isFolded = isLong && !isOpen;
   return (
     <div className="max-w-full rounded-dialog rounded-tr-[4px] bg-hover px-3 py-2">
+      {title && <div className="mb-0.5 text-sm text-muted">{title}</div>}
       <p
-        data-words={id}
+        data-words={title ? undefined : id}
         dir="auto"
         className={cx("[overflow-wrap:anywhere] whitespace-pre-wrap", isFolded && "line-clamp-8")}
       >
@@ -91,6 +98,24 @@ function Words({ id, text }: { id: string; text: string }) {
     </div>
   );
 }
+
+/** What the person has filled in, as the agent got it. */
+function FilledPreset({ block, id }: { block: ContentBlock; id: string }) {
+  const { t } = useTranslation("composerPreset");
+  const preset = presetOfBlock(block);
+  const title = preset ? presetTitle(preset) : t("blockCard.presetTitle", "提交的参数");
+  const prompt = promptOfPreset(block);
+  if (prompt) return <Words id={id} title={title} text={prompt} />;
+  return (
+    preset && (
+      <Suspense>
+        <PresetAnswers preset={preset}>{(text) => <Words id={id} title={title} text={text} />}</PresetAnswers>
+      </Suspense>
+    )
+  );
+}
+
+const PresetAnswers = lazy(() => import("./presetAnswers.tsx"));
 
 function useAuthor(message: ChatMessage) {
   const own = useAuthStore((state) => state.user);

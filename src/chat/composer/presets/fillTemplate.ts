@@ -1,0 +1,33 @@
+import type { PresetField, PresetState } from "#src/chat/runtime/presets.ts";
+
+/** A text between gaps, or the key of a gap. */
+export type TemplatePiece = { words: string } | { key: string };
+
+const GAP = /\{\{\s*(\w+)\s*\}\}/;
+
+export const splitTemplate = (template: string): TemplatePiece[] =>
+  template
+    .split(GAP)
+    .map((piece, place) => (place % 2 === 1 ? { key: piece } : { words: piece }))
+    .filter((piece) => "key" in piece || piece.words !== "");
+
+/** The words that the agent gets. A gap that nobody has filled says what belongs there. */
+export const fillTemplate = (
+  template: string,
+  variables: readonly PresetField[] = [],
+  state: PresetState,
+): string =>
+  // in one pass: braces in what people write are theirs
+  splitTemplate(template)
+    .map((piece) => {
+      if (!("key" in piece)) return piece.words;
+      const usual = variables.find(({ key }) => key === piece.key)?.defaultValue;
+      return wordsOf(state[piece.key]) || wordsOf(usual) || piece.key;
+    })
+    .join("");
+
+export function wordsOf(value: unknown): string {
+  if (typeof value === "string") return value.trim();
+  if (typeof value === "number" || typeof value === "boolean") return String(value);
+  return Array.isArray(value) ? value.map(wordsOf).filter(Boolean).join("、") : "";
+}

@@ -1,0 +1,52 @@
+import type { PresetField, PresetState } from "#src/chat/runtime/presets.ts";
+import { FieldControl } from "#src/chat/view/formFields.tsx";
+import { Switch } from "#src/ui/switch.tsx";
+import { splitTemplate } from "./fillTemplate.ts";
+import { asFormFields, valuesIn } from "#src/chat/view/presetFields.ts";
+
+interface InlineTemplateProps {
+  template: string;
+  variables: readonly PresetField[];
+  state: PresetState;
+  onChange: (change: PresetState) => void;
+}
+
+/** A text with its gaps to fill, where they stand. */
+export function InlineTemplate({ template, variables, state, onChange }: InlineTemplateProps) {
+  const fields = asFormFields(variables);
+  const values = valuesIn(state);
+  return (
+    <div className="leading-8 whitespace-pre-wrap">
+      {splitTemplate(template).map((piece, place) => {
+        if (!("key" in piece)) return piece.words;
+        const { key } = piece;
+        const field = fields.find((each) => each.key === key);
+        if (!field) return <span key={place} className="text-muted">{`{{${key}}}`}</span>;
+        return (
+          <span
+            key={place}
+            aria-label={field.label}
+            role="group"
+            className="mx-1 inline-block min-w-40 align-middle leading-5"
+          >
+            {field.type === "switch" ? (
+              <Switch
+                aria-label={field.label}
+                checked={values[key] === true}
+                onCheckedChange={(isOn) => onChange({ [key]: isOn })}
+              />
+            ) : (
+              <FieldControl
+                field={field}
+                value={values[key]}
+                onChange={(change) =>
+                  onChange({ [key]: typeof change === "function" ? change(values[key]) : change })
+                }
+              />
+            )}
+          </span>
+        );
+      })}
+    </div>
+  );
+}

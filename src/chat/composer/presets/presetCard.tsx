@@ -1,0 +1,150 @@
+import { ChevronDown, X } from "lucide-react";
+import { useId, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { changePreset, removePreset } from "#src/chat/runtime/addPreset.ts";
+import { changeComposer, useComposerContent } from "#src/chat/runtime/composerState.ts";
+import {
+  type ActivePreset,
+  getComposerRenderer,
+  presetTitle,
+  type PresetState,
+} from "#src/chat/runtime/presets.ts";
+import {
+  answersAround,
+  FieldBox,
+  FieldList,
+  type FieldValues,
+  shownFields,
+} from "#src/chat/view/formFields.tsx";
+import { Button, IconButton } from "#src/ui/button.tsx";
+import { ToggleChip } from "#src/ui/chips.tsx";
+import { cx } from "#src/ui/className.ts";
+import { keptWords } from "./expertPreset.ts";
+import { InlineTemplate } from "./inlineTemplate.tsx";
+import { asFormFields, valuesIn } from "#src/chat/view/presetFields.ts";
+import "./quickUsePreview.tsx";
+
+/** What is filled in above the words of the next message. */
+export default function PresetCard({ scopeKey }: { scopeKey: string }) {
+  const preset = useComposerContent(scopeKey, (content) => content.preset);
+  return preset && <Card key={preset.instanceId} scopeKey={scopeKey} preset={preset} />;
+}
+
+function Card({ scopeKey, preset }: { scopeKey: string; preset: ActivePreset }) {
+  const { t } = useTranslation(["composerPreset", "context"]);
+  const [titleId, bodyId] = [useId(), useId()];
+  const { instanceId, form, isCollapsed = false } = preset;
+  const change = (update: (preset: ActivePreset) => ActivePreset) =>
+    changePreset(scopeKey, instanceId, update);
+  const kept = keptWords(preset);
+  const remove = () => {
+    removePreset(scopeKey);
+    if (kept)
+      changeComposer(scopeKey, (content) => ({
+        ...content,
+        text: [content.text.trimEnd(), kept].filter(Boolean).join("\n\n"),
+      }));
+  };
+  return (
+    <section aria-labelledby={titleId} className="border-b border-line">
+      <header className="flex items-center gap-1 py-1 pr-1 pl-3">
+        <h3 id={titleId} className="min-w-0 flex-1 truncate font-semibold">
+          {presetTitle(preset)}
+        </h3>
+        {form.readOnly ? (
+          <Button size="small" onClick={remove}>
+            {t("context:skills.quickUse.cancelAction", "取消使用")}
+          </Button>
+        ) : (
+          <>
+            <IconButton
+              size="small"
+              label={isCollapsed ? t("card.expand", "展开") : t("card.collapse", "折叠")}
+              aria-expanded={!isCollapsed}
+              aria-controls={bodyId}
+              onClick={() => change((now) => ({ ...now, isCollapsed: !isCollapsed }))}
+            >
+              <ChevronDown size={14} className={cx("transition-transform", !isCollapsed && "rotate-180")} />
+            </IconButton>
+            <IconButton
+              size="small"
+              label={
+                kept ? t("card.closeExpertForm", "关闭表单，内容保留到输入框") : t("card.remove", "移除")
+              }
+              onClick={remove}
+            >
+              <X size={14} />
+            </IconButton>
+          </>
+        )}
+      </header>
+      <div id={bodyId} hidden={isCollapsed} className="max-h-90 overflow-y-auto px-3 pb-3">
+        <Body preset={preset} change={change} />
+      </div>
+    </section>
+  );
+}
+
+interface BodyProps {
+  preset: ActivePreset;
+  change: (update: (preset: ActivePreset) => ActivePreset) => void;
+}
+
+function Body({ preset, change }: BodyProps) {
+  const { renderer, promptTemplate, variables, fields = [], addons = [] } = preset.form;
+  const onChange = (update: PresetState) => change((now) => ({ ...now, state: { ...now.state, ...update } }));
+  // it stays the same as long as the card stands
+  const [Renderer] = useState(() => getComposerRenderer(renderer));
+  if (Renderer) return <Renderer preset={preset} onChange={onChange} />;
+
+  const active = addons.filter(({ key }) => preset.activeAddonKeys.includes(key));
+  const all = asFormFields([...fields, ...active.flatMap((addon) => addon.fields)]);
+  const values = valuesIn(preset.state);
+  const shown = shownFields(all, values);
+  const list = (own: readonly { key: string }[]) => ({
+    fields: shown.filter(({ key }) => own.some((field) => field.key === key)),
+    values,
+    around: answersAround(all, shown, values),
+    onChange: (update: (before: FieldValues) => FieldValues) =>
+      change((now) => ({ ...now, state: update(valuesIn(now.state)) })),
+  });
+  /** What was in a group that is taken away goes with it. */
+  const toggle = (key: string) =>
+    change((now) => {
+      if (!now.activeAddonKeys.includes(key))
+        return { ...now, activeAddonKeys: [...now.activeAddonKeys, key] };
+      const gone = addons.find((addon) => addon.key === key)?.fields.map((field) => field.key) ?? [];
+      return {
+        ...now,
+        activeAddonKeys: now.activeAddonKeys.filter((other) => other !== key),
+        state: Object.fromEntries(Object.entries(now.state).filter(([name]) => !gone.includes(name))),
+      };
+    });
+  return (
+    <div className="flex flex-col gap-3">
+      {promptTemplate && variables && (
+        <InlineTemplate
+          template={promptTemplate}
+          variables={variables}
+          state={preset.state}
+          onChange={onChange}
+        />
+      )}
+      {fields.length > 0 && <FieldList {...list(fields)} />}
+      {active.map(({ key, label, fields: own }) => (
+        <FieldBox key={key} title={label}>
+          <FieldList {...list(own)} />
+        </FieldBox>
+      ))}
+      {addons.length > 0 && (
+        <div className="flex flex-wrap gap-1.5">
+          {addons.map(({ key, label }) => (
+            <ToggleChip key={key} isOn={preset.activeAddonKeys.includes(key)} onToggle={() => toggle(key)}>
+              {label}
+            </ToggleChip>
+          ))}
+        </div>
+      )}
+    </div>
+  );
+}

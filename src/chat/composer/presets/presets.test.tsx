@@ -1,0 +1,87 @@
+import { render, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { beforeEach, expect, test } from "vitest";
+import type { StoredMessage } from "#protocol/agent/messages.ts";
+import { addPreset } from "#src/chat/runtime/addPreset.ts";
+import {
+  changeComposer,
+  composerContent,
+  contentOfMessage,
+  useComposerStore,
+} from "#src/chat/runtime/composerState.ts";
+import { registerComposerPreset } from "#src/chat/runtime/presets.ts";
+import { loadTexts } from "#src/services/i18n.ts";
+import PresetCard from "./presetCard.tsx";
+import { obstacleInPreset, partsOfPreset } from "./sendPreset.ts";
+
+const SCOPE = "conversation:s";
+const preset = () => composerContent(SCOPE).preset!;
+
+beforeEach(async () => {
+  localStorage.clear();
+  useComposerStore.setState({ byScope: {} });
+  await loadTexts(["composerPreset", "context"]);
+  registerComposerPreset({
+    id: "poster",
+    category: "skill",
+    labelKey: "Poster",
+    promptTemplate: "Draw {{subject}}.",
+    variables: [{ key: "subject", type: "input", label: "Subject", required: true }],
+  });
+  registerComposerPreset({
+    id: "deck",
+    category: "kivslide",
+    labelKey: "Deck",
+    fields: [
+      { key: "topic", type: "input", label: "Topic", required: true },
+      { key: "pages", type: "number", label: "Pages", defaultValue: 10, validate: { min: 3, max: 50 } },
+    ],
+    addons: [{ key: "more", label: "More", fields: [{ key: "avoid", type: "input", label: "Avoid" }] }],
+  });
+});
+
+test("a form is kept as it is filled in, is sent as words, and comes back with its message", async () => {
+  addPreset(SCOPE, { presetId: "poster", triggerContext: { source: "test" } });
+  expect(obstacleInPreset(preset())).toMatchObject({ inForm: expect.stringContaining("Subject") });
+  const view = render(<PresetCard scopeKey={SCOPE} />);
+  await userEvent.type(screen.getByRole("textbox"), "a cat");
+  view.unmount();
+  // the window is gone, the computer isn't
+  useComposerStore.setState({ byScope: {} });
+  expect(obstacleInPreset(preset())).toBeNull();
+  const { block } = partsOfPreset(preset());
+  expect(block).toMatchObject({
+    type: "composer_preset",
+    preset_id: "poster",
+    params: { subject: "a cat", rendered_prompt: "Draw a cat." },
+    trigger_context: { source: "test" },
+  });
+  const stored = JSON.parse(JSON.stringify({ id: "m", role: "user", content_blocks_json: [block] }));
+  expect(contentOfMessage(stored as StoredMessage).preset).toEqual(preset());
+});
+
+test("what was filled into one form isn't lost to the next", () => {
+  addPreset(SCOPE, { presetId: "poster" });
+  addPreset(SCOPE, { presetId: "poster", initialState: { subject: "a cat" } });
+  expect(composerContent(SCOPE).returned).toEqual([]);
+  addPreset(SCOPE, { presetId: "deck" });
+  expect(preset()).toMatchObject({ presetId: "deck", state: { pages: 10 } });
+  expect(composerContent(SCOPE).returned).toMatchObject([{ preset: { state: { subject: "a cat" } } }]);
+  addPreset(SCOPE, { presetId: "unknown" });
+  expect(preset().presetId).toBe("deck");
+});
+
+test("fields that were added and taken away again leave nothing behind", async () => {
+  addPreset(SCOPE, { presetId: "deck", initialState: { topic: "Lamps", pages: 99 } });
+  expect(obstacleInPreset(preset())).toMatchObject({ inForm: expect.stringContaining("Pages") });
+  changeComposer(SCOPE, { preset: { ...preset(), state: { topic: "Lamps", pages: 5 } } });
+  render(<PresetCard scopeKey={SCOPE} />);
+  const more = screen.getByRole("button", { name: "More" });
+  await userEvent.click(more);
+  await userEvent.type(screen.getByRole("textbox", { name: "Avoid" }), "numbers");
+  expect(partsOfPreset(preset()).block).toMatchObject({
+    params: { topic: "Lamps", pages: 5, avoid: "numbers" },
+  });
+  await userEvent.click(more);
+  expect(partsOfPreset(preset()).block).toHaveProperty("params", { topic: "Lamps", pages: 5 });
+});

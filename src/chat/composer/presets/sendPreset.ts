@@ -1,0 +1,55 @@
+import type { ContentBlock } from "#protocol/agent/messages.ts";
+import { getComposerPreset, presetBlock, type ActivePreset } from "#src/chat/runtime/presets.ts";
+import type { ChatAttachment } from "#src/chat/runtime/types.ts";
+import {
+  answeredValues,
+  type FieldValues,
+  filesIn,
+  isUploading,
+  problemWith,
+  shownFields,
+} from "#src/chat/view/formFields.tsx";
+import type { Obstacle } from "../send/obstacle.ts";
+import { fillTemplate } from "./fillTemplate.ts";
+import { activeFields, valuesIn } from "#src/chat/view/presetFields.ts";
+
+/** What keeps a form from being sent. */
+export function obstacleInPreset(preset: ActivePreset): Obstacle | null {
+  const values = valuesIn(preset.state);
+  if (isUploading(values)) return "uploading";
+  if (filesIn(values).some(({ status }) => status === "error")) return "upload-failed";
+  for (const field of shownFields(activeFields(preset), values)) {
+    const problem = problemWith(field, values[field.key]);
+    if (problem) return { inForm: `${field.label}: ${problem}` };
+  }
+  const isReady = getComposerPreset(preset.presetId)?.canSubmit?.(preset.state) ?? true;
+  return isReady ? null : { inForm: undefined };
+}
+
+/** Files in it go with the message, too, which makes them the conversation's. */
+export function partsOfPreset(preset: ActivePreset): {
+  block: ContentBlock;
+  files: readonly ChatAttachment[];
+} {
+  const { presetId, form, state, triggerContext } = preset;
+  const values = valuesIn(state);
+  const own = getComposerPreset(presetId)?.serializeForSend?.(state, triggerContext);
+  const params = {
+    ...answeredValues(activeFields(preset), values),
+    ...fileIdsOf(values),
+    ...(form.promptTemplate && {
+      rendered_prompt: fillTemplate(form.promptTemplate, form.variables, state),
+    }),
+  };
+  return { block: own ? { ...own, composer: preset } : presetBlock(preset, params), files: filesIn(values) };
+}
+
+/** Beside each address stands the file's id, by which it can be read later. */
+const fileIdsOf = (values: FieldValues) =>
+  Object.fromEntries(
+    Object.entries(values).flatMap(([key, value]) => {
+      const ids = filesIn(value).flatMap(({ fileId }) => fileId ?? []);
+      if (ids.length === 0) return [];
+      return [ids.length === 1 ? [`${key}_file_id`, ids[0]] : [`${key}_file_ids`, ids]];
+    }),
+  );

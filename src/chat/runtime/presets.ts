@@ -1,0 +1,174 @@
+import type { ComponentType } from "react";
+import type { ContentBlock } from "#protocol/agent/messages.ts";
+import { isRecord, text } from "#src/bridge/values.ts";
+import type { TextKey } from "#src/locales/textKey.ts";
+import i18n from "#src/services/i18n.ts";
+
+/** Something that people fill in above their message, and that shapes it: gaps in a text, or a small form. */
+export interface PresetForm {
+  /** Its title: a key of the texts, or the words themselves. */
+  labelKey: string;
+  /** The words that the agent gets, with `{{key}}` for each variable. */
+  promptTemplate?: string;
+  variables?: readonly PresetField[];
+  fields?: readonly PresetField[];
+  /** More fields, which the person can add. */
+  addons?: readonly PresetAddon[];
+  /** Draws it in place of its gaps and fields: "skillQuickUsePreview", or what `registerComposerRenderer` was given. */
+  renderer?: string;
+  /** It can be taken back, but not folded. */
+  readOnly?: boolean;
+}
+
+export interface ComposerPresetDescriptor extends PresetForm {
+  id: string;
+  /** Whose it is: "skill", "expert", "kivslide". */
+  category: string;
+  canSubmit?: (state: PresetState) => boolean;
+  /** In place of what `serializePreset` makes of it. */
+  serializeForSend?: (state: PresetState, triggerContext: TriggerContext | undefined) => ContentBlock;
+}
+
+export interface PresetField {
+  key: string;
+  /** "input", "textarea", "number", "select", "multiselect", "toggle", "slider", "upload", … */
+  type: string;
+  label?: string;
+  labelKey?: string;
+  placeholder?: string;
+  description?: string;
+  defaultValue?: unknown;
+  required?: boolean;
+  options?: readonly { value: string; label: string }[];
+  validate?: { min?: number; max?: number; maxLength?: number; pattern?: string; type?: "integer" };
+  /** In place of all that can be wrong with it. */
+  errorMessage?: string;
+  /** Of twelve columns. */
+  col?: number;
+  visibleWhen?: { field: string; equals: unknown };
+  config?: Readonly<Record<string, unknown>>;
+}
+
+export interface PresetAddon {
+  key: string;
+  label: string;
+  defaultActive?: boolean;
+  fields: readonly PresetField[];
+}
+
+export type PresetState = Readonly<Record<string, unknown>>;
+export type TriggerContext = Readonly<Record<string, unknown>>;
+
+/** One that stands in a composer, with what the person has filled in. */
+export interface ActivePreset {
+  instanceId: string;
+  presetId: string;
+  /** Kept with it: after a restart, or on another device, nobody may have registered it yet. */
+  form: PresetForm;
+  state: PresetState;
+  activeAddonKeys: readonly string[];
+  triggerContext?: TriggerContext;
+  isCollapsed?: boolean;
+}
+
+const descriptors = new Map<string, ComposerPresetDescriptor>();
+
+/** A later registration takes the place of an earlier one. */
+export const registerComposerPreset = (descriptor: ComposerPresetDescriptor): void =>
+  void descriptors.set(descriptor.id, descriptor);
+
+export const getComposerPreset = (id: string): ComposerPresetDescriptor | undefined => descriptors.get(id);
+
+/** Of one category, or all. */
+export const listComposerPresets = (category?: string): ComposerPresetDescriptor[] =>
+  [...descriptors.values()].filter((descriptor) => !category || descriptor.category === category);
+
+export interface ComposerRendererProps {
+  preset: ActivePreset;
+  onChange: (change: PresetState) => void;
+}
+
+const renderers = new Map<string, ComponentType<ComposerRendererProps>>();
+
+export const registerComposerRenderer = (key: string, renderer: ComponentType<ComposerRendererProps>): void =>
+  void renderers.set(key, renderer);
+
+export const getComposerRenderer = (key = ""): ComponentType<ComposerRendererProps> | undefined =>
+  renderers.get(key);
+
+export interface PresetActivation {
+  presetId: string;
+  /** What brought it there; goes along with the message. */
+  triggerContext?: TriggerContext;
+  /** Counts before the defaults. */
+  initialState?: PresetState;
+}
+
+/** Nothing for one that nobody has registered. */
+export function newPreset({ presetId, triggerContext, initialState }: PresetActivation): ActivePreset | null {
+  const descriptor = getComposerPreset(presetId);
+  if (!descriptor) return null;
+  const form = formOf(descriptor);
+  const active = (form.addons ?? []).filter(({ defaultActive }) => defaultActive);
+  return {
+    instanceId: crypto.randomUUID().slice(0, 8),
+    presetId,
+    form,
+    state: { ...defaultsOf(form), ...initialState },
+    activeAddonKeys: active.map(({ key }) => key),
+    ...(triggerContext && { triggerContext }),
+  };
+}
+
+/** Whether there is nothing in it but what it came with. */
+export function isUntouched({ form, state }: ActivePreset): boolean {
+  const defaults = defaultsOf(form);
+  return Object.entries(state).every(([key, value]) => !value || value === defaults[key]);
+}
+
+/** The words themselves, or what their key says. */
+export const presetTitle = ({ form: { labelKey } }: Pick<ActivePreset, "form">): string =>
+  i18n.exists(labelKey) ? i18n.t(labelKey as TextKey) : labelKey;
+
+/** As a message carries it: words for the model, and the form for whoever writes it anew. */
+export function presetBlock(preset: ActivePreset, params: PresetState): ContentBlock {
+  const { presetId, triggerContext = {} } = preset;
+  return {
+    type: "composer_preset",
+    preset_id: presetId,
+    params,
+    ...(Object.keys(triggerContext).length > 0 && { trigger_context: triggerContext }),
+    composer: preset,
+  };
+}
+
+/** Nothing for a block that brings no form. */
+export function presetOfBlock(block: ContentBlock): ActivePreset | undefined {
+  const { composer } = block as { composer?: unknown };
+  if (!isPresetBlock(block) || !isRecord(composer)) return undefined;
+  const { instanceId, presetId, form, state, activeAddonKeys } = composer;
+  const isWhole =
+    text(instanceId) && text(presetId) && isRecord(form) && isRecord(state) && Array.isArray(activeAddonKeys);
+  return isWhole ? (composer as unknown as ActivePreset) : undefined;
+}
+
+/** What it says to the agent, where that is a text. */
+export function promptOfPreset(block: ContentBlock): string | undefined {
+  const { params } = block as { params?: unknown };
+  return isPresetBlock(block) && isRecord(params) ? text(params["rendered_prompt"]) : undefined;
+}
+
+export const isPresetBlock = ({ type }: ContentBlock): boolean =>
+  type === "composer_preset" || type === "norvane_composer_preset";
+
+function formOf(descriptor: ComposerPresetDescriptor): PresetForm {
+  const { id: _id, category: _category, canSubmit: _can, serializeForSend: _serialize, ...form } = descriptor;
+  return form;
+}
+
+function defaultsOf({ variables = [], fields = [], addons = [] }: PresetForm): PresetState {
+  const active = addons.filter(({ defaultActive }) => defaultActive);
+  const all = [...variables, ...fields, ...active.flatMap((addon) => addon.fields)];
+  const given = all.filter(({ defaultValue }) => defaultValue !== undefined);
+  return Object.fromEntries(given.map(({ key, defaultValue }) => [key, defaultValue]));
+}

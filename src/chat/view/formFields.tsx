@@ -1,0 +1,14 @@
+/** Fields that people fill in, in the questions of agents and above their own messages. */
+export { FieldControl } from "./questions/fieldControl.tsx";
+export { FieldBox, FieldList } from "./questions/fieldList.tsx";
+export {
+  answeredValues,
+  answersAround,
+  canBeSent,
+  type FieldValues,
+  filesIn,
+  isUploading,
+  problemWith,
+  shownFields,
+} from "./questions/formAnswers.ts";
+export { type FormField, readFields } from "./questions/formFields.ts";

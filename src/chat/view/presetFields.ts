@@ -1,0 +1,47 @@
+import type { ActivePreset, PresetField, PresetState } from "#src/chat/runtime/presets.ts";
+import { type FieldValues, filesIn, type FormField, readFields, shownFields } from "./formFields.tsx";
+
+/** Of a form's description what the fields of a question need. */
+export const asFormFields = (fields: readonly PresetField[] = []): FormField[] =>
+  readFields(
+    fields.map(({ type, labelKey, defaultValue, validate, errorMessage, visibleWhen, options, ...rest }) => ({
+      ...rest,
+      type: type === "toggle" ? "switch" : type,
+      label_key: labelKey,
+      default: defaultValue,
+      validation: validate,
+      error_message: errorMessage,
+      visible_when: visibleWhen,
+      options: options?.map(({ value, label }) => ({ id: value, label })),
+    })),
+  );
+
+/** All that can be filled in now. */
+export const activeFields = ({ form, activeAddonKeys }: ActivePreset): FormField[] => [
+  ...asFormFields(form.variables),
+  ...asFormFields(form.fields),
+  ...(form.addons ?? [])
+    .filter(({ key }) => activeAddonKeys.includes(key))
+    .flatMap(({ fields }) => asFormFields(fields)),
+];
+
+/** They write nothing else into it. */
+export const valuesIn = (state: PresetState): FieldValues => state as FieldValues;
+
+/** A line for each answer, as people read it. */
+export function answersInWords(preset: ActivePreset): string {
+  const values = valuesIn(preset.state);
+  const answers = shownFields(activeFields(preset), values).map((field) => {
+    const value = values[field.key];
+    const files = filesIn(value).map(({ filename }) => filename);
+    const words = files.length > 0 ? files : [value].flat().map((entry) => labelOf(field, entry));
+    return [field.label, words.filter(Boolean).join("、")] as const;
+  });
+  return answers
+    .filter(([, words]) => words)
+    .map(([label, words]) => `${label}: ${words}`)
+    .join("\n");
+}
+
+const labelOf = ({ options }: FormField, value: unknown): string =>
+  options.find(({ id }) => id === value)?.label ?? String(value ?? "");
