@@ -2,8 +2,10 @@ import { FileText } from "lucide-react";
 import { createElement, lazy } from "react";
 import { DOCUMENT } from "#protocol/api/document.ts";
 import { text } from "#src/bridge/values.ts";
+import { registerFileEditor } from "#src/opening/editorCopies.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { apiService } from "#src/services/api.ts";
+import i18n from "#src/services/i18n.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { mayCloseDocument } from "./closing.ts";
 import { registerOfflineDraftsBucket } from "./offlineDraftsBucket.ts";
@@ -59,5 +61,14 @@ export function start(): void {
       shortLabelKey: "context:home.quickActions.shortDocument",
     },
     beforeClose: (tab) => mayCloseDocument(tab),
+  });
+  registerFileEditor({
+    type: "kivdoc",
+    label: () => i18n.t("chat:card.openFile.editInDocument", "在 Norvane文档中编辑"),
+    endings: ["docx", "pdf"],
+    texts: ["md", "markdown", "txt", "html", "htm"],
+    maxBytes: 50 * 1024 * 1024,
+    importFile: async (file, place) => (await import("./importDocument.ts")).importDocument(file, place),
+    findCopy: async (place) => (await import("./importDocument.ts")).findImportedDocument(place),
   });
 }

@@ -45,12 +45,17 @@ export const openStoredFileOutside = (file: StoredFile): Promise<void> =>
 
 async function withContent({ fileId }: StoredFile, take: (content: Blob) => Promise<void>): Promise<void> {
   try {
-    const { access_url: address } = await apiService.call(STORAGE.FILE(fileId));
-    const answer = await bridgedFetch(address);
-    if (!answer.ok) throw new Error(`The storage answers ${answer.status}.`);
-    await take(await answer.blob());
+    await take(await readStoredFile(fileId));
   } catch (error) {
     log.error("a stored file can't be had:", error);
     toast.error(failureText(error, i18n.t("context:file.closed", "无法读取此文件")));
   }
+}
+
+/** Throws where it can't be had. */
+export async function readStoredFile(fileId: string): Promise<Blob> {
+  const { access_url: address } = await apiService.call(STORAGE.FILE(fileId));
+  const answer = await bridgedFetch(address);
+  if (!answer.ok) throw new Error(`The storage answers ${answer.status}.`);
+  return answer.blob();
 }

@@ -5,7 +5,9 @@ import type { ResourceType } from "#protocol/api/resource.ts";
 import type { FinishedCall } from "../contracts.ts";
 import { CHANGING_TABLES } from "../tools/tables.ts";
 
-const MAX_RESULTS = 3;
+const MAX_RESULTS = 50;
+/** More of them would bury what the person had open. */
+const MAX_TABS = 3;
 /** The tools that write files. */
 export const CHANGING = ["write_file", "edit_file"];
 
@@ -49,9 +51,12 @@ export function createResults() {
       add({ path, named: isRelative ? named : path });
     },
 
-    /** A few, the latest first. */
+    /** The latest first. */
     blocks: (): RichContentBlock[] =>
-      changed.slice(0, MAX_RESULTS).map((each) => ("title" in each ? resourceBlock(each) : fileBlock(each))),
+      changed.slice(0, MAX_RESULTS).map((each, place) => {
+        const block = "title" in each ? resourceBlock(each) : fileBlock(each);
+        return place < MAX_TABS ? { ...block, payload: { ...block.payload, auto_register: true } } : block;
+      }),
   };
 }
 
@@ -63,7 +68,6 @@ const fileBlock = ({ named }: ChangedFile): RichContentBlock => ({
     artifact_kind: "local_file",
     relative_path: named,
     filename: basename(named),
-    auto_register: true,
   },
 });
 
@@ -71,5 +75,5 @@ const resourceBlock = ({ type, path: resource_id, title }: ChangedResource): Ric
   type: "norvane_rich_content",
   kind: "resource_ref",
   summary: title,
-  payload: { resource_type: type, resource_id, title, auto_register: true },
+  payload: { resource_type: type, resource_id, title },
 });

@@ -60,6 +60,7 @@ function LocalFile({ path, tab, context }: FilePaneProps & { path: string }) {
       source={{ path }}
       folder={folder}
       saveState={saveState}
+      context={context}
       onAddToChat={() => mentionTab(tab, context)}
       {...(folder && { onShowInFolder: () => void openFolderInSpace(folder, context, path) })}
       {...readingSwitch}
@@ -193,6 +194,7 @@ function UploadedFile({ tab, context }: FilePaneProps) {
       <PathRow
         name={name}
         source={source}
+        context={context}
         {...(file && { onAddToChat: () => void addCloudFileToChat(tab, file.detail, context) })}
         {...readingSwitch}
       />

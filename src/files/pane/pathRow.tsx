@@ -2,10 +2,12 @@ import { ChevronRight, ExternalLink, FolderOpen, MessageSquarePlus } from "lucid
 import { Fragment, type ReactNode, use } from "react";
 import { createPortal } from "react-dom";
 import { useTranslation } from "react-i18next";
+import { editorFor, openEditorCopy } from "#src/opening/editorCopies.ts";
 import { openOutside } from "#src/opening/openOutside.ts";
 import { saveStoredFile } from "#src/opening/storedFiles.ts";
 import { pathBelow } from "#src/services/paths.ts";
-import { IconButton } from "#src/ui/button.tsx";
+import type { PaneContext } from "#src/shell/contextRegistry.ts";
+import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { CopyButton } from "#src/ui/copy.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
@@ -27,6 +29,8 @@ export interface PathRowProps {
   onAddToChat?: () => void;
   /** Opens the folder beside the conversation, with the file in sight. */
   onShowInFolder?: () => void;
+  /** Where a copy to edit opens. */
+  context: Pick<PaneContext, "spaceId" | "tabScopeKey">;
 }
 
 /** Where the file lies, and what can be done with it. */
@@ -39,12 +43,14 @@ export function PathRow({
   saveState,
   onAddToChat,
   onShowInFolder,
+  context,
 }: PathRowProps) {
   const { t } = useTranslation("context");
   const path = "path" in source ? source.path : undefined;
   const steps = path ? ((folder && pathBelow(folder, path)) ?? path).split("/").filter(Boolean) : [name];
   const [folders, own] = [steps.slice(0, -1), steps.at(-1)];
   const place = use(FileHeaderPlace);
+  const editor = editorFor(name, { withTexts: false });
   const choices = (
     <>
       {saveState}
@@ -87,6 +93,15 @@ export function PathRow({
         </span>
       </span>
       {choices}
+      {editor && (
+        <Button
+          size="small"
+          title={t("chat:card.openFile.editorCopyHint", "编辑的是副本，原文件保持不变")}
+          onClick={() => void openEditorCopy("path" in source ? source : { ...source, name }, context)}
+        >
+          {editor.label()}
+        </Button>
+      )}
       {/* beside another file there may be room for its name or for all buttons */}
       <span className={cx("flex gap-1", onSourceChange ? "@max-[340px]:hidden" : "@max-[220px]:hidden")}>
         {onAddToChat && (

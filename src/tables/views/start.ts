@@ -3,6 +3,7 @@ import { createElement, lazy } from "react";
 import { FORM_PAGE } from "#protocol/api/form.ts";
 import { TABLE } from "#protocol/api/table.ts";
 import { text } from "#src/bridge/values.ts";
+import { registerFileEditor } from "#src/opening/editorCopies.ts";
 import { registerOwnAddress } from "#src/opening/ownAddresses.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { apiService } from "#src/services/api.ts";
@@ -68,6 +69,13 @@ export function start(): void {
       labelKey: "context:home.quickActions.newTable",
       shortLabelKey: "context:home.quickActions.shortTable",
     },
+  });
+  registerFileEditor({
+    type: "kivdata",
+    label: () => i18n.t("chat:card.openFile.editInTable", "在 Norvane表格中编辑"),
+    endings: ["xlsx", "xls", "csv", "tsv"],
+    maxBytes: 150 * 1024 * 1024,
+    importFile: async (file, place) => (await import("./importNewTable.ts")).importNewTable(file, place),
   });
 }
 

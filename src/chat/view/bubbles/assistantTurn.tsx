@@ -8,6 +8,7 @@ import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts"
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { AgentAvatar } from "#src/spaces/agentAvatar.tsx";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
+import { TurnArtifactsCard } from "../results/turnArtifactsCard.tsx";
 import { BlockTimeline, resultsById } from "./blockTimeline.tsx";
 import { isPassive, resolveTailActivity } from "./groupBlocks.ts";
 import { RunError } from "./runError.tsx";
@@ -65,7 +66,12 @@ export function AssistantTurn({
           sign={blocks}
         />
       )}
-      {!isLive && !isContinued && <TurnFooter {...{ messages, blocks, sessionId, tabScopeKey, isLast }} />}
+      {!isLive && !isContinued && (
+        <>
+          <TurnArtifactsCard sessionId={sessionId} messageId={last.id} tabScopeKey={tabScopeKey} />
+          <TurnFooter {...{ messages, blocks, sessionId, tabScopeKey, isLast }} />
+        </>
+      )}
     </article>
   );
 }

@@ -1,20 +1,16 @@
-import { File, Link2 } from "lucide-react";
-import { createElement, type MouseEvent, type ReactNode, useEffect } from "react";
+import { createElement, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { isRecord, text } from "#src/bridge/values.ts";
 import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
 import { openResourceUrlInSpace, resourceRouter } from "#src/opening/resourceRouter.ts";
 import { resolveTabScopeSpaceId } from "#src/opening/tabScopes.ts";
-import { LinkHoverCard } from "#src/sharing/resourceHoverCard.tsx";
-import { contextRegistry } from "#src/shell/contextRegistry.ts";
-import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { type EntryViewProps, registerEntryView } from "#src/chat/runtime/entryViews.ts";
 import { registerResultView, type ResultViewProps, resultViewOf } from "#src/chat/runtime/resultViews.ts";
 import { Picture } from "#src/ui/picture.tsx";
 import { PlanResult } from "../plans/planCard.tsx";
 import { isFirstOpening } from "./openOnce.ts";
-import { linkTo, nameOf, type Payload } from "./resultLink.ts";
+import { linkTo, type Payload } from "./resultLink.ts";
 
 registerEntryView("norvane_rich_content", ResultView);
 registerEntryView("rich_content", ResultView);
@@ -50,54 +46,25 @@ function PictureView(props: ResultViewProps) {
   return source ? <Picture src={source} alt={text(payload["title"]) ?? ""} /> : <Unsupported {...props} />;
 }
 
+/** It stands below the turn, with all else that has come of it (`TurnArtifactsCard`). */
 function LinkView(props: ResultViewProps) {
   const { payload, tabScopeKey } = props;
   const link = linkTo(payload);
-  if (!link) return <Unsupported {...props} />;
-  return <ResultCard payload={payload} link={link} tabScopeKey={tabScopeKey} />;
+  return link ? (
+    <TabOfResult payload={payload} link={link} tabScopeKey={tabScopeKey} />
+  ) : (
+    <Unsupported {...props} />
+  );
 }
 
-interface ResultCardProps {
+interface TabOfResultProps {
   payload: Payload;
   link: string;
   tabScopeKey: string | null;
 }
 
-function ResultCard({ payload, link, tabScopeKey }: ResultCardProps) {
-  const { t } = useTranslation("chat");
-  useTabOf(payload, link, tabScopeKey);
-  const place = text(payload["space_name"]);
-  const open = ({ metaKey, ctrlKey }: MouseEvent) =>
-    void openResourceUrlInSpace(link, tabScopeKey, { external: metaKey || ctrlKey });
-  return (
-    <div className="flex max-w-100 items-center gap-2 rounded-card border border-line py-1.5 pr-1.5 pl-3">
-      <span aria-hidden className="shrink-0 text-muted [&_svg]:size-4">
-        {iconOf(link)}
-      </span>
-      <span className="min-w-0 flex-1">
-        <LinkHoverCard address={link}>
-          <span className="block truncate">{nameOf(payload)}</span>
-        </LinkHoverCard>
-        {place && <span className="block truncate text-sm text-muted">{place}</span>}
-      </span>
-      <Button size="small" onClick={open}>
-        {text(payload["open_label"]) ?? t("richContent.open", "打开")}
-      </Button>
-    </div>
-  );
-}
-
-/** As its tab shows it. */
-function iconOf(link: string): ReactNode {
-  const { type, id } = parseResourcePointer(link);
-  if (type === "file") return <File />;
-  const tabType = contextRegistry.normalizeBackendType(type ?? "");
-  const tab = { tabKey: contextRegistry.buildTabKey(tabType, id), type: tabType, id };
-  return contextRegistry.getHandler(tabType)?.getTabIcon?.(tab) ?? <Link2 />;
-}
-
 /** The agent may put what it has made among the conversation's tabs, or show it at once. */
-function useTabOf(payload: Payload, link: string, tabScopeKey: string | null): void {
+function TabOfResult({ payload, link, tabScopeKey }: TabOfResultProps): null {
   const isListed = payload["auto_register"] === true;
   const token = payload["auto_open"] === true ? text(payload["auto_open_token"]) : undefined;
   useEffect(() => {
@@ -110,4 +77,5 @@ function useTabOf(payload: Payload, link: string, tabScopeKey: string | null): v
         registerOnly: true,
       });
   }, [isListed, token, link, tabScopeKey]);
+  return null;
 }

@@ -6,8 +6,11 @@ import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { entryViewOf } from "#src/chat/runtime/entryViews.ts";
+import type { ChatMessage } from "#src/chat/runtime/types.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { linkTo, nameOf } from "./resultLink.ts";
 import "./resultView.tsx";
+import { TurnArtifactsCard } from "./turnArtifactsCard.tsx";
 
 const SCOPE = "conversation:draft:space1";
 const tabs = () => useSpaceContextTabsStore.getState();
@@ -45,10 +48,13 @@ function show(payload: object, kind = "resource_ref") {
 
 const TABLE = { resource_type: "table", resource_id: "t1", resource_name: "Prices 2027" };
 
-test("a table that the agent has made opens on a press", async () => {
-  show(TABLE);
+test("a table that the agent has made stands below its turn, and opens on a press", async () => {
+  const block = { type: "norvane_rich_content", kind: "resource_ref", summary: "", payload: TABLE };
+  const message = { id: "m", role: "assistant", created_at: "", content_blocks_json: [block] };
+  useChatStore.setState({ messagesBySessionId: { s: [message as ChatMessage] } });
+  render(<TurnArtifactsCard sessionId="s" messageId="m" tabScopeKey={SCOPE} />);
   expect(openKeys()).toEqual([]);
-  fireEvent.click(screen.getByRole("button"));
+  fireEvent.click(screen.getByRole("button", { name: "Prices 2027" }));
   await vi.waitFor(() => expect(openKeys()).toEqual(["table:t1"]));
   expect(tabs().scopes[SCOPE]?.items["table:t1"]).toMatchObject({ title: "Prices 2027" });
 });

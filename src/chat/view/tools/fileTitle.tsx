@@ -1,12 +1,11 @@
-import { Copy, ExternalLink, FileCode, FolderOpen, PanelRight } from "lucide-react";
+import { FileCode, PanelRight } from "lucide-react";
 import { type MouseEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { norvane } from "#src/bridge/host.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
-import { copyText } from "#src/ui/copy.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
+import { localFileEntries } from "./fileEntries.tsx";
 import { openFile } from "./openFile.ts";
 
 export interface FileTitleProps {
@@ -19,7 +18,6 @@ export interface FileTitleProps {
 
 /** Names the file whose lines a card shows, and leads to it. */
 export function FileTitle({ path, lines: [first, last] = [0, 0], tabScopeKey }: FileTitleProps) {
-  const { t } = useTranslation("chat");
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
   const open = () => void openFile(path, tabScopeKey, first || undefined);
   const openMenu = (event: MouseEvent) => {
@@ -42,30 +40,7 @@ export function FileTitle({ path, lines: [first, last] = [0, 0], tabScopeKey }: 
         <span className="text-faint tabular-nums">{first < last ? `L${first}–${last}` : `L${first}`}</span>
       )}
       <ContextMenu open={menu !== null} anchorPosition={menu} onClose={() => setMenu(null)}>
-        <ContextMenuEntries
-          entries={[
-            {
-              label: t("card.openFile.previewInWorkbench", "在此预览"),
-              icon: <PanelRight />,
-              onSelect: open,
-            },
-            {
-              label: t("card.openFile.openWithDefault", "用系统默认应用打开"),
-              icon: <ExternalLink />,
-              onSelect: () => void norvane()?.openPath?.(path),
-            },
-            {
-              label: t("context:folder.labels.revealInFinder", "在文件管理器中显示"),
-              icon: <FolderOpen />,
-              onSelect: () => void norvane()?.showItemInFolder?.(path),
-            },
-            {
-              label: t("card.openFile.copyPath", "复制路径"),
-              icon: <Copy />,
-              onSelect: () => void copyText(path),
-            },
-          ]}
-        />
+        {menu && <ContextMenuEntries entries={localFileEntries(path, tabScopeKey, first || undefined)} />}
       </ContextMenu>
     </>
   );

@@ -1,0 +1,146 @@
+import { ChartNoAxesCombined, Ellipsis, Link2 } from "lucide-react";
+import type { MouseEvent, ReactNode } from "react";
+import { useTranslation } from "react-i18next";
+import { FileIcon } from "#src/files/fileIcon.tsx";
+import { useResourceLightboxStore } from "#src/files/useResourceLightboxStore.ts";
+import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
+import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
+import { formatFileSize } from "#src/services/fileSize.ts";
+import { pathBelow } from "#src/services/paths.ts";
+import { LinkHoverCard } from "#src/sharing/resourceHoverCard.tsx";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { resolveSpaceExecutionControl } from "#src/spaces/runLocation.ts";
+import { IconButton } from "#src/ui/button.tsx";
+import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
+import { MenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
+import { localFileEntries, storedFileEntries } from "../tools/fileEntries.tsx";
+import { openFile } from "../tools/openFile.ts";
+import type { ArtifactKind, TurnArtifact } from "./turnArtifacts.ts";
+
+export interface ArtifactRowProps {
+  artifact: TurnArtifact;
+  sessionId: string;
+  spaceId: string | null;
+  folder: string | undefined;
+  tabScopeKey: string | null;
+}
+
+/** A press opens it; a menu has the other ways. */
+export function ArtifactRow({ artifact, sessionId, spaceId, folder, tabScopeKey }: ArtifactRowProps) {
+  const { t } = useTranslation("chat");
+  const subtitle = useArtifactSubtitle()(artifact);
+  const { kind, title, path, href, fileSize, sourceSubagentName: maker } = artifact;
+  const { isRemoteViewer } = resolveSpaceExecutionControl(spaceId);
+  const isElsewhere = path !== undefined && isRemoteViewer;
+  const place = path && placeOf(path, folder);
+  const open = ({ ctrlKey, metaKey }: MouseEvent) => {
+    if (path !== undefined) void openFile(path, tabScopeKey);
+    else if (href) void openResourceUrlInSpace(href, tabScopeKey, { external: ctrlKey || metaKey });
+    else openWidget(artifact, sessionId);
+  };
+  const name = (
+    <button
+      type="button"
+      title={isElsewhere ? undefined : subtitle}
+      onClick={open}
+      // the whole row is one button, below the menu's
+      className="min-w-0 truncate -outline-offset-2 after:absolute after:inset-0"
+    >
+      {title || t("richContent.widgetBadge", "图示")}
+    </button>
+  );
+  return (
+    <li className="group relative flex h-7 items-center gap-2 pr-1 pl-3 hover:bg-hover">
+      <span aria-hidden className="shrink-0 text-muted [&_svg]:size-4">
+        {kind === "widget" ? (
+          <ChartNoAxesCombined />
+        ) : kind === "file" || kind === "storedFile" ? (
+          <FileIcon name={title} />
+        ) : (
+          iconOf(href!)
+        )}
+      </span>
+      {href ? <LinkHoverCard address={href}>{name}</LinkHoverCard> : name}
+      <span className="min-w-0 flex-1 truncate text-sm text-faint" title={path}>
+        {[place, fileSize !== undefined && formatFileSize(fileSize), maker].filter(Boolean).join(" · ")}
+      </span>
+      {isElsewhere ? (
+        <span className="pr-2 text-sm text-faint">
+          {t("turnArtifacts.remotePreviewUnavailable", "不可预览")}
+        </span>
+      ) : (
+        <OpenInMenu
+          title={title}
+          entries={() => entriesOf(artifact, tabScopeKey)}
+          isOffered={kind === "file" || kind === "storedFile"}
+        />
+      )}
+    </li>
+  );
+}
+
+interface OpenInMenuProps {
+  title: string;
+  entries: () => MenuEntry[];
+  isOffered: boolean;
+}
+
+function OpenInMenu({ title, entries, isOffered }: OpenInMenuProps) {
+  const { t } = useTranslation("chat");
+  if (!isOffered) return null;
+  return (
+    <Menu>
+      <MenuTrigger>
+        <IconButton
+          size="small"
+          label={t("card.openFile.openInAria", "{{title}} 的打开方式", { title })}
+          className="relative text-faint group-hover:text-muted"
+        >
+          <Ellipsis size={14} />
+        </IconButton>
+      </MenuTrigger>
+      <MenuContent align="end">
+        <MenuEntries entries={entries()} />
+      </MenuContent>
+    </Menu>
+  );
+}
+
+function entriesOf({ path, href, title }: TurnArtifact, tabScopeKey: string | null): MenuEntry[] {
+  if (path !== undefined) return localFileEntries(path, tabScopeKey);
+  return storedFileEntries({ fileId: parseResourcePointer(href ?? "").id, name: title }, tabScopeKey);
+}
+
+/** The folder in which it lies, from the one in which the agent works. */
+function placeOf(path: string, folder: string | undefined): string {
+  const way = (folder && pathBelow(folder, path)) || path;
+  return way.slice(0, Math.max(0, way.lastIndexOf("/")));
+}
+
+function openWidget({ sourceMessageId: messageId, widgetId }: TurnArtifact, sessionId: string): void {
+  if (!messageId) return;
+  const resourceId = `${messageId}:widget:${widgetId}`;
+  useResourceLightboxStore.getState().openFromMessage(sessionId, messageId, { resourceId });
+}
+
+/** As its tab shows it. */
+function iconOf(link: string): ReactNode {
+  const { type, id } = parseResourcePointer(link);
+  const tabType = contextRegistry.normalizeBackendType(type ?? "");
+  const tab = { tabKey: contextRegistry.buildTabKey(tabType, id), type: tabType, id };
+  return contextRegistry.getHandler(tabType)?.getTabIcon?.(tab) ?? <Link2 />;
+}
+
+/** What a press on it does. */
+function useArtifactSubtitle(): (artifact: TurnArtifact) => string {
+  const { t } = useTranslation("chat");
+  const subtitles: Record<ArtifactKind, string> = {
+    document: t("turnArtifacts.previewDoc", "预览文档"),
+    table: t("turnArtifacts.previewTable", "预览表格"),
+    resource: t("turnArtifacts.previewResource", "预览资源"),
+    file: t("turnArtifacts.previewFile", "预览文件"),
+    storedFile: t("turnArtifacts.previewOrDownload", "预览或者下载文件"),
+    widget: t("turnArtifacts.previewWidget", "查看图示"),
+  };
+  return ({ kind }) => subtitles[kind];
+}

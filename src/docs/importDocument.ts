@@ -1,0 +1,56 @@
+import { DOCUMENT, DOCUMENT_IMPORT, type DocumentRecord } from "#protocol/api/document.ts";
+import type { DocumentNode } from "#protocol/docs/nodes.ts";
+import type { EditorCopy, EditorCopyPlace } from "#src/opening/editorCopies.ts";
+import { apiService } from "#src/services/api.ts";
+import { directUpload } from "#src/services/directUpload.ts";
+import i18n from "#src/services/i18n.ts";
+import { toast } from "#src/ui/toast.tsx";
+import { runDocumentImportJob } from "./documentApi.ts";
+
+/** Makes a document of another program's file. */
+export async function importDocument(file: File, place: EditorCopyPlace): Promise<EditorCopy> {
+  const { organizationId, spaceId, sourceKey } = place;
+  const { fileId } = await directUpload(file, file.name, {
+    folder: "kivdoc/imports",
+    module: "kivdoc",
+    organizationId,
+    enableInstantUpload: false,
+  });
+  const read = await runDocumentImportJob({ organizationId, spaceId, fileRecordId: fileId });
+  const { document } = await apiService.call(DOCUMENT.CREATE, {
+    body: {
+      organization_id: organizationId,
+      space_id: spaceId,
+      title: read.title || file.name.replace(/\.[^.]+$/, ""),
+      ...(isDocument(read.pmJson) ? { pm_json: read.pmJson } : { markdown: read.markdown }),
+      import_source_key: sourceKey,
+    },
+  });
+  if (read.skippedImages > 0)
+    toast.warning(
+      i18n.t(
+        "context:home.assetBrowser.importSkippedImagesDesc",
+        "{{count}} 张图片未能导入，已以文字占位保留。",
+        { count: read.skippedImages },
+      ),
+    );
+  return copyOf(document);
+}
+
+/** The one that was made of the same file before. */
+export async function findImportedDocument({
+  organizationId,
+  sourceKey,
+}: EditorCopyPlace): Promise<EditorCopy | null> {
+  const query = { organization_id: organizationId, source_key: sourceKey };
+  const found = await apiService.call(DOCUMENT_IMPORT.IMPORTED, { query });
+  return found && copyOf(found.document);
+}
+
+const isDocument = (text: object): text is DocumentNode => "type" in text;
+
+const copyOf = ({ id, title, created_at }: DocumentRecord): EditorCopy => ({
+  id,
+  title,
+  madeAt: Date.parse(created_at),
+});

@@ -1,0 +1,23 @@
+import { TABLE } from "#protocol/api/table.ts";
+import type { EditorCopy, EditorCopyPlace } from "#src/opening/editorCopies.ts";
+import { apiService } from "#src/services/api.ts";
+import { hasFailed, importTableFile } from "../data/transfer.ts";
+
+const MAX_NAME = 100;
+
+/** Makes a table of a workbook, a list or JSON. Nobody gets half a table. */
+export async function importNewTable(
+  file: File,
+  { organizationId: organization_id, spaceId: space_id }: EditorCopyPlace,
+): Promise<EditorCopy> {
+  const name = file.name.replace(/\.[^.]+$/, "").slice(0, MAX_NAME) || file.name;
+  const table = await apiService.call(TABLE.CREATE, { body: { organization_id, space_id, name } });
+  try {
+    const done = await importTableFile(file, table.id);
+    if (hasFailed(done)) throw new Error(done.error_summary || done.errors[0]?.message);
+  } catch (error) {
+    await apiService.call(TABLE.DELETE(table.id), { method: "DELETE" });
+    throw error;
+  }
+  return { id: table.id, title: table.name };
+}
