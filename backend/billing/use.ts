@@ -1,6 +1,14 @@
-import type { UsePurpose } from "#protocol/api/billing.ts";
+import type { ChargeStatus, UsePurpose } from "#protocol/api/billing.ts";
+import { creditsOf, type ModelPrice, USUAL_PRICE } from "#protocol/agent/credits.ts";
+import type { TokenUsage } from "#protocol/agent/messages.ts";
 import type { ModelScope } from "#protocol/api/llm.ts";
+import { isPrivateHost } from "#machine/privateAddresses.ts";
 import type { Backend } from "../core/backend.ts";
+import { isoTime } from "../core/time.ts";
+import { toParts } from "./amounts.ts";
+import { budgetOf, reachedLimit, tellLimit } from "./budgets.ts";
+import { dayAt } from "./calendar.ts";
+import { billingFailure } from "./failures.ts";
 
 /** A request to a model, before it is sent. */
 export interface IntendedUse {
@@ -21,7 +29,88 @@ export interface Figures {
   isEstimated: boolean;
 }
 
-/** Refuses what may not be used, before the service hears anything. `end` is called once, whatever has happened. */
-export function beginUse(_backend: Backend, _use: IntendedUse) {
-  return { end(_figures: Figures): void {} };
+const METER = "llm.tokens";
+
+/**
+ * Refuses what may not be used, before the service hears anything. `end` hears once how much it was, whatever has
+ * happened; nothing where the service refused or wasn't reached.
+ */
+export function beginUse(backend: Backend, use: IntendedUse) {
+  requireUse(backend, use);
+  return { end: (figures: Figures | null) => figures && record(backend, use, figures) };
 }
+
+export function requireUse(backend: Backend, use: IntendedUse): void {
+  if (!countsForBudget(use)) return;
+  const { organization_id } = use.about;
+  const reached = reachedLimit(budgetOf(backend, organization_id, use.userId));
+  if (!reached) return;
+  const { ends, monthEnds } = dayAt(backend.now(), backend.terms.time_zone);
+  const isMonth = reached === "month";
+  throw billingFailure(isMonth ? "MEMBER_MONTHLY_LIMIT" : "MEMBER_DAILY_LIMIT", {
+    data: { organization_id, resets_at: isoTime(isMonth ? monthEnds : ends) },
+  });
+}
+
+/** The credits that an organisation pays for it. */
+export const costOf = (
+  backend: Pick<Backend, "terms">,
+  use: IntendedUse,
+  tokens: Omit<Figures, "isEstimated">,
+) => (statusOf(use) === "charged" ? creditsOf(usageOf(tokens), priceOf(backend, use)) : 0);
+
+/** The file names one for each model that is for everybody; all others count as usual. */
+export function priceOf(
+  { terms }: Pick<Backend, "terms">,
+  { provider, model }: Pick<IntendedUse, "provider" | "model">,
+): ModelPrice {
+  const isMeant = (one: (typeof terms.models)[number]) =>
+    one.base_url === provider.base_url && one.model_name === model.model_name;
+  const price = provider.scope === "global" ? terms.models.find(isMeant)?.price : undefined;
+  if (!price) return USUAL_PRICE;
+  return { input: Number(price.input), cached: Number(price.cached), output: Number(price.output) };
+}
+
+/** Whoever runs the installation charges for their models wherever these run. */
+function statusOf({ provider }: IntendedUse): ChargeStatus {
+  if (provider.scope === "global") return "charged";
+  if (isPrivateHost(provider.base_url)) return "local";
+  return provider.scope === "user" ? "personal" : "own_key";
+}
+
+const countsForBudget = (use: IntendedUse) => ["charged", "own_key"].includes(statusOf(use));
+
+/** Each request by itself for a year, and the sums of its day for good. */
+function record(backend: Backend, use: IntendedUse, told: Figures): void {
+  const { db, now, terms } = backend;
+  const { userId, provider, model, about } = use;
+  const { model_name, display_name } = model;
+  const { organization_id, scene, session_id = null, run_id = null } = about;
+  const status = statusOf(use);
+  const { read, cached, written } = told;
+  const credits = status === "local" ? 0 : toParts(creditsOf(usageOf(told), priceOf(backend, use)));
+  const isPrivate = Number(provider.scope === "user");
+  const at = now();
+  db.transaction(() => {
+    db.run`INSERT INTO usage_events (organization_id, user_id, at, meter_key, scene_key, model_name,
+        model_display_name, read_tokens, cached_tokens, written_tokens, is_estimated, credits, charge_status,
+        is_private, session_id, run_id)
+      VALUES (${organization_id}, ${userId}, ${at}, ${METER}, ${scene}, ${model_name}, ${display_name}, ${read},
+        ${cached}, ${written}, ${Number(told.isEstimated)}, ${credits}, ${status}, ${isPrivate}, ${session_id},
+        ${run_id})`;
+    db.run`INSERT INTO usage_days (organization_id, user_id, day, meter_key, scene_key, model_name,
+        model_display_name, charge_status, is_private, events, tokens, credits)
+      VALUES (${organization_id}, ${userId}, ${dayAt(at, terms.time_zone).date}, ${METER}, ${scene}, ${model_name},
+        ${display_name}, ${status}, ${isPrivate}, 1, ${read + written}, ${credits})
+      ON CONFLICT DO UPDATE SET model_display_name = excluded.model_display_name, events = events + 1,
+        tokens = tokens + excluded.tokens, credits = credits + excluded.credits`;
+  });
+  if (countsForBudget(use) && reachedLimit(budgetOf(backend, organization_id, userId)))
+    tellLimit(backend, organization_id, [userId]);
+}
+
+const usageOf = ({ read, cached, written }: Omit<Figures, "isEstimated">): TokenUsage => ({
+  input_tokens: read - cached,
+  cache_read_input_tokens: cached,
+  output_tokens: written,
+});

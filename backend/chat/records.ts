@@ -175,3 +175,10 @@ function isUnread(state: SessionReadState): boolean {
   if (sequence !== state.last_read_run_sequence) return sequence > state.last_read_run_sequence;
   return revision > state.last_read_terminal_revision;
 }
+
+/** What somebody's own conversations are called, by their ids. */
+export const titlesOf = ({ db }: Pick<Backend, "db">, userId: string, ids: string[]): Map<string, string> =>
+  new Map(
+    db.all<{ id: string; title: string }>`SELECT id, title FROM chat_sessions WHERE user_id = ${userId}
+      AND id IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`.map(({ id, title }) => [id, title]),
+  );

@@ -13,6 +13,7 @@ import {
   type SessionModel,
 } from "#protocol/api/chat.ts";
 import { defaultAgentOf, readAgent } from "../agents/records.ts";
+import { nameSessionsBy } from "../billing/sessionNames.ts";
 import type { BackendPart } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
@@ -22,7 +23,7 @@ import { ownsWorkspace } from "../workspaces/rights.ts";
 import { findAgentRun, readSegment, workOf } from "./agentRuns.ts";
 import { insertSession } from "./create.ts";
 import { deleteMessage, openInteractions, putMessage, readMessages } from "./messages.ts";
-import { briefly, listSessions, readSession } from "./records.ts";
+import { briefly, listSessions, readSession, titlesOf } from "./records.ts";
 import { isOwnSession, requireOwnSession } from "./rights.ts";
 import { markRead, putRunState, readAnswerOf, writeOffRuns } from "./runs.ts";
 import { CHAT_MIGRATIONS } from "./schema.ts";
@@ -141,6 +142,7 @@ const requests = {
 export const chat: BackendPart = (backend) => {
   const { api, db, events, gateway, hooks, sessions } = backend;
   db.migrate("chat", CHAT_MIGRATIONS);
+  nameSessionsBy(backend, (userId, ids) => titlesOf(backend, userId, ids));
   forgetPendingTitles(db);
   gateway.judgeTopics("agent.session", ({ userId }, sessionId) => isOwnSession(backend, userId, sessionId));
   backend.resources.workOf = (userId, runs) => workOf(backend, userId, runs);

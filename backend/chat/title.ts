@@ -30,6 +30,7 @@ export function generateTitle(
   void askForTitle(backend, userId, session.organization_id, {
     message,
     modelId: modelId ?? session.current_model_id,
+    sessionId,
   })
     .catch((error: unknown) => {
       console.warn("[backend] no model has named the session:", error);
@@ -51,7 +52,7 @@ async function askForTitle(
   backend: Backend,
   userId: string,
   organizationId: string,
-  { message, modelId }: { message: string; modelId: string | null | undefined },
+  { message, ...asked }: { message: string; modelId: string | null | undefined; sessionId: string },
 ): Promise<string> {
   const prompt = `Name the task that the message below sets, in at most six words and in the language of the message.
 Answer with the name alone: no quotation marks, no full stop. Don't do the task.
@@ -59,7 +60,12 @@ Answer with the name alone: no quotation marks, no full stop. Don't do the task.
 <message>
 ${message.slice(0, READ_LENGTH)}
 </message>`;
-  const answer = await askModel(backend, userId, organizationId, { prompt, modelId, timeoutMs: TIMEOUT });
+  const answer = await askModel(backend, userId, organizationId, {
+    ...asked,
+    prompt,
+    timeoutMs: TIMEOUT,
+    scene: "other",
+  });
   return answer?.replace(/^["'“”„«「《]+|["'“”»」》.。]+$/g, "") ?? "";
 }
 

@@ -50,7 +50,7 @@ const terms = z.strictObject({
     .array(
       z.strictObject({
         service: id,
-        base_url: address,
+        base_url: address.transform((text) => text.replace(/\/+$/, "")),
         api_key: z
           .string()
           .regex(/^[\x21-\x7e]{1,10000}$/)
@@ -58,9 +58,14 @@ const terms = z.strictObject({
         model_name: name,
         display_name: name.optional(),
         context_window_tokens: z.number().int().min(1).optional(),
+        supports_vision: z.boolean().optional(),
         /** Credits for 1,000 tokens. */
         price: z.strictObject({ input: credits, cached: credits, output: credits }),
       }),
+    )
+    .refine(
+      (models) => new Set(models.map((one) => `${one.base_url} ${one.model_name}`)).size === models.length,
+      "the same model stands there twice",
     )
     .default([]),
   contact: address.optional(),
@@ -108,7 +113,7 @@ function areDifferent(listed: { id: string }[]): boolean {
   return new Set(listed.map((one) => one.id)).size === listed.length;
 }
 
-function isTimeZone(timeZone: string): boolean {
+export function isTimeZone(timeZone: string): boolean {
   try {
     return Boolean(new Intl.DateTimeFormat("en", { timeZone }));
   } catch {

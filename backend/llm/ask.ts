@@ -1,3 +1,5 @@
+import type { UsageScene } from "#protocol/api/billing.ts";
+import { beginUse, type Figures } from "../billing/use.ts";
 import type { Backend } from "../core/backend.ts";
 import { choicesFor } from "./choices.ts";
 import { askForText } from "./discovery.ts";
@@ -12,22 +14,34 @@ interface Question {
   /** With what it thinks before it answers. */
   maxTokens?: number;
   timeoutMs: number;
+  /** What it is for. */
+  scene: UsageScene;
+  sessionId?: string;
 }
 
 /**
  * One short text from a model that this person may use: the named one, else the one they have chosen. Answers nothing
- * when there is none; fails with whatever the service says.
+ * when there is none; fails with whatever the service says, or when they may use no more.
  */
 export async function askModel(
   backend: Backend,
   userId: string,
   organizationId: string,
-  { prompt, modelId, onlyThis = false, maxTokens, timeoutMs }: Question,
+  { prompt, modelId, onlyThis = false, maxTokens, timeoutMs, scene, sessionId }: Question,
 ): Promise<string | undefined> {
   const found = pickModel(backend, userId, organizationId, modelId);
   if (!found || (onlyThis && found.model.id !== modelId)) return undefined;
   const connection = connectionTo(backend, found.provider);
-  return askForText(connection, found.model.model_name, prompt, { timeoutMs, maxTokens });
+  const about = { organization_id: organizationId, scene, ...(sessionId && { session_id: sessionId }) };
+  const use = beginUse(backend, { userId, ...found, about });
+  let figures: Figures | null = null;
+  try {
+    const answer = await askForText(connection, found.model.model_name, prompt, { timeoutMs, maxTokens });
+    ({ figures } = answer);
+    return answer.text;
+  } finally {
+    use.end(figures);
+  }
 }
 
 function pickModel(

@@ -18,9 +18,10 @@ import {
   connectionTo,
   insertProvider,
   type ProviderRow,
-  requireProvider,
+  requireOwnProvider,
 } from "./providers.ts";
 import { ServiceError } from "../core/serviceRequest.ts";
+import type { Owned } from "./rights.ts";
 import { otherAddressOf, serviceOf } from "./services.ts";
 
 /** More would bury the pickers; the settings find the others by their name. */
@@ -55,7 +56,7 @@ export async function connect(
       base_url: found.base_url,
     });
     if (key) addKey(backend, provider_id, { api_key: key });
-    const provider = requireProvider(backend, userId, "manage", provider_id);
+    const provider = requireOwnProvider(backend, userId, provider_id);
     const ids = withoutSnapshots(found.models)
       .slice(0, MAX_DISCOVERED)
       .map((offered) => ({ id: insertOffered(backend, provider, offered), offered }));
@@ -105,7 +106,7 @@ function withoutSnapshots(models: OfferedModel[]): OfferedModel[] {
 export function chooseWhereNone(
   backend: Backend,
   userId: string,
-  { organization_id, scope }: ProviderRow,
+  { organization_id, scope }: Owned,
   modelId: string,
 ): void {
   const usable = new Set(modelsFor(backend, userId, organization_id).map(({ model }) => model.id));

@@ -1,7 +1,9 @@
 import type { ModelCapabilities } from "#protocol/api/llm.ts";
 import { isPrivateHost } from "#machine/privateAddresses.ts";
+import type { Figures } from "../billing/use.ts";
 import { SECOND } from "../core/time.ts";
 import { ask, type Connection } from "./connection.ts";
+import { estimateRead, readFigures, tokensOf } from "./figures.ts";
 import { askHome } from "./homeServer.ts";
 import { LANGUAGES } from "./languages.ts";
 import { ServiceError } from "../core/serviceRequest.ts";
@@ -51,14 +53,19 @@ export async function askForText(
   model: string,
   prompt: string,
   { timeoutMs, maxTokens }: { timeoutMs: number; maxTokens?: number | undefined },
-): Promise<string> {
+): Promise<{ text: string; figures: Figures }> {
   const language = LANGUAGES[serviceOf(connection).protocol];
   const { path, body } = language.ask(model, prompt, maxTokens);
   const answer = await ask<never>(connection, path, timeoutMs, body);
   const text = language.readText(answer);
   if (typeof text !== "string") throw new ServiceError("UNKNOWN", "The answer holds no text.", 200);
-  // what some models think aloud
-  return text.replace(/^\s*<think>.*?<\/think>/s, "").trim();
+  const told = readFigures(answer);
+  const guess = { read: estimateRead(prompt), cached: 0, written: tokensOf(Buffer.byteLength(text)) };
+  return {
+    // what some models think aloud
+    text: text.replace(/^\s*<think>.*?<\/think>/s, "").trim(),
+    figures: { ...(told ?? guess), isEstimated: !told },
+  };
 }
 
 /** What the lists of the various services say of a model, each in its own words. */

@@ -10,6 +10,7 @@ import {
   type UpdateModelRequest,
 } from "#protocol/api/llm.ts";
 import { isPrivateHost } from "#machine/privateAddresses.ts";
+import { priceOf } from "../billing/use.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { isoTime } from "../core/time.ts";
@@ -50,15 +51,18 @@ export function requireModel(
   return { model, provider: requireProvider(backend, userId, what, model.provider_id) };
 }
 
-/** All that somebody may use in an organisation, the organisation's first, the newest of each provider first. */
+/**
+ * All that somebody may use in an organisation: the organisation's first, what costs it credits last, the newest of each
+ * provider first.
+ */
 export function modelsFor(backend: Backend, userId: string, organizationId: string): KnownModel[] {
   const rows = backend.db.all<ModelRow & { provider: string }>`SELECT llm_models.*, json_object(
       'id', llm_providers.id, 'organization_id', organization_id, 'user_id', user_id, 'scope', scope,
       'provider_name', provider_name, 'provider_key', provider_key, 'display_name', llm_providers.display_name,
       'base_url', base_url, 'created_at', llm_providers.created_at) AS provider
     FROM llm_models JOIN llm_providers ON llm_providers.id = provider_id
-    WHERE organization_id = ${organizationId}
-    ORDER BY scope, llm_providers.created_at, provider_id, llm_models.rowid`;
+    WHERE organization_id = ${organizationId} OR scope = 'global'
+    ORDER BY scope = 'global', scope, llm_providers.created_at, provider_id, llm_models.rowid`;
   return rows
     .map(({ provider, ...model }) => ({ model, provider: JSON.parse(provider) as ProviderRow }))
     .filter(({ provider }) => mayDo(backend, userId, "use", provider));
@@ -144,7 +148,11 @@ export function modelRecordOf({ db }: Pick<Backend, "db">, { model, provider }: 
   };
 }
 
-export function catalogModelOf({ model, provider }: KnownModel, defaultId: string | null): CatalogModel {
+export function catalogModelOf(
+  backend: Pick<Backend, "terms">,
+  { model, provider }: KnownModel,
+  defaultId: string | null,
+): CatalogModel {
   const capabilities = capabilitiesOf(model);
   return {
     id: model.id,
@@ -159,8 +167,8 @@ export function catalogModelOf({ model, provider }: KnownModel, defaultId: strin
     max_tokens: windowOf(model),
     context_window_tokens: windowOf(model),
     max_output_tokens: model.max_output_tokens,
-    cost_per_1k_tokens: 0,
-    billing_type: "own_key",
+    cost_per_1k_tokens: provider.scope === "global" ? priceOf(backend, { provider, model }).input : 0,
+    billing_type: provider.scope === "global" ? "credits" : "own_key",
     is_default: model.id === defaultId,
     runtime_controls: [],
     runtime_profile: {

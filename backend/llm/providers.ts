@@ -7,14 +7,13 @@ import { isoTime } from "../core/time.ts";
 import type { Connection } from "./connection.ts";
 import { llmFailure } from "./failures.ts";
 import { usableKeys } from "./keys.ts";
-import { mayDo } from "./rights.ts";
+import { mayDo, type MaybeOwned, type Owned } from "./rights.ts";
 import { serviceOf } from "./services.ts";
 
-export interface ProviderRow {
+export type ProviderRow = MaybeOwned & ProviderFields;
+
+interface ProviderFields {
   id: string;
-  organization_id: string;
-  user_id: string;
-  scope: ModelScope;
   provider_name: string;
   provider_key: string;
   display_name: string;
@@ -39,6 +38,17 @@ export function requireProvider(
 export function providersFor(backend: Backend, userId: string, organizationId: string): ProviderRow[] {
   return backend.db.all<ProviderRow>`SELECT * FROM llm_providers WHERE organization_id = ${organizationId}
     ORDER BY scope, created_at, id`.filter((provider) => mayDo(backend, userId, "use", provider));
+}
+
+/** One that people have connected themselves, if this person may change it. */
+export function requireOwnProvider(
+  backend: Backend,
+  userId: string,
+  providerId: string,
+): ProviderFields & Owned {
+  const provider = requireProvider(backend, userId, "manage", providerId);
+  if (provider.scope === "global") throw failure("PERMISSION_DENIED");
+  return provider;
 }
 
 export function insertProvider(

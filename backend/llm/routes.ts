@@ -11,6 +11,7 @@ import {
 } from "#protocol/api/llm.ts";
 import { isPrivateHost } from "#machine/privateAddresses.ts";
 import { SMALLEST_WINDOW } from "#machine/serviceRefusal.ts";
+import { costOf, requireUse } from "../billing/use.ts";
 import type { BackendPart } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
@@ -18,6 +19,7 @@ import { admit, requireRole } from "../organizations/rights.ts";
 import { choicesFor, chooseForSubagents, chooseModel } from "./choices.ts";
 import { chooseWhereNone, connect, failureOf, probe } from "./connect.ts";
 import { offeredModels } from "./discovery.ts";
+import { followTerms } from "./everybodysModels.ts";
 import { llmFailure } from "./failures.ts";
 import { askHome } from "./homeServer.ts";
 import { addKey, changeKey, listKeys, replaceFirstKey } from "./keys.ts";
@@ -37,10 +39,11 @@ import {
   providerRecordOf,
   type ProviderRow,
   providersFor,
+  requireOwnProvider,
   requireProvider,
 } from "./providers.ts";
 import { relay } from "./relay.ts";
-import { mayDo, type Owned } from "./rights.ts";
+import { mayDo, type MaybeOwned } from "./rights.ts";
 import { LLM_MIGRATIONS } from "./schema.ts";
 import { describeServices } from "./services.ts";
 
@@ -127,6 +130,7 @@ const requests = {
 export const llm: BackendPart = (backend) => {
   const { api, db, sessions } = backend;
   db.migrate("llm", LLM_MIGRATIONS);
+  followTerms(backend);
 
   api.get(LLM_CATALOG.LIST, (c) => {
     const { userId } = sessions.signedIn(c.req);
@@ -139,7 +143,7 @@ export const llm: BackendPart = (backend) => {
     return answer<typeof LLM_CATALOG.LIST>(c, {
       models: known
         .filter((one) => modelRecordOf(backend, one).is_ready)
-        .map((one) => catalogModelOf(one, defaultId)),
+        .map((one) => catalogModelOf(backend, one, defaultId)),
       providers: describeServices(),
       default_model_name: known.find(({ model }) => model.id === defaultId)?.model.model_name ?? null,
       default_model_id: defaultId,
@@ -149,9 +153,13 @@ export const llm: BackendPart = (backend) => {
 
   api.post(LLM_CATALOG.BILLING_PRECHECK, async (c) => {
     const { userId } = sessions.signedIn(c.req);
-    const { organization_id } = await readBody(c, requests.precheck);
+    const { organization_id, model_id, estimated_tokens } = await readBody(c, requests.precheck);
     requireRole(backend, organization_id, userId);
-    return answer<typeof LLM_CATALOG.BILLING_PRECHECK>(c, { allowed: true, estimated_cost: 0 });
+    const known = requireModel(backend, userId, "use", model_id);
+    const use = { userId, ...known, about: { organization_id, scene: "main_chat" as const } };
+    requireUse(backend, use);
+    const estimated_cost = costOf(backend, use, { read: estimated_tokens, cached: 0, written: 0 });
+    return answer<typeof LLM_CATALOG.BILLING_PRECHECK>(c, { allowed: true, estimated_cost });
   });
 
   // ---- For the host
@@ -174,15 +182,17 @@ export const llm: BackendPart = (backend) => {
     const { userId } = sessions.signedIn(c.req);
     const { held_tokens } = await readBody(c, requests.held);
     const { model, provider } = requireModel(backend, userId, "use", pathId(c, "modelId"));
-    if (held_tokens < (model.held_tokens ?? Infinity) && noteHeld(backend, model, held_tokens))
-      announce(provider);
+    // nobody narrows down what others use elsewhere
+    const isShared = provider.scope === "global";
+    const isNews = !isShared && held_tokens < (model.held_tokens ?? Infinity);
+    if (isNews && noteHeld(backend, model, held_tokens)) announce(provider);
     return answer<typeof LLM_MODEL.HELD>(c);
   });
 
   api.all(`${route(LLM_MODEL.RELAY, "modelId")}/:path{.+}`, (c) => {
     const { userId } = sessions.signedIn(c.req);
     const known = requireModel(backend, userId, "use", pathId(c, "modelId"));
-    return relay(backend, c, known, `/${pathId(c, "path")}`);
+    return relay(backend, c, userId, known, `/${pathId(c, "path")}`);
   });
 
   // ---- Providers and their keys
@@ -283,7 +293,7 @@ export const llm: BackendPart = (backend) => {
   api.post(route(LLM_ORGANIZATION.CREATE_MODEL, "id"), async (c) => {
     const { id, userId } = admit(backend, c);
     const request = await readBody(c, requests.createModel);
-    const provider = requireProvider(backend, userId, "manage", request.provider_id);
+    const provider = requireOwnProvider(backend, userId, request.provider_id);
     if (provider.organization_id !== id) throw failure("NOT_FOUND");
     const modelId = insertModel(backend, provider, request);
     chooseWhereNone(backend, userId, provider, modelId);
@@ -357,7 +367,8 @@ export const llm: BackendPart = (backend) => {
   });
 
   /** What is a person's own concerns nobody else. Whoever isn't there to hear it loads the models when they come. */
-  function announce({ organization_id, user_id, scope }: Owned) {
+  function announce({ organization_id, user_id, scope }: MaybeOwned) {
+    if (scope === "global") return;
     backend.events.publish({
       type: LLM_EVENT.CHANGED,
       payload: { organization_id },
@@ -395,13 +406,14 @@ export const llm: BackendPart = (backend) => {
 
   function requireUsable(userId: string, organizationId: string, modelId: string): ProviderRow {
     const { provider } = requireModel(backend, userId, "use", modelId);
-    if (provider.organization_id !== organizationId) throw failure("NOT_FOUND");
+    if (provider.scope !== "global" && provider.organization_id !== organizationId)
+      throw failure("NOT_FOUND");
     return provider;
   }
 
   /** Everybody must be able to use what holds for everybody. */
   function requireShared(userId: string, organizationId: string, modelId: string) {
-    if (requireUsable(userId, organizationId, modelId).scope !== "organization")
+    if (requireUsable(userId, organizationId, modelId).scope === "user")
       throw llmFailure("NOT_FOR_ORGANIZATION");
   }
 

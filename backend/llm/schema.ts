@@ -50,4 +50,24 @@ export const LLM_MIGRATIONS = [
   CREATE UNIQUE INDEX llm_choices_by_person ON llm_choices (organization_id, coalesce(user_id, ''));`,
   // what its server was found to hold, where that is less than the model could read
   `ALTER TABLE llm_models ADD COLUMN held_tokens INTEGER;`,
+  // those that are for everybody belong to nobody
+  `CREATE TABLE new_llm_providers (
+    id TEXT PRIMARY KEY,
+    organization_id TEXT REFERENCES organizations (id) ON DELETE CASCADE,
+    user_id TEXT REFERENCES users (id) ON DELETE CASCADE,
+    scope TEXT NOT NULL CHECK (scope IN ('organization', 'user', 'global')),
+    provider_name TEXT NOT NULL,
+    provider_key TEXT NOT NULL,
+    display_name TEXT NOT NULL,
+    base_url TEXT NOT NULL,
+    created_at TEXT NOT NULL,
+    CHECK ((scope = 'global') = (organization_id IS NULL) AND (scope = 'global') = (user_id IS NULL))
+  ) STRICT;
+  INSERT INTO new_llm_providers SELECT * FROM llm_providers;
+  DROP TABLE llm_providers;
+  ALTER TABLE new_llm_providers RENAME TO llm_providers;
+  CREATE UNIQUE INDEX llm_provider_keys_shared ON llm_providers (organization_id, provider_key)
+    WHERE scope = 'organization';
+  CREATE UNIQUE INDEX llm_provider_keys_own ON llm_providers (organization_id, user_id, provider_key)
+    WHERE scope = 'user';`,
 ];

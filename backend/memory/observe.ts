@@ -111,7 +111,12 @@ async function observe(backend: Backend, conversation: Conversation, noted: (own
   const modelId = messages.findLast(({ model_id }) => model_id)?.model_id ?? session.current_model_id;
   const ask = async () => {
     const question = { prompt: askForNotes(surroundings), modelId, onlyThis: true, maxTokens: MOST_TOKENS };
-    const answer = await askModel(backend, userId, organization_id, { ...question, timeoutMs: PATIENCE });
+    const answer = await askModel(backend, userId, organization_id, {
+      ...question,
+      timeoutMs: PATIENCE,
+      scene: "memory",
+      sessionId: id,
+    });
     return answer === undefined ? undefined : readNotes(answer, surroundings);
   };
   const taken = (await ask()) ?? (await ask());

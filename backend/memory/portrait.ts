@@ -149,6 +149,7 @@ export function createPortraits(backend: Backend) {
       ...modelFor(owner),
       maxTokens: MOST_TOKENS,
       timeoutMs: PATIENCE,
+      scene: "memory",
     });
     if (answer === undefined) return "model_unavailable";
     if (!answer) return "empty_output";

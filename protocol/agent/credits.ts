@@ -1,9 +1,16 @@
 import type { TokenUsage } from "./messages.ts";
 
-/**
- * What an answer costs: one credit for 1,000 tokens that a model reads for the first time. What it reads again from its
- * cache counts a tenth, what it writes fivefold, about as services charge.
- */
+/** Credits for 1,000 tokens: read for the first time, read again from the model's cache, and written. */
+export interface ModelPrice {
+  input: number;
+  cached: number;
+  output: number;
+}
+
+/** About how services charge, where a model has no price of its own. */
+export const USUAL_PRICE: ModelPrice = { input: 1, cached: 0.1, output: 5 };
+
+/** What an answer costs: one credit for 1,000 tokens that a model reads for the first time. */
 export function creditsOf(
   {
     input_tokens: read = 0,
@@ -11,8 +18,7 @@ export function creditsOf(
     cache_read_input_tokens: again = 0,
     output_tokens: written = 0,
   }: TokenUsage,
-  /** Of 1,000 tokens. */
-  price = 1,
+  price = USUAL_PRICE,
 ): number {
-  return ((read + kept + again / 10 + written * 5) / 1000) * price;
+  return ((read + kept) * price.input + again * price.cached + written * price.output) / 1000;
 }

@@ -4,7 +4,7 @@ import { get, path, post, put, remove } from "./path.ts";
 export const LLM_CATALOG = {
   /** Without an organisation: of the person's own one. */
   LIST: get<ModelCatalog, { organization_id?: string; use_case?: string }>`/services/llm/catalog`,
-  /** An own installation bills nothing. */
+  /** Refuses like the request itself would. */
   BILLING_PRECHECK: post<BillingPrecheck, BillingPrecheckRequest>`/services/llm/billing-precheck`,
 } as const;
 
@@ -92,8 +92,12 @@ export interface ModelsChangedPayload {
 /** How a service is spoken with. */
 export type ModelProtocol = "openai_compatible" | "openai" | "anthropic" | "google";
 
-/** Whose the model is: the organisation's, or the person's own. */
-export type ModelScope = "organization" | "user";
+/**
+ * Whose the model is: the organisation's, the person's own, or offered to everybody by whoever runs this installation.
+ */
+export type ModelScope = "organization" | "user" | "global";
+/** What people connect themselves. */
+export type OwnScope = Exclude<ModelScope, "global">;
 
 export interface ModelRoute {
   protocol: ModelProtocol;
@@ -142,8 +146,10 @@ export interface CatalogModel extends ModelCapabilities {
   max_tokens: number;
   context_window_tokens: number;
   max_output_tokens: number | null;
+  /** Read for the first time; in credits. */
   cost_per_1k_tokens: number;
-  billing_type: "own_key";
+  /** Whether it costs the organisation credits. */
+  billing_type: "own_key" | "credits";
   is_default: boolean;
   runtime_controls: never[];
   runtime_profile: {
@@ -334,5 +340,6 @@ export interface BillingPrecheckRequest {
 
 export interface BillingPrecheck {
   allowed: true;
-  estimated_cost: 0;
+  /** In credits of the organisation: models that it or its people have connected cost none. */
+  estimated_cost: number;
 }

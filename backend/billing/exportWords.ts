@@ -1,0 +1,126 @@
+import type { UsageScene } from "#protocol/api/billing.ts";
+import type { Language } from "#protocol/language.ts";
+
+/** What stands in files about use: the columns for single requests and for members, and what requests are for. */
+interface ExportWords {
+  requests: string[];
+  members: string[];
+  scenes: Record<UsageScene, string>;
+}
+
+export const EXPORT_WORDS: Record<Language, ExportWords> = {
+  "zh-CN": {
+    requests: [
+      "时间",
+      "成员",
+      "模型",
+      "使用场景",
+      "输入 tokens",
+      "其中缓存",
+      "输出 tokens",
+      "credits",
+      "任务",
+    ],
+    members: ["成员", "次数", "tokens", "credits", "占比 %"],
+    scenes: scenes("主对话", "子 Agent", "记忆增强", "上下文压缩", "其他"),
+  },
+  "zh-TW": {
+    requests: [
+      "時間",
+      "成員",
+      "模型",
+      "使用情境",
+      "輸入 tokens",
+      "其中快取",
+      "輸出 tokens",
+      "credits",
+      "任務",
+    ],
+    members: ["成員", "次數", "tokens", "credits", "占比 %"],
+    scenes: scenes("主要對話", "子 Agent", "記憶增強", "上下文壓縮", "其他"),
+  },
+  en: {
+    requests: [
+      "Time",
+      "Member",
+      "Model",
+      "Used for",
+      "Tokens read",
+      "From cache",
+      "Tokens written",
+      "Credits",
+      "Task",
+    ],
+    members: ["Member", "Requests", "Tokens", "Credits", "Share %"],
+    scenes: scenes("Main chat", "Sub-agent", "Memory enhancement", "Context compaction", "Other"),
+  },
+  ja: {
+    requests: [
+      "日時",
+      "メンバー",
+      "モデル",
+      "用途",
+      "入力トークン",
+      "うちキャッシュ",
+      "出力トークン",
+      "credits",
+      "タスク",
+    ],
+    members: ["メンバー", "回数", "トークン", "credits", "割合 %"],
+    scenes: scenes("メインのチャット", "サブエージェント", "記憶の強化", "コンテキストの圧縮", "その他"),
+  },
+  ko: {
+    requests: ["시간", "멤버", "모델", "용도", "입력 토큰", "그중 캐시", "출력 토큰", "credits", "작업"],
+    members: ["멤버", "횟수", "토큰", "credits", "비율 %"],
+    scenes: scenes("기본 대화", "하위 에이전트", "기억 강화", "컨텍스트 압축", "기타"),
+  },
+  de: {
+    requests: [
+      "Zeit",
+      "Mitglied",
+      "Modell",
+      "Verwendet für",
+      "Gelesene Tokens",
+      "Davon Cache",
+      "Geschriebene Tokens",
+      "Credits",
+      "Aufgabe",
+    ],
+    members: ["Mitglied", "Anfragen", "Tokens", "Credits", "Anteil %"],
+    scenes: scenes("Hauptchat", "Sub-Agent", "Gedächtnis", "Verdichten des Kontexts", "Anderes"),
+  },
+  fr: {
+    requests: [
+      "Date",
+      "Membre",
+      "Modèle",
+      "Usage",
+      "Tokens lus",
+      "Dont cache",
+      "Tokens écrits",
+      "Credits",
+      "Tâche",
+    ],
+    members: ["Membre", "Requêtes", "Tokens", "Credits", "Part %"],
+    scenes: scenes("Conversation principale", "Sous-agent", "Mémoire", "Condensation du contexte", "Autre"),
+  },
+  es: {
+    requests: [
+      "Fecha",
+      "Miembro",
+      "Modelo",
+      "Uso",
+      "Tokens leídos",
+      "De la caché",
+      "Tokens escritos",
+      "Credits",
+      "Tarea",
+    ],
+    members: ["Miembro", "Solicitudes", "Tokens", "Credits", "Porcentaje %"],
+    scenes: scenes("Conversación principal", "Subagente", "Memoria", "Resumen del contexto", "Otros"),
+  },
+};
+
+function scenes(main_chat: string, sub_agent: string, memory: string, compact: string, other: string) {
+  return { main_chat, sub_agent, memory, compact, other };
+}

@@ -1,0 +1,86 @@
+import type { Language } from "#protocol/language.ts";
+import type { Backend } from "../core/backend.ts";
+import { CSV_BEGIN, csvLine } from "../core/csv.ts";
+import { inSlices } from "../core/slices.ts";
+import { textOf } from "./amounts.ts";
+import { addDays, beginOf, daysBetween } from "./calendar.ts";
+import { type EventFilter, findEvents, type Look, memberUsage, namesIn, type Period } from "./usage.ts";
+import { EXPORT_WORDS } from "./exportWords.ts";
+import { nameSessions } from "./sessionNames.ts";
+
+/** Single requests, day by day as the reader counts them. Empty where there are none. */
+export async function exportEvents(
+  backend: Backend,
+  look: Look,
+  { from, to, timeZone, ...filter }: Period & { timeZone: string } & EventFilter,
+  language: Language,
+): Promise<string> {
+  const { requests, scenes } = EXPORT_WORDS[language];
+  const lines = new Array<string>();
+  const write = function* () {
+    for (const date of daysBetween(from, to)) {
+      const day = { after: beginOf(date, timeZone), before: beginOf(addDays(date, 1), timeZone) - 1 };
+      for (let offset = 0; ; offset += STRETCH) {
+        const rows = findEvents(
+          backend,
+          look,
+          { ...filter, ...day },
+          { limit: STRETCH, offset, oldestFirst: true },
+        );
+        yield lines.push(...describe(rows, date));
+        if (rows.length < STRETCH) break;
+      }
+    }
+  };
+  await inSlices(write());
+  return lines.length > 0 ? CSV_BEGIN + csvLine(requests) + lines.join("") : "";
+
+  function describe(rows: ReturnType<typeof findEvents>, date: string): string[] {
+    const people = namesIn(
+      backend.db,
+      look.organizationId,
+      rows.map((row) => row.user_id),
+    );
+    const isOwn = (row: (typeof rows)[number]) => row.user_id === look.userId && row.session_id !== null;
+    const tasks = nameSessions(
+      backend,
+      look.userId,
+      rows.filter(isOwn).map((row) => row.session_id!),
+    );
+    return rows.map((row) =>
+      csvLine([
+        `${date} ${clock(row.at, timeZone)}`,
+        people.get(row.user_id)?.nickname,
+        row.model_display_name,
+        scenes[row.scene_key],
+        row.read_tokens,
+        row.cached_tokens,
+        row.written_tokens,
+        Number(textOf(row.credits)),
+        isOwn(row) ? tasks.get(row.session_id!) : "",
+      ]),
+    );
+  }
+}
+
+export function exportMembers(backend: Backend, look: Look, period: Period, language: Language): string {
+  const rows = memberUsage(backend, look, period);
+  const lines = rows.map((row) =>
+    csvLine([row.display_name, row.event_count, row.total_tokens, Number(row.total_credits), row.percentage]),
+  );
+  return lines.length > 0 ? CSV_BEGIN + csvLine(EXPORT_WORDS[language].members) + lines.join("") : "";
+}
+
+/** Few enough to hold nobody up. */
+const STRETCH = 500;
+
+const clocks = new Map<string, Intl.DateTimeFormat>();
+
+function clock(time: number, timeZone: string): string {
+  let format = clocks.get(timeZone);
+  if (!format) {
+    format = new Intl.DateTimeFormat("en-GB", { timeZone, timeStyle: "medium" });
+    clocks.set(timeZone, format);
+  }
+  return format.format(time);
+}
