@@ -19,6 +19,8 @@ export interface Shortcut {
   isEnabled?: () => boolean;
   /** Also while a dialog or a menu has the focus. */
   evenInDialogs?: boolean;
+  /** It knows that the person means it, and others with the same keys only guess. */
+  isSure?: boolean;
 }
 
 let shortcuts: readonly Shortcut[] = [];
@@ -40,7 +42,7 @@ export function useShortcut(shortcut: Shortcut): void {
   useLayoutEffect(() => {
     latest.current = shortcut;
   });
-  const { id, evenInDialogs } = shortcut;
+  const { id, evenInDialogs, isSure } = shortcut;
   const isListed = shortcut.label !== undefined;
   // the list may be written anew at every drawing
   const keys = [shortcut.keys ?? []].flat().join("\n");
@@ -49,6 +51,7 @@ export function useShortcut(shortcut: Shortcut): void {
       {
         id,
         evenInDialogs,
+        isSure,
         keys: keys ? keys.split("\n") : [],
         icon: latest.current.icon,
         label: isListed ? () => latest.current.label?.() ?? "" : undefined,
@@ -56,7 +59,7 @@ export function useShortcut(shortcut: Shortcut): void {
         isEnabled: () => latest.current.isEnabled?.() ?? true,
       },
     ]);
-  }, [id, keys, isListed, evenInDialogs]);
+  }, [id, keys, isListed, evenInDialogs, isSure]);
 }
 
 /** All that are registered now. */
@@ -75,12 +78,13 @@ function runShortcut(event: KeyboardEvent): void {
   // an editor or a menu may have taken the key
   if (event.defaultPrevented || writesText(event)) return;
   const isInDialog = event.target instanceof Element && event.target.closest(DIALOGS) !== null;
-  const found = shortcuts.findLast(
+  const possible = shortcuts.filter(
     ({ keys = [], isEnabled, evenInDialogs }) =>
       [keys].flat().some((combination) => matchesKeys(event, combination)) &&
       (evenInDialogs || !isInDialog) &&
       (isEnabled?.() ?? true),
   );
+  const found = possible.findLast(({ isSure }) => isSure) ?? possible.at(-1);
   if (!found) return;
   event.preventDefault();
   found.run(event);

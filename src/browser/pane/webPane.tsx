@@ -11,7 +11,7 @@ import {
   ZoomIn,
   ZoomOut,
 } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { WebPageNotice, WebPageState } from "#protocol/host/browserView.ts";
 import { norvane } from "#src/bridge/host.ts";
@@ -24,9 +24,10 @@ import { IconButton } from "#src/ui/button.tsx";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { copyText } from "#src/ui/copy.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
-import { matchesKeys } from "#src/ui/keys.tsx";
+import { isOnMac, matchesKeys } from "#src/ui/keys.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { ContextMenuEntries, MenuEntries } from "#src/ui/menuEntries.tsx";
+import { registerShortcuts } from "#src/ui/shortcuts.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { shownAddress } from "../readAddress.ts";
 import { useSiteIconsStore } from "../useSiteIcons.ts";
@@ -39,6 +40,19 @@ import { useWebPage } from "./useWebPage.ts";
 import { WebPicture } from "./webPicture.tsx";
 
 const ZOOMS = [0.5, 0.67, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3];
+
+/** Those that mean the page also while the keyboard is beside it. On a Mac the window itself goes back and forth by two. */
+const KEYS_OF_WINDOW = [
+  "Mod+L",
+  "Mod+F",
+  "Mod+R",
+  "F5",
+  "Mod+=",
+  "Mod+Shift++",
+  "Mod+-",
+  "Mod+0",
+  ...(isOnMac() ? [] : ["Mod+[", "Mod+]"]),
+];
 
 type MenuNotice = Extract<WebPageNotice, { kind: "menu" }>;
 
@@ -115,6 +129,18 @@ export default function WebPane({ tab, context, isApp = false }: WebPaneProps) {
     run?.();
     return run !== undefined;
   };
+
+  const runFromAnywhere = useEffectEvent(runKey);
+  useEffect(() => {
+    if (!context.isPaneActive) return undefined;
+    return registerShortcuts(
+      KEYS_OF_WINDOW.map((keys) => ({
+        id: `web.${keys}`,
+        keys,
+        run: (event) => void (event && runFromAnywhere(event)),
+      })),
+    );
+  }, [context.isPaneActive]);
 
   return (
     <div

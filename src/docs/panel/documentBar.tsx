@@ -1,5 +1,5 @@
 import { Archive, ArchiveRestore, FileDown, History, Search } from "lucide-react";
-import { useState } from "react";
+import { use, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useStore } from "zustand";
 import type { DocumentStatus } from "#protocol/api/document.ts";
@@ -10,8 +10,10 @@ import { restoreFromEditor } from "#src/sharing/trashFromEditor.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
+import { useShortcut } from "#src/ui/shortcuts.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { useDocumentFindRequest } from "../documentFind.ts";
+import { PaneState } from "../blocks/paneState.ts";
 import { openFindBar } from "../editor/documentNavigation.tsx";
 import type { DocumentSession } from "../session/session.ts";
 import { type ExportFormat, exportDocument } from "./exportDocument.ts";
@@ -33,6 +35,8 @@ export function DocumentBar({ session, canEdit, titleRef, onHistory }: DocumentB
   const [isArchiving, setArchiving] = useState(false);
   const find = () => openFindBar(session.editor);
   useDocumentFindRequest({ documentId, enabled: true, onRequest: find });
+  const { isPaneActive } = use(PaneState);
+  useShortcut({ id: "document.find", keys: "Mod+F", run: find, isEnabled: () => isPaneActive });
   const isArchived = document?.status === "archived";
   const isTrashed = status === "gone" && document?.trashed_at != null;
 

@@ -12,6 +12,7 @@ import { cx } from "#src/ui/className.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
+import { endTabDrag, startTabDrag } from "./tabDrag.ts";
 import { TabDropZone } from "./tabDropZone.tsx";
 import { currentItem } from "./tabLook.tsx";
 import { useLivePanes } from "./useLivePanes.ts";
@@ -55,6 +56,7 @@ export function Panes({ context, scope, activeKey, isInSight }: PanesProps) {
             spaceId={pane.spaceId}
             isVisible={box !== undefined}
             isActive={isOfScope && pane.tabKey === activeKey}
+            isBesideOthers={box !== undefined && panes.length > 1}
             left={box?.left}
             top={box?.top}
             width={box?.width}
@@ -82,9 +84,18 @@ interface PaneProps extends Partial<Box> {
   spaceId: string | null;
   isVisible: boolean;
   isActive: boolean;
+  isBesideOthers: boolean;
 }
 
-const Pane = memo(function Pane({ item, scopeKey, spaceId, isVisible, isActive, ...box }: PaneProps) {
+const Pane = memo(function Pane({
+  item,
+  scopeKey,
+  spaceId,
+  isVisible,
+  isActive,
+  isBesideOthers,
+  ...box
+}: PaneProps) {
   const { t } = useTranslation("context");
   const handler = contextRegistry.getHandler(item.type);
   const becomeActive = () => {
@@ -120,12 +131,13 @@ const Pane = memo(function Pane({ item, scopeKey, spaceId, isVisible, isActive, 
       inert={!isVisible}
       style={placeOf(box)}
       className={cx(
-        "absolute flex flex-col border-line",
+        "group/pane absolute flex flex-col border-line",
         Boolean(box.left) && "border-l",
         Boolean(box.top) && "border-t",
         !isVisible && "invisible",
       )}
     >
+      {isBesideOthers && <PaneGrip scopeKey={scopeKey} tabKey={item.tabKey} />}
       <Activity mode={isVisible || staysLive ? "visible" : "hidden"}>
         <ErrorBoundary variant="region" resetKeys={[item.tabKey]}>
           <Suspense fallback={<Spinner size={20} className="m-auto text-muted" />}>
@@ -136,5 +148,28 @@ const Pane = memo(function Pane({ item, scopeKey, spaceId, isVisible, isActive, 
     </div>
   );
 });
+
+/** By it somebody takes a pane elsewhere on the canvas, or out of its split into the strip. */
+function PaneGrip({ scopeKey, tabKey }: { scopeKey: string; tabKey: string }) {
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- at the keyboard the tab's menu does the same
+    <div
+      aria-hidden
+      draggable
+      data-pane-grip=""
+      onDragStart={(event) => {
+        const pane = event.currentTarget.parentElement!;
+        event.dataTransfer.setData("text/plain", "");
+        event.dataTransfer.setDragImage(pane, pane.clientWidth / 2, 8);
+        event.dataTransfer.effectAllowed = "move";
+        startTabDrag({ scopeKey, tabKey, isPane: true });
+      }}
+      onDragEnd={endTabDrag}
+      className="absolute top-0 left-1/2 z-(--layer-panel) flex h-2.5 w-12 -translate-x-1/2 cursor-grab items-center justify-center rounded-b-control opacity-0 transition-opacity group-hover/pane:opacity-100 hover:bg-hover"
+    >
+      <span className="h-0.5 w-5 rounded-full bg-line-strong" />
+    </div>
+  );
+}
 
 export const panelIdOf = (scopeKey: string, tabKey: string) => `tab-panel-${scopeKey}-${tabKey}`;

@@ -20,6 +20,8 @@ import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTa
 import { workbench } from "#src/shell/workbenchPort.ts";
 import { resolveSpaceWorkingDir, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { stripEntries } from "./stripEntries.ts";
+import { moveEntry } from "./stripOrder.ts";
 
 /** One after the other, as each may ask about its unsaved changes. What the person keeps stays open. */
 export async function closeTabs(tabKeys: readonly string[], context: TabContext): Promise<void> {
@@ -39,6 +41,35 @@ export function stepThroughTabs(scopeKey: string, step: 1 | -1): void {
   const next = order.at((at + step) % order.length) ?? null;
   useSpaceContextTabsStore.getState().setActiveKey(scopeKey, next);
 }
+
+/** The tab in which the person works; without a home the first one shows where none was chosen. */
+export function activeTab(scopeKey: string, hasHome: boolean): ContextTabItem | undefined {
+  const { activeKey, order, items } = tabScope(scopeKey);
+  return items[activeKey ?? (hasHome ? undefined : order[0]) ?? ""];
+}
+
+/** As the strip shows them from left to right; the ninth key leads to the last one, as in browsers. */
+export function goToTab(scopeKey: string, place: number, hasHome: boolean): void {
+  const keys = [...(hasHome ? [null] : []), ...tabScope(scopeKey).order];
+  const tabKey = place === 8 ? keys.at(-1) : keys[place];
+  if (tabKey !== undefined) useSpaceContextTabsStore.getState().setActiveKey(scopeKey, tabKey);
+}
+
+/** Along the strip, with those that show beside it. */
+export function moveActiveTab(scopeKey: string, step: 1 | -1): void {
+  const scope = tabScope(scopeKey);
+  const entries = stripEntries(scope);
+  const at = entries.findIndex((keys) => keys.includes(scope.activeKey ?? ""));
+  const place = at + step;
+  if (at >= 0 && place >= 0 && place < entries.length)
+    useSpaceContextTabsStore.getState().setTabOrder(scopeKey, moveEntry(entries, at, place));
+}
+
+export const canRefresh = (tab: ContextTabItem | undefined): boolean =>
+  tab !== undefined && contextRegistry.getHandler(tab.type)?.onRefresh !== undefined;
+
+export const refreshTab = (tab: ContextTabItem | undefined): void =>
+  tab && contextRegistry.getHandler(tab.type)?.onRefresh?.(tab);
 
 /** Points the agent to what the tab shows, with the message that the person is writing. */
 export function addTabToChat(tab: ContextTabItem, context: TabContext): void {

@@ -1,8 +1,11 @@
 import { create } from "zustand";
 
-interface TabDrag {
+export interface TabDrag {
   scopeKey: string;
   tabKey: string;
+  /** By the pane that shows it beside others, and not by its place in the strip. */
+  isPane?: boolean;
+  isOverStrip?: boolean;
 }
 
 /**

@@ -3,15 +3,15 @@ import { useTranslation } from "react-i18next";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import type { Pane } from "#src/shell/splitLayout.ts";
 import { decideTabDrop, type TabDrop } from "./tabDrop.ts";
-import { endTabDrag, useTabDragStore } from "./tabDrag.ts";
+import { endTabDrag, type TabDrag, useTabDragStore } from "./tabDrag.ts";
 
 /** Over the panes while a tab is dragged: shows what letting it go would do, and does it. */
 export function TabDropZone({ scopeKey, panes }: { scopeKey: string; panes: readonly Pane[] }) {
   const drag = useTabDragStore((state) => state.drag);
-  return drag?.scopeKey === scopeKey ? <Zone scopeKey={scopeKey} tabKey={drag.tabKey} panes={panes} /> : null;
+  return drag?.scopeKey === scopeKey ? <Zone {...drag} panes={panes} /> : null;
 }
 
-function Zone({ scopeKey, tabKey, panes }: { scopeKey: string; tabKey: string; panes: readonly Pane[] }) {
+function Zone({ scopeKey, tabKey, isOverStrip, panes }: TabDrag & { panes: readonly Pane[] }) {
   const { t } = useTranslation("context");
   const [drop, setDrop] = useState<TabDrop>();
   const decide = (event: DragEvent) => {
@@ -36,6 +36,7 @@ function Zone({ scopeKey, tabKey, panes }: { scopeKey: string; tabKey: string; p
   };
 
   const hint = () => {
+    if (isOverStrip) return t("tab.restoreHint", "释放以解耦为独立标签");
     if (!drop) return undefined;
     if (!("blocked" in drop))
       return t("canvas.dropCreateHint", {
@@ -70,7 +71,7 @@ function Zone({ scopeKey, tabKey, panes }: { scopeKey: string; tabKey: string; p
           <div className="size-full rounded-card border-2 border-line-strong bg-selected" />
         </div>
       )}
-      {drop && (
+      {(drop || isOverStrip) && (
         <div
           role="status"
           className="pointer-events-none absolute bottom-4 left-1/2 max-w-[90%] -translate-x-1/2 rounded-control bg-foreground px-2 py-1 text-sm text-background"

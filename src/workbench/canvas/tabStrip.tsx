@@ -1,5 +1,5 @@
 import { ChevronDown, Columns2, X } from "lucide-react";
-import { type MouseEvent, type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { Fragment, type MouseEvent, type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { writeContextDragData } from "#src/chat/runtime/dragData.ts";
 import type { ContextTabItem, TabContext } from "#src/shell/contextRegistry.ts";
@@ -19,6 +19,8 @@ import { TabDirtyIndicator } from "./tabDirtyIndicator.tsx";
 import { endTabDrag, startTabDrag } from "./tabDrag.ts";
 import { currentItem, iconOf, labelOf } from "./tabLook.tsx";
 import { useTabMenu } from "./tabMenu.tsx";
+import { useLeavingTabs } from "./useLeavingTabs.ts";
+import { endSplit, useStripDrag } from "./useStripDrag.ts";
 
 export interface TabStripProps {
   context: TabContext;
@@ -37,6 +39,11 @@ export function TabStrip({ context, scope, activeKey, home, children }: TabStrip
   const entries = useTabMenu(menuItem, scope, context);
   const strip = useRef<HTMLDivElement>(null);
   const hidden = useTabsOutOfSight(strip, scope, activeKey);
+  const places = stripEntries(scope);
+  const drag = useStripDrag(strip, context.tabScopeKey, places);
+  const leaving = useLeavingTabs(context.tabScopeKey, scope);
+  const leavingBehind = (key: string | null) =>
+    leaving.map(({ item, behind }) => behind === key && <LeavingTab key={item.tabKey} item={item} />);
 
   const draw = (tabKey: string, isSegment: boolean) => {
     const item = scope.items[tabKey];
@@ -72,36 +79,56 @@ export function TabStrip({ context, scope, activeKey, home, children }: TabStrip
         aria-label={t("canvasRail.openTabs")}
         onKeyDown={(event) => moveFocusByArrows(event, "[role=tab]")}
         onWheel={(event) => event.currentTarget.scrollBy({ left: event.deltaX || event.deltaY })}
+        {...drag.dropProps}
         className="-m-1 flex min-w-0 items-center gap-0.5 overflow-x-auto p-1 [scrollbar-width:none]"
       >
         {home && <HomeTab home={home} isActive={activeKey === null} scopeKey={context.tabScopeKey} />}
-        {stripEntries(scope).map((keys) =>
-          keys.length === 1 ? (
-            draw(keys[0]!, false)
-          ) : (
-            <div
-              key={keys.join()}
-              role="presentation"
-              className="flex h-7 max-w-110 shrink-0 items-center gap-0.5 rounded-control bg-selected px-0.5"
-            >
-              <IconButton
-                size="small"
-                // a list of tabs holds nothing else for screen readers; the tab's menu does the same
-                aria-hidden
-                tabIndex={-1}
-                label={t("tab.restoreGroup", "还原为独立标签")}
-                onClick={() =>
-                  keys.forEach((key) =>
-                    useSpaceContextTabsStore.getState().leaveSplit(context.tabScopeKey, key),
-                  )
-                }
+        {leavingBehind(null)}
+        {places.map((keys, index) => {
+          const shift = drag.shiftOf(index);
+          return (
+            <Fragment key={keys.join()}>
+              <div
+                role="presentation"
+                data-strip-entry=""
+                style={{ translate: shift === undefined ? undefined : `${shift}px` }}
+                className={cx(
+                  "flex shrink-0",
+                  shift !== undefined &&
+                    "transition-[translate] duration-(--motion-fast) motion-reduce:transition-none",
+                  drag.isDragged(index) && "opacity-50",
+                )}
               >
-                <Columns2 size={16} />
-              </IconButton>
-              {keys.map((key) => draw(key, true))}
-            </div>
-          ),
-        )}
+                {keys.length === 1 ? (
+                  draw(keys[0]!, false)
+                ) : (
+                  <div
+                    role="presentation"
+                    className="flex h-7 max-w-110 items-center gap-0.5 rounded-control bg-selected px-0.5"
+                  >
+                    <IconButton
+                      size="small"
+                      // a list of tabs holds nothing else for screen readers; the tab's menu does the same
+                      aria-hidden
+                      tabIndex={-1}
+                      label={t("tab.restoreGroup", "还原为独立标签")}
+                      onClick={() =>
+                        endSplit(
+                          context.tabScopeKey,
+                          activeKey && keys.includes(activeKey) ? activeKey : keys[0]!,
+                        )
+                      }
+                    >
+                      <Columns2 size={16} />
+                    </IconButton>
+                    {keys.map((key) => draw(key, true))}
+                  </div>
+                )}
+              </div>
+              {keys.map(leavingBehind)}
+            </Fragment>
+          );
+        })}
       </div>
       {hidden.length > 0 && <HiddenTabs tabKeys={hidden} scope={scope} context={context} />}
       <NewTabMenu context={context} />
@@ -202,6 +229,18 @@ function TabButton({ item, context, isActive, isStop, isSegment, onMenu }: TabBu
       >
         <X size={14} aria-hidden />
       </button>
+    </div>
+  );
+}
+
+/** What is left of a tab that was closed, for a moment. */
+function LeavingTab({ item }: { item: ContextTabItem }) {
+  return (
+    <div aria-hidden className="grid h-7 max-w-45 shrink-0 animate-tab-out text-muted motion-reduce:hidden">
+      <span className="flex min-w-0 items-center gap-1.5 overflow-hidden [&_svg]:size-4 [&_svg]:shrink-0">
+        <span className="ml-2 flex text-faint">{iconOf(item)}</span>
+        <span className="mr-2 truncate">{labelOf(item)}</span>
+      </span>
     </div>
   );
 }

@@ -4,11 +4,16 @@ import type { TabContext } from "#src/shell/contextRegistry.ts";
 import { tabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { registerShortcuts } from "#src/ui/shortcuts.ts";
 import {
+  activeTab,
   beginTab,
   canOpenFiles,
+  canRefresh,
   closeTabs,
+  goToTab,
+  moveActiveTab,
   openChosenFile,
   quickActionsIn,
+  refreshTab,
   reopenTab,
   stepThroughTabs,
 } from "./tabCommands.ts";
@@ -32,9 +37,8 @@ export function useTabKeys(
     if (!isActive) return undefined;
     const context = { spaceId, tabScopeKey };
     const closeActive = () => {
-      const { activeKey, order } = tabScope(tabScopeKey);
-      const tabKey = activeKey ?? (hasHome ? undefined : order[0]);
-      if (tabKey) void closeTabs([tabKey], context);
+      const tab = activeTab(tabScopeKey, hasHome);
+      if (tab) void closeTabs([tab.tabKey], context);
     };
     return registerShortcuts([
       {
@@ -64,10 +68,37 @@ export function useTabKeys(
         isEnabled: () => isInSight,
       },
       {
+        id: "tabs.moveLeft",
+        keys: "Ctrl+Shift+PageUp",
+        label: () => t("tab.menu.moveLeft", "标签左移"),
+        run: () => moveActiveTab(tabScopeKey, -1),
+        isEnabled: () => isInSight && tabScope(tabScopeKey).order.length > 1,
+      },
+      {
+        id: "tabs.moveRight",
+        keys: "Ctrl+Shift+PageDown",
+        label: () => t("tab.menu.moveRight", "标签右移"),
+        run: () => moveActiveTab(tabScopeKey, 1),
+        isEnabled: () => isInSight && tabScope(tabScopeKey).order.length > 1,
+      },
+      {
         id: "tabs.next",
         keys: ["Ctrl+Tab", "Ctrl+PageDown"],
         run: () => stepThroughTabs(tabScopeKey, 1),
         isEnabled: () => isInSight,
+      },
+      ...Array.from({ length: 9 }, (_, index) => ({
+        id: `tabs.at.${index + 1}`,
+        keys: `Mod+${index + 1}`,
+        run: () => goToTab(tabScopeKey, index, hasHome),
+        isEnabled: () => isInSight,
+      })),
+      {
+        id: "tabs.refresh",
+        keys: ["Mod+R", "F5"],
+        label: () => t("tab.menu.refresh", "刷新标签"),
+        run: () => refreshTab(activeTab(tabScopeKey, hasHome)),
+        isEnabled: () => isInSight && canRefresh(activeTab(tabScopeKey, hasHome)),
       },
       {
         id: "tabs.previous",

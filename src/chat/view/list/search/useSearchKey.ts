@@ -21,6 +21,7 @@ export function useSearchKey(list: RefObject<HTMLElement | null>, onSearch: () =
     keys: "Mod+F",
     label: () => t("find.label", "在对话中查找"),
     isEnabled: () => !isElsewhere.current,
+    isSure: true,
     run: onSearch,
   });
 }
