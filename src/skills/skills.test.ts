@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
+import type { SkillRecord } from "#protocol/api/skills.ts";
 import { splitSkillDescription } from "./detail/splitSkillDescription.ts";
 import { raiseVersion } from "./editor/versionPublishDialog.tsx";
 import { findKeysInEnv } from "./keys/envText.ts";
 import { slicePage } from "./panel/paginatedCardGrid.tsx";
+import { commandsOf } from "./slashCommands.tsx";
 
 test.each([
   ["Writes reports. Use it well.", "Writes reports. Use it well.", null],
@@ -46,4 +48,23 @@ test("a page that isn't there any more is the last one that is", () => {
   expect(slicePage(cards, 3)).toEqual({ shown: 3, count: 3, items: [24] });
   expect(slicePage(cards.slice(0, 5), 3)).toMatchObject({ shown: 1, count: 1 });
   expect(slicePage([], -1)).toEqual({ shown: 1, count: 1, items: [] });
+});
+
+test("a message can name each skill that the agent has, also two of one name", () => {
+  const skill = (skill_key: string, slug: string, isOn = true) =>
+    ({ skill_key, slug, display_name: slug, enabled: true, agent_enabled: isOn }) as SkillRecord;
+  const commands = commandsOf(
+    [
+      skill("user:2/off", "tables", false),
+      skill("platform:tables", "tables"),
+      skill("user:1/tables", "tables-shared-01234567"),
+      skill("user:1/poster", "poster", false),
+    ],
+    () => "",
+  );
+  expect(commands.map(({ token, isOff }) => [token, isOff])).toEqual([
+    ["/tables", false],
+    ["/tables-shared-01234567", false],
+    ["/poster", true],
+  ]);
 });

@@ -1,5 +1,7 @@
 import { Blocks, KeyRound, Puzzle } from "lucide-react";
+import { lazy } from "react";
 import { SKILL_EVENT } from "#protocol/api/skills.ts";
+import { registerSlashCommands } from "#src/chat/runtime/slashCommands.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
 import { registerResetAction } from "#src/services/resets.ts";
@@ -52,6 +54,10 @@ export function start(): void {
       icon: KeyRound,
       Panel: preloadable(() => import("./keys/apiKeysPanel.tsx")),
     },
+  );
+  registerSlashCommands(
+    "skills",
+    lazy(() => import("./slashCommands.tsx")),
   );
   showSkillTools();
   getGateway().on(SKILL_EVENT.CHANGED, () => void refreshSkills());

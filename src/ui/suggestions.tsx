@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useId, useState } from "react";
+import { cx } from "./className.ts";
 import { typedKey } from "./ime.ts";
 import { OPTION_ROW } from "./overlay/floatingBox.ts";
 import { Popover, PopoverAnchor, PopoverContent } from "./popover.tsx";
@@ -7,6 +8,10 @@ export interface Suggestion {
   id: string;
   label: string;
   icon?: ReactNode;
+  /** What it does, below its name. */
+  description?: string | undefined;
+  /** At the end of its line: where it comes from. */
+  aside?: string | undefined;
 }
 
 export interface SuggestionsProps {
@@ -80,13 +85,13 @@ export function Suggestions({
         role="listbox"
         aria-label={label}
         side={side}
-        className="max-h-64 w-72 p-1"
+        className={cx("max-h-64 p-1", entries.some(({ description }) => description) ? "w-96" : "w-72")}
         onOpenAutoFocus={stay}
         onCloseAutoFocus={stay}
         // the field keeps the keyboard, also under the mouse
         onMouseDown={(event) => event.preventDefault()}
       >
-        {entries.map(({ id, label: name, icon }, place) => (
+        {entries.map(({ id, label: name, icon, description, aside }, place) => (
           // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/interactive-supports-focus -- the field has the focus and the keys
           <div
             key={id}
@@ -100,7 +105,11 @@ export function Suggestions({
             className={OPTION_ROW}
           >
             {icon}
-            <span className="min-w-0 flex-1 truncate">{name}</span>
+            <span className="min-w-0 flex-1">
+              <span className="block truncate">{name}</span>
+              {description && <span className="block truncate text-sm text-muted">{description}</span>}
+            </span>
+            {aside && <span className="text-sm text-faint">{aside}</span>}
           </div>
         ))}
         {isEmpty && <div className="px-2 py-1 text-muted">{emptyText}</div>}

@@ -16,7 +16,7 @@ test("half-written words come back with the caret behind them, and undo takes ba
   await page.reload();
   await expect(composer(page)).toBeFocused();
   // another name there would begin a new step of undo
-  await expect(composer(page)).toHaveAttribute("placeholder", "Give Norvane a task");
+  await expect(composer(page)).toHaveAttribute("placeholder", "Give Pellor a task");
   await page.keyboard.type(" is whole now");
   await expect(composer(page)).toHaveValue("half a thought is whole now");
   await page.keyboard.press("Control+z");
@@ -142,4 +142,25 @@ test("a text that is too long to be sent isn't pasted", async ({ demo, page }) =
   });
   await expect(page.getByText("100,000")).toBeVisible();
   await expect(composer(page)).toHaveValue("Read this: ");
+});
+
+test("“/” names a skill of the agent, which is taken away as a whole and comes back by undo", async ({
+  demo,
+  page,
+}) => {
+  await open(page, demo);
+  await composer(page).focus();
+  await page.keyboard.type("/");
+  await expect(page.getByRole("option", { name: /^\/documents/ })).toBeVisible();
+  await page.keyboard.type("tab");
+  await expect(page.getByRole("option")).toHaveCount(1);
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("for /home/ada");
+  await expect(page.getByRole("option")).toHaveCount(0);
+  await expect(composer(page)).toHaveValue("/tables for /home/ada");
+  await page.keyboard.press("Home");
+  await page.keyboard.press("Delete");
+  await expect(composer(page)).toHaveValue(" for /home/ada");
+  await page.keyboard.press("Control+z");
+  await expect(composer(page)).toHaveValue("/tables for /home/ada");
 });

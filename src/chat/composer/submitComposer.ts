@@ -1,10 +1,13 @@
 import type { ContentBlock } from "#protocol/agent/messages.ts";
 import { closeAttempt, composerContent, isBlank, openAttempt } from "#src/chat/runtime/composerState.ts";
 import { blockFromContextRef } from "#src/chat/runtime/contextReferences.ts";
+import { useSlashCommandStore } from "#src/chat/runtime/slashCommands.ts";
 import type { ChatAttachment, SendOptions, SendResult } from "#src/chat/runtime/types.ts";
 import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
+import i18n from "#src/services/i18n.ts";
+import { toast } from "#src/ui/toast.tsx";
 import { focusOfCompact, handleManualCompact } from "./compactCommand.ts";
 import { hasNoModel } from "./controls/connectModel.tsx";
 import { obstacleTo, tellObstacle } from "./send/obstacle.ts";
@@ -29,6 +32,9 @@ export async function submitComposer(
   if (isBlank(content)) return;
   const focus = focusOfCompact(content.text);
   if (focus !== null) return handleManualCompact(scopeKey, sessionId, focus);
+  const switchedOff = findSwitchedOff(content.text);
+  if (switchedOff)
+    return void toast.warning(i18n.t("chat:input.unrecognizedSkillSlash", { token: switchedOff }));
   const obstacle =
     (content.preset && forms?.obstacleInPreset(content.preset)) ||
     obstacleTo(content, {
@@ -58,4 +64,11 @@ export async function submitComposer(
   }
   const { replyTargetBySessionId, clearReplyTarget } = useChatStore.getState();
   if (isAccepted && sessionId && replyTargetBySessionId[sessionId] === replyTo) clearReplyTarget(sessionId);
+}
+
+/** A skill that the message asks for, and that this agent doesn't have. Whatever else begins so is the agent's to read. */
+function findSwitchedOff(text: string): string | undefined {
+  const [first] = text.trim().split(/\s/);
+  const commands = Object.values(useSlashCommandStore.getState()).flat();
+  return commands.find(({ token, isOff }) => isOff && token === first)?.token;
 }

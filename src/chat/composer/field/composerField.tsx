@@ -1,4 +1,4 @@
-import type { ClipboardEvent, KeyboardEvent } from "react";
+import { type ClipboardEvent, type KeyboardEvent, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
@@ -22,7 +22,10 @@ import { pastedFiles } from "./pastedFiles.ts";
 import { endsWithPlan, placeholderKey } from "./placeholder.ts";
 import { takeFocus } from "./takeFocus.ts";
 import { tellObstacle } from "../send/obstacle.ts";
+import { SkillTokenHighlight } from "../slash/tokenHighlight.tsx";
+import { SlashSources, useSlash } from "../slash/useSlash.tsx";
 import { useMentions } from "./useMentions.tsx";
+import { useTypedWord } from "./useTypedWord.ts";
 
 export interface ComposerFieldProps {
   scopeKey: string;
@@ -36,7 +39,12 @@ export interface ComposerFieldProps {
 export function ComposerField({ scopeKey, sessionId, spaceId, onEnter }: ComposerFieldProps) {
   const { t } = useTranslation("chat");
   const text = useComposerContent(scopeKey, (content) => content.text);
-  const { follow, ...mentions } = useMentions({ scopeKey, spaceId, text });
+  const word = useTypedWord(text);
+  const { follow } = word;
+  const mentions = useMentions({ scopeKey, spaceId, word });
+  const slash = useSlash({ sessionId, text, word });
+  const offered = word.command ? slash : mentions;
+  const marks = useRef<HTMLDivElement>(null);
   const send = (event: KeyboardEvent) => {
     if (typedKey(event) !== "Enter" || event.shiftKey) return;
     event.preventDefault();
@@ -63,29 +71,39 @@ export function ComposerField({ scopeKey, sessionId, spaceId, onEnter }: Compose
   };
   const placeholder = usePlaceholder({ scopeKey, sessionId });
   return (
-    <Suggestions {...mentions} label={t("input.mention", "引用打开的内容")}>
+    <Suggestions
+      entries={offered.entries}
+      onPick={offered.onPick}
+      onDismiss={word.dismiss}
+      label={word.command ? t("skillSlash.title", "Skill") : t("input.mention", "引用打开的内容")}
+    >
       {({ wiring, readKey }) => (
-        <BareTextarea
-          key={scopeKey}
-          ref={takeFocus}
-          {...wiring}
-          rows={1}
-          data-chat-input-textarea="true"
-          data-session-id={sessionId ?? ""}
-          data-space-id={spaceId}
-          aria-label={placeholder}
-          placeholder={placeholder}
-          value={text}
-          onChange={({ target }) => {
-            changeComposer(scopeKey, { text: target.value });
-            follow.typed(target);
-          }}
-          onSelect={({ currentTarget }) => follow.moved(currentTarget)}
-          onBlur={follow.left}
-          onKeyDown={(event) => readKey(event) || send(event)}
-          onPaste={handlePaste}
-          className="block max-h-65 w-full resize-none bg-transparent px-3 pt-2.5 pb-1.5 outline-none [field-sizing:content] placeholder:text-faint"
-        />
+        <div className="relative">
+          <SkillTokenHighlight ref={marks} text={text} spans={slash.spans} />
+          {/(?<!\S)\//.test(text) && <SlashSources {...{ scopeKey, sessionId, spaceId }} />}
+          <BareTextarea
+            key={scopeKey}
+            ref={takeFocus}
+            {...wiring}
+            rows={1}
+            data-chat-input-textarea="true"
+            data-session-id={sessionId ?? ""}
+            data-space-id={spaceId}
+            aria-label={placeholder}
+            placeholder={placeholder}
+            value={text}
+            onChange={({ target }) => {
+              changeComposer(scopeKey, { text: target.value });
+              follow.typed(target);
+            }}
+            onSelect={({ currentTarget }) => follow.moved(currentTarget)}
+            onBlur={follow.left}
+            onKeyDown={(event) => readKey(event) || slash.readKey(event) || send(event)}
+            onScroll={({ currentTarget }) => marks.current?.scrollTo(0, currentTarget.scrollTop)}
+            onPaste={handlePaste}
+            className="relative block max-h-65 w-full resize-none bg-transparent px-3 pt-2.5 pb-1.5 outline-none [field-sizing:content] placeholder:text-faint"
+          />
+        </div>
       )}
     </Suggestions>
   );

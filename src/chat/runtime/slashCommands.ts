@@ -1,0 +1,34 @@
+import type { ComponentType } from "react";
+import { create } from "zustand";
+import { registerStoreReset } from "#src/services/resets.ts";
+
+/** Something that a message can name: "/weekly-report". */
+export interface SlashCommand {
+  /** As it stands in the text, with its "/". */
+  token: string;
+  label: string;
+  description?: string | undefined;
+  /** Where it comes from. */
+  source?: string | undefined;
+  /** It is there, but not for this agent: who types it is told so. */
+  isOff?: boolean;
+}
+
+export interface SlashSourceProps {
+  /** Who works. */
+  agentId: string | null;
+  spaceId: string;
+}
+
+/** What can be named now, by the room that knows it. */
+export const useSlashCommandStore = create<Record<string, readonly SlashCommand[]>>()(() => ({}));
+
+registerStoreReset("slash-commands", useSlashCommandStore);
+
+const sources = new Map<string, ComponentType<SlashSourceProps>>();
+
+/** It stands beside a composer while somebody types a command there, draws nothing, and keeps `useSlashCommandStore[id]`. */
+export const registerSlashCommands = (id: string, Source: ComponentType<SlashSourceProps>): void =>
+  void sources.set(id, Source);
+
+export const slashSources = (): [id: string, Source: ComponentType<SlashSourceProps>][] => [...sources];
