@@ -1,4 +1,3 @@
-import dns from "node:dns";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
@@ -22,6 +21,7 @@ import {
 import { CHAT } from "#protocol/api/chat.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import { type ScriptedServer, startScriptedServer } from "../../tests/models/scriptedServer.ts";
+import { answerForTheWeb, asOnTheWeb } from "../../tests/webName.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
 /** 1,000 tokens read, half of them again, and 100 written: one credit and a twentieth. */
@@ -31,15 +31,11 @@ const ANSWER = [
 ];
 const CREDITS = "1.05";
 
-// a model that runs on this machine costs nothing, so that this one gets an address of the web
-const { lookup } = dns;
-const lookupHere = (name: string, ...rest: unknown[]) =>
-  (lookup as (...given: unknown[]) => void)(name === "models.example" ? "127.0.0.1" : name, ...rest);
-
 let backend: TestBackend;
 let models: ScriptedServer;
+let forgetWeb: () => void;
 beforeAll(async () => {
-  dns.lookup = lookupHere as typeof lookup;
+  forgetWeb = answerForTheWeb();
   models = await startScriptedServer({ script: () => ANSWER });
   backend = await startTestBackend((dataDir) =>
     writeFileSync(
@@ -61,7 +57,7 @@ beforeAll(async () => {
   );
 });
 afterAll(() => {
-  dns.lookup = lookup;
+  forgetWeb();
   return Promise.all([backend.close(), models.close()]);
 });
 
@@ -73,7 +69,7 @@ async function connect(person: TestPerson, id: string, scope: "organization" | "
     provider_name: "openai_compatible",
     provider_key: `${scope}-${isAtHome}`,
     display_name: "Service",
-    base_url: isAtHome ? models.url : models.url.replace("127.0.0.1", "models.example"),
+    base_url: isAtHome ? models.url : asOnTheWeb(models.url),
     discover_models: true,
     scope,
   });

@@ -247,7 +247,10 @@ export const chat: BackendPart = (backend) => {
   api.get(route(CHAT.MESSAGES, "id"), (c) => {
     const query = readQuery(c, requests.messages);
     const { sessionId } = admit(c);
-    return answer<typeof CHAT.MESSAGES>(c, readMessages(backend, sessionId, query));
+    return answer<typeof CHAT.MESSAGES>(c, {
+      ...readMessages(backend, sessionId, query),
+      show_per_message_cost: backend.terms.models.length > 0,
+    });
   });
 
   api.get(route(CHAT.CONVERSATION_SEGMENT, "id"), (c) => {

@@ -154,6 +154,7 @@ export function catalogModelOf(
   defaultId: string | null,
 ): CatalogModel {
   const capabilities = capabilitiesOf(model);
+  const price = provider.scope === "global" ? priceOf(backend, { provider, model }) : undefined;
   return {
     id: model.id,
     name: model.model_name,
@@ -167,8 +168,10 @@ export function catalogModelOf(
     max_tokens: windowOf(model),
     context_window_tokens: windowOf(model),
     max_output_tokens: model.max_output_tokens,
-    cost_per_1k_tokens: provider.scope === "global" ? priceOf(backend, { provider, model }).input : 0,
-    billing_type: provider.scope === "global" ? "credits" : "own_key",
+    cost_per_1k_tokens: price?.input ?? 0,
+    ...(price && { price }),
+    billing_type: price ? "credits" : "own_key",
+    is_local: isPrivateHost(provider.base_url),
     is_default: model.id === defaultId,
     runtime_controls: [],
     runtime_profile: {
@@ -188,7 +191,11 @@ export function catalogModelOf(
   };
 }
 
-export function routeOf({ model, provider }: KnownModel, isWindowKnown = true): ModelRoute {
+export function routeOf(
+  backend: Pick<Backend, "terms">,
+  { model, provider }: KnownModel,
+  isWindowKnown = true,
+): ModelRoute {
   return {
     protocol: serviceOf(provider).protocol,
     model_name: model.model_name,
@@ -199,6 +206,7 @@ export function routeOf({ model, provider }: KnownModel, isWindowKnown = true): 
     max_output_tokens: model.max_output_tokens,
     capabilities: capabilitiesOf(model),
     is_local: isPrivateHost(provider.base_url),
+    ...(provider.scope === "global" && { price: priceOf(backend, { provider, model }) }),
   };
 }
 

@@ -175,7 +175,7 @@ export const llm: BackendPart = (backend) => {
     const isNews = home && (home.isLoaded || model.held_tokens === null);
     if (isNews && noteHeld(backend, model, home.held_tokens)) announce(provider);
     const known = requireModel(backend, userId, "use", modelId);
-    return answer<typeof LLM_MODEL.ROUTE>(c, routeOf(known, home?.isLoaded ?? true));
+    return answer<typeof LLM_MODEL.ROUTE>(c, routeOf(backend, known, home?.isLoaded ?? true));
   });
 
   api.put(route(LLM_MODEL.HELD, "modelId"), async (c) => {

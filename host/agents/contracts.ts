@@ -81,6 +81,8 @@ export interface Prompt {
   /** As stored, oldest first; every tool call with its result. */
   messages: readonly StoredMessage[];
   tools: readonly ToolDescription[];
+  /** It makes room in the conversation, and answers nobody. */
+  isForCompaction?: boolean;
 }
 
 export interface ToolDescription {

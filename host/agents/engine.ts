@@ -272,9 +272,11 @@ export function createEngine({
         tools,
         openStream,
         chooseWorker,
-        openModel: ({ options: { modelId }, child }: RunRef) =>
+        openModel: ({ options: { modelId }, runId, child }: RunRef) =>
           models.open({
             session: ref,
+            runId,
+            scene: child ? "sub_agent" : "main_chat",
             modelId,
             overrides: {
               ...context.overrides(ref.sessionId),

@@ -188,7 +188,13 @@ export type RunErrorReason =
   | "many_steps"
   | "many_credits"
   /** It did the same again and again, to no avail. */
-  | "stuck";
+  | "stuck"
+  /** The person has used up their budget in the organisation. */
+  | "monthly_limit"
+  | "daily_limit"
+  | "no_credits"
+  /** The organisation has switched models off. */
+  | "service_off";
 
 /** Why a block or a message was cut off. */
 export type PartialReason =

@@ -326,6 +326,8 @@ export interface MessagePage {
   /** Older ones exist. */
   has_more: boolean;
   total: number;
+  /** This installation offers models that cost credits, so that messages say how many. */
+  show_per_message_cost?: boolean;
 }
 
 export interface ConversationSegment {

@@ -1,3 +1,4 @@
+import type { ModelPrice } from "../agent/credits.ts";
 import { get, path, post, put, remove } from "./path.ts";
 
 /** Which language models there are for somebody in an organisation, and how each is reached. */
@@ -112,6 +113,8 @@ export interface ModelRoute {
   capabilities: ModelCapabilities;
   /** The service runs on this machine or beside it. */
   is_local: boolean;
+  /** Where it has one of its own. */
+  price?: ModelPrice;
 }
 
 export interface ModelCapabilities {
@@ -148,8 +151,12 @@ export interface CatalogModel extends ModelCapabilities {
   max_output_tokens: number | null;
   /** Read for the first time; in credits. */
   cost_per_1k_tokens: number;
+  /** Of one that costs the organisation credits. */
+  price?: ModelPrice;
   /** Whether it costs the organisation credits. */
   billing_type: "own_key" | "credits";
+  /** The service runs on this machine or beside it. */
+  is_local: boolean;
   is_default: boolean;
   runtime_controls: never[];
   runtime_profile: {

@@ -40,7 +40,10 @@ Condense this conversation in at most ${Math.floor(maxTokens * 0.7)} words.${foc
     content,
   };
   let text = "";
-  for await (const event of model.stream({ system: SYSTEM, messages: [question], tools: [] }, signal))
+  for await (const event of model.stream(
+    { system: SYSTEM, messages: [question], tools: [], isForCompaction: true },
+    signal,
+  ))
     if (event.kind === "delta" && event.delta.type === "text_delta") text += event.delta.text;
   return text.trim();
 }

@@ -77,12 +77,31 @@ export function asModelFailure(error: unknown): ModelFailure {
   }
   // it had begun well
   if (status < 400) return brokenOff("network");
+  const isFromService = isOfService(responseHeaders);
+  const reason = isFromService ? undefined : BY_CODE[codeIn(responseBody)];
+  if (reason) return new ModelFailure("This model can't be used now.", "credit", { reason });
   const refusal = readRefusal({ status, headers: responseHeaders, body: responseBody });
-  return failureFrom({ ...refusal, message: refusal.message || error.message }, isOfService(responseHeaders));
+  return failureFrom({ ...refusal, message: refusal.message || error.message }, isFromService);
 }
 
 export function brokenOff(kind: "service" | "network" | "stalled"): ModelFailure {
   return new ModelFailure("The answer broke off.", kind, { reason: "broke_off" });
+}
+
+/** Why the backend passes no request on. */
+const BY_CODE: Partial<Record<string, RunErrorReason>> = {
+  MEMBER_MONTHLY_LIMIT: "monthly_limit",
+  MEMBER_DAILY_LIMIT: "daily_limit",
+  ORGANIZATION_INSUFFICIENT_CREDITS: "no_credits",
+  SERVICE_DISABLED: "service_off",
+};
+
+function codeIn(body: string): string {
+  try {
+    return String(JSON.parse(body).code);
+  } catch {
+    return "";
+  }
 }
 
 const isOfService = (headers: Record<string, string>) => SERVICE_ANSWER_HEADER in headers;

@@ -1,8 +1,10 @@
 import { Readable } from "node:stream";
 import type { ReadableStream as WebStream } from "node:stream/web";
+import type { ModelPrice } from "#protocol/agent/credits.ts";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
 import type { ModelRequestRecord } from "#protocol/agent/modelRequests.ts";
 import type { ModelParamOverrides } from "#protocol/agent/operations.ts";
+import { USE_HEADER, type UsageScene, type UsePurpose } from "#protocol/api/billing.ts";
 import { DEFAULT_EFFORT, LLM_CATALOG, LLM_MODEL, type ModelRoute } from "#protocol/api/llm.ts";
 import { messageOf } from "../../core/failure.ts";
 import type { Log } from "../../core/log.ts";
@@ -23,12 +25,17 @@ export interface OpenModel extends ModelCall {
   providerId: string;
   contextWindow: number;
   takesTools: boolean;
+  /** Unless it costs as much as others. */
+  price: ModelPrice | undefined;
   /** What it can't do with these messages. */
   shortcomings(messages: readonly StoredMessage[]): Promise<Shortcoming[]>;
 }
 
 export interface ModelChoice {
   session: SessionRef;
+  runId: string;
+  /** What is asked of it. */
+  scene: UsageScene;
   /** Left out: the model that the person chose as default. */
   modelId?: string | undefined;
   overrides?: ModelParamOverrides | null | undefined;
@@ -54,7 +61,7 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
     /** Loads what the first run needs, so that it needn't wait. */
     prepare: () => void import("./services.ts").catch(() => undefined),
 
-    async open({ session, modelId, overrides, note }: ModelChoice): Promise<OpenModel> {
+    async open({ session, runId, scene, modelId, overrides, note }: ModelChoice): Promise<OpenModel> {
       const { userId } = session;
       const id = modelId || (await defaultModel(session));
       const [found, { openService }] = await Promise.all([readRoute(userId, id), import("./services.ts")]);
@@ -70,6 +77,7 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
           return route.context_window_tokens;
         },
         takesTools: capabilities.supports_function_calling,
+        price: route.price,
         shortcomings: (messages) => shortcomingsOf(route, session, messages, attachments.needsTools),
 
         async *stream(prompt, signal) {
@@ -89,7 +97,12 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
 
       async function* ask(prompt: Prompt, signal: AbortSignal) {
         const call = (reasoning?: Effort) =>
-          callModel(speak, prompt, { ...callSettings(), ...(reasoning && { reasoning }) }, signal);
+          callModel(
+            (hear) => speak(prompt, hear),
+            prompt,
+            { ...callSettings(), ...(reasoning && { reasoning }) },
+            signal,
+          );
         if (!effort || refusingEffort.has(id)) return yield* call();
         try {
           yield* call(effort);
@@ -101,10 +114,16 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
         }
       }
 
-      function speak(hear: () => void) {
+      function speak({ isForCompaction }: Prompt, hear: () => void) {
+        const purpose: UsePurpose = {
+          organization_id: session.organizationId,
+          scene: isForCompaction ? "compact" : scene,
+          session_id: session.sessionId,
+          run_id: runId,
+        };
         return openService(route.protocol, route.model_name, {
           baseURL: `${RELAY_ORIGIN}${LLM_MODEL.RELAY(id)}`,
-          fetch: (input, init) => relay(userId, input, init, hear),
+          fetch: (input, init) => relay(userId, input, init, purpose, hear),
           streams: capabilities.supports_streaming,
         });
       }
@@ -177,12 +196,13 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
     userId: string,
     input: Parameters<typeof fetch>[0],
     init: RequestInit = {},
+    purpose: UsePurpose,
     hear: () => void,
   ) {
     const { pathname, search } = new URL(input instanceof Request ? input.url : input);
     const answer = await requests.send(userId, pathname + search, {
       method: init.method ?? "POST",
-      headers: Object.fromEntries(new Headers(init.headers)),
+      headers: { ...Object.fromEntries(new Headers(init.headers)), [USE_HEADER]: JSON.stringify(purpose) },
       body: init.body as string,
       // the one who asks has a clock of their own
       timeoutMs: 0,

@@ -1,4 +1,4 @@
-import { creditsOf } from "#protocol/agent/credits.ts";
+import { creditsOf, type ModelPrice } from "#protocol/agent/credits.ts";
 import type { RunErrorReason, TokenUsage } from "#protocol/agent/messages.ts";
 import type { FinishedCall, RunRef } from "../contracts.ts";
 import { rootOf } from "../lineage.ts";
@@ -34,8 +34,8 @@ export function createLimits(run: RunRef, held: () => RunLimits) {
 
   return {
     /** The model has answered. */
-    spend(usage: TokenUsage) {
-      spent.set(rootOf(run), credits() + creditsOf(usage));
+    spend(usage: TokenUsage, price?: ModelPrice) {
+      spent.set(rootOf(run), credits() + creditsOf(usage, price));
     },
 
     /** The model has had its last word: what it calls now isn't run. */

@@ -7,15 +7,7 @@ import { SMALLEST_WINDOW } from "#machine/serviceRefusal.ts";
 import { messageOf } from "../../core/failure.ts";
 import type { Log } from "../../core/log.ts";
 import { estimatePrompt } from "#protocol/agent/size.ts";
-import type {
-  BlockEvent,
-  FinishedCall,
-  Prompt,
-  RunRef,
-  ToolCall,
-  ToolRunner,
-  Transcript,
-} from "../contracts.ts";
+import type { FinishedCall, Prompt, RunRef, ToolCall, ToolRunner, Transcript } from "../contracts.ts";
 import {
   asModelFailure,
   brokenOff,
@@ -135,7 +127,7 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
     for (;;) {
       into.begin();
       try {
-        return await hear(model.stream(prompt, run.signal), into);
+        return await hear(model, prompt, into);
       } catch (error) {
         run.signal.throwIfAborted();
         const failure = asModelFailure(error);
@@ -156,9 +148,9 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
     }
   }
 
-  async function hear(events: AsyncIterable<BlockEvent>, into: Draft): Promise<ToolCall[]> {
+  async function hear(model: OpenModel, prompt: Prompt, into: Draft): Promise<ToolCall[]> {
     let words = "";
-    for await (const event of events) {
+    for await (const event of model.stream(prompt, run.signal)) {
       if (event.kind !== "end") {
         if (event.kind === "delta" && event.delta.type === "text_delta") words ||= event.delta.text.trim();
         into.apply(event);
@@ -167,7 +159,7 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
       into.finish(event, event.calls);
       last = event.usage;
       total = addUsage(total, event.usage);
-      limits.spend(event.usage);
+      limits.spend(event.usage, model.price);
       const failure = failureOfEnd(event.stopReason, event.calls.length > 0, words !== "");
       if (failure) throw failure;
       return event.calls;

@@ -19,6 +19,7 @@ import { cx } from "#src/ui/className.ts";
 import { ComposerParts } from "./attachmentChips.tsx";
 import { COUNTED_LENGTH, MAX_MESSAGE_LENGTH } from "./constants.ts";
 import { ContextRing } from "./contextRing.tsx";
+import { BudgetNotice } from "./controls/budgetNotice.tsx";
 import { ConnectModelCard, useHasNoModel } from "./controls/connectModel.tsx";
 import { MentionButton } from "./controls/mentionButton.tsx";
 import { ModelBar } from "./controls/modelBar.tsx";
@@ -68,6 +69,7 @@ export function Composer(place: ComposerPlace) {
         </>
       )}
       <ConnectModelCard />
+      <BudgetNotice scopeKey={scopeKey} sessionId={sessionId} />
       <Sheet {...place} />
       <div className="ml-1 flex min-w-0 items-center gap-0.5">
         <AgentChoice scopeKey={scopeKey} sessionId={sessionId} spaceId={spaceId} />

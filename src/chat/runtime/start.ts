@@ -1,3 +1,4 @@
+import { BILLING_EVENT } from "#protocol/api/billing.ts";
 import { LLM_EVENT } from "#protocol/api/llm.ts";
 import { onAttention } from "#src/accounts/connectionRecovery.ts";
 import { setLocalAgentRuns } from "#src/accounts/contextSwitchGuard.ts";
@@ -14,6 +15,7 @@ import { hearRun } from "./sessionStreams.ts";
 import { conversationsWithSubagents } from "./subagents.ts";
 import { recoverStaleCurrentSession } from "./staleSession.ts";
 import { followGatewayOutages } from "./suspension.ts";
+import { refreshMemberLimitFlag, useBillingStore } from "./useBillingStore.ts";
 import { useChatStore } from "./useChatStore.ts";
 import { useModelStore } from "./useModelStore.ts";
 
@@ -29,6 +31,9 @@ export function start(): void {
   getGateway().on(LLM_EVENT.CHANGED, ({ organization_id }) => {
     const { loadedOrganizationId, refreshModelsIfStale } = useModelStore.getState();
     if (organization_id === loadedOrganizationId) void refreshModelsIfStale({ force: true });
+  });
+  getGateway().on(BILLING_EVENT.MEMBER_LIMIT, ({ organization_id }) => {
+    if (organization_id === accounts().organizationId()) void refreshMemberLimitFlag(organization_id);
   });
   guardAgentsAtWork();
   setLocalAgentRuns({ listBusySessionIds, abort: stopRun });
@@ -70,7 +75,9 @@ async function stopRun(sessionId: string): Promise<boolean> {
 /** Each organisation comes with its own models. A session of the last one is not open any more. */
 function followOrganization(): void {
   const loadModels = () => {
-    if (current) void useModelStore.getState().loadModels(current);
+    if (!current) return;
+    void useModelStore.getState().loadModels(current);
+    void refreshMemberLimitFlag(current);
   };
   let current = accounts().organizationId();
   loadModels();
@@ -79,6 +86,7 @@ function followOrganization(): void {
     if (next === current) return;
     current = next;
     useChatStore.setState({ currentSessionId: null });
+    useBillingStore.getState().setMemberLimitReached(false);
     loadModels();
   });
 }

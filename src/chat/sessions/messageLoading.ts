@@ -8,6 +8,7 @@ import { reconcileSessionMessages } from "#src/chat/runtime/sessionMessages.ts";
 import { applyStoredInteraction } from "#src/chat/runtime/sessionQuestions.ts";
 import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
 import { fetchSubagentMessages } from "#src/chat/runtime/subagents.ts";
+import { useBillingStore } from "#src/chat/runtime/useBillingStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { singleFlight } from "#src/services/flow.ts";
@@ -121,11 +122,13 @@ export async function loadMoreMessages(sessionId: string): Promise<void> {
   }
 }
 
-export function readMessages(sessionId: string, query: MessageQuery): Promise<MessagePage> {
+export async function readMessages(sessionId: string, query: MessageQuery): Promise<MessagePage> {
   const access = useSharedSessionAccessStore.getState().bySessionId[sessionId];
-  return apiService.call(CHAT.MESSAGES(sessionId), {
+  const page = await apiService.call(CHAT.MESSAGES(sessionId), {
     query: { ...query, ...(access?.role === "grantee" && { share_id: access.shareId }) },
   });
+  useBillingStore.getState().setShowPerMessageCost(page.show_per_message_cost === true);
+  return page;
 }
 
 /** What the host has on its disk is there at once, also without a connection. */

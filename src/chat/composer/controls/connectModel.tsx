@@ -1,7 +1,7 @@
 import { Plug } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
-import { useModelSettings } from "#src/chat/view/modelSettings.ts";
+import { useModelSettings } from "#src/chat/view/settingsPages.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";

@@ -17,7 +17,7 @@ import {
   MenuTrigger,
 } from "#src/ui/menu.tsx";
 import { PopoverClose } from "#src/ui/popover.tsx";
-import { useModelSettings } from "#src/chat/view/modelSettings.ts";
+import { useModelSettings } from "#src/chat/view/settingsPages.ts";
 import { contextSize, EFFORT_NAMES, groupByProvider } from "./models.ts";
 import { chooseAnswers, chooseModel, useTurnModel, type WritingPlace } from "./turnModel.ts";
 

@@ -7,7 +7,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useAgentSettingsSheetStore } from "#src/spaces/useAgentSettingsSheetStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
-import { useModelSettings } from "../modelSettings.ts";
+import { useModelSettings, useSettingsPage } from "../settingsPages.ts";
 import { describeRunError, wordsOfService } from "./runErrors.ts";
 
 export interface RunErrorProps {
@@ -21,6 +21,7 @@ export function RunError({ message, sessionId }: RunErrorProps) {
   const { t } = useTranslation("chat");
   const [isSending, setSending] = useState(false);
   const openSettings = useModelSettings();
+  const openUsage = useSettingsPage("usage");
   const workspaceId = useChatStore((state) => resolveSessionScopeId(state.getSessionById(sessionId)));
   const info = message.error_info_json;
   const error = describeRunError(info);
@@ -58,6 +59,11 @@ export function RunError({ message, sessionId }: RunErrorProps) {
               }
             >
               {t("runError.openLimits", "更改限制")}
+            </Button>
+          )}
+          {error.isAboutUse && openUsage && (
+            <Button size="small" onClick={openUsage}>
+              {t("common:billing.viewUsage")}
             </Button>
           )}
           {error.canRetry && (

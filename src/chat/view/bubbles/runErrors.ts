@@ -15,6 +15,8 @@ export interface RunErrorText {
   isInSettings?: boolean;
   /** The workspace's owner has set how long an agent may work in one go. */
   isLimit?: boolean;
+  /** What was used, and how much is allowed, shows on a page of its own. */
+  isAboutUse?: boolean;
 }
 
 const TEXTS: Record<Exclude<RunErrorClass, "ABORT">, RunErrorText> = {
@@ -86,6 +88,29 @@ const BY_REASON: Partial<Record<RunErrorReason, RunErrorText>> = {
     help: "chat:runError.manyStepsHelp",
     canRetry: true,
     isLimit: true,
+  },
+  monthly_limit: {
+    title: "common:billing.memberMonthlyLimit",
+    help: "common:billing.memberMonthlyLimitDesc",
+    canRetry: true,
+    isAboutUse: true,
+  },
+  daily_limit: {
+    title: "common:billing.memberDailyLimit",
+    help: "common:billing.memberDailyLimitDesc",
+    canRetry: true,
+    isAboutUse: true,
+  },
+  no_credits: {
+    title: "common:billing.organizationInsufficientCreditsTitle",
+    help: "common:billing.organizationInsufficientCreditsDesc",
+    canRetry: true,
+    isAboutUse: true,
+  },
+  service_off: {
+    title: "chat:runError.serviceOff",
+    help: "chat:runError.serviceOffHelp",
+    canRetry: true,
   },
   stuck: { title: "chat:runError.stuck", help: "chat:runError.stuckHelp", canRetry: true },
 };

@@ -1,3 +1,4 @@
+import { creditsOf, type ModelPrice } from "#protocol/agent/credits.ts";
 import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
 
 export interface TurnTokens {
@@ -10,6 +11,17 @@ export function tokensOf(messages: readonly ChatMessage[]): TurnTokens {
   const sum = (field: "input_tokens" | "output_tokens") =>
     messages.reduce((total, { usage_json }) => total + (usage_json?.[field] ?? 0), 0);
   return { read: sum("input_tokens"), written: sum("output_tokens") };
+}
+
+/** In credits, where a model costs some. */
+export function costOf(
+  messages: readonly ChatMessage[],
+  priceOf: (modelId: string | undefined) => ModelPrice | undefined,
+): number {
+  return messages.reduce((total, { usage_json, model_id }) => {
+    const price = priceOf(model_id);
+    return total + (price && usage_json ? creditsOf(usage_json, price) : 0);
+  }, 0);
 }
 
 /** "999", "1.2K", "2.50M". */

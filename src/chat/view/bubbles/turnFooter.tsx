@@ -5,7 +5,9 @@ import { subagentOf } from "#protocol/agent/subagents.ts";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { textOfBlocks } from "#src/chat/runtime/messageBlocks.ts";
 import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
+import { useBillingStore } from "#src/chat/runtime/useBillingStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { CopyButton } from "#src/ui/copy.tsx";
@@ -14,7 +16,7 @@ import { AnswerActions } from "../rewind/turnActions.tsx";
 import { TurnFiles } from "../rewind/turnFiles.tsx";
 import { QUOTE_LENGTH } from "../constants.ts";
 import { describeRunError } from "./runErrors.ts";
-import { durationOf, formatDuration, formatTokens, tokensOf } from "./turnFigures.ts";
+import { costOf, durationOf, formatDuration, formatTokens, tokensOf } from "./turnFigures.ts";
 
 export interface TurnFooterProps {
   messages: readonly ChatMessage[];
@@ -65,6 +67,7 @@ export function TurnFooter({ messages, blocks, sessionId, tabScopeKey, isLast }:
             })}
           </span>
         )}
+        <TurnCost messages={messages} />
         {duration !== null && duration >= 1_000 && (
           <span className={ROOMY} title={t("roundTiming.tooltipDone", "本轮耗时")}>
             {formatDuration(duration, i18n.language)}
@@ -85,6 +88,16 @@ export function TurnFooter({ messages, blocks, sessionId, tabScopeKey, isLast }:
       </div>
     </div>
   );
+}
+
+function TurnCost({ messages }: { messages: readonly ChatMessage[] }) {
+  const { t, i18n } = useTranslation("chat");
+  const isShown = useBillingStore((state) => state.showPerMessageCost);
+  const models = useModelStore((state) => state.availableModels);
+  const cost = isShown ? costOf(messages, (id) => models.find((model) => model.id === id)?.price) : 0;
+  if (cost === 0) return null;
+  const credits = cost.toLocaleString(i18n.language, { maximumSignificantDigits: 2 });
+  return <span className={ROOMY}>{t("turnFooter.cost", "{{credits}} credits", { credits })}</span>;
 }
 
 /** Shown where the line has room beside what one can do. */
