@@ -97,3 +97,9 @@ export function DialogFooter({ className, ...rest }: ComponentProps<"div">) {
     <div {...rest} className={cx("flex shrink-0 flex-wrap items-center justify-end gap-2", className)} />
   );
 }
+
+/** As `onOpenAutoFocus`, where the first control would take a key that wasn't meant for it. */
+export function focusBox(event: Event): void {
+  event.preventDefault();
+  (event.currentTarget as HTMLElement).focus();
+}

@@ -9,7 +9,7 @@ import { failureText } from "#src/services/failureText.ts";
 import { createLogger } from "#src/services/log.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
-import { Dialog, DialogContent, DialogFooter, DialogTitle } from "#src/ui/dialog.tsx";
+import { Dialog, DialogContent, DialogFooter, DialogTitle, focusBox } from "#src/ui/dialog.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { openOutside } from "#src/ui/linkContext.ts";
 import { Markdown } from "#src/ui/markdown.tsx";
@@ -89,6 +89,7 @@ export function SkillEditorDialog({ skill, organizationId, isReadOnly, onClose }
     <Dialog open onOpenChange={(isOpen) => !isOpen && onClose()}>
       <DialogContent
         aria-describedby={undefined}
+        // the first field has the skill's name, which nobody wants to overwrite by the next letter
         onOpenAutoFocus={focusBox}
         className="top-[6%] flex h-[84vh] max-w-[1080px] flex-col gap-0 overflow-hidden p-0"
       >
@@ -158,12 +159,6 @@ export function SkillEditorDialog({ skill, organizationId, isReadOnly, onClose }
       </DialogContent>
     </Dialog>
   );
-}
-
-/** The first field has the skill's name, which nobody wants to overwrite by the next letter. */
-function focusBox(event: Event) {
-  event.preventDefault();
-  (event.currentTarget as HTMLElement).focus();
 }
 
 function FileList({ files, isReadOnly }: { files: Files; isReadOnly: boolean }) {

@@ -303,10 +303,13 @@ function paintGroupRow(brush: Brush, part: FramePart, group: GroupRow, { y, heig
   const cell = groupCollection.getGroupCell(group.value, group.depth);
   const renderer = rendererForKind(cell.type);
   const [x, top] = [first.x + group.depth * GROUP_INDENT, y + (height - ROW_HEIGHT) / 2];
+  const count = group.countLabel ?? (group.count === undefined ? "" : String(group.count));
+  const { cell: font } = fontsOf(theme);
+  const countWidth = clipText(font, count, MAX_COUNT_WIDTH).lines[0]?.width ?? 0;
   const room = {
     ctx,
     theme,
-    width: Math.max(0, first.width - group.depth * GROUP_INDENT - COUNT_ROOM),
+    width: Math.max(0, first.width - group.depth * GROUP_INDENT - countWidth - 2 * COUNT_GAP),
     height: ROW_HEIGHT,
   };
   drawContent(cell, {
@@ -318,20 +321,20 @@ function paintGroupRow(brush: Brush, part: FramePart, group: GroupRow, { y, heig
     imageManager,
     spriteManager,
   });
-  const count = group.countLabel ?? (group.count === undefined ? "" : String(group.count));
   const end = Math.min(room.width, renderer.contentWidth?.(cell, room) ?? 0);
   paintClippedText(ctx, {
-    font: fontsOf(theme).cell,
+    font,
     text: count,
-    x: x + end + 6,
+    x: x + end + COUNT_GAP,
     y: top + TEXT_TOP,
-    maxWidth: COUNT_ROOM,
+    maxWidth: MAX_COUNT_WIDTH,
     fill: theme.columnHeaderNameColor,
   });
 }
 
-/** For the number of records behind the group's name. */
-const COUNT_ROOM = 60;
+/** The number of records stands behind the group's name. */
+const MAX_COUNT_WIDTH = 60;
+const COUNT_GAP = 6;
 
 /** The innermost groups always have the same ground. */
 export const groupColour = (theme: CanvasTheme, depth: number, levels: number) =>

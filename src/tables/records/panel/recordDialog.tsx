@@ -15,7 +15,7 @@ import { holdUnsaved } from "#src/tables/data/session.ts";
 import type { ChangeAnswer, TableSession } from "#src/tables/data/types.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
-import { Dialog, DialogContent, DialogTitle } from "#src/ui/dialog.tsx";
+import { Dialog, DialogContent, DialogTitle, focusBox } from "#src/ui/dialog.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { RecordComments } from "../comments/recordComments.tsx";
@@ -129,6 +129,7 @@ export function NewRecordDialog({ fields: given, place, onCreated, onClose }: Ne
 
   return (
     <RecordFrame
+      isNew
       leavingRef={leaving}
       onClose={onClose}
       place={
@@ -340,6 +341,7 @@ function useLeaving(form: RecordForm, ref: LeavingRef): void {
 }
 
 interface RecordFrameProps {
+  isNew?: boolean;
   leavingRef: LeavingRef;
   onClose: () => void;
   /** Which record it is. */
@@ -352,7 +354,7 @@ interface RecordFrameProps {
 }
 
 function RecordFrame(props: RecordFrameProps) {
-  const { leavingRef, onClose, place, actions, aside, bodyRef, children } = props;
+  const { leavingRef, onClose, place, actions, aside, bodyRef, isNew = false, children } = props;
   const { t } = useTranslation("record");
   const [isAsking, setIsAsking] = useState(false);
   const tableName = useTable(({ table }) => table?.name ?? "");
@@ -367,6 +369,8 @@ function RecordFrame(props: RecordFrameProps) {
     >
       <DialogContent
         aria-describedby={undefined}
+        // who only looks is done by one Escape; a new record begins with its first field
+        {...(!isNew && { onOpenAutoFocus: focusBox })}
         closeClassName="top-1.5"
         className="@container top-[8%] h-[min(704px,84vh)] max-h-none max-w-[960px] gap-0 overflow-hidden p-0"
       >
