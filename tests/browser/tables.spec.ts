@@ -1,5 +1,5 @@
 import type { Page } from "@playwright/test";
-import { RECORD, TABLE, VIEW } from "#protocol/api/table.ts";
+import { FIELD, RECORD, TABLE, VIEW } from "#protocol/api/table.ts";
 import type { TableView } from "#protocol/tables/model.ts";
 import { expect, open, test } from "./demo.ts";
 
@@ -185,4 +185,17 @@ test("what somebody types is saved when its view goes meanwhile, and shown when 
   await page.keyboard.press("Enter");
   await expect(page.getByText("您编辑的单元格已被删除")).toBeVisible();
   await expect(page.getByText("Masts", { exact: true })).toBeVisible();
+
+  // with more columns comes a scroll bar, which covers none of the sums
+  const names = Array.from({ length: 8 }, (_, number) => `Field ${number}`);
+  const fields = names.map((name) => ({ name, field_type: "text" }));
+  await ask("POST", String(FIELD.BULK_CREATE(table_id)), { fields });
+  const hasRoom = () =>
+    page.evaluate(() => {
+      const [scroller, canvas] = ["[data-grid-scroller]", "canvas"].map((part) =>
+        document.querySelector(part)!,
+      );
+      return scroller!.scrollWidth > scroller!.clientWidth && canvas!.clientHeight === scroller!.clientHeight;
+    });
+  await expect.poll(hasRoom).toBe(true);
 });
