@@ -1,5 +1,7 @@
 import { create } from "zustand";
 import { createJSONStorage, persist } from "zustand/middleware";
+import { isRecord } from "#src/bridge/values.ts";
+import { type ById, without } from "#src/services/byId.ts";
 import {
   createMigratingStorage,
   PERSIST_KEYS,
@@ -25,10 +27,20 @@ interface UIPreferences {
   chatSidePanelWidth: number;
   /** The tabs, where they stand to the right of the conversation. */
   canvasSidePanelWidth: number;
+  agentChatCapsulePlacement: CapsulePlacement;
+}
+
+/** Where the conversation floats over the files, while these have the whole window. */
+export interface CapsulePlacement {
+  side: "left" | "right";
+  /** From 0, at the top, to 1. */
+  yRatio: number;
 }
 
 interface UIState extends UIPreferences {
   isMemoOpen: boolean;
+  /** By the scope of its tabs: the conversation lies open over them. */
+  appFocusChatOverlayOpenByScopeKey: ById<boolean>;
   setTheme(theme: Theme): void;
   setColorScheme(scheme: ColorSchemeId): void;
   toggleSidebar(): void;
@@ -36,6 +48,8 @@ interface UIState extends UIPreferences {
   setChatSidePanelCollapsed(collapsed: boolean): void;
   setChatSidePanelWidth(width: number): void;
   setCanvasSidePanelWidth(width: number): void;
+  setAgentChatCapsulePlacement(placement: CapsulePlacement): void;
+  setAppFocusChatOverlayOpen(scopeKey: string, isOpen: boolean): void;
   closeMemo(): void;
 }
 
@@ -47,6 +61,7 @@ const DEFAULTS: UIPreferences = {
   chatSidePanelCollapsed: false,
   chatSidePanelWidth: LayoutConstraints.chatSidePanel.defaultWidth,
   canvasSidePanelWidth: LayoutConstraints.canvasSidePanel.defaultWidth,
+  agentChatCapsulePlacement: { side: "right", yRatio: 1 },
 };
 
 const NAMES = Object.keys(DEFAULTS) as (keyof UIPreferences)[];
@@ -57,6 +72,7 @@ export const useUIStore = create<UIState>()(
     (set) => ({
       ...DEFAULTS,
       isMemoOpen: false,
+      appFocusChatOverlayOpenByScopeKey: {},
       setTheme(theme) {
         set({ theme });
         saveUiSetting("theme");
@@ -71,6 +87,12 @@ export const useUIStore = create<UIState>()(
       setChatSidePanelWidth: (width) => set({ chatSidePanelWidth: widthWithin("chatSidePanel", width) }),
       setCanvasSidePanelWidth: (width) =>
         set({ canvasSidePanelWidth: widthWithin("canvasSidePanel", width) }),
+      setAgentChatCapsulePlacement: (placement) =>
+        set({ agentChatCapsulePlacement: knownPlacement(placement) }),
+      setAppFocusChatOverlayOpen: (scopeKey, isOpen) =>
+        set(({ appFocusChatOverlayOpenByScopeKey: open }) => ({
+          appFocusChatOverlayOpenByScopeKey: isOpen ? { ...open, [scopeKey]: true } : without(open, scopeKey),
+        })),
       closeMemo: () => set({ isMemoOpen: false }),
     }),
     withPersistSafety<UIState, UIPreferences>({
@@ -96,6 +118,15 @@ function known(kept: UIPreferences): UIPreferences {
     chatSidePanelCollapsed: kept.chatSidePanelCollapsed === true,
     chatSidePanelWidth: widthWithin("chatSidePanel", kept.chatSidePanelWidth),
     canvasSidePanelWidth: widthWithin("canvasSidePanel", kept.canvasSidePanelWidth),
+    agentChatCapsulePlacement: knownPlacement(kept.agentChatCapsulePlacement),
+  };
+}
+
+function knownPlacement(kept: unknown): CapsulePlacement {
+  const { side, yRatio } = isRecord(kept) ? kept : {};
+  return {
+    side: side === "left" ? "left" : "right",
+    yRatio: typeof yRatio === "number" ? Math.min(Math.max(yRatio, 0), 1) : 1,
   };
 }
 
@@ -124,7 +155,11 @@ registerSyncedSetting("colorScheme", {
 
 // it belongs to the person, who finds it again on signing in
 registerResetAction("ui-preferences", "reset", () => {
-  useUIStore.setState({ theme: DEFAULTS.theme, colorScheme: DEFAULTS.colorScheme });
+  useUIStore.setState({
+    theme: DEFAULTS.theme,
+    colorScheme: DEFAULTS.colorScheme,
+    appFocusChatOverlayOpenByScopeKey: {},
+  });
 });
 
 shareBetweenWindows(useUIStore);

@@ -12,6 +12,10 @@ import { type SessionSignals, type SessionStatus, statusOf, strongestOf } from "
 
 /** What the session's agent is doing, in one sign of 16 px; nothing while there is nothing to say. */
 export function SessionStatusIcon({ session }: { session: ChatSession }) {
+  return <StatusIcon status={useSessionStatus(session)} />;
+}
+
+export function useSessionStatus(session: ChatSession): SessionStatus {
   const { id } = session;
   const run = useChatRuntimeStore((state) => state.runProjectionBySessionId[id]);
   const isWaiting = useChatStore(
@@ -19,7 +23,7 @@ export function SessionStatusIcon({ session }: { session: ChatSession }) {
   );
   const hasMessages = useChatStore((state) => Boolean(state.messagesBySessionId[id]?.length));
   const isSuspended = useConnectionStateStore((state) => state.suspendedSessionIds.includes(id));
-  return <StatusIcon status={statusWith(session, { run, isWaiting, hasMessages, isSuspended })} />;
+  return statusWith(session, { run, isWaiting, hasMessages, isSuspended });
 }
 
 /** The strongest sign among a workspace's sessions, while their rows are folded away. */
@@ -55,7 +59,7 @@ const statusWith = (session: ChatSession, { run, hasMessages, ...known }: Known)
     hasMessages: hasMessages || Boolean(session.message_count),
   });
 
-function StatusIcon({ status }: { status: SessionStatus }) {
+export function StatusIcon({ status }: { status: SessionStatus }) {
   if (status === "none") return null;
   if (status === "draft") return <PencilLine size={16} aria-hidden className="text-faint" />;
   // of thousands of rows that pass by while somebody scrolls, few have a sign with words to look up

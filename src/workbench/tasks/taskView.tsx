@@ -10,6 +10,7 @@ import { splitOf, useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { cx } from "#src/ui/className.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { AgentChatCapsuleHost } from "../capsule/agentChatCapsuleHost.tsx";
 import { CanvasSheet } from "../canvas/canvasSheet.tsx";
 import { Stage } from "../layout/stage.tsx";
 import { NoWorkspace } from "./noWorkspace.tsx";
@@ -17,7 +18,6 @@ import { ConversationSheet, FilesSheet, SHEET } from "./sheets.tsx";
 import { TaskSidebar } from "./taskSidebar.tsx";
 import { useTaskKeys } from "./useTaskKeys.ts";
 import { useRoomStore, useTaskViewMode } from "./viewMode.ts";
-import { WaitingNotice } from "./waitingNotice.tsx";
 import { ViewModeSwitch } from "./viewModeSwitch.tsx";
 
 /**
@@ -96,7 +96,9 @@ function Task({ workspace: { id: spaceId, organization_id }, isInSight }: TaskPr
           {isCanvasInSight && <WorkBranch spaceId={spaceId} tabScopeKey={scopeKey} />}
           {isCanvasInSight && modeSwitch}
         </CanvasSheet>
-        {mode === "app-focus" && <WaitingNotice scopeKey={scopeKey} />}
+        {mode === "app-focus" && isInSight && (
+          <AgentChatCapsuleHost scopeKey={scopeKey} spaceId={spaceId} organizationId={organization_id} />
+        )}
       </FilesSheet>
     </>
   );
