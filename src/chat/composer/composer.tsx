@@ -36,6 +36,7 @@ import { SnapshotButton } from "./snapshots/snapshotButton.tsx";
 import { stopFromComposer } from "./stopFromComposer.ts";
 import { submitComposer } from "./submitComposer.ts";
 import { TodoStrip } from "./todo/todoStrip.tsx";
+import { VoiceButton } from "./voice/voiceButton.tsx";
 import { useWhyNotContinue } from "./todo/useWhyNotContinue.ts";
 
 const PresetCard = lazy(() => import("./presets/presetCard.tsx"));
@@ -125,6 +126,7 @@ function Sheet(place: ComposerPlace) {
         </div>
         <TextLength scopeKey={scopeKey} />
         <ContextRing scopeKey={scopeKey} sessionId={sessionId} />
+        <VoiceButton scopeKey={scopeKey} sessionId={sessionId} />
         <SendButtons
           canSend={canSend}
           isSending={isSending}
