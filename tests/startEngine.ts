@@ -92,6 +92,8 @@ export async function startTestEngine(
       log,
       transcripts,
       createTools: (surroundings) => createTools(surroundings, dataDir, requests),
+      // a busy machine may need more than the moment that people are kept waiting
+      notesPatienceMs: PATIENCE_MS,
       ...(createOffers && { offers: createOffers(dataDir, requests) }),
     });
     all.push({ engine, transcripts, heard });
@@ -211,9 +213,14 @@ function readerOf(heard: SessionStreamMessage[]) {
       payloadsOf("content_block_delta")
         .map(({ delta }) => (delta as { text?: string }).text ?? "")
         .join(""),
+    /** As long as something happens, it goes on. */
     async ended(runs = 1) {
-      const late = Date.now() + PATIENCE_MS;
-      while (terminals().length < runs) {
+      let late = Date.now() + PATIENCE_MS;
+      for (let known = heard.length; terminals().length < runs;) {
+        if (heard.length > known) {
+          known = heard.length;
+          late = Date.now() + PATIENCE_MS;
+        }
         if (Date.now() > late) throw new Error(`The run has not ended: ${JSON.stringify(heard.slice(-3))}`);
         await sleep(5);
       }

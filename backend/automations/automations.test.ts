@@ -227,19 +227,22 @@ describe("an automation", () => {
     device.close();
   });
 
-  it("is paused after five failures in a row, for which the network can't be blamed", async () => {
+  it("says why a run failed, and is paused after five in a row for which nothing else can be blamed", async () => {
     const ada = await newPerson();
     const device = await connect(ada, begins);
     await ada.create({ trigger_type: "manual", trigger_config: {} });
     const { id } = await ada.now();
-    for (let run = 1; run <= 6; run++) {
+    const reasons = ["INTERRUPTED", "NETWORK_ERROR", ...Array<string>(5).fill("LLM_ERROR")];
+    for (const [before, error_class] of reasons.entries()) {
       expect((await ada.now()).status).toBe("active");
       await ada.ask("POST", TRACKER.TRIGGER(id));
-      const order = await device.order(run);
-      const error_class = run === 1 ? "NETWORK_ERROR" : "LLM_ERROR";
-      await device.report(order, runOf(order), "failed", { error_class });
+      const order = await device.order(before + 1);
+      // a host that ended, or was away for long, gives no reason
+      if (before === 0) await device.report(order, runOf(order), "interrupted");
+      else await device.report(order, runOf(order), "failed", { error_class });
+      expect((await ada.now()).run).toMatchObject({ status: "failed", error_class });
     }
-    expect(await ada.now()).toMatchObject({ status: "paused", fail_runs: 6 });
+    expect(await ada.now()).toMatchObject({ status: "paused", fail_runs: 7 });
     expect((await ada.bell())[0]).toBe("「Check links」连续失败，已暂停");
     device.close();
   });

@@ -44,6 +44,7 @@ export interface RunRow {
   waiting_since: string | null;
   report: string | null;
   error: string | null;
+  error_class: string | null;
   is_fault: number;
   created_at: string;
   started_at: string | null;
@@ -130,6 +131,7 @@ export function runOf(backend: Pick<Backend, "db">, row: RunRow): TrackerRun {
     ended_at: row.ended_at,
     report: row.report,
     error: row.error,
+    error_class: row.error_class,
   };
 }
 

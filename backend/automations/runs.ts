@@ -231,11 +231,14 @@ export function createRuns(backend: Backend) {
       started_at: row.started_at ?? run.started_at ?? isoTime(now()),
       ended_at: isEnd ? (run.ended_at ?? isoTime(now())) : null,
       report: isEnd ? reportIn(sessionId) : null,
+      error_class:
+        status !== "failed" ? null : run.status === "failed" ? (run.error_class ?? null) : "INTERRUPTED",
       is_fault: Number(isFault),
     };
     db.run`UPDATE tracker_runs SET status = ${next.status}, agent_run_id = ${next.agent_run_id},
       waiting_since = ${next.waiting_since}, started_at = ${next.started_at}, ended_at = ${next.ended_at},
-      report = ${next.report}, is_fault = ${next.is_fault} WHERE id = ${row.id}`;
+      report = ${next.report}, error_class = ${next.error_class}, is_fault = ${next.is_fault}
+      WHERE id = ${row.id}`;
     if (isEnd && row.status !== status) return hasEnded(tracker, next);
     if (isWaiting && !row.waiting_since) tellPerson(backend, tracker, "waiting", { sessionId });
     if (!isWaiting && row.waiting_since) takeBackNotice(backend, tracker);

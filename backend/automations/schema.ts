@@ -46,4 +46,5 @@ export const AUTOMATION_MIGRATIONS = [
   CREATE INDEX tracker_runs_by_session ON tracker_runs (session_id);
   CREATE INDEX tracker_runs_at_work ON tracker_runs (tracker_id)
     WHERE status IN ('pending', 'running', 'waiting_device');`,
+  `ALTER TABLE tracker_runs ADD COLUMN error_class TEXT;`,
 ];

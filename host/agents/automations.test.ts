@@ -83,7 +83,12 @@ it("works by itself in the words that its person has confirmed here", async () =
   await device.connect();
   await expect.poll(device.status).toBe("completed");
   expect(device.written()).toBe(true);
-  expect((await device.current()).last_run?.report).toBe("Two links are broken.");
+  const { last_run } = await device.current();
+  expect(last_run?.report).toBe("Two links are broken.");
+  // a window that comes later shows how freely it works
+  expect(await device.test.openPage().ask.watchSession(last_run!.session_id!)).toMatchObject({
+    approvalMode: "auto",
+  });
 });
 
 it.each([

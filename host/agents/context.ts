@@ -30,6 +30,8 @@ export function createContext(ceilings: Pick<Ceilings, "of">) {
   return {
     modes,
     approvalMode,
+    /** Nothing where nobody has said it since Norvane's start. */
+    chosenMode: (sessionId: string) => of(sessionId).approvalMode,
     overrides: (sessionId: string) => of(sessionId).overrides,
     place: (sessionId: string) => of(sessionId).place,
     isAutomated: (sessionId: string) => of(sessionId).isAutomated === true,

@@ -337,7 +337,7 @@ export interface RunSkills {
   bring(run: RunRef, offer: Offer): Promise<string | null>;
   /** Those that lie outside of working folders, and may be read. */
   foldersHere(run: RunRef): Promise<string[]>;
-  /** What this call of a skill's file would get; null for nothing. */
+  /** What this call of a skill's file would get; null for nothing. Fails for a command that is no such call. */
   keysFor(run: RunRef, name: string, command: string): Promise<SkillKeys | null>;
   variablesFor(run: RunRef, offer: Offer): Promise<Record<string, string>>;
 }

@@ -54,6 +54,8 @@ export interface EngineOptions {
   offers?: Offers;
   /** What models are sent is kept, for whoever works on agents themselves. */
   keepsRequests?: boolean;
+  /** How long a run waits for its notes; a moment, when it isn't said. */
+  notesPatienceMs?: number;
 }
 
 const MAX_STEPS = 100;
@@ -71,13 +73,14 @@ export function createEngine({
   createTools,
   offers,
   keepsRequests = false,
+  notesPatienceMs,
 }: EngineOptions) {
   const modelRequests = createModelRequests(accounts, log);
   const ceilings = createCeilings(requests, log);
   const context = createContext(ceilings);
   const agentOf = createAgentRecords(requests, context.turn);
   const teamOf = createTeams(requests, log);
-  const memory = createMemory(requests, agentOf, log);
+  const memory = createMemory({ requests, agentOf, log, patienceMs: notesPatienceMs });
   const sessions = new Map<string, Session>();
   const watching = new Map<string, Set<Page>>();
   const subagentStreams = new Map<string, WatchedStream>();

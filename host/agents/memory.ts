@@ -10,12 +10,15 @@ import { contextBlock } from "./models/contextBlock.ts";
 /** A run goes on without its notes rather than wait for them. */
 const PATIENCE_MS = 300;
 
+interface MemoryOptions {
+  requests: Pick<OwnRequests, "call">;
+  agentOf: (run: RunRef) => Promise<AgentProfile>;
+  log: Log;
+  patienceMs?: number | undefined;
+}
+
 /** What agents have noted of earlier work with their person, as the backend keeps it. */
-export function createMemory(
-  requests: Pick<OwnRequests, "call">,
-  agentOf: (run: RunRef) => Promise<AgentProfile>,
-  log: Log,
-) {
+export function createMemory({ requests, agentOf, log, patienceMs = PATIENCE_MS }: MemoryOptions) {
   const asked = new WeakMap<RunRef, Promise<boolean | null>>();
   /** By person and organisation: an answer that comes late holds for the next run. */
   const known = new Map<string, boolean>();
@@ -28,7 +31,7 @@ export function createMemory(
     async recall(run: RunRef, text: string): Promise<string> {
       if (!isForPerson(run) || run.options.triggeredBy) return "";
       const { userId, sessionId } = run.session;
-      const signal = AbortSignal.timeout(PATIENCE_MS);
+      const signal = AbortSignal.timeout(patienceMs);
       const asking = async () => {
         const [isWanted, { id: agent_id }] = await Promise.all([isOn(run), agentOf(run)]);
         if (!isWanted || !agent_id) return "";
@@ -63,7 +66,7 @@ export function createMemory(
         known.set(key, is_enabled);
         return is_enabled;
       });
-    return Promise.race([asking, timeOut(AbortSignal.timeout(PATIENCE_MS))]).catch(
+    return Promise.race([asking, timeOut(AbortSignal.timeout(patienceMs))]).catch(
       () => known.get(key) ?? null,
     );
   }

@@ -52,7 +52,8 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
     async watchSession(sessionId) {
       watched.add(sessionId);
       engine.watch(page, sessionId);
-      return { success: true };
+      const approvalMode = context.chosenMode(sessionId);
+      return { success: true, ...(approvalMode && { approvalMode }) };
     },
     async unwatchSession(sessionId) {
       watched.delete(sessionId);

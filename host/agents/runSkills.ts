@@ -5,6 +5,7 @@ import type { Log } from "../core/log.ts";
 import type { OwnRequests } from "../requests/ownRequests.ts";
 import type { Offer, Offers, Reader } from "../skills/offers.ts";
 import type { RunRef, RunSkills } from "./contracts.ts";
+import { ToolFailure } from "./tools/failure.ts";
 import { callsFileIn } from "./tools/skillCall.ts";
 
 interface Surroundings {
@@ -43,10 +44,15 @@ export function createRunSkills({ offers, requests, agentIdOf, folderOf, log }: 
 
     async keysFor(run, name, command) {
       const offer = await skills.find(run, name);
+      const folder = offer?.state === "offered" && (await skills.bring(run, offer));
+      if (!offer || !folder) throw new ToolFailure("skill_not_found", `You have no skill "${name}".`);
+      if (!(await callsFileIn(folder, command)))
+        throw new ToolFailure(
+          "invalid_param_format",
+          `With "skill" a command is nothing but the call of one file in ${folder}, by its whole path, and its arguments as plain words.`,
+        );
       // agents can write in a working folder, and whatever they wrote there would get the key
-      if (offer?.state !== "offered" || offer.way !== undefined || offer.envNames.length === 0) return null;
-      const folder = await skills.bring(run, offer);
-      if (!folder || !(await callsFileIn(folder, command))) return null;
+      if (offer.way !== undefined || offer.envNames.length === 0) return null;
       const hash = await offers.hashOf(ownerOf(run), offer);
       return { skill: offer.slug, names: offer.envNames, fingerprint: `${offer.key} ${hash}` };
     },

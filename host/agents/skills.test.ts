@@ -118,9 +118,10 @@ it.skipIf(!hasBox)("gives a skill's key to its own scripts alone, once the perso
   const body = { organization_id: work.organization_id, env: { SHOP_KEY: "sk-123" } };
   await work.request("PATCH", SKILLS.CONFIG_UPDATE(skill_key), body);
   await work.start();
-  for (const asked of [1, 2, 3]) await work.approve(asked);
+  for (const asked of [1, 2]) await work.approve(asked);
   const { answers } = await work.end();
   expect(answers[1]).toContain("to Ben: sk-123");
+  // nobody is asked about what wouldn't run
   expect(answers[2]).toContain("nothing but the call of one file");
   expect(answers[3]).toMatch(/echo "\$1[\s\S]*read-only file system/);
   expect(answers[3]).not.toContain("sk-123");
@@ -128,11 +129,7 @@ it.skipIf(!hasBox)("gives a skill's key to its own scripts alone, once the perso
   const reasons = work.page
     .payloadsOf("approval_requested")
     .map(({ action_requests }) => (action_requests as ApprovalAction[])[0]!.decision_reason);
-  expect(reasons).toMatchObject([
-    { category: "skill_keys", pattern: "SHOP_KEY" },
-    { type: "workspace_in" },
-    { type: "workspace_in" },
-  ]);
+  expect(reasons).toMatchObject([{ category: "skill_keys", pattern: "SHOP_KEY" }, { type: "workspace_in" }]);
 });
 
 it("offers a skill of the working folder only in the text that the person has switched on", async () => {

@@ -20,8 +20,14 @@ export interface AgentRunOperations {
    * never a second run. Answers once the person's message is safely on disk.
    */
   startRun(request: StartRunRequest): Promise<StartRunAnswer>;
-  /** From now on this window hears the session's events. May be asked again at any time. */
-  watchSession(sessionId: string, access?: { shareId?: string }): Promise<Outcome>;
+  /**
+   * From now on this window hears the session's events. May be asked again at any time. Answers how freely its agent
+   * works, as far as the host knows: that of an automation nobody has chosen in a window.
+   */
+  watchSession(
+    sessionId: string,
+    access?: { shareId?: string },
+  ): Promise<Outcome & { approvalMode?: ApprovalMode }>;
   unwatchSession(sessionId: string): Promise<Outcome>;
   onStreamEvent(listener: (message: SessionStreamMessage) => void): () => void;
   /** Of one session (`sessionId: ""` in the answer: this host doesn't run it), or of all that are busy. */

@@ -110,7 +110,10 @@ export interface TrackerRun {
   ended_at: string | null;
   /** The end of its last answer. */
   report: string | null;
+  /** What its device said, where it didn't even begin. */
   error: string | null;
+  /** Why its agent failed, as runs say it; "INTERRUPTED" where Norvane ended under it. */
+  error_class: string | null;
 }
 
 /** To the device on which the workspace works. The same run may be ordered again: it begins once. */

@@ -1,8 +1,10 @@
 import { CircleAlert, CircleCheck, CirclePause, CircleSlash, Clock, ShieldQuestion } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
+import type { MessageErrorInfo } from "#protocol/agent/messages.ts";
 import { TRACKER, type TrackerRecord, type TrackerRun } from "#protocol/api/tracker.ts";
 import { plainWords } from "#protocol/plainWords.ts";
+import { describeRunError } from "#src/chat/view/runErrors.ts";
 import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
@@ -174,6 +176,8 @@ function RunRow({ run, tracker }: { run: TrackerRun; tracker: TrackerRecord }) {
       await refreshAutomations();
     }
   };
+  const reason = reasonOf(run);
+  const said = reason ? t(reason) : plainWords(run.error ?? run.report ?? "");
   const content = (
     <>
       <RunSign run={run} />
@@ -186,11 +190,7 @@ function RunRow({ run, tracker }: { run: TrackerRun; tracker: TrackerRecord }) {
             {run.is_waiting ? t("run.waitsForYou", "在等你处理") : t(`run.status.${run.status}`)}
           </span>
         </span>
-        {(run.error ?? run.report) && (
-          <span className="line-clamp-2 text-sm break-words text-muted">
-            {plainWords(run.error ?? run.report ?? "")}
-          </span>
-        )}
+        {said && <span className="line-clamp-2 text-sm break-words text-muted">{said}</span>}
       </span>
       <span className="shrink-0 text-sm text-faint tabular-nums">
         {formatRelativeRunTime(run.created_at, i18n.language)}
@@ -220,6 +220,14 @@ function RunRow({ run, tracker }: { run: TrackerRun; tracker: TrackerRecord }) {
       )}
     </li>
   );
+}
+
+/** In the words that the conversation has for it, too. */
+function reasonOf({ error_class }: TrackerRun) {
+  if (!error_class) return undefined;
+  const error: MessageErrorInfo =
+    error_class === "INTERRUPTED" ? { partial_reason: "stream_interrupted" } : { error_class };
+  return describeRunError(error)?.title;
 }
 
 function RunSign({ run }: { run: TrackerRun }) {

@@ -66,7 +66,9 @@ test("an agent learns who its person is, who corrects it on one device and has i
   const other = await startNorvane(backend);
   const second = await (await browser.newContext({ locale: "zh-CN" })).newPage();
   const { phone: username, password } = demo.person;
-  const again = await backend.request<LoginResult>("POST", AUTH.LOGIN, { body: { username, password } });
+  const again = await backend.request<LoginResult>("POST", AUTH.LOGIN, {
+    body: { username, password, remember_me: false },
+  });
   await openAs({ ...demo.person, ...again.data! }, other, second);
   await press(second, "AI 分身");
   await memory(second).getByRole("tab", { name: "全部记录" }).click();

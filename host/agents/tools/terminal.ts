@@ -35,7 +35,6 @@ import {
 import { ToolFailure } from "./failure.ts";
 import { taskNotification } from "./notification.ts";
 import { textForModel } from "./result.ts";
-import { callsFileIn } from "./skillCall.ts";
 import { roomFor } from "./room.ts";
 
 export interface TerminalOptions {
@@ -279,15 +278,8 @@ export function terminalTools(options: TerminalOptions) {
 
   /** What a command finds in its environment that runs a file of a skill. */
   async function variablesFor(name: string, command: string, run: RunRef): Promise<Record<string, string>> {
-    const offer = await skills?.find(run, name);
-    const folder = offer?.state === "offered" && (await skills?.bring(run, offer));
-    if (!offer || !folder) throw new ToolFailure("skill_not_found", `You have no skill "${name}".`);
-    if (!(await callsFileIn(folder, command)))
-      throw new ToolFailure(
-        "command_denied_by_validator",
-        `With "skill" a command is nothing but the call of one file in ${folder}, by its whole path, and its arguments as plain words.`,
-      );
-    return (await skills!.keysFor(run, name, command)) ? skills!.variablesFor(run, offer) : {};
+    if (!(await skills!.keysFor(run, name, command))) return {};
+    return skills!.variablesFor(run, (await skills!.find(run, name))!);
   }
 
   function find({ sessionId }: SessionRef, id: string): Terminal {

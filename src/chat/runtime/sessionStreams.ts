@@ -19,6 +19,7 @@ import { requestRunStateReconcile } from "./run/reconcileRun.ts";
 import { isSessionBusy, projectionOf } from "./runState.ts";
 import { reconcileSessionMessages } from "./sessionMessages.ts";
 import { conversationsWithSubagents } from "./subagents.ts";
+import { keepMode } from "./useApprovalModeStore.ts";
 import { inOneWrite } from "./useChatRuntimeStore.ts";
 
 /**
@@ -144,7 +145,8 @@ async function askToWatch(stream: SessionStream): Promise<void> {
     if (!engine?.watchSession) return;
     const answer = await engine
       .watchSession(sessionId, shareId ? { shareId } : undefined)
-      .catch((error) => ({ success: false, error: messageOf(error) }));
+      .catch((error) => ({ success: false, error: messageOf(error), approvalMode: undefined }));
+    if (answer.approvalMode) keepMode(sessionId, answer.approvalMode);
     if (answer.success) return;
     log.warn("watchSession was not accepted; scheduling retry", sessionId.slice(0, 8), answer.error);
     await delay(wait);

@@ -65,7 +65,8 @@ export function handApprovalModeOver(sessionId: string): void {
   useApprovalModeStore.setState({ newTask: stricter(newTask, "auto") });
 }
 
-function keepMode(sessionId: string, mode: ApprovalMode): void {
+/** As the host has taken it, or has set it by itself. */
+export function keepMode(sessionId: string, mode: ApprovalMode): void {
   useApprovalModeStore.setState(({ bySessionId }) => ({
     bySessionId:
       mode === "always_ask" ? without(bySessionId, sessionId) : { ...bySessionId, [sessionId]: mode },

@@ -8,7 +8,7 @@ import { useAgentSettingsSheetStore } from "#src/spaces/useAgentSettingsSheetSto
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { useModelSettings, useSettingsPage } from "../settingsPages.ts";
-import { describeRunError, wordsOfService } from "./runErrors.ts";
+import { describeRunError, wordsOfService } from "../runErrors.ts";
 
 export interface RunErrorProps {
   /** The turn's last message, which holds what went wrong. */

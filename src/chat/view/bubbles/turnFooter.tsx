@@ -15,7 +15,7 @@ import { formatSmartTime } from "#src/ui/times.ts";
 import { AnswerActions } from "../rewind/turnActions.tsx";
 import { TurnFiles } from "../rewind/turnFiles.tsx";
 import { QUOTE_LENGTH } from "../constants.ts";
-import { describeRunError } from "./runErrors.ts";
+import { describeRunError } from "../runErrors.ts";
 import { costOf, durationOf, formatDuration, formatTokens, tokensOf } from "./turnFigures.ts";
 
 export interface TurnFooterProps {

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { ContentBlock } from "#protocol/agent/messages.ts";
 import type { ContentBlockEntry } from "#src/chat/runtime/types.ts";
 import { groupBlocks, resolveTailActivity } from "./groupBlocks.ts";
-import { describeRunError, refineErrorClass, wordsOfService } from "./runErrors.ts";
+import { describeRunError, refineErrorClass, wordsOfService } from "../runErrors.ts";
 import { parseTaskNotifications } from "./taskNews.ts";
 import { durationOf, formatDuration, formatTokens } from "./turnFigures.ts";
 

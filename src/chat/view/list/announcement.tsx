@@ -4,7 +4,7 @@ import { plainWords } from "#protocol/plainWords.ts";
 import { blocksOf, textOfBlocks } from "#src/chat/runtime/messageBlocks.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
-import { describeRunError } from "../bubbles/runErrors.ts";
+import { describeRunError } from "../runErrors.ts";
 
 /** Tells those who hear the window what came of a turn: its last words, or why there are none. */
 export function Announcement({ sessionId }: { sessionId: string }) {
