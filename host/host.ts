@@ -60,6 +60,7 @@ export async function startHost(options: HostOptions) {
       filesKey: filesKey(secret),
       frameOrigins: options.frameOrigins ?? readFrameOrigins(undefined),
       findFile: services.findFile,
+      findInSite: services.sites.find,
       findStored: services.findStoredFile,
     });
     const start = {

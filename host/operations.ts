@@ -80,6 +80,10 @@ export function createOperations(host: HostServices, page: Page): HostOperations
       async (file) => (await host.grants.find(await owner(), file)) !== null,
     ),
     checkpoint: onlyWhereAllowed(checkpoints, host.grants, owner),
+    content: {
+      openSite: async (folder, organizationId) =>
+        host.sites.open({ accountId: await host.auth.accountId(), organizationId }, folder),
+    },
     contextMenu: {
       async setLocale(language) {
         host.language.current = language;

@@ -47,6 +47,7 @@ import { createProof } from "./requests/proof.ts";
 import { createUploads } from "./requests/upload.ts";
 import { createSkills } from "./skills/skills.ts";
 import { createTerminals } from "./terminals/terminals.ts";
+import { createSites } from "./server/sites.ts";
 
 export interface ServiceOptions {
   /** The installation's data folder; the host keeps to "host" in it. */
@@ -257,6 +258,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     identity,
     confirmations,
     saveBundle: createSaveBundle(userFolder("downloads"), dataDir),
+    sites: createSites(grants, auth.accountId),
     async findFile(path: string, organizationId: string | null) {
       return (
         officePages.find(path) ?? grants.find({ accountId: await auth.accountId(), organizationId }, path)

@@ -28,12 +28,20 @@ export interface FrameOptions {
   frameOrigins: readonly string[];
   /** From where the person lets pictures, films and pages in. */
   shown: readonly string[];
+  /** Of a page that is one of several files: the address below which they lie. */
+  site?: string;
 }
 
 /** What holds the content, whatever it tries: no origin, so no storage and no cookies, and no way out. */
-export function frameHeaders({ kind, origin, pagesOrigin, frameOrigins, shown }: FrameOptions) {
+export function frameHeaders({ kind, origin, pagesOrigin, frameOrigins, shown, site }: FrameOptions) {
   const isWeb = kind === "web";
-  const [libraries, media] = isWeb ? [frameOrigins, shown] : [[], []];
+  const beside = site ? [site] : [];
+  const [libraries, media] = isWeb
+    ? [
+        [...beside, ...frameOrigins],
+        [...beside, ...shown],
+      ]
+    : [[], []];
   const directives = {
     "default-src": ["'none'"],
     // parts of a document are HTML, too, whose scripts nobody wants
@@ -43,13 +51,14 @@ export function frameHeaders({ kind, origin, pagesOrigin, frameOrigins, shown }:
     "img-src": ["data:", "blob:", ...media],
     "media-src": ["data:", "blob:", ...media],
     ...(media.length > 0 && { "frame-src": media }),
+    ...(site && { "connect-src": beside, "worker-src": ["blob:"] }),
     "base-uri": ["'none'"],
     "form-action": ["'none'"],
     "frame-ancestors": [pagesOrigin],
     sandbox: ["allow-scripts"],
   };
   const own = kind === "docx" ? [origin] : [];
-  const reachable = [...new Set([...own, ...libraries, ...media])].map((origin) => JSON.stringify(origin));
+  const reachable = originsIn([...own, ...libraries, ...media]).map((origin) => JSON.stringify(origin));
   return {
     "Content-Type": "text/html; charset=utf-8",
     "Content-Security-Policy": Object.entries(directives)

@@ -15,6 +15,7 @@ test("a stored file is found for whoever may read it, and for nobody without the
     filesKey: "key",
     frameOrigins: [],
     findFile: async () => null,
+    findInSite: async () => null,
     async findStored(id) {
       if (id !== "mine") throw new Error("ACCESS_DENIED");
       return "http://backend/content/mine?signed";

@@ -5,7 +5,7 @@ import { pipeline } from "node:stream/promises";
 import { frameHeaders, originsIn } from "#machine/frameHeaders.ts";
 import { HARMLESS, lengthHeaders, rangeOf } from "#machine/servedFile.ts";
 import { CONTENT_PATHS, FRAME_SCRIPT, type FrameKind } from "#protocol/host/content.ts";
-import { mediaTypeOf } from "#protocol/mediaTypes.ts";
+import { endingOf, mediaTypeOf } from "#protocol/mediaTypes.ts";
 import { errorCode } from "../core/failure.ts";
 import type { Place } from "../files/grants.ts";
 import { withFile } from "../files/inside.ts";
@@ -23,6 +23,7 @@ export interface ContentOptions {
   frameOrigins: readonly string[];
   /** The place of a file that Norvane may read for whoever is signed in. */
   findFile(path: string, organizationId: string | null): Promise<Place | null>;
+  findInSite(key: string, path: string): Promise<Place | null>;
   /** Where they may read a stored file for a while. */
   findStored(fileId: string): Promise<string>;
 }
@@ -47,6 +48,10 @@ export function createContent(options: ContentOptions) {
       if (isReading && at === CONTENT_PATHS.FRAME && KINDS.includes(first))
         return sendFrame(first as FrameKind, originsIn(searchParams.getAll("show")), response);
       if (isReading && pathname === `/${FRAME_SCRIPT}`) return sendScript(response);
+      if (isReading && at === CONTENT_PATHS.SITE)
+        return searchParams.has("page")
+          ? sendFrame("web", originsIn(searchParams.getAll("show")), response, `${at}${first}/`)
+          : sendOfSite(first, pathFrom(rest), request, response);
       if (!isReading || !isSame(first, filesKey)) return void response.writeHead(404).end();
       if (at === CONTENT_PATHS.FILE)
         return sendFile(pathFrom(rest), searchParams.get("in"), request, response);
@@ -55,9 +60,11 @@ export function createContent(options: ContentOptions) {
     },
   };
 
-  function sendFrame(kind: FrameKind, shown: string[], response: ServerResponse) {
+  function sendFrame(kind: FrameKind, shown: string[], response: ServerResponse, site?: string) {
     const { frameOrigins } = options;
-    const headers = frameHeaders({ kind, origin: `http://${host}`, pagesOrigin, frameOrigins, shown });
+    const origin = `http://${host}`;
+    const beside = site && { site: `${origin}${site}` };
+    const headers = frameHeaders({ kind, origin, pagesOrigin, frameOrigins, shown, ...beside });
     response.writeHead(200, headers).end(framePage(kind));
   }
 
@@ -71,10 +78,36 @@ export function createContent(options: ContentOptions) {
   async function sendFile(
     path: string | null,
     organizationId: string | null,
-    { method, headers }: IncomingMessage,
+    request: IncomingMessage,
     response: ServerResponse,
   ) {
     const place = path && (await options.findFile(path, organizationId).catch(() => null));
+    await send(place, request, response, {
+      ...READABLE_BY(pagesOrigin),
+      "Content-Type": (place && mediaTypeOf(place.path)) || "application/octet-stream",
+    });
+  }
+
+  /** Its pages have no origin, so that everybody may read it who knows the key. */
+  async function sendOfSite(
+    key: string,
+    path: string | null,
+    request: IncomingMessage,
+    response: ServerResponse,
+  ) {
+    const place = path && (await options.findInSite(key, path).catch(() => null));
+    await send(place, request, response, {
+      ...READABLE_BY("*"),
+      "Content-Type": (place && siteTypeOf(place.path)) || "application/octet-stream",
+    });
+  }
+
+  async function send(
+    place: Place | "" | null,
+    { method, headers }: IncomingMessage,
+    response: ServerResponse,
+    own: Record<string, string>,
+  ) {
     if (!place) return void response.writeHead(404).end();
     try {
       await withFile(place.root, place.path, async (file, size) => {
@@ -82,8 +115,7 @@ export function createContent(options: ContentOptions) {
         response.writeHead(range ? 206 : 200, {
           ...HARMLESS,
           ...lengthHeaders(size, range),
-          ...READABLE_BY(pagesOrigin),
-          "Content-Type": mediaTypeOf(place.path) || "application/octet-stream",
+          ...own,
           "Cache-Control": "no-store",
         });
         if (method === "HEAD" || size === 0) return void response.end();
@@ -103,6 +135,25 @@ export function createContent(options: ContentOptions) {
     response.end();
   }
 }
+
+/** What pages are made of, besides pictures and sounds. */
+const SITE_TYPES: Partial<Record<string, string>> = {
+  css: "text/css; charset=utf-8",
+  js: "text/javascript; charset=utf-8",
+  mjs: "text/javascript; charset=utf-8",
+  json: "application/json; charset=utf-8",
+  html: "text/html; charset=utf-8",
+  htm: "text/html; charset=utf-8",
+  txt: "text/plain; charset=utf-8",
+  csv: "text/csv; charset=utf-8",
+  wasm: "application/wasm",
+  woff: "font/woff",
+  woff2: "font/woff2",
+  ttf: "font/ttf",
+  otf: "font/otf",
+};
+
+const siteTypeOf = (path: string) => SITE_TYPES[endingOf(path)] ?? mediaTypeOf(path);
 
 /** By scripts, as those that draw PDFs. */
 const READABLE_BY = (origin: string) => ({

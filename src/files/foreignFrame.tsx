@@ -21,6 +21,13 @@ interface FrameLook {
   /** For its scripts, whenever it changes. */
   message?: unknown;
   className?: string | undefined;
+  /** Of a page that is one of several files of this computer: where it lies in its site, so that it finds the others. */
+  site?: SitePlace | undefined;
+}
+
+export interface SitePlace {
+  key: string;
+  path: string;
 }
 
 /**
@@ -28,7 +35,7 @@ interface FrameLook {
  * cookie, nor anything else but what the kind allows.
  */
 export function ForeignFrame(props: ForeignFrameProps) {
-  const { kind, title, onMessage, message, className } = props;
+  const { kind, title, onMessage, message, className, site } = props;
   const given = props.kind === "docx" ? props.bytes : props.html;
   const [current, setCurrent] = useState({ given, kind, number: 0 });
   if (current.given !== given || current.kind !== kind)
@@ -38,7 +45,7 @@ export function ForeignFrame(props: ForeignFrameProps) {
   return (
     <Frame
       key={current.number}
-      {...{ kind, given, title, onMessage, message, className }}
+      {...{ kind, given, title, onMessage, message, className, site }}
       onStartAgain={startAgain}
     />
   );
@@ -50,7 +57,16 @@ interface FrameProps extends FrameLook {
   onStartAgain: () => void;
 }
 
-function Frame({ given, title, kind, onMessage, message, className, onStartAgain }: FrameProps) {
+function Frame({
+  given,
+  title,
+  kind,
+  onMessage,
+  message,
+  className,
+  site: { key: siteKey, path: sitePath } = NO_SITE,
+  onStartAgain,
+}: FrameProps) {
   const [shown, setShown] = useState<readonly string[]>([]);
   const [refused, setRefused] = useState<readonly string[]>([]);
   const [isStopped, setStopped] = useState(false);
@@ -82,9 +98,13 @@ function Frame({ given, title, kind, onMessage, message, className, onStartAgain
       setFilled(true);
     };
     window.addEventListener("message", listen);
-    frame.src = norvane()?.content?.frameAddress?.(kind, shown) ?? "about:blank";
+    const content = norvane()?.content;
+    const address = siteKey
+      ? content?.siteAddress?.(siteKey, sitePath, shown)
+      : content?.frameAddress?.(kind, shown);
+    frame.src = address ?? "about:blank";
     return () => window.removeEventListener("message", listen);
-  }, [given, kind, shown]);
+  }, [given, kind, shown, siteKey, sitePath]);
   useEffect(() => {
     if (isFilled && message !== undefined) place.current?.contentWindow?.postMessage(message, "*");
   }, [isFilled, message]);
@@ -108,6 +128,7 @@ function Frame({ given, title, kind, onMessage, message, className, onStartAgain
   );
 }
 
+const NO_SITE: SitePlace = { key: "", path: "" };
 const MOST_ASKED = 5;
 /** Of messages within a second: the window would have time for nothing else. */
 const FLOOD = 2_000;

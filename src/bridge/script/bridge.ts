@@ -51,7 +51,7 @@ export function createBridge({ connection, start, window, isDevelopment }: Bridg
     ...askAboutConnectors(invoke, fromHost.localMcp),
     getPlatform: () => start.platform,
     getArch: () => start.arch,
-    content: createContentAddresses(start, connection.filesKey),
+    content: { ...fromHost.content, ...createContentAddresses(start, connection.filesKey) },
     devInspector,
     diagnostics: {
       ...listenForDiagnosticsKeys(window),

@@ -5,20 +5,21 @@ import type { PageStart } from "#protocol/host/environment.ts";
 export function createContentAddresses(
   { contentOrigin: origin, platform }: PageStart,
   filesKey: () => string,
-): ContentOperations {
+): Omit<ContentOperations, "openSite"> {
   const withKey = (path: string, rest: string) => `${origin}${path}${filesKey()}/${rest}`;
+  const stepsOf = (path: string) =>
+    (platform === "win32" ? path.replaceAll("\\", "/") : path).split("/").map(encodeURIComponent).join("/");
   return {
-    frameAddress(kind, shown = []) {
-      const query = new URLSearchParams(shown.map((place) => ["show", place]));
-      return `${origin}${CONTENT_PATHS.FRAME}${kind}${shown.length > 0 ? `?${query}` : ""}`;
-    },
+    frameAddress: (kind, shown = []) =>
+      `${origin}${CONTENT_PATHS.FRAME}${kind}${shown.length > 0 ? `?${showing(shown)}` : ""}`,
+    siteAddress: (key, path, shown = []) =>
+      `${origin}${CONTENT_PATHS.SITE}${key}/${stepsOf(path)}?page&${showing(shown)}`,
     fileAddress(path, organizationId) {
-      const steps = (platform === "win32" ? path.replaceAll("\\", "/") : path)
-        .split("/")
-        .map(encodeURIComponent);
       const query = organizationId ? `?in=${encodeURIComponent(organizationId)}` : "";
-      return withKey(CONTENT_PATHS.FILE, steps.join("/") + query);
+      return withKey(CONTENT_PATHS.FILE, stepsOf(path) + query);
     },
     storedFileAddress: (fileId) => withKey(CONTENT_PATHS.STORED, encodeURIComponent(fileId)),
   };
 }
+
+const showing = (places: readonly string[]) => new URLSearchParams(places.map((place) => ["show", place]));

@@ -5,6 +5,7 @@ import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ForeignFrame } from "../foreignFrame.tsx";
 import { CodeFilePreview } from "./codeFilePreview.tsx";
+import { SitePage } from "./sitePage.tsx";
 import { buildSandboxedHtmlDocument } from "./sandboxedHtml.ts";
 import { useSize } from "./useSize.ts";
 
@@ -14,10 +15,21 @@ export interface HtmlFilePreviewProps {
   /** It is only the beginning of the file, of which no page can be made. */
   truncated?: boolean;
   className?: string | undefined;
+  /** Where it lies on this computer. */
+  filePath?: string | undefined;
+  /** The folder to which its page belongs, with styles, scripts and pictures; by default the one in which it lies. */
+  folder?: string | undefined;
+  onLink?: ((address: string, isOutside?: boolean) => void) | undefined;
 }
 
 /** A page of HTML as it is meant to look, or as it is written. */
-export function HtmlFilePreview({ content, fileName, truncated = false, className }: HtmlFilePreviewProps) {
+export function HtmlFilePreview({
+  content,
+  fileName,
+  truncated = false,
+  className,
+  ...place
+}: HtmlFilePreviewProps) {
   const { t } = useTranslation("chat");
   const [wantsSource, setWantsSource] = useState(false);
   const isSource = wantsSource || truncated;
@@ -47,7 +59,7 @@ export function HtmlFilePreview({ content, fileName, truncated = false, classNam
       {isSource ? (
         <CodeFilePreview content={content} fileName={fileName} truncated={truncated} />
       ) : (
-        <HtmlPage content={content} fileName={fileName} />
+        <HtmlPage content={content} fileName={fileName} {...place} />
       )}
     </div>
   );
@@ -56,7 +68,11 @@ export function HtmlFilePreview({ content, fileName, truncated = false, classNam
 const SLIDE = { width: 1280, height: 720 };
 
 /** The page alone. Slides show one at a time, as large as there is room. */
-export function HtmlPage({ content, fileName }: Pick<HtmlFilePreviewProps, "content" | "fileName">) {
+export function HtmlPage({
+  content,
+  fileName,
+  ...place
+}: Omit<HtmlFilePreviewProps, "truncated" | "className">) {
   const [shown, setShown] = useState({ content, pageIndex: 0 });
   // another deck begins with its first slide
   if (shown.content !== content) setShown({ content, pageIndex: 0 });
@@ -70,7 +86,7 @@ export function HtmlPage({ content, fileName }: Pick<HtmlFilePreviewProps, "cont
       <ForeignFrame kind="closed" html={srcDoc} title={fileName} className="flex-1" />
     </div>
   );
-  if (pageCount === 0) return frame("flex-1");
+  if (pageCount === 0) return <SitePage {...{ content, fileName }} {...place} fallback={frame("flex-1")} />;
   return (
     <>
       <SlideKeys {...{ pageIndex, pageCount }} onChange={(next) => setShown({ content, pageIndex: next })} />

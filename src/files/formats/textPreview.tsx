@@ -53,13 +53,15 @@ export interface TextPreviewProps extends ReadText {
   place?: string;
   onLink?: ((address: string, isOutside?: boolean) => void) | undefined;
   className?: string | undefined;
+  /** To which a page belongs. */
+  folder?: string | undefined;
 }
 
 /** A text as it reads, by its name: a page, a table, a formatted text, or code. */
 export function TextPreview(props: TextPreviewProps) {
-  const { text, isCut, fileName, filePath, className } = props;
+  const { text, isCut, fileName, filePath, folder, onLink, className } = props;
   const shared = { content: text, truncated: isCut, fileName };
-  if (isPage(fileName)) return <HtmlFilePreview {...shared} className={className} />;
+  if (isPage(fileName)) return <HtmlFilePreview {...shared} {...{ filePath, folder, onLink, className }} />;
   const place = filePath ?? fileName;
   return (
     <div className={cx("flex min-h-0 flex-1 flex-col", className)}>
@@ -80,7 +82,15 @@ export const hasReadingForm = (name: string): boolean =>
   isPage(name) || isMarkdown(name) || isDelimitedText(name);
 
 /** Of a text that has one. */
-export function ReadingForm({ text, isCut, fileName, filePath, place = fileName, onLink }: TextPreviewProps) {
+export function ReadingForm({
+  text,
+  isCut,
+  fileName,
+  filePath,
+  folder,
+  place = fileName,
+  onLink,
+}: TextPreviewProps) {
   const scroller = useKeptScroll(`${place}/preview`);
   if (isDelimitedText(fileName))
     return <CsvPreview content={text} truncated={isCut} fileName={fileName} place={`${place}/preview`} />;
@@ -89,7 +99,7 @@ export function ReadingForm({ text, isCut, fileName, filePath, place = fileName,
     return isCut ? (
       <CodeFilePreview content={text} truncated fileName={fileName} place={place} />
     ) : (
-      <HtmlPage content={text} fileName={fileName} />
+      <HtmlPage content={text} {...{ fileName, filePath, folder, onLink }} />
     );
   return (
     <>

@@ -123,6 +123,7 @@ function useTextForm({ tab, context: { tabScopeKey }, name, path, line, request 
         isCut={isCut}
         fileName={name}
         filePath={path}
+        folder={text(tab.meta?.["working_dir"])}
         place={place}
         onLink={(address, external = false) =>
           void openResourceUrlInSpace(linkFrom(path, address), tabScopeKey, { external })

@@ -1,0 +1,42 @@
+import { randomBytes } from "node:crypto";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { isInside } from "../core/files.ts";
+import { sensitiveKindOf } from "../core/guarded.ts";
+import type { Grants, Place } from "../files/grants.ts";
+import { isSame, type Owner } from "../files/owner.ts";
+
+interface Site extends Owner {
+  folder: string;
+}
+
+/** Folders whose pages show with all that lies beside them. Whoever has a site's key reads this folder and nothing else. */
+export function createSites(grants: Pick<Grants, "find">, accountId: () => Promise<string | null>) {
+  const sites = new Map<string, Site>();
+
+  return {
+    /** Answers its key; nothing for a folder that isn't open to Norvane. */
+    async open(owner: Owner, named: string): Promise<string | null> {
+      const folder = (await grants.find(owner, named))?.path;
+      if (!folder) return null;
+      for (const [key, site] of sites) if (site.folder === folder && isSame(site, owner)) return key;
+      const key = randomBytes(24).toString("base64url");
+      sites.set(key, { ...owner, folder });
+      return key;
+    },
+
+    async find(key: string, path: string): Promise<Place | null> {
+      const site = sites.get(key);
+      const steps = path.split("/");
+      // a page may send on what it reads, to where its libraries come from
+      if (!site || steps.some((step) => step.startsWith(".") || /[\\\0]/.test(step))) return null;
+      if (site.accountId !== (await accountId())) return null;
+      const file = join(site.folder, ...steps);
+      const place = await grants.find(site, file);
+      // a link may lead elsewhere
+      if (!place || !isInside(site.folder, place.path)) return null;
+      if (sensitiveKindOf(place.path, homedir(), false)) return null;
+      return { root: site.folder, path: place.path };
+    },
+  };
+}
