@@ -242,6 +242,24 @@ describe("budgets", () => {
   });
 });
 
+it("lets an organisation switch models off, for its members' own keys as well", async () => {
+  const team = await backend.createTeam();
+  const member = await team.add("editor");
+  const own = await connect(member, team.id, "user");
+  const set = (person: TestPerson, on: boolean) =>
+    as(person, "PATCH", BILLING_ORGANIZATION.SERVICE_POLICY(team.id), { "llm.tokens": on });
+  expect((await set(member, false)).status).toBe(403);
+  await set(team.owner, false);
+  const refused = await ask(member, own);
+  expect(refused.status).toBe(403);
+  expect(JSON.parse(refused.text)).toMatchObject({
+    code: "SERVICE_DISABLED",
+    data: { service_key: "llm.tokens", organization_id: team.id },
+  });
+  await set(team.owner, true);
+  expect((await ask(member, own)).status).toBe(200);
+});
+
 it("offers the models of the house to everybody, at their price, and keeps what was chosen over a restart", async () => {
   const person = await backend.signUp();
   const { organization_id: id } = await backend.createWorkspace(person);

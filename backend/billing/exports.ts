@@ -63,8 +63,13 @@ export async function exportEvents(
   }
 }
 
-export function exportMembers(backend: Backend, look: Look, period: Period, language: Language): string {
-  const rows = memberUsage(backend, look, period);
+export async function exportMembers(
+  backend: Backend,
+  look: Look,
+  period: Period,
+  language: Language,
+): Promise<string> {
+  const rows = await memberUsage(backend, look, period);
   const lines = rows.map((row) =>
     csvLine([row.display_name, row.event_count, row.total_tokens, Number(row.total_credits), row.percentage]),
   );

@@ -14,6 +14,7 @@ import { addDays, dayAt } from "./calendar.ts";
 import { exportEvents, exportMembers } from "./exports.ts";
 import { forgetOldEvents } from "./forget.ts";
 import { BILLING_MIGRATIONS } from "./schema.ts";
+import { serviceRoutes } from "./services.ts";
 import {
   countEvents,
   describeEvents,
@@ -64,14 +65,18 @@ export const billing: BackendPart = (backend) => {
   const { api, db, now, terms } = backend;
   db.migrate("billing", BILLING_MIGRATIONS);
   budgetRoutes(backend);
+  serviceRoutes(backend);
   const exports = createLimiter(EXPORTS_AN_HOUR, HOUR, now);
 
-  api.get(route(BILLING_ORGANIZATION.USAGE_DASHBOARD, "id"), (c) =>
-    answer<typeof BILLING_ORGANIZATION.USAGE_DASHBOARD>(c, usageOf(backend, lookOf(c), periodOf(c))),
+  api.get(route(BILLING_ORGANIZATION.USAGE_DASHBOARD, "id"), async (c) =>
+    answer<typeof BILLING_ORGANIZATION.USAGE_DASHBOARD>(c, await usageOf(backend, lookOf(c), periodOf(c))),
   );
 
-  api.get(route(BILLING_ORGANIZATION.MEMBER_USAGE, "id"), (c) =>
-    answer<typeof BILLING_ORGANIZATION.MEMBER_USAGE>(c, memberUsage(backend, managerOf(c), periodOf(c))),
+  api.get(route(BILLING_ORGANIZATION.MEMBER_USAGE, "id"), async (c) =>
+    answer<typeof BILLING_ORGANIZATION.MEMBER_USAGE>(
+      c,
+      await memberUsage(backend, managerOf(c), periodOf(c)),
+    ),
   );
 
   api.get(route(BILLING_ORGANIZATION.USAGE_EVENTS, "id"), (c) => {
@@ -106,12 +111,12 @@ export const billing: BackendPart = (backend) => {
     return csv(c, text);
   });
 
-  api.get(route(BILLING_ORGANIZATION.MEMBER_USAGE_EXPORT, "id"), (c) => {
+  api.get(route(BILLING_ORGANIZATION.MEMBER_USAGE_EXPORT, "id"), async (c) => {
     const look = managerOf(c);
     const { start_date, end_date } = readQuery(c, requests.exportMembers);
     const period = checked(start_date, end_date);
     exports.take(look.userId);
-    return csv(c, exportMembers(backend, look, period, languageFrom(languageOf(c))));
+    return csv(c, await exportMembers(backend, look, period, languageFrom(languageOf(c))));
   });
 
   return every(DAY / 2, () => void forgetOldEvents(backend).catch(console.error));

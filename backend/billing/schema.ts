@@ -54,4 +54,13 @@ export const BILLING_MIGRATIONS = [
     -- a JSON array
     roles TEXT NOT NULL
   ) STRICT;`,
+  `CREATE TABLE services_off (
+    organization_id TEXT NOT NULL REFERENCES organizations (id) ON DELETE CASCADE,
+    service_key TEXT NOT NULL,
+    PRIMARY KEY (organization_id, service_key)
+  ) STRICT, WITHOUT ROWID;
+  -- counts without a look at the rows
+  DROP INDEX usage_events_by_time;
+  CREATE INDEX usage_events_by_time ON usage_events
+    (organization_id, at, is_private, user_id, scene_key, meter_key);`,
 ];

@@ -8,6 +8,7 @@ import type {
   UsageScene,
 } from "#protocol/api/billing.ts";
 import type { Backend } from "../core/backend.ts";
+import { inSlices } from "../core/slices.ts";
 import { isoTime } from "../core/time.ts";
 import { profilesIn } from "../organizations/profiles.ts";
 import { textOf } from "./amounts.ts";
@@ -32,16 +33,20 @@ interface Sums {
   credits: number;
 }
 
-export function usageOf(backend: Backend, look: Look, { from, to }: Period): UsageDashboard {
+export async function usageOf(backend: Backend, look: Look, period: Period): Promise<UsageDashboard> {
   const { db, terms } = backend;
   const { organizationId, userId, seesAll } = look;
-  const rows = db.all<
-    Sums & { day: string; model_name: string; model: string; scene: UsageScene; meter_key: string }
-  >`SELECT day, model_name, max(model_display_name) AS model, scene_key AS scene, meter_key,
-      sum(events) AS events, sum(tokens) AS tokens, sum(credits) AS credits
-    FROM usage_days WHERE organization_id = ${organizationId} AND day BETWEEN ${from} AND ${to}
-      AND (user_id = ${userId} OR (${Number(seesAll)} AND is_private = 0))
-    GROUP BY day, model_name, scene_key, meter_key`;
+  const { from, to } = period;
+  const rows = await byDay(
+    period,
+    (day) =>
+      db.all<Sums & { day: string; model_name: string; model: string; scene: UsageScene; meter_key: string }>`
+        SELECT day, model_name, max(model_display_name) AS model, scene_key AS scene, meter_key,
+          sum(events) AS events, sum(tokens) AS tokens, sum(credits) AS credits
+        FROM usage_days WHERE organization_id = ${organizationId} AND day = ${day}
+          AND (user_id = ${userId} OR (${Number(seesAll)} AND is_private = 0))
+        GROUP BY model_name, scene_key, meter_key`,
+  );
   const by = <Key extends string>(key: (row: (typeof rows)[number]) => Key) =>
     [...Map.groupBy(rows, key)]
       .map(([name, of]) => ({ name, of, sum: sumOf(of) }))
@@ -68,16 +73,20 @@ export function usageOf(backend: Backend, look: Look, { from, to }: Period): Usa
   };
 }
 
-export function memberUsage(
+export async function memberUsage(
   { db }: Backend,
   { organizationId, userId }: Look,
-  { from, to }: Period,
-): MemberUsageRecord[] {
-  const rows = db.all<Sums & { user: string; meter_key: string }>`SELECT user_id AS user, meter_key,
-      sum(events) AS events, sum(tokens) AS tokens, sum(credits) AS credits
-    FROM usage_days WHERE organization_id = ${organizationId} AND day BETWEEN ${from} AND ${to}
-      AND (user_id = ${userId} OR is_private = 0)
-    GROUP BY user_id, meter_key`;
+  period: Period,
+): Promise<MemberUsageRecord[]> {
+  const rows = await byDay(
+    period,
+    (day) =>
+      db.all<Sums & { user: string; meter_key: string }>`SELECT user_id AS user, meter_key,
+          sum(events) AS events, sum(tokens) AS tokens, sum(credits) AS credits
+        FROM usage_days WHERE organization_id = ${organizationId} AND day = ${day}
+          AND (user_id = ${userId} OR is_private = 0)
+        GROUP BY user_id, meter_key`,
+  );
   const people = Map.groupBy(rows, ({ user }) => user);
   const profiles = namesIn(db, organizationId, [...people.keys()]);
   const all = sumOf(rows).credits;
@@ -90,12 +99,22 @@ export function memberUsage(
       avatar: profiles.get(user)?.avatar ?? "",
       percentage: all > 0 ? Math.round((sum.credits / all) * 1000) / 10 : 0,
       ...figuresOf(sum),
-      by_meter: of.map(({ meter_key, tokens, credits }) => ({
-        meter_key,
-        quantity: tokens,
-        credits: textOf(credits),
-      })),
+      by_meter: [...Map.groupBy(of, ({ meter_key }) => meter_key)].map(([meter_key, days]) => {
+        const { tokens, credits } = sumOf(days);
+        return { meter_key, quantity: tokens, credits: textOf(credits) };
+      }),
     }));
+}
+
+/** A large organisation's year takes half a second, in which others have their turns. */
+async function byDay<Row>({ from, to }: Period, read: (day: string) => Row[]): Promise<Row[]> {
+  const rows = new Array<Row>();
+  await inSlices(
+    (function* () {
+      for (const day of daysBetween(from, to)) yield rows.push(...read(day));
+    })(),
+  );
+  return rows;
 }
 
 export interface EventFilter {

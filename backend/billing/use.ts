@@ -9,6 +9,7 @@ import { toParts } from "./amounts.ts";
 import { budgetOf, reachedLimit, tellLimit } from "./budgets.ts";
 import { dayAt } from "./calendar.ts";
 import { billingFailure } from "./failures.ts";
+import { requireService } from "./services.ts";
 
 /** A request to a model, before it is sent. */
 export interface IntendedUse {
@@ -41,6 +42,7 @@ export function beginUse(backend: Backend, use: IntendedUse) {
 }
 
 export function requireUse(backend: Backend, use: IntendedUse): void {
+  requireService(backend, use.about.organization_id, METER);
   if (!countsForBudget(use)) return;
   const { organization_id } = use.about;
   const reached = reachedLimit(budgetOf(backend, organization_id, use.userId));

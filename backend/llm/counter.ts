@@ -61,7 +61,9 @@ export function createCounter(contentType = "") {
   }
 
   function countWords(text: string) {
-    for (const [, words = ""] of text.matchAll(WORDS)) wordBytes += words.length;
+    // three times as fast as an iterator, in each line of each answer
+    WORDS.lastIndex = 0;
+    for (let found = WORDS.exec(text); found; found = WORDS.exec(text)) wordBytes += found[1]!.length;
   }
 
   function readJson(text: string): boolean {

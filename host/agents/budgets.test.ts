@@ -1,14 +1,44 @@
-import { afterEach, expect, it } from "vitest";
+import { afterAll, afterEach, expect, it, vi } from "vitest";
 import { BILLING_ORGANIZATION, MEMBER_BUDGET, type UsageEventPage } from "#protocol/api/billing.ts";
 import { type CreatedProvider, LLM_ORGANIZATION } from "#protocol/api/llm.ts";
+import { withQuery } from "#protocol/api/path.ts";
+import { textOf } from "../../tests/models/scriptedServer.ts";
 import { startWork } from "../../tests/startWork.ts";
 import { answerForTheWeb, asOnTheWeb } from "../../tests/webName.ts";
 
 let work: Awaited<ReturnType<typeof startWork>>;
 const forgetWeb = answerForTheWeb();
-afterEach(async () => {
-  forgetWeb();
-  await work.test.close();
+afterEach(() => work.test.close());
+afterAll(forgetWeb);
+
+it("each request is counted once, for what it was: subagents, a second try, and making room", async () => {
+  let isBroken = false;
+  work = await startWork(({ messages }) => {
+    const asked = textOf(messages.at(-1)!.content);
+    if (asked.includes("Condense this conversation")) return [{ text: "They count." }];
+    if (textOf(messages[0]!.content).includes("You are a subagent")) return [{ text: "Four." }];
+    if (asked.includes("Hand it out"))
+      return [{ call: "agent", input: { prompt: "Count", description: "Count" } }];
+    if (!asked.includes("Break") || isBroken) return [{ text: "Yes." }];
+    isBroken = true;
+    const hasCome = vi.waitFor(() => expect(work.page.text()).toContain("Half"));
+    return [{ text: "Half an answer" }, { until: hasCome }, "cut"];
+  });
+  const { test, page } = work;
+  const { sessionId, organizationId } = test;
+  for (const [index, words] of ["Hand it out", "Break", "3", "4", "5", "6"].entries()) {
+    await page.ask.startRun(test.request(words));
+    await page.ended(index + 1);
+  }
+  await page.ask.compactSession({ sessionId, organizationId });
+  const path = withQuery(BILLING_ORGANIZATION.USAGE_EVENTS(organizationId), { limit: 100 });
+  const { data } = await test.backend.request<UsageEventPage>("GET", path, { token: test.person.token });
+  const scenes = Map.groupBy(data!.events, ({ scene_key }) => scene_key);
+  expect(data!.total).toBe(test.models.requests.length);
+  expect(scenes.get("sub_agent")).toHaveLength(1);
+  expect(scenes.get("compact")).toHaveLength(1);
+  // nobody's server knows how much it was
+  expect(data!.events.every(({ is_estimated, quantity }) => is_estimated && quantity > 0)).toBe(true);
 });
 
 it("a budget that ends in the middle of a run stops it in words, loses nothing, and lets it go on once it is raised", async () => {

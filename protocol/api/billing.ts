@@ -29,9 +29,13 @@ export const BILLING_ORGANIZATION = {
   MEMBER_USAGE_EXPORT: (organizationId: string) =>
     path`/services/billing/organizations/${organizationId}/usage/members/export`,
   SERVICE_CATALOG: (organizationId: string) =>
-    path`/services/billing/organizations/${organizationId}/service-catalog`,
+    get<{ services: CatalogService[] }>`/services/billing/organizations/${organizationId}/service-catalog`,
+  /** By service: false switches it off for everybody in the organisation. Those that aren't named stay as they are. */
   SERVICE_POLICY: (organizationId: string) =>
-    path`/services/billing/organizations/${organizationId}/service-policy`,
+    patch<
+      ServicePolicy,
+      Partial<ServicePolicy>
+    >`/services/billing/organizations/${organizationId}/service-policy`,
   POLICY: (organizationId: string) => path`/services/billing/organizations/${organizationId}/policy`,
   LOW_BALANCE_CONFIG: (organizationId: string) =>
     path`/services/billing/organizations/${organizationId}/low-balance`,
@@ -169,6 +173,21 @@ export interface MemberUsageRecord extends UsageFigures {
  * their own cost nothing here.
  */
 export type ChargeStatus = "charged" | "own_key" | "personal" | "local";
+
+/** What an organisation can switch off. */
+export type ServicePolicy = { "llm.tokens": boolean };
+
+/** What an organisation uses. Windows have their own words for those that they know. */
+export interface CatalogService {
+  service_key: string;
+  name: string;
+  description: string;
+  unit: string;
+  /** In credits for each unit; missing where it depends. */
+  unit_price?: string;
+  is_enabled: boolean;
+  can_switch: boolean;
+}
 
 /** One request to a model. */
 export interface UsageEvent {
