@@ -30,6 +30,6 @@ export default defineConfig({
     target: "chrome120",
     // the dictionaries of the password meter, which load late
     chunkSizeWarningLimit: 2_000,
-    rolldownOptions: { input: ["index.html", "overlay.html"] },
+    rolldownOptions: { input: ["index.html", "overlay.html", "drawing.html"] },
   },
 });

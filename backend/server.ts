@@ -41,6 +41,7 @@ import { createUpgrades } from "./core/upgrade.ts";
 import { askDevice } from "./devices/line.ts";
 import { devices } from "./devices/routes.ts";
 import { documents } from "./docs/routes.ts";
+import { slides } from "./slides/routes.ts";
 import { gateway } from "./gateway/gateway.ts";
 import type { GitHubApp } from "./integrations/gitHub.ts";
 import { integrations } from "./integrations/routes.ts";
@@ -107,6 +108,7 @@ export async function createBackend(options: BackendOptions) {
     versions,
     comments,
     documents({ frameOrigins: options.frameOrigins }),
+    slides,
     tables,
     forms({ passwordCost: options.passwordCost, pagesDir: options.pagesDir }),
     resources,

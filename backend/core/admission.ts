@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { DEVICE } from "#protocol/api/device.ts";
 import { HOST_KEY_FILE, HOST_KEY_HEADER, LOCAL_NOTICES } from "#protocol/api/notice.ts";
 import { INVITATION_PAGE } from "#protocol/api/organization.ts";
+import { SLIDE } from "#protocol/api/slide.ts";
 import { SYSTEM } from "#protocol/api/system.ts";
 import { PAGES_HOST_FILE } from "#protocol/settings.ts";
 import { equalInConstantTime, randomToken } from "./secrets.ts";
@@ -16,6 +17,7 @@ const OPEN_TO_ALL = [
   INVITATION_PAGE(""),
   "/files/",
   "/api/kivdata/forms/",
+  `/api${SLIDE.DRAWING("")}`,
   "/shared/",
   "/assets/",
   LOCAL_NOTICES,

@@ -15,6 +15,7 @@ const SOURCES = [
   "scripts/vite",
   "index.html",
   "overlay.html",
+  "drawing.html",
   "vite.config.ts",
   "package-lock.json",
 ];

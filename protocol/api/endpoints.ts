@@ -14,6 +14,7 @@ import { ORGANIZATION, ORGANIZATION_INVITATION, ORGANIZATION_MEMBER } from "./or
 import { PROJECT } from "./project.ts";
 import { MEMORY } from "./memory.ts";
 import { SKILLS } from "./skills.ts";
+import { SLIDE } from "./slide.ts";
 import {
   ACCESS_REQUEST,
   COLLECTION,
@@ -90,6 +91,7 @@ export const ENDPOINTS = {
   SHARED_PLACEMENT,
   SHARED_WITH_ME,
   SKILLS,
+  SLIDE,
   SPACE,
   SPACE_CHECKPOINT,
   SSH,

@@ -1,68 +1,498 @@
-/** A deck of slides in memory. Lengths are pixels of its own canvas, turns degrees clockwise. */
+import type { ThemeColorKey } from "./themeColors.ts";
+
+/**
+ * A deck as every part of the system holds it: window, shared document, requests and files. All of it is plain data.
+ * Pages and elements are never changed in place, so that whoever compares two states sees by identity what is the same.
+ *
+ * Lengths are pixels of the page, 96 an inch, and turns are degrees clockwise about the middle. Where points are meant,
+ * the field says so; `units.ts` converts. An optional field that isn't set is missing, never null.
+ */
 export interface Presentation {
+  id: string;
   name: string;
   canvasWidth: number;
   canvasHeight: number;
+  preset: SlidePreset;
+  theme: SlideTheme;
   pages: SlidePage[];
+  thumbnail?: string;
+  createdAt?: string;
+  updatedAt?: string;
 }
+
+export type SlidePreset = "16:9" | "4:3" | "xiaohongshu" | "poster" | "custom";
+
+export const SLIDE_PRESET_SIZES: Record<SlidePreset, { width: number; height: number }> = {
+  "16:9": { width: 1280, height: 720 },
+  "4:3": { width: 1024, height: 768 },
+  xiaohongshu: { width: 1080, height: 1440 },
+  poster: { width: 1080, height: 1920 },
+  custom: { width: 1280, height: 720 },
+};
+
+export interface SlideTheme {
+  backgroundColor: string;
+  fontColor: string;
+  fontName: string;
+  /** The accents 1 to 6. */
+  themeColors: string[];
+  headingFontName?: string;
+  bg2Color?: string;
+  tx2Color?: string;
+  hlinkColor?: string;
+  folHlinkColor?: string;
+  /** Of new elements. */
+  outline?: SlideOutline;
+  shadow?: SlideShadow;
+}
+
+// ---- Pages
 
 export interface SlidePage {
   id: string;
-  background?: SlideBackground;
-  /** From the master and the layout, beneath the page's own. */
-  masterElements?: SlideElement[];
   /** The first one lies lowest. */
   elements: SlideElement[];
+  /** Without one, the theme's `backgroundColor`. */
+  background?: SlideBackground;
+  /** What the speaker reads. */
+  remark?: string;
+  /** How the page comes in. */
+  turningMode?: SlideTurningMode;
+  layout?: SlidePageLayout;
+  /** From master and layout, beneath the page's own; nobody selects them. */
+  masterElements?: SlideElement[];
+  /** In the order in which they play. */
+  animations?: SlideAnimation[];
+  notes?: SlidePageNote[];
+  /** The section that this page begins. */
+  sectionTag?: { id: string; title: string };
+  /** "hidden": the show passes over it. */
+  slideType?: string;
 }
 
-export type SlideBackground =
+export const TURNING_MODES = [
+  "fade",
+  "slideX",
+  "slideY",
+  "slideX3D",
+  "slideY3D",
+  "rotate",
+  "scaleY",
+  "scaleX",
+  "scale",
+  "scaleReverse",
+] as const;
+export type SlideTurningMode = (typeof TURNING_MODES)[number];
+
+export type SlideBackground = (
   | { type: "solid"; color: string }
+  | { type: "theme"; color: string; theme: ThemeColorRef }
   | { type: "gradient"; gradient: SlideGradient }
-  | { type: "image"; image: { src: string; size: "cover" | "contain" | "repeat" } };
+  | { type: "image"; image: { src: string; size: BackgroundSize } }
+) & {
+  /** From master or layout. */
+  inherited?: boolean;
+};
+
+export type BackgroundSize = "cover" | "contain" | "repeat";
+
+/** A colour of the theme. Brought in from elsewhere, its key may be one that no theme knows. */
+export interface ThemeColorRef<Key extends string = ThemeColorKey> {
+  key: Key;
+  /** What it comes to in this theme. */
+  color: string;
+  /** Lighter, darker and so on, as the file has it. */
+  transforms?: Record<string, unknown>;
+}
 
 export interface SlideGradient {
   type: "linear" | "radial";
   rotate: number;
-  /** `pos` from 0 to 1. */
+  /** In their order; `pos` from 0 to 1. */
   colors: { pos: number; color: string }[];
+  /** Of a radial one, as shares of its box. */
+  center?: { x: number; y: number };
 }
 
-interface Box {
+/** In the office file from which the page came. */
+export interface SlidePageLayout {
+  name?: string;
+  index?: number;
+  partName?: string;
+  masterName?: string;
+  masterPartName?: string;
+}
+
+export interface SlideAnimation {
+  id: string;
+  /** An element of the same page. */
+  elId: string;
+  type: AnimationType;
+  /** One of `getAnimationPresetGroups(type)`. */
+  effect: string;
+  /** Milliseconds. */
+  duration: number;
+  /** "meantime" begins with the one before it, "auto" when that has ended. */
+  trigger: AnimationTrigger;
+  /** Milliseconds. */
+  delay?: number;
+}
+
+export type AnimationType = "in" | "out" | "attention";
+export type AnimationTrigger = "click" | "meantime" | "auto";
+
+export interface SlidePageNote {
+  id: string;
+  content: string;
+  elId?: string;
+  createdAt?: string;
+}
+
+// ---- Elements
+
+export type SlideElement =
+  | SlideTextElement
+  | SlideImageElement
+  | SlideShapeElement
+  | SlideLineElement
+  | SlideTableElement
+  | SlideChartElement
+  | SlideLatexElement
+  | SlideVideoElement
+  | SlideAudioElement
+  | SlideCanvasElement;
+
+/** A deck may hold elements of kinds that newer versions know: they are kept, and drawn as nothing. */
+export type SlideElementType = SlideElement["type"];
+export type ElementOf<Type extends SlideElementType> = Extract<SlideElement, { type: Type }>;
+
+/** What `updateElement` takes: fields of any kind. One that is undefined goes away. */
+export type SlideElementUpdate = {
+  [Key in Exclude<KeysOf<SlideElement>, "id" | "type">]?: ValueOf<SlideElement, Key> | undefined;
+};
+type KeysOf<Element> = Element extends unknown ? keyof Element : never;
+type ValueOf<Element, Key> = Element extends unknown
+  ? Key extends keyof Element
+    ? Element[Key]
+    : never
+  : never;
+
+export interface SlideElementBase {
   id: string;
   x: number;
   y: number;
   width: number;
   height: number;
   rotate: number;
+  /** From 0 to 1. */
   opacity: number;
-  flipH?: true;
-  flipV?: true;
+  locked: boolean;
+  /** Missing while the element shows. */
+  visible?: false;
+  /** As the list of layers calls it. */
+  name?: string;
+  /** Elements with the same one are a group, which each of them names. */
+  groupId?: string;
+  groupName?: string;
+  flipH?: boolean;
+  flipV?: boolean;
+  shadow?: SlideShadow;
+  link?: ElementLink;
 }
 
-/** Inside, sizes are shares of `defaultFontSize`. */
-interface Words {
-  /** HTML. */
+export interface SlideShadow {
+  h: number;
+  v: number;
+  blur: number;
+  color: string;
+  /** Missing for one that lets nothing through. */
+  opacity?: number;
+}
+
+export interface SlideOutline {
+  style: LineStyle;
+  width: number;
+  color: string;
+  themeKey?: ThemeColorKey;
+  lineCap?: "butt" | "round" | "square";
+  lineJoin?: "miter" | "round" | "bevel";
+}
+
+export const LINE_STYLES = ["solid", "dashed", "dotted", "dashDot", "longDash", "longDashDot"] as const;
+export type LineStyle = (typeof LINE_STYLES)[number];
+
+/** A page is named "page-2", 2, or as its part in an office file. */
+export interface ElementLink {
+  type: "slide" | "web";
+  target: string;
+}
+
+export type VerticalAlign = "top" | "middle" | "bottom";
+
+export interface SlideTextElement extends SlideElementBase {
+  type: "text";
+  /** HTML, as far as `text.ts` allows it. */
   content: string;
-  defaultFontSize: number;
+  defaultFontName: string;
+  /** Points. */
+  defaultFontSize?: number;
   defaultColor: string;
-  defaultFontName?: string;
-  verticalAlign: "top" | "middle" | "bottom";
+  defaultColorThemeKey?: ThemeColorKey;
+  defaultFontWeight?: "bold";
+  defaultTextAlign?: "center" | "right" | "justify";
+  verticalAlign: VerticalAlign;
+  /** A multiple of the font's size. */
+  lineHeight?: number;
+  /** Points. */
+  paragraphSpace?: number;
+  /** Pixels between letters. */
+  wordSpace?: number;
+  /** Points. */
+  margin?: { top: number; right: number; bottom: number; left: number };
+  fill?: string;
+  outline?: SlideOutline;
+  vertical?: boolean;
+  autoFit?: "shrink" | "resize";
+  textType?: SlideTextType;
+  placeholder?: SlidePlaceholder;
 }
 
-export type SlideTextElement = Box & Words & { type: "text"; lineHeight?: number };
-export type SlideImageElement = Box & {
+export const TEXT_TYPES = ["title", "subtitle", "body", "caption", "date", "footer", "pageNumber"] as const;
+/** What a text is on its page. */
+export type SlideTextType = (typeof TEXT_TYPES)[number];
+
+export interface SlidePlaceholder {
+  type?: string;
+  idx?: number;
+  orient?: string;
+  sz?: string;
+}
+
+export interface SlideImageElement extends SlideElementBase {
   type: "image";
+  /** `norvane-file://asset/ID` for a stored file; data only until it is uploaded. */
   src: string;
-  objectFit?: "cover" | "contain";
+  fixedRatio: boolean;
+  /** Its corners are shares of the box. */
+  clip?: { shape?: string; range?: SlidePoint[] };
   radius?: number;
-};
-export type SlideShapeElement = Box & {
+  filters?: Partial<Record<ImageFilter, number>>;
+  colorMask?: string;
+  objectFit?: "contain" | "cover";
+  altText?: string;
+  imageType?: string;
+  outline?: SlideOutline;
+  offlinePendingUpload?: boolean;
+}
+
+/** "blur" counts pixels, "hueRotate" degrees, all others are 1 or 0 where they change nothing. */
+export type ImageFilter =
+  | "grayscale"
+  | "invert"
+  | "blur"
+  | "brightness"
+  | "contrast"
+  | "hueRotate"
+  | "saturate"
+  | "sepia";
+
+export interface SlideShapeElement extends SlideElementBase {
   type: "shape";
   viewBox: [width: number, height: number];
-  /** Of an SVG. */
+  /** Of an SVG, in units of `viewBox`. */
   path: string;
+  /** Makes the path for the element's size: `presetShapeFormulas`. */
+  pathFormula?: string;
+  keypoints?: number[];
+  pptxShapeType?: string;
+  fixedRatio: boolean;
   fill: string;
-  outline?: { color: string; width: number };
-  text?: Words & { align: "left" | "center" | "right" };
-};
-export type SlideElement = SlideTextElement | SlideImageElement | SlideShapeElement;
+  fillThemeKey?: ThemeColorKey;
+  fillThemeTransforms?: Record<string, unknown>;
+  gradient?: SlideGradient;
+  /** The address of a picture. */
+  pattern?: string;
+  outline?: SlideOutline;
+  text?: SlideShapeText;
+}
+
+export interface SlideShapeText {
+  content: string;
+  defaultFontName?: string;
+  defaultColor: string;
+  defaultColorThemeKey?: ThemeColorKey;
+  /** Pixels, other than in text boxes. */
+  defaultFontSize: number;
+  align: "left" | "center" | "right" | "justify";
+  verticalAlign: VerticalAlign;
+}
+
+export type SlidePoint = [x: number, y: number];
+export type LineMarker = "" | "arrow" | "triangle" | "stealth" | "diamond" | "dot";
+export type MarkerSize = "sm" | "med" | "lg";
+
+/** Its points lie in its own box. */
+export interface SlideLineElement extends SlideElementBase {
+  type: "line";
+  start: SlidePoint;
+  end: SlidePoint;
+  style: LineStyle;
+  color: string;
+  colorThemeKey?: ThemeColorKey;
+  /** Points. */
+  lineWidth: number;
+  /** At its start and at its end. */
+  points: [LineMarker, LineMarker];
+  pointSizes?: [LineMarkerSize, LineMarkerSize];
+  lineCap?: SlideOutline["lineCap"];
+  lineJoin?: SlideOutline["lineJoin"];
+  broken?: SlidePoint;
+  broken2?: SlidePoint;
+  curve?: SlidePoint;
+  cubic?: [SlidePoint, SlidePoint];
+  /** The elements at which it begins and ends, and with which it moves. */
+  fromId?: string;
+  toId?: string;
+}
+
+export interface LineMarkerSize {
+  w?: MarkerSize;
+  len?: MarkerSize;
+}
+
+export interface SlideTableElement extends SlideElementBase {
+  type: "table";
+  data: SlideTableCell[][];
+  /** Shares of the width, together 1. */
+  colWidths: number[];
+  rowHeights?: number[];
+  cellMinHeight: number;
+  outline?: BorderSide;
+  borders?: TableBorders;
+  theme?: SlideTableTheme;
+}
+
+export interface BorderSide {
+  style: LineStyle;
+  width: number;
+  color: string;
+  themeKey?: string;
+}
+
+export const BORDER_KEYS = ["top", "right", "bottom", "left", "insideH", "insideV"] as const;
+export type TableBorders = Partial<Record<(typeof BORDER_KEYS)[number], BorderSide>>;
+
+export interface SlideTableTheme {
+  color?: string;
+  headerRow?: boolean;
+  footerRow?: boolean;
+  headerCol?: boolean;
+  lastCol?: boolean;
+  stripedRows?: boolean;
+  stripedCols?: boolean;
+}
+
+export interface SlideTableCell {
+  id: string;
+  text: string;
+  /** HTML; `text` is then its words. */
+  richText?: string;
+  /** 1 unless given; 0 for a cell that lies beneath a merged one. */
+  colspan?: number;
+  rowspan?: number;
+  style?: SlideCellStyle;
+}
+
+export interface SlideCellStyle {
+  bold?: boolean;
+  italic?: boolean;
+  underline?: boolean;
+  color?: string;
+  colorThemeKey?: string;
+  bgColor?: string;
+  bgColorThemeKey?: string;
+  /** Points. */
+  fontSize?: number;
+  fontName?: string;
+  align?: "left" | "center" | "right" | "justify";
+  verticalAlign?: VerticalAlign;
+  padding?: { paddingTop?: number; paddingRight?: number; paddingBottom?: number; paddingLeft?: number };
+  cellBorders?: TableBorders;
+}
+
+export const CHART_TYPES = ["bar", "column", "line", "area", "pie", "ring", "radar", "scatter"] as const;
+/** The bars of "bar" stand, those of "column" lie. */
+export type SlideChartType = (typeof CHART_TYPES)[number];
+
+export interface SlideChartElement extends SlideElementBase {
+  type: "chart";
+  chartType: SlideChartType;
+  data: SlideChartData;
+  themeColors: string[];
+  themeColorKeys?: (ThemeColorKey | "")[];
+  options?: SlideChartOptions;
+  chartTitle?: string;
+  fill?: string;
+  textColor?: string;
+  gridColor?: string;
+  outline?: SlideOutline;
+}
+
+export interface SlideChartData {
+  labels: string[];
+  legends: string[];
+  /** One list for each legend. */
+  series: number[][];
+  /** Of a scatter chart. */
+  xSeries?: number[][];
+}
+
+export interface SlideChartOptions {
+  showLegend?: boolean;
+  showDataLabel?: boolean;
+  legendPosition?: "t" | "b" | "l" | "r";
+  stack?: boolean;
+  lineSmooth?: boolean;
+  radarFilled?: boolean;
+}
+
+export interface SlideLatexElement extends SlideElementBase {
+  type: "latex";
+  latex: string;
+  svg?: string;
+  path?: string;
+  viewBox?: [width: number, height: number];
+  color: string;
+  strokeWidth: number;
+  fixedRatio: boolean;
+  /** The same as a picture, for programs that draw no formulas. */
+  rasterSrc?: string;
+}
+
+export interface SlideVideoElement extends SlideElementBase {
+  type: "video";
+  src: string;
+  autoplay: boolean;
+  loop?: boolean;
+  poster?: string;
+  /** "mp4". */
+  ext?: string;
+}
+
+export interface SlideAudioElement extends SlideElementBase {
+  type: "audio";
+  src: string;
+  color: string;
+  fixedRatio: boolean;
+  loop: boolean;
+  autoplay: boolean;
+  ext?: string;
+}
+
+/** A whiteboard, by its stored picture. */
+export interface SlideCanvasElement extends SlideElementBase {
+  type: "canvas";
+  canvasId: string;
+  canvasTitle?: string;
+  thumbnail?: string;
+}

@@ -21,6 +21,7 @@ import { createLogger } from "#src/services/log.ts";
 import { start as shell } from "#src/shell/start.ts";
 import { fillWorkbenchPort } from "#src/shell/workbenchPort.ts";
 import { start as sharing } from "#src/sharing/start.ts";
+import { start as slides } from "#src/slides/start.ts";
 import { start as spaces } from "#src/spaces/start.ts";
 import { start as tables } from "#src/tables/views/start.ts";
 import { start as terminals } from "#src/terminals/start.ts";
@@ -41,6 +42,7 @@ const ROOMS = {
   files,
   tables,
   docs,
+  slides,
   code,
   terminals,
   browser,

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useMemo, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { OfficePage } from "#protocol/host/files.ts";
-import type { Presentation } from "#protocol/slides/model.ts";
+import type { Presentation } from "./model.ts";
 import { createLogger } from "#src/services/log.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 import { cx } from "#src/ui/className.ts";

@@ -1,10 +1,4 @@
-import type {
-  Presentation,
-  SlideBackground,
-  SlideElement,
-  SlideGradient,
-  SlidePage,
-} from "#protocol/slides/model.ts";
+import type { Presentation, SlideBackground, SlideElement, SlideGradient, SlidePage } from "./model.ts";
 import { mediaTypeOf } from "#protocol/mediaTypes.ts";
 import { type Budget, listArchive, type PackedFile, unpackWhole } from "../archive.ts";
 import { colorIn, type Palette } from "./colors.ts";

@@ -7,7 +7,7 @@ import type {
   SlidePage,
   SlideShapeElement,
   SlideTextElement,
-} from "#protocol/slides/model.ts";
+} from "./model.ts";
 
 export interface SlideViewProps {
   page: SlidePage;

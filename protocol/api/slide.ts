@@ -1,0 +1,221 @@
+import type {
+  BackgroundSize,
+  SlideAnimation,
+  SlideElement,
+  SlideGradient,
+  SlidePageLayout,
+  SlidePageNote,
+  SlidePreset,
+  SlideTheme,
+  ThemeColorRef,
+} from "../slides/model.ts";
+import { get, patch, post, put } from "./path.ts";
+import type { ResourceRole } from "./resource.ts";
+
+/**
+ * Presentations. Their pages are edited together over a connection of its own (`protocol/collab.ts`, kind "slide"); these
+ * are for everything beside it, and for saving while that connection is closed. Trash, folders and sharing are those of
+ * all resources. Each path counts with and without its last slash.
+ */
+export const SLIDE = {
+  /** With one empty page, unless pages are given. */
+  CREATE: post<SlideProject, CreateSlideProjectRequest>`/kivslide/projects/`,
+  /** With `content: 0` without its pages, for whoever has them from the live connection. */
+  DETAIL: (projectId: string) => get<SlideProject, { content?: 0 }>`/kivslide/projects/${projectId}/`,
+  UPDATE: (projectId: string) =>
+    patch<SlideProject, UpdateSlideProjectRequest>`/kivslide/projects/${projectId}/`,
+  /** The same. */
+  REPLACE: (projectId: string) =>
+    put<SlideProject, UpdateSlideProjectRequest>`/kivslide/projects/${projectId}/`,
+  /** Up to 20 MB. Refused with `VERSION_CONFLICT` (409) when somebody has written since `base_version`. */
+  SAVE_CHANGED_PAGES: (projectId: string) =>
+    post<{ version: number }, SaveChangedPagesRequest>`/kivslide/projects/${projectId}/save-pages-v2/`,
+  SAVE_ALL_PAGES: (projectId: string) =>
+    post<{ version: number }, SaveAllPagesRequest>`/kivslide/projects/${projectId}/save-pages/`,
+  EXPORT: (projectId: string) =>
+    post<SlideExportAnswer, SlideExportRequest>`/kivslide/projects/${projectId}/export/`,
+  /** A page as PNG, on which the elements of `marks` (ids, separated by commas) are framed and numbered. */
+  PICTURE: (projectId: string) =>
+    get<unknown, { page: string; width?: number; marks?: string }>`/kivslide/projects/${projectId}/picture`,
+  /** For agents: changes the deck as it is at that moment, all or nothing. */
+  EDIT: (projectId: string) =>
+    post<EditSlidesAnswer, { edits: SlideEdit[] }>`/kivslide/projects/${projectId}/edits`,
+
+  /** A form with the field "file"; the address has an `ImportPptxQuery`. */
+  IMPORT_PPTX: post<{ task_id: string }>`/kivslide/projects/import-pptx/`,
+  IMPORT_STATUS: (taskId: string) => get<PptxImportStatus>`/kivslide/import-pptx-status/${taskId}/`,
+  /** What a file holds, without a deck being made of it. */
+  PARSE_PPTX: post<ParsedPptx, { file_base64: string; file_name: string }>`/kivslide/parse-pptx/`,
+
+  /** For the hidden page that draws one deck; its ticket runs out after a minute. */
+  DRAWING: (ticket: string) => get<SlideProject>`/kivslide/drawing/${ticket}`,
+} as const;
+
+// ---- The deck
+
+export interface SlideProject {
+  id: string;
+  name: string;
+  organization_id: string;
+  /** Null in somebody's Drive. */
+  space_id: string | null;
+  owner_id: string;
+  preset: SlidePreset;
+  canvas_width: number;
+  canvas_height: number;
+  page_count: number;
+  /** Missing when they weren't asked for. */
+  pages?: ProjectPage[];
+  theme: SlideTheme;
+  thumbnail: string;
+  embedded_fonts: EmbeddedFont[];
+  theme_fonts: ThemeFonts;
+  /** Whoever was told a version finds by it whether anybody has written since. */
+  version: number;
+  /** Its pictures, films and fonts by file id, with their addresses. */
+  assets: Record<string, SlideAsset>;
+  created_at: string;
+  updated_at: string;
+  trashed_at: string | null;
+  /** Of whoever asks. */
+  role: ResourceRole;
+  can_manage: boolean;
+}
+
+export interface SlideAsset {
+  url: string;
+  width: number | null;
+  height: number | null;
+  /** "image/png". */
+  type: string;
+}
+
+/** A page on its way. Its elements are those of the model; only its own fields have other names. */
+export interface ProjectPage {
+  id: string;
+  elements: SlideElement[];
+  masterElements?: SlideElement[];
+  background: ProjectBackground | null;
+  layout?: SlidePageLayout;
+  /** What the speaker reads. */
+  notes: string;
+  animations: SlideAnimation[];
+  /** "" for none. */
+  turningMode: string;
+  slide_notes?: SlidePageNote[];
+  section_tag?: { id: string; title: string };
+  slide_type?: string;
+}
+
+export interface ProjectBackground {
+  type: "color" | "theme" | "gradient" | "image";
+  value?: string;
+  theme?: Partial<ThemeColorRef<string>>;
+  gradient?: SlideGradient;
+  image?: { src: string; size: BackgroundSize };
+  inherited?: boolean;
+}
+
+export interface EmbeddedFont {
+  name: string;
+  style: "regular" | "bold" | "italic" | "bolditalic";
+  /** As CSS calls it: "truetype". */
+  format: string;
+  /** Only on its way to the server, which makes a file of it. */
+  data_base64: string;
+  oss_url?: string;
+}
+
+/** Of headings ("major") and of all other text, for western and for eastern letters. */
+export type ThemeFonts = Partial<Record<"major_latin" | "major_ea" | "minor_latin" | "minor_ea", string>>;
+
+export interface CreateSlideProjectRequest {
+  organization_id: string;
+  space_id?: string | null;
+  collection_id?: string | null;
+  name: string;
+  preset?: SlidePreset;
+  canvas_width?: number;
+  canvas_height?: number;
+  theme?: SlideTheme;
+  pages?: ProjectPage[];
+  embedded_fonts?: EmbeddedFont[];
+  theme_fonts?: ThemeFonts;
+}
+
+/** What is missing stays as it is. */
+export type UpdateSlideProjectRequest = Partial<
+  Pick<SlideProject, "name" | "theme" | "embedded_fonts" | "theme_fonts">
+>;
+
+interface SaveRequest {
+  /** Without it, what others have done since is overwritten. */
+  base_version?: number;
+}
+
+export interface SaveChangedPagesRequest extends SaveRequest {
+  changed_pages: Record<string, ProjectPage>;
+  deleted_page_ids?: string[];
+  page_order?: string[];
+}
+
+export interface SaveAllPagesRequest extends SaveRequest {
+  pages: ProjectPage[];
+}
+
+// ---- In and out
+
+export type SlideExportFormat = "pptx" | "pdf" | "png" | "jpeg" | "json";
+
+export interface SlideExportRequest {
+  format: SlideExportFormat;
+  /** Ids; all unless given. */
+  pages?: string[];
+}
+
+export interface SlideExportAnswer {
+  download_url: string;
+  filename: string;
+  /** What looks otherwise in the file. */
+  warnings: string[];
+}
+
+export type ImportPptxQuery = { organization_id: string; space_id?: string; collection_id?: string };
+
+export type PptxImportStatus =
+  | { status: "pending" | "processing" }
+  | { status: "completed"; result: { id: string; name: string; warnings: string[] } }
+  | { status: "failed"; error: string };
+
+export type ParsedPptx = Pick<
+  SlideProject,
+  "name" | "preset" | "canvas_width" | "canvas_height" | "page_count" | "theme"
+> & { pages: ProjectPage[]; embedded_fonts: EmbeddedFont[]; theme_fonts: ThemeFonts; warnings: string[] };
+
+// ---- What agents do
+
+/**
+ * Elements and fields are taken as loosely as agents write them. Pages are named by their id or by "page-2", their place
+ * at that moment.
+ */
+export type SlideEdit =
+  | { op: "add_page"; page: Record<string, unknown>; after?: string }
+  | { op: "change_page"; page: string; fields: Record<string, unknown> }
+  | { op: "move_page"; page: string; after?: string }
+  | { op: "delete_page"; page: string }
+  | { op: "add_element"; page: string; element: Record<string, unknown> }
+  | { op: "change_element"; page: string; element: string; fields: Record<string, unknown> }
+  | { op: "delete_element"; page: string; element: string };
+
+export interface EditSlidesAnswer {
+  version: number;
+  page_ids: string[];
+  /** Elements in which somebody is writing: they stay as they are. */
+  busy: string[];
+}
+
+/** Beside what all requests and all resources may be refused with. */
+export type SlideErrorCode = "SLIDES_TOO_LARGE" | "NAME_REJECTED" | "VERSION_CONFLICT";
+
+/** Beyond these a deck is refused with `SLIDES_TOO_LARGE` (413). */
+export const SLIDE_LIMITS = { pages: 1000, elementsOfPage: 1000, elements: 15_000, cellsOfTable: 400 };

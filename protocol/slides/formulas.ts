@@ -1,0 +1,149 @@
+import { isRecord } from "./same.ts";
+
+/** A formula within the alternative text of its picture, by which a presentation of another program carries it. */
+export interface LatexAltText {
+  latex: string;
+  svg?: string;
+  path?: string;
+  viewBox?: [width: number, height: number];
+  color?: string;
+  strokeWidth?: number;
+  fixedRatio?: boolean;
+}
+
+/** Exported files keep it: it never changes. */
+const PREFIX = "norvane-latex:";
+/** Office programs cut longer texts. */
+const MAX_ALT_TEXT = 32_000;
+const LEAST_SOURCE = 256;
+
+/** What makes it too long goes: first the drawing, which can be made again, at last the end of the source. */
+export function encodeLatexAltText({
+  latex,
+  svg,
+  path,
+  viewBox,
+  color,
+  strokeWidth,
+  fixedRatio,
+}: LatexAltText): string {
+  const settings = {
+    ...(color && { color }),
+    ...(strokeWidth !== undefined && { strokeWidth }),
+    ...(fixedRatio !== undefined && { fixedRatio }),
+  };
+  const drawing = { ...(path && { path }), ...(viewBox && { viewBox }) };
+  const forms: LatexAltText[] = [
+    { latex, ...(svg && { svg }), ...drawing, ...settings },
+    { latex, ...drawing, ...settings },
+    { latex, ...(viewBox && { viewBox }), ...settings },
+    { latex, ...settings },
+  ];
+  let encoded = "";
+  for (const form of forms) {
+    encoded = written(form);
+    if (encoded.length <= MAX_ALT_TEXT) return encoded;
+  }
+  const length = Math.max(LEAST_SOURCE, Math.floor((latex.length * MAX_ALT_TEXT) / encoded.length));
+  return written({ latex: latex.slice(0, length), ...settings });
+}
+
+const written = (fields: LatexAltText) => {
+  const bytes = new TextEncoder().encode(JSON.stringify(fields));
+  let binary = "";
+  for (const byte of bytes) binary += String.fromCharCode(byte);
+  return PREFIX + btoa(binary);
+};
+
+/** Nothing for a picture that is no formula. */
+export function decodeLatexAltText(altText: string | undefined): LatexAltText | undefined {
+  if (!altText?.startsWith(PREFIX)) return undefined;
+  let read: unknown;
+  try {
+    const bytes = Uint8Array.from(atob(altText.slice(PREFIX.length)), (letter) => letter.charCodeAt(0));
+    read = JSON.parse(new TextDecoder().decode(bytes));
+  } catch {
+    return undefined;
+  }
+  if (!isRecord(read) || typeof read["latex"] !== "string") return undefined;
+  const { latex, svg, path, color, strokeWidth, fixedRatio, viewBox } = read;
+  return {
+    latex,
+    ...(typeof svg === "string" && svg && { svg }),
+    ...(typeof path === "string" && path && { path }),
+    ...(typeof color === "string" && color && { color }),
+    ...(typeof strokeWidth === "number" && { strokeWidth }),
+    ...(typeof fixedRatio === "boolean" && { fixedRatio }),
+    ...(isViewBox(viewBox) && { viewBox }),
+  };
+}
+
+export const isViewBox = (value: unknown): value is [width: number, height: number] =>
+  Array.isArray(value) &&
+  value.length === 2 &&
+  value.every((each) => typeof each === "number" && Number.isFinite(each) && each > 0);
+
+// ---- Drawing: only pages can, with what they register
+
+export type LatexDrawing = { svg: string; path?: string; viewBox?: [width: number, height: number] };
+export type LatexRenderer = (latex: string, color: string) => LatexDrawing | undefined;
+
+/** Needs a document in which to read the markup. */
+export interface LatexSvgTools {
+  /** "" for what is no SVG. */
+  sanitizeSvg(svg: string): string;
+  /** In the formula's colour, with its stroke. */
+  prepareLatexSvg(svg: string, color: string, strokeWidth: number): string;
+}
+
+let renderer: LatexRenderer | undefined;
+/** Where nobody draws, drawings are passed on as they are. */
+export let latexSvgTools: LatexSvgTools = {
+  sanitizeSvg: stripUnsafeSvgMarkup,
+  prepareLatexSvg: (svg) => svg,
+};
+
+export const setLatexRenderer = (draw: LatexRenderer): void => void (renderer = draw);
+export const setLatexSvgTools = (tools: LatexSvgTools): void => void (latexSvgTools = tools);
+
+/** Nothing while no renderer is there, or when it can't read the source. */
+export const renderLatexSvg = (latex: string, color: string): LatexDrawing | undefined =>
+  renderer?.(latex, color);
+
+/** Without reading it as a document, takes out what could run. */
+export function stripUnsafeSvgMarkup(svg: string): string {
+  return svg
+    .replace(/<\?xml[\s\S]*?\?>/gi, "")
+    .replace(/<!doctype[^>]*>/gi, "")
+    .replace(/<script[\s\S]*?<\/script\s*>/gi, "")
+    .replace(/<foreignObject[\s\S]*?<\/foreignObject\s*>/gi, "")
+    .replace(/\son[a-z]+\s*=\s*(?:"[^"]*"|'[^']*')/gi, "")
+    .replace(/\s(?:xlink:)?href\s*=\s*(?:"\s*javascript:[^"]*"|'\s*javascript:[^']*')/gi, "")
+    .trim();
+}
+
+const MAX_SHOWN = 240;
+
+/** The source itself, where a formula can't be drawn. */
+export function buildLatexFallbackSvg(latex: string, color = "#111111", width = 320, height = 96): string {
+  const w = Math.max(120, Math.round(Number.isFinite(width) ? width : 320));
+  const h = Math.max(40, Math.round(Number.isFinite(height) ? height : 96));
+  const line = latex.trim().replace(/\s+/g, " ") || "LaTeX";
+  const shown = line.length > MAX_SHOWN ? `${line.slice(0, MAX_SHOWN - 3)}...` : line;
+  const size = Math.min(28, Math.max(12, Math.round(0.28 * h)));
+  return (
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${w} ${h}" width="${w}" height="${h}" ` +
+    `preserveAspectRatio="xMidYMid meet"><rect x="0" y="0" width="${w}" height="${h}" fill="transparent"/>` +
+    `<text x="12" y="${Math.round(h / 2)}" fill="${escapeXml(color || "#111111")}" dominant-baseline="middle" ` +
+    `text-anchor="start" font-family="Times New Roman, serif" font-size="${size}">${escapeXml(shown)}</text></svg>`
+  );
+}
+
+const ENTITIES: Readonly<Record<string, string>> = {
+  "&": "&amp;",
+  "<": "&lt;",
+  ">": "&gt;",
+  '"': "&quot;",
+  "'": "&apos;",
+};
+const escapeXml = (text: string) => text.replace(/[&<>"']/g, (sign) => ENTITIES[sign]!);

@@ -1,0 +1,77 @@
+import type { SlideChartData, SlideChartOptions, SlideChartType } from "../model.ts";
+import { flag, given, list, type Loose, number, oneOf, record } from "./loose.ts";
+
+/** More than can be told apart on a page. */
+const MAX_VALUES = 10_000;
+
+const texts = (value: unknown): string[] =>
+  list(value)
+    .slice(0, MAX_VALUES)
+    .map((each) => (typeof each === "string" || typeof each === "number" ? String(each) : ""));
+const numbers = (value: unknown): number[] =>
+  list(value)
+    .slice(0, MAX_VALUES)
+    .map((each) => number(each) ?? 0);
+
+/** As many values in each series as there are labels, and as many names as there are series. */
+export function normalizeChartData(type: SlideChartType, loose: unknown): SlideChartData {
+  const data = record(loose) ?? {};
+  const [labels, legends] = [texts(data["labels"]), texts(data["legends"])];
+  const series = seriesOf(data).slice(0, MAX_VALUES / 10);
+  if (type === "pie" || type === "ring") {
+    const [first = []] = series;
+    const names = labels.length > 0 ? labels : first.map((_, at) => `分类${at + 1}`);
+    return { labels: names, legends: [legends[0] ?? "占比"], series: [names.map((_, at) => first[at] ?? 0)] };
+  }
+  const longest = Math.max(0, ...series.map((values) => values.length));
+  const names = labels.length > 0 ? labels : Array.from({ length: longest }, (_, at) => String(at + 1));
+  const rows = series.length > 0 || names.length === 0 ? series : [[]];
+  const common = {
+    labels: names,
+    legends: rows.map((_, at) => legends[at] ?? `系列${at + 1}`),
+    series: rows.map((values) => names.map((_, at) => values[at] ?? 0)),
+  };
+  return type === "scatter" ? withPlaces(common, data) : common;
+}
+
+/** A single series may stand there without a list around it. */
+function seriesOf(data: Loose): number[][] {
+  const series = list(data["series"]);
+  return series.length > 0 && !series.some(Array.isArray) ? [numbers(series)] : series.map(numbers);
+}
+
+/** Where each value of a scatter chart lies across. */
+function withPlaces(common: SlideChartData, data: Loose): SlideChartData {
+  const places = list(data["xSeries"]).map(list);
+  const xSeries = common.series.map((_, row) =>
+    common.labels.map((label, at) => number(places[row]?.[at]) ?? number(label) ?? at + 1),
+  );
+  const [first] = xSeries;
+  return first ? { ...common, labels: first.map(String), xSeries } : common;
+}
+
+const POSITIONS = ["t", "b", "l", "r"] as const;
+const POSITION_OF: Readonly<Record<string, (typeof POSITIONS)[number]>> = {
+  top: "t",
+  bottom: "b",
+  left: "l",
+  right: "r",
+};
+const WITH_STACK = ["bar", "column", "line", "area"];
+const WITH_SMOOTH = ["line", "area", "scatter"];
+
+/** Those that mean something for the type. */
+export function normalizeChartOptions(type: SlideChartType, loose: unknown): SlideChartOptions | undefined {
+  const options = record(loose) ?? {};
+  const { legendPosition } = options;
+  const found = given({
+    showLegend: flag(options["showLegend"]),
+    showDataLabel: flag(options["showDataLabel"]),
+    legendPosition:
+      oneOf(POSITIONS, legendPosition) ?? POSITION_OF[oneOf(Object.keys(POSITION_OF), legendPosition) ?? ""],
+    stack: WITH_STACK.includes(type) ? flag(options["stack"]) : undefined,
+    lineSmooth: WITH_SMOOTH.includes(type) ? flag(options["lineSmooth"]) : undefined,
+    radarFilled: type === "radar" ? flag(options["radarFilled"]) : undefined,
+  });
+  return Object.keys(found).length > 0 ? found : undefined;
+}

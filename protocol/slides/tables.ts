@@ -1,0 +1,252 @@
+import { BORDER_KEYS, LINE_STYLES } from "./model.ts";
+import type { BorderSide, SlideCellStyle, SlideTableCell, SlideTableTheme, TableBorders } from "./model.ts";
+import { isRecord } from "./same.ts";
+import { roundTo } from "./units.ts";
+
+/** What editor and files both need to know to draw a table alike. */
+
+export const DEFAULT_BORDER: BorderSide = { style: "solid", width: 1, color: "#d0d0d0" };
+export const DEFAULT_TABLE_COLOR = "#4472C4";
+export const DEFAULT_ROW_HEIGHT = 36;
+const PLAIN_BORDER = "#e5e7eb";
+const PLAIN_STRIPE = "#f8f9fa";
+const ON_THEME = "#FFFFFF";
+
+// ---- Borders
+
+export function normalizeBorderSide(input: unknown, fallback: BorderSide): BorderSide;
+export function normalizeBorderSide(input: unknown, fallback?: BorderSide): BorderSide | undefined;
+export function normalizeBorderSide(input: unknown, fallback?: BorderSide): BorderSide | undefined {
+  if (!isRecord(input)) return fallback && { ...fallback };
+  const said = wordIn(input["style"]).toLowerCase();
+  const style = LINE_STYLES.find((known) => known.toLowerCase() === said) ?? fallback?.style ?? "solid";
+  const number = input["width"] === undefined ? NaN : Number(input["width"]);
+  const width = Number.isFinite(number) ? Math.max(0, number) : (fallback?.width ?? 1);
+  const themeKey = wordIn(input["themeKey"]) || fallback?.themeKey;
+  return {
+    style,
+    width: roundTo(width),
+    color: wordIn(input["color"]) || fallback?.color || DEFAULT_BORDER.color,
+    ...(themeKey && { themeKey }),
+  };
+}
+
+const wordIn = (value: unknown) => (typeof value === "string" ? value.trim() : "");
+
+/** A side that is there but empty is drawn as the fallback. */
+export function normalizeTableBorders(
+  input: unknown,
+  fallback: BorderSide = DEFAULT_BORDER,
+): TableBorders | undefined {
+  if (!isRecord(input)) return undefined;
+  const sides = BORDER_KEYS.filter((key) => key in input).map(
+    (key) => [key, normalizeBorderSide(input[key], fallback)] as const,
+  );
+  return sides.length > 0 ? Object.fromEntries(sides) : undefined;
+}
+
+export const borderSideToCss = (side: BorderSide | undefined): string =>
+  side && side.width > 0 ? `${side.width}px ${side.style} ${side.color}` : "none";
+
+type OuterSides = Record<"top" | "right" | "bottom" | "left", BorderSide>;
+
+export function resolveOutlineBox(outline: unknown, overrides?: TableBorders): OuterSides {
+  const base = normalizeBorderSide(outline, DEFAULT_BORDER);
+  const side = (key: keyof OuterSides) => normalizeBorderSide(overrides?.[key], base);
+  return { top: side("top"), right: side("right"), bottom: side("bottom"), left: side("left") };
+}
+
+export interface CellPlace {
+  rowIdx: number;
+  colIdx: number;
+  totalRows: number;
+  totalCols: number;
+  cell: Pick<SlideTableCell, "colspan" | "rowspan">;
+  outline?: BorderSide | undefined;
+  borders?: TableBorders | undefined;
+  fallbackInsideHColor: string;
+  fallbackInsideVColor: string;
+}
+
+/** The lines that a cell draws: no two cells draw the same one. */
+export function resolveCellBorders({
+  rowIdx,
+  colIdx,
+  totalRows,
+  totalCols,
+  cell,
+  outline,
+  borders = {},
+  fallbackInsideHColor,
+  fallbackInsideVColor,
+}: CellPlace): { top?: BorderSide; left?: BorderSide; bottom: BorderSide; right: BorderSide } {
+  const outer = normalizeBorderSide(outline, DEFAULT_BORDER);
+  const { themeKey: _ofOutline, ...inner } = outer;
+  const isAtBottom = rowIdx + (cell.rowspan ?? 1) >= totalRows;
+  const isAtRight = colIdx + (cell.colspan ?? 1) >= totalCols;
+  return {
+    ...(rowIdx === 0 && { top: normalizeBorderSide(borders.top, outer) }),
+    ...(colIdx === 0 && { left: normalizeBorderSide(borders.left, outer) }),
+    bottom: isAtBottom
+      ? normalizeBorderSide(borders.bottom, outer)
+      : normalizeBorderSide(borders.insideH, { ...inner, color: fallbackInsideHColor }),
+    right: isAtRight
+      ? normalizeBorderSide(borders.right, outer)
+      : normalizeBorderSide(borders.insideV, { ...inner, color: fallbackInsideVColor }),
+  };
+}
+
+// ---- Columns and rows
+
+/** Shares of the width, together exactly 1. */
+export function normalizeColumnWidths(
+  weights: readonly unknown[] | undefined,
+  count: number,
+): number[] | undefined {
+  if (!Number.isFinite(count) || count <= 0) return undefined;
+  const equal = () => Array.from({ length: count }, () => 1 / count);
+  if (!weights?.length) return equal();
+  const usable = Array.from({ length: count }, (_, at) => {
+    if (at >= weights.length) return 1;
+    const weight = weights[at];
+    return typeof weight === "number" && Number.isFinite(weight) && weight >= 0 ? weight : 0;
+  });
+  const sum = total(usable);
+  if (!(sum > 0)) return equal();
+  return withRest(
+    usable.map((weight) => roundTo(weight / sum, 6)),
+    1,
+    6,
+  );
+}
+
+export function normalizeRowHeights(
+  heights: readonly unknown[] | undefined,
+  count: number,
+  { minHeight, totalHeight }: { minHeight?: number; totalHeight?: number } = {},
+): number[] | undefined {
+  if (!Number.isFinite(count) || count <= 0) return undefined;
+  const [least, whole] = [isHeight(minHeight) ? minHeight : 0, isHeight(totalHeight) ? totalHeight : 0];
+  const usable = (heights ?? []).slice(0, count).filter(isHeight);
+  const base = whole ? whole / count : least || DEFAULT_ROW_HEIGHT;
+  const fill = usable.length > 0 ? total(usable) / usable.length : base;
+  const filled = Array.from({ length: count }, (_, at) => {
+    const height = heights?.[at];
+    return isHeight(height) ? height : fill;
+  });
+  if (!whole) return filled.map((height) => Math.max(least, height));
+  const factor = whole / total(filled);
+  return withRest(
+    filled.map((height) => roundTo(height * factor)),
+    whole,
+    3,
+  );
+}
+
+const isHeight = (height: unknown): height is number =>
+  typeof height === "number" && Number.isFinite(height) && height > 0;
+const total = (numbers: readonly number[]) => numbers.reduce((sum, each) => sum + each, 0);
+
+/** What rounding has lost or added, the last one gets. */
+function withRest(numbers: readonly number[], whole: number, decimals: number): number[] {
+  const rest = roundTo(whole - total(numbers), decimals);
+  return numbers.map((each, at) => (at === numbers.length - 1 ? roundTo(each + rest, decimals) : each));
+}
+
+export const getTableColumnCount = (data: readonly (readonly unknown[] | null | undefined)[]): number =>
+  data.reduce((longest, row) => Math.max(longest, row?.length ?? 0), 0);
+
+// ---- How cells look
+
+const STYLE_FIELDS = [
+  "bold",
+  "italic",
+  "underline",
+  "color",
+  "colorThemeKey",
+  "bgColor",
+  "bgColorThemeKey",
+  "fontSize",
+  "fontName",
+  "align",
+  "verticalAlign",
+  "padding",
+  "cellBorders",
+] as const satisfies readonly (keyof SlideCellStyle)[];
+
+/** Older decks have the same fields on the cell itself. */
+export function readCellStyle(cell: Pick<SlideTableCell, "style"> & object): SlideCellStyle {
+  const own = cell as Record<string, unknown>;
+  const style = (isRecord(cell.style) ? cell.style : {}) as Record<string, unknown>;
+  const fields = STYLE_FIELDS.flatMap((name) => {
+    const value =
+      name === "fontName"
+        ? (style["fontName"] ?? style["fontFamily"] ?? own["fontName"] ?? own["fontFamily"])
+        : (style[name] ?? own[name]);
+    return value === undefined || value === null ? [] : [[name, value] as const];
+  });
+  return Object.fromEntries(fields);
+}
+
+export interface TableThemeColors {
+  themeColor: string;
+  borderBottomColor: string;
+  borderRightColor: string;
+  stripedColor: string;
+}
+
+export function getTableThemeColors(
+  theme: SlideTableTheme | undefined,
+  fallbackColor?: string,
+  showBorders = true,
+): TableThemeColors {
+  const themeColor = theme?.color || fallbackColor || DEFAULT_TABLE_COLOR;
+  const border = (alpha: string) =>
+    showBorders ? (withHexAlpha(themeColor, alpha) ?? PLAIN_BORDER) : "transparent";
+  return {
+    themeColor,
+    borderBottomColor: border("33"),
+    borderRightColor: border("22"),
+    stripedColor: withHexAlpha(themeColor, "0d") ?? PLAIN_STRIPE,
+  };
+}
+
+export interface ThemedCellStyle {
+  bgColor: string;
+  /** "" where the cell says nothing. */
+  textColor: string;
+  bold: boolean;
+  borderBottom: string;
+  borderRight: string;
+}
+
+export function getThemedCellStyle(
+  cell: SlideTableCell,
+  row: number,
+  column: number,
+  rows: number,
+  columns: number,
+  theme: SlideTableTheme | undefined,
+  colors: TableThemeColors,
+): ThemedCellStyle {
+  const { headerRow, footerRow, headerCol, lastCol, stripedRows, stripedCols } = theme ?? {};
+  const { bgColor, color, bold } = readCellStyle(cell);
+  const isAtRight = column + (cell.colspan ?? 1) >= columns;
+  const isHeaderOrFooter = Boolean((headerRow && row === 0) || (footerRow && row === rows - 1));
+  const isOuterColumn = Boolean((headerCol && column === 0) || (lastCol && isAtRight));
+  const isStriped =
+    (stripedRows && row % 2 === 1 && !isHeaderOrFooter) ||
+    (stripedCols && column % 2 === 1 && !isOuterColumn);
+  const themed = isHeaderOrFooter ? colors.themeColor : isStriped ? colors.stripedColor : "transparent";
+  return {
+    bgColor: bgColor || themed,
+    textColor: isHeaderOrFooter ? ON_THEME : (color ?? ""),
+    bold: isHeaderOrFooter || isOuterColumn || Boolean(bold),
+    borderBottom: row === rows - 1 ? "none" : `1px solid ${colors.borderBottomColor}`,
+    borderRight: isAtRight ? "none" : `1px solid ${colors.borderRightColor}`,
+  };
+}
+
+/** Nothing for colours that aren't written in six digits. */
+export const withHexAlpha = (color: string, alpha: string): string | undefined =>
+  color.startsWith("#") && color.length >= 7 ? color.slice(0, 7) + alpha : undefined;

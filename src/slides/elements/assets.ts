@@ -1,0 +1,14 @@
+import { createContext, use } from "react";
+
+/** Where a picture, film or font can be loaded; nothing for what mustn't load by itself, such as other sites. */
+export type AssetAddress = (src: string) => string | undefined;
+
+export const STORED_ASSET = "norvane-file://asset/";
+
+/** Data stands for itself. */
+export const dataAddress: AssetAddress = (src) => (/^(?:data:image\/|blob:)/i.test(src) ? src : undefined);
+
+/** `DeckScope` fills it in for the window, the hidden page for itself. */
+export const SlideAssets = createContext<AssetAddress>(dataAddress);
+
+export const useAssetAddress = (src: string | undefined): string | undefined => use(SlideAssets)(src ?? "");

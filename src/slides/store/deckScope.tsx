@@ -1,0 +1,46 @@
+import { createContext, type ReactNode, use } from "react";
+import { useStore } from "zustand";
+import { toLocalFileUrl } from "#src/files/localFileUrl.ts";
+import { type AssetAddress, dataAddress, SlideAssets, STORED_ASSET } from "../elements/assets.ts";
+import { createDeck, type Deck } from "./deck.ts";
+import type { SlideHistoryStore } from "./history.ts";
+import type { SlideEditorStore } from "./state.ts";
+
+const DeckContext = createContext<Deck | null>(null);
+
+/** The deck of the pane that was used last. Until there is one, an empty one answers. */
+let used: Deck = createDeck();
+
+/** To be called when the person presses or types in the deck's pane. */
+export const markDeckUsed = (deck: Deck) => void (used = deck);
+
+/** Components below it read this deck. */
+export function DeckScope({ deck, children }: { deck: Deck; children: ReactNode }) {
+  return (
+    <DeckContext value={deck}>
+      <SlideAssets value={addressInWindow}>{children}</SlideAssets>
+    </DeckContext>
+  );
+}
+
+const addressInWindow: AssetAddress = (src) =>
+  src.startsWith(STORED_ASSET) ? toLocalFileUrl(src) || undefined : dataAddress(src);
+
+export const useDeck = (): Deck => use(DeckContext) ?? used;
+
+/** `useSlideEditorStore((deck) => deck.zoom)`. What isn't a component asks for the pane that was used last. */
+export const useSlideEditorStore = Object.assign(
+  <Selected,>(select: (store: SlideEditorStore) => Selected): Selected => useStore(useDeck().store, select),
+  {
+    getState: () => used.store.getState(),
+    setState: (changes: Partial<SlideEditorStore>) => used.store.setState(changes),
+    subscribe: (listener: (store: SlideEditorStore, before: SlideEditorStore) => void) =>
+      used.store.subscribe(listener),
+  },
+);
+
+export const useSlideHistoryStore = Object.assign(
+  <Selected,>(select: (store: SlideHistoryStore) => Selected): Selected =>
+    useStore(useDeck().history, select),
+  { getState: () => used.history.getState() },
+);

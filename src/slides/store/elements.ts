@@ -1,0 +1,105 @@
+import type { SlideElement, SlideElementUpdate, SlidePage } from "#protocol/slides/model.ts";
+import { normalizeSlideElement, updatedElement } from "#protocol/slides/normalize.ts";
+import { copyElements } from "./copies.ts";
+import type { SlideEditorActions, StoreTools } from "./state.ts";
+
+/** How far a copy lies from its original. */
+const COPY_OFFSET = 20;
+
+type ElementActions = Pick<
+  SlideEditorActions,
+  | "addElement"
+  | "addElements"
+  | "updateElement"
+  | "updateElements"
+  | "deleteElements"
+  | "duplicateElements"
+  | "addAnimation"
+  | "updateAnimation"
+  | "removeAnimation"
+  | "reorderAnimations"
+>;
+
+export function elementActions({ get, editPage }: StoreTools): ElementActions {
+  const editCurrent = (change: (page: SlidePage) => SlidePage | undefined, changes = {}) =>
+    editPage(get().currentPageIndex, change, changes);
+
+  function addElements(elements: readonly SlideElement[], pageIndex = get().currentPageIndex) {
+    if (elements.length === 0) return;
+    const added = elements.map((element) => normalizeSlideElement(element));
+    editPage(pageIndex, (page) => ({ ...page, elements: [...page.elements, ...added] }), {
+      selectedElementIds: added.map(({ id }) => id),
+    });
+  }
+
+  function updateElements(changes: readonly { id: string; updates: SlideElementUpdate }[]) {
+    const updatesOf = new Map<string, SlideElementUpdate>();
+    for (const { id, updates } of changes) updatesOf.set(id, { ...updatesOf.get(id), ...updates });
+    editCurrent((page) => {
+      if (!page.elements.some(({ id }) => updatesOf.has(id))) return undefined;
+      const elements = page.elements.map((element) => {
+        const updates = updatesOf.get(element.id);
+        return updates ? updatedElement(element, updates) : element;
+      });
+      return { ...page, elements };
+    });
+  }
+
+  return {
+    addElement: (element, pageIndex) => addElements([element], pageIndex),
+    addElements,
+    updateElement: (id, updates) => updateElements([{ id, updates }]),
+    updateElements,
+    deleteElements(ids) {
+      const gone = new Set(
+        get()
+          .currentPage()
+          ?.elements.filter(({ id, locked }) => ids.includes(id) && !locked)
+          .map(({ id }) => id),
+      );
+      if (gone.size === 0) return;
+      editCurrent((page) => withoutElements(page, gone), {
+        selectedElementIds: get().selectedElementIds.filter((id) => !gone.has(id)),
+      });
+    },
+    duplicateElements(ids) {
+      const found = get()
+        .currentPage()
+        ?.elements.filter(({ id }) => ids.includes(id));
+      if (!found?.length) return;
+      const { copies } = copyElements(found);
+      addElements(copies.map((copy) => ({ ...copy, x: copy.x + COPY_OFFSET, y: copy.y + COPY_OFFSET })));
+    },
+
+    addAnimation: (animation) =>
+      editCurrent((page) => ({ ...page, animations: [...(page.animations ?? []), animation] })),
+    updateAnimation: (id, updates) =>
+      editCurrent((page) => {
+        if (!page.animations?.some((each) => each.id === id)) return undefined;
+        const animations = page.animations.map((each) => (each.id === id ? { ...each, ...updates } : each));
+        return { ...page, animations };
+      }),
+    removeAnimation: (id) =>
+      editCurrent((page) => {
+        const animations = page.animations?.filter((each) => each.id !== id);
+        return animations?.length === page.animations?.length ? undefined : withAnimations(page, animations);
+      }),
+    reorderAnimations: (from, to) =>
+      editCurrent((page) => {
+        const moved = page.animations?.[from];
+        if (!moved || !page.animations?.[to] || from === to) return undefined;
+        const place = to > from ? to - 1 : to;
+        return { ...page, animations: page.animations.toSpliced(from, 1).toSpliced(place, 0, moved) };
+      }),
+  };
+}
+
+function withoutElements(page: SlidePage, gone: ReadonlySet<string>): SlidePage {
+  const animations = page.animations?.filter(({ elId }) => !gone.has(elId));
+  return withAnimations({ ...page, elements: page.elements.filter(({ id }) => !gone.has(id)) }, animations);
+}
+
+function withAnimations(page: SlidePage, animations: SlidePage["animations"]): SlidePage {
+  const { animations: _before, ...rest } = page;
+  return animations?.length ? { ...rest, animations } : rest;
+}

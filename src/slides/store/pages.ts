@@ -1,0 +1,117 @@
+import { createPageId } from "#protocol/slides/ids.ts";
+import type { SlidePage } from "#protocol/slides/model.ts";
+import {
+  normalizeSlideElement,
+  normalizeSlideLayout,
+  normalizeTurningMode,
+} from "#protocol/slides/normalize.ts";
+import { useSlidePageClipboard } from "./clipboard.ts";
+import { copyPage } from "./copies.ts";
+import type { SlideEditorActions, StoreTools } from "./state.ts";
+
+const NOTHING_CHOSEN = { selectedElementIds: [], isEditing: false, editingElementId: null };
+
+type PageActions = Pick<
+  SlideEditorActions,
+  | "setCurrentPage"
+  | "addPage"
+  | "deletePage"
+  | "duplicatePage"
+  | "reorderPages"
+  | "updatePageBackground"
+  | "updatePageRemark"
+  | "updatePageLayout"
+  | "updatePageTurningMode"
+  | "updatePageMasterElements"
+  | "copyPage"
+  | "cutPage"
+  | "pastePageAfter"
+>;
+
+export function pageActions({ get, set, editPages, editPage }: StoreTools): PageActions {
+  const pages = () => get().presentation?.pages ?? [];
+
+  /** The new page is the current one. */
+  function insert(page: SlidePage, at: number) {
+    if (!get().presentation) return;
+    const place = Math.min(Math.max(at, 0), pages().length);
+    editPages(pages().toSpliced(place, 0, page), { currentPageIndex: place, ...NOTHING_CHOSEN });
+  }
+
+  /** Sets a field of a page; undefined takes it away. */
+  function setField<Field extends keyof SlidePage>(
+    index: number,
+    field: Field,
+    value: SlidePage[Field] | undefined,
+  ) {
+    editPage(index, (page) => {
+      if (page[field] === value) return undefined;
+      const changed = { ...page, [field]: value };
+      if (value === undefined) delete changed[field];
+      return changed;
+    });
+  }
+
+  function deletePage(index: number) {
+    const before = get().currentPageIndex;
+    if (pages().length < 2 || !pages()[index]) return;
+    const current = before > index ? before - 1 : Math.min(before, pages().length - 2);
+    editPages(pages().toSpliced(index, 1), {
+      currentPageIndex: current,
+      ...(before === index && NOTHING_CHOSEN),
+    });
+  }
+
+  return {
+    setCurrentPage(index) {
+      if (pages()[index]) set({ currentPageIndex: index, ...NOTHING_CHOSEN });
+    },
+    addPage: (afterIndex = pages().length - 1) =>
+      insert({ id: createPageId(), elements: [] }, afterIndex + 1),
+    deletePage,
+    duplicatePage(index) {
+      const page = pages()[index];
+      if (page) insert(copyPage(page), index + 1);
+    },
+    reorderPages(from, to) {
+      const page = pages()[from];
+      if (!page || !pages()[to] || from === to) return;
+      const { currentPageIndex: current } = get();
+      const followed =
+        current === from
+          ? to
+          : current - Number(current > from && current <= to) + Number(current >= to && current < from);
+      editPages(pages().toSpliced(from, 1).toSpliced(to, 0, page), {
+        currentPageIndex: followed,
+        isEditing: false,
+        editingElementId: null,
+      });
+    },
+
+    updatePageBackground: (index, background) => setField(index, "background", background),
+    updatePageRemark: (index, remark) => setField(index, "remark", remark || undefined),
+    updatePageLayout: (index, layout) => setField(index, "layout", normalizeSlideLayout(layout)),
+    updatePageTurningMode: (index, mode) => setField(index, "turningMode", normalizeTurningMode(mode)),
+    updatePageMasterElements: (index, elements) =>
+      setField(
+        index,
+        "masterElements",
+        elements?.length ? elements.map((element) => normalizeSlideElement(element)) : undefined,
+      ),
+
+    copyPage(index) {
+      const page = pages()[index];
+      if (page) useSlidePageClipboard.setState({ page });
+    },
+    cutPage(index) {
+      const page = pages()[index];
+      if (!page || pages().length < 2) return;
+      useSlidePageClipboard.setState({ page });
+      deletePage(index);
+    },
+    pastePageAfter(index) {
+      const { page } = useSlidePageClipboard.getState();
+      if (page) insert(copyPage(page), index + 1);
+    },
+  };
+}
