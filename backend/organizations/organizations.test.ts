@@ -155,6 +155,15 @@ describe("organizations", () => {
     expect((await as(owner, "PATCH", ORGANIZATION.UPDATE(id), { settings })).code).toBe("VALIDATION_ERROR");
   });
 
+  it("keep the settings that two windows change at once, and forget what is taken back", async () => {
+    const { id, owner } = await team();
+    const save = async (settings: object) =>
+      (await as<OrganizationRecord>(owner, "PATCH", ORGANIZATION.UPDATE(id), { settings })).data?.settings;
+    await save({ allow_member_yolo: true });
+    expect(await save({ logo_url: "/logo.png" })).toEqual({ allow_member_yolo: true, logo_url: "/logo.png" });
+    expect(await save({ allow_member_yolo: null })).toEqual({ logo_url: "/logo.png" });
+  });
+
   it("tell people where they still belong when they lose one", async () => {
     const { id, owner, editor, viewer } = await team();
     const heard = new Map<string, unknown>();

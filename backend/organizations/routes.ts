@@ -8,6 +8,7 @@ import {
 } from "#protocol/api/organization.ts";
 import type { Language } from "#protocol/language.ts";
 import type { Backend, BackendPart } from "../core/backend.ts";
+import { failure } from "../core/failure.ts";
 import { answer, localized, readBody, route } from "../core/http.ts";
 import { isoTime } from "../core/time.ts";
 import { createOrganization } from "./create.ts";
@@ -199,7 +200,9 @@ function requireFreeName({ db }: Backend, ownerId: string, name: string, exceptI
 function update(backend: Backend, organizationId: string, changes: UpdateOrganizationRequest) {
   const { db, events, now } = backend;
   const organization = readOrganization(db, organizationId);
-  const { name, description = "", icon = "", settings = {} } = { ...organization, ...changes };
+  const { name, description = "", icon = "" } = { ...organization, ...changes };
+  const settings = withoutNulls({ ...organization.settings, ...changes.settings });
+  if (JSON.stringify(settings).length > MAX_SETTINGS_LENGTH) throw failure("VALIDATION_ERROR");
   const updated_at = isoTime(now());
   requireFreeName(backend, organization.owner_id, name, organizationId);
   db.run`UPDATE organizations SET name = ${name}, description = ${description}, icon = ${icon},
@@ -211,6 +214,9 @@ function update(backend: Backend, organizationId: string, changes: UpdateOrganiz
     organizationId,
   });
 }
+
+const withoutNulls = (record: Record<string, unknown>) =>
+  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== null));
 
 function transfer(backend: Backend, organizationId: string, from: string, to: string) {
   const { db, sessions } = backend;

@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
+import { statfsSync } from "node:fs";
 import type { StoredFileRecord } from "#protocol/api/storage.ts";
 import type { Backend } from "../core/backend.ts";
 import { HOUR, isoTime } from "../core/time.ts";
 import type { Addresses } from "./addresses.ts";
-import { checkLimits } from "./limits.ts";
+import { checkLimits, type Disk } from "./limits.ts";
 import type { FileRow } from "./schema.ts";
 
 export const UPLOAD_WINDOW = HOUR;
@@ -12,16 +13,16 @@ export type NewFileRow = Pick<FileRow, "organization_id" | "user_id" | "name" | 
   Partial<Pick<FileRow, "is_public" | "context_type" | "context_id" | "claimed_at">> & { module?: string };
 
 /** The stored files as the database knows them. */
-export function createFiles({ db, now }: Pick<Backend, "db" | "now">, addresses: Addresses) {
+export function createFiles(
+  { db, folder, now }: Pick<Backend, "db" | "folder" | "now">,
+  addresses: Addresses,
+) {
   return {
     find: (id: string) => db.get<FileRow>`SELECT * FROM files WHERE id = ${id}`,
 
     /** A place for a content that is still to come. Refuses what finds no room, and may answer a warning. */
     announce(file: NewFileRow) {
-      const warning = checkLimits(
-        { contentType: file.content_type, size: file.size },
-        spaceUsedBy(file.organization_id),
-      );
+      const warning = checkLimits({ contentType: file.content_type, size: file.size }, disk());
       const {
         module = null,
         is_public = 0,
@@ -45,16 +46,18 @@ export function createFiles({ db, now }: Pick<Backend, "db" | "now">, addresses:
     },
 
     recordOf,
+    disk,
   };
 
   /**
-   * With what is on its way, so that many uploads at once cannot pass the quota together; but not with what never
-   * came, as after many tries on a bad network.
+   * Without the room for what is on its way, so that many uploads at once cannot fill it together; but not for what
+   * never came, as after many tries on a bad network.
    */
-  function spaceUsedBy(organizationId: string): number {
-    return db.get<{ used: number }>`SELECT coalesce(sum(size), 0) AS used FROM files
-      WHERE organization_id = ${organizationId}
-        AND (sha256 IS NOT NULL OR created_at > ${isoTime(now() - UPLOAD_WINDOW)})`!.used;
+  function disk(): Disk {
+    const { bavail, blocks, bsize } = statfsSync(folder);
+    const { coming } = db.get<{ coming: number }>`SELECT coalesce(sum(size), 0) AS coming FROM files
+      WHERE sha256 IS NULL AND created_at > ${isoTime(now() - UPLOAD_WINDOW)}`!;
+    return { free: bavail * bsize - coming, size: blocks * bsize };
   }
 
   function recordOf(file: FileRow): StoredFileRecord {

@@ -2,23 +2,33 @@ import { UPLOAD_PRESETS, type UploadPresetRecord } from "#protocol/api/storage.t
 import { storageFailure } from "./failures.ts";
 
 const MEGABYTE = 1024 * 1024;
+const GIGABYTE = 1024 * MEGABYTE;
 
-/** What one organisation may keep. */
-const QUOTA = 10 * 1024 * MEGABYTE;
+/** The computer needs room for everything else, and so does the database. */
+const KEPT_FREE = GIGABYTE;
 const WARNINGS = [
-  { level: "critical", from: 95 },
-  { level: "warning", from: 80 },
+  { level: "critical", below: GIGABYTE },
+  { level: "warning", below: 5 * GIGABYTE },
 ];
 
-/** Refuses what is too large by itself or finds no room; else tells how full the storage then is. */
-export function checkLimits(file: { contentType: string; size: number }, used: number) {
+/** The disk on which the files lie, in bytes. */
+export interface Disk {
+  free: number;
+  size: number;
+}
+
+/** What there is room for. */
+export const roomOn = ({ free }: Disk): number => Math.max(0, free - KEPT_FREE);
+
+/** Refuses what is too large by itself or finds no room; else tells how full the disk then is. */
+export function checkLimits(file: { contentType: string; size: number }, disk: Disk) {
   const { maxSize } = presetOf(file.contentType);
   if (file.size > maxSize)
     throw storageFailure("FILE_TOO_LARGE", { values: { megabytes: maxSize / MEGABYTE } });
-  if (used + file.size > QUOTA) throw storageFailure("STORAGE_QUOTA_EXCEEDED");
-  const usage_percent = ((used + file.size) / QUOTA) * 100;
-  const level = WARNINGS.find(({ from }) => usage_percent >= from)?.level;
-  return level && { level, usage_percent };
+  if (file.size > roomOn(disk)) throw storageFailure("STORAGE_QUOTA_EXCEEDED");
+  const free = disk.free - file.size;
+  const level = WARNINGS.find(({ below }) => free - KEPT_FREE < below)?.level;
+  return level && { level, usage_percent: (1 - free / disk.size) * 100 };
 }
 
 function presetOf(contentType: string): UploadPresetRecord {

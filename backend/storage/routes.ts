@@ -5,7 +5,7 @@ import type { BackendPart } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, route } from "../core/http.ts";
 import { DAY, HOUR, SECOND, every, isoTime } from "../core/time.ts";
-import { requireRole } from "../organizations/rights.ts";
+import { admit, requireRole } from "../organizations/rights.ts";
 import { createAddresses } from "./addresses.ts";
 import { contentType } from "./contentType.ts";
 import { UPLOAD_WINDOW, createFiles } from "./files.ts";
@@ -14,6 +14,7 @@ import { createOwners } from "./owners.ts";
 import { uploads } from "./uploads.ts";
 import { STORAGE_MIGRATIONS, type FileRow } from "./schema.ts";
 import { serveContents } from "./serve.ts";
+import { createStatistics } from "./statistics.ts";
 
 /** A confirmation may be repeated this long after the transfer, as when the network went in between. */
 const UNCONFIRMED_LIFE = 7 * DAY;
@@ -49,6 +50,7 @@ export const storage: BackendPart = (backend) => {
   const addresses = createAddresses(backend);
   const files = createFiles(backend, addresses);
   const owners = createOwners(backend, { files, objects, addresses }, () => clean(removeDropped));
+  const statisticsOf = createStatistics(backend, files.disk, owners.mayRead);
   uploads(backend, files, addresses, objects);
   serveContents(backend, objects, addresses);
 
@@ -98,6 +100,11 @@ export const storage: BackendPart = (backend) => {
     const { organization_id } = await readBody(c, requests.copy);
     if (organization_id) requireRole(backend, organization_id, userId);
     return answer<typeof STORAGE.COPY>(c, await owners.copy(pathId(c, "id"), userId, organization_id));
+  });
+
+  api.get(route(STORAGE.STATISTICS, "id"), (c) => {
+    const { id, ...viewer } = admit(backend, c);
+    return answer<typeof STORAGE.STATISTICS>(c, statisticsOf(id, viewer));
   });
 
   let cleaning = Promise.resolve();

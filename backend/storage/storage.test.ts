@@ -3,8 +3,14 @@ import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
-import { STORAGE, type PresignAnswer, type StoredFileRecord } from "#protocol/api/storage.ts";
+import {
+  STORAGE,
+  type PresignAnswer,
+  type StorageStatistics,
+  type StoredFileRecord,
+} from "#protocol/api/storage.ts";
 import { DAY, HOUR } from "../core/time.ts";
+import { checkLimits } from "./limits.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
 let backend: TestBackend;
@@ -12,6 +18,7 @@ beforeAll(async () => void (backend = await startTestBackend()));
 afterAll(() => backend.close());
 
 const MEGABYTE = 1024 * 1024;
+const GIGABYTE = 1024 * MEGABYTE;
 const sha256 = (text: string) => createHash("sha256").update(text).digest("hex");
 
 const presign = (person: TestPerson, content: string, more: object = {}) =>
@@ -29,11 +36,54 @@ const put = (url: string, body: string, contentType = "text/plain") =>
 const confirm = (person: TestPerson, object_key: string) =>
   backend.request<StoredFileRecord>("POST", STORAGE.CONFIRM, { token: person.token, body: { object_key } });
 
-async function upload(person: TestPerson, content: string, more: object = {}) {
+async function upload(
+  person: TestPerson,
+  content: string,
+  more: { content_type?: string; [key: string]: unknown } = {},
+) {
   const { data } = await presign(person, content, more);
-  expect((await put(data!.presigned_url, content)).status).toBe(200);
+  expect((await put(data!.presigned_url, content, more.content_type)).status).toBe(200);
   return (await confirm(person, data!.object_key)).data!;
 }
+
+describe("what fills an organisation's storage", () => {
+  it("is summed up by what it belongs to, and names no file that isn't theirs to read", async () => {
+    const { id, owner, add } = await backend.createTeam();
+    const editor = await add("editor");
+    const content = "x".repeat(2 * MEGABYTE);
+    await upload(owner, content, { organization_id: id, content_type: "video/mp4", module: "chat" });
+    await upload(editor, "small", { organization_id: id, module: "constructor" });
+    const seenBy = async ({ token }: TestPerson) =>
+      (await backend.request<StorageStatistics>("GET", STORAGE.STATISTICS(id), { token })).data!;
+
+    const ofOwner = await seenBy(owner);
+    const [large, small] = [
+      { used: 2 * MEGABYTE, file_count: 1 },
+      { used: 5, file_count: 1 },
+    ];
+    expect(ofOwner).toMatchObject({
+      used: 2 * MEGABYTE + 5,
+      file_count: 2,
+      by_module: [
+        { module: "chat", ...large },
+        { module: "other", ...small },
+      ],
+      by_type: [
+        { type: "video", ...large },
+        { type: "document", ...small },
+      ],
+      by_member: [
+        { user_id: owner.id, ...large },
+        { user_id: editor.id, ...small },
+      ],
+      large_files: [{ type: "video", bytes: 2 * MEGABYTE, name: "../报告 1.txt" }],
+    });
+    const ofEditor = await seenBy(editor);
+    expect(ofEditor.by_member).toEqual([]);
+    expect(ofEditor.large_files[0]).not.toHaveProperty("name");
+    expect((await backend.request("GET", STORAGE.STATISTICS(id), await backend.signUp())).status).toBe(403);
+  });
+});
 
 describe("uploads", () => {
   it("come back as they were sent, whole or in part, and harmless", async () => {
@@ -122,24 +172,22 @@ describe("uploads", () => {
     expect((await again(eve, "sha256")).data?.instant).toBeUndefined();
   });
 
-  it("warn before the storage is full and stop when it is", async () => {
-    const ada = await backend.signUp();
-    const levels = new Array<string | undefined>();
-    const film = { file_size: 500 * MEGABYTE, content_type: "video/mp4" };
-    for (let i = 0; i < 21; i++) {
-      const { data, code } = await presign(ada, "", film);
-      levels.push(data ? data.quota_warning?.level : code);
-    }
-    expect([...new Set(levels)]).toEqual([undefined, "warning", "critical", "STORAGE_QUOTA_EXCEEDED"]);
-    expect(await presign(ada, "", { file_size: 501 * MEGABYTE, content_type: "video/mp4" })).toMatchObject({
+  it("warn before the disk is full and leave the last gigabyte to the computer", () => {
+    const image = { contentType: "image/png", size: 10 * MEGABYTE };
+    const levelWith = (gigabytes: number) =>
+      checkLimits(image, { free: gigabytes * GIGABYTE, size: 100 * GIGABYTE });
+    expect(levelWith(50)).toBeUndefined();
+    expect(levelWith(5)).toEqual({ level: "warning", usage_percent: expect.closeTo(95, 0) });
+    expect(levelWith(1.5)).toMatchObject({ level: "critical" });
+    expect(() => levelWith(1)).toThrow("STORAGE_QUOTA_EXCEEDED");
+  });
+
+  it("have a greatest size", async () => {
+    const film = { file_size: 501 * MEGABYTE, content_type: "video/mp4" };
+    expect(await presign(await backend.signUp(), "", film)).toMatchObject({
       status: 413,
       message: "Files can be up to 500 MB.",
     });
-
-    // nothing of it ever came
-    backend.skip(HOUR);
-    await backend.renewToken(ada);
-    expect((await presign(ada, "", film)).status).toBe(200);
   });
 
   it("go when nobody confirmed them for a week, or with their organisation, and no others do", async () => {

@@ -134,7 +134,7 @@ export interface CreateOrganizationRequest {
   default_agent_working_dir_type?: "mixed";
 }
 
-/** Absent fields stay as they are; an empty text removes one. `settings` replaces the old ones whole. */
+/** Absent fields stay as they are, each of the `settings`, too. An empty text removes one, and null a setting. */
 export interface UpdateOrganizationRequest {
   name?: string;
   description?: string;

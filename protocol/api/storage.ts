@@ -1,4 +1,5 @@
 import { get, post } from "./path.ts";
+import type { ResourceType } from "./resource.ts";
 
 /** Object storage: files go there by presigned addresses. */
 export const STORAGE = {
@@ -10,6 +11,9 @@ export const STORAGE = {
   FILE: (fileId: string) => get<StoredFileRecord>`/services/oss/files/${fileId}`,
   /** A file of one's own with the same content, as for pasting a picture into another document. */
   COPY: (fileId: string) => post<StoredFileRecord, CopyFileRequest>`/files/${fileId}/copies`,
+  /** What fills an organisation's storage. */
+  STATISTICS: (organizationId: string) =>
+    get<StorageStatistics>`/services/oss/organizations/${organizationId}/statistics`,
 } as const;
 
 /** What may be uploaded, by the kinds "IMAGE", "MEDIA" and "FILE". */
@@ -98,6 +102,37 @@ export interface PresignAnswer {
   /** The content is stored already: nothing needs to be sent. */
   instant?: StoredFileRecord;
   quota_warning?: { level: string; usage_percent: number };
+}
+
+export interface StorageShare {
+  /** Bytes. */
+  used: number;
+  file_count: number;
+}
+
+/** What the files belong to. */
+export type StorageModule = "chat" | "kivdata" | "kivdoc" | "files" | "other";
+export type FileKind = "image" | "video" | "audio" | "document" | "archive" | "other";
+
+/** All lists begin with the largest. */
+export interface StorageStatistics extends StorageShare {
+  /** How many bytes there is still room for. */
+  disk_free: number;
+  by_module: (StorageShare & { module: StorageModule })[];
+  by_type: (StorageShare & { type: FileKind })[];
+  /** For owner and admins. */
+  by_member: (StorageShare & { user_id: string; display_name: string; avatar: string })[];
+  large_files: LargeFile[];
+}
+
+export interface LargeFile {
+  id: string;
+  type: FileKind;
+  bytes: number;
+  /** Missing where whoever asks may not read it. */
+  name?: string;
+  /** To which document, table or entry of the lists it belongs. */
+  resource?: { type: ResourceType; id: string };
 }
 
 export type ConfirmUploadRequest = PresignRequest & { object_key: string };

@@ -33,8 +33,9 @@ function FreeMembers({ organization }: { organization: Organization }) {
   const save = async (allow_member_yolo: boolean) => {
     setIsSaving(true);
     try {
-      const settings = { ...organization.settings, allow_member_yolo };
-      await useOrganizationStore.getState().updateOrganization(organization.id, { settings });
+      await useOrganizationStore
+        .getState()
+        .updateOrganization(organization.id, { settings: { allow_member_yolo } });
       toast.success(t("settings:settings.actions.saved", "设置已保存"));
     } catch (error) {
       toast.error(failureText(error, t("settings:settings.errors.updateFailed", "设置保存失败")));
