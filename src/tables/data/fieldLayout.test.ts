@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { TableField, TableView } from "#protocol/tables/model.ts";
 import { addField } from "./addField.ts";
-import { columnWidth, mergeVisibleFieldOrder, shownFields } from "./fieldLayout.ts";
+import { columnWidth, fieldsOnCards, mergeVisibleFieldOrder, shownFields } from "./fieldLayout.ts";
 import { openTestTable } from "./testing.ts";
 import { viewOf } from "./views.ts";
 
@@ -24,6 +24,18 @@ test.each<[Partial<TableView>, string]>([
   [{ column_meta: Object.fromEntries(FIELDS.map(({ id }) => [id, { visible: false }])) }, "abcd"],
 ])("a view with %j shows %s", (view, ids) => {
   expect(shownFields(FIELDS, layout(view)).map(({ id }) => id)).toEqual(Array.from(ids));
+});
+
+test("cards show what their view lists for them, by id or name, else what it shows", () => {
+  const onCards = (visible_fields?: string[]) => {
+    const view = { ...layout({ visible_fields: ["a"] }), config: { visible_fields } } as unknown as TableView;
+    return fieldsOnCards([...FIELDS, { id: "e", name: "Due" } as TableField], view).map(({ id }) => id);
+  };
+  expect([onCards(["Due", "b", "gone", "e"]), onCards(["gone"]), onCards()]).toEqual([
+    ["e", "b"],
+    ["a"],
+    ["a"],
+  ]);
 });
 
 test("a width is what somebody has set, and no nonsense", () => {

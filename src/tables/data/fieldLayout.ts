@@ -31,6 +31,18 @@ export function shownFields(fields: readonly TableField[], view: Layout): TableF
   return shown.length > 0 ? shown : ordered;
 }
 
+/** Settings name fields by their ids; agents and other programs also by their names. */
+export function fieldNamed(fields: readonly TableField[], key: unknown): TableField | undefined {
+  return fields.find(({ id }) => id === key) ?? fields.findLast(({ name }) => name === key);
+}
+
+/** Some views have a list of their own for their cards, which counts before the fields that they show. */
+export function fieldsOnCards(fields: readonly TableField[], view: TableView): TableField[] {
+  const own: unknown = view.config["visible_fields"];
+  const listed = Array.isArray(own) ? own.flatMap((key: unknown) => fieldNamed(fields, key) ?? []) : [];
+  return listed.length > 0 ? [...new Set(listed)] : shownFields(fields, view);
+}
+
 /** Fields of a view in another order. Places that agents or older views gave single columns would win over it. */
 export const layoutInOrder = (
   { column_meta }: Pick<Layout, "column_meta">,

@@ -5,6 +5,7 @@ import { GRID_MAX_GROUP_LEVELS, TABLE_LIMITS } from "#protocol/tables/limits.ts"
 import { classOfField, makesColumns } from "#protocol/tables/fieldTypes.ts";
 import type { SortRule, TableField, TableView, ViewType } from "#protocol/tables/model.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { fieldsOnCards } from "#src/tables/data/fieldLayout.ts";
 import { useShownView, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import type { PersonalView, ViewDraft } from "#src/tables/data/types.ts";
 import { changeLayout, changeQuery, changeSorts, howViewChanges } from "#src/tables/data/views.ts";
@@ -36,14 +37,17 @@ export function QueryBar() {
   const [deleted, setDeleted] = useState<TableField | null>(null);
   if (!view) return null;
 
-  const { filters, filter_logic, sorts, groups, visible_fields, view_type } = view;
+  const { filters, filter_logic, sorts, groups, view_type } = view;
   const inForce = filters.filter(({ enabled }) => enabled !== false).length;
   const asks = ASKED[view_type];
   const isLocked = howViewChanges(surface) === "draft";
   const warn = (error: unknown) =>
     toast.error(failureText(error, t("changeFailed", "视图更改失败，请稍后重试")));
   const ordered = inOrder(fields, view.field_order);
-  const hidden = visible_fields.length > 0 ? fields.length - visible_fields.length : 0;
+  const hasCards = view_type !== "grid" && view.config["visible_fields"];
+  const visible_fields = hasCards ? fieldsOnCards(fields, view).map(({ id }) => id) : view.visible_fields;
+  const isHidden = ({ id, is_primary }: TableField) => !is_primary && !visible_fields.includes(id);
+  const hidden = visible_fields.length > 0 ? fields.filter(isHidden).length : 0;
 
   return (
     <div className="flex min-w-0 items-center gap-0.5">
@@ -128,7 +132,7 @@ export function QueryBar() {
         >
           <FieldsPanel
             fields={ordered}
-            view={view}
+            view={{ ...view, visible_fields }}
             canLayOut={!isLocked}
             onChange={(layout) => void changeLayout(surface, withCards(view, layout)).catch(warn)}
             onDelete={setDeleted}

@@ -2,7 +2,7 @@ import { useTranslation } from "react-i18next";
 import type { TableField, TableRecord } from "#protocol/tables/model.ts";
 import { choiceOf, formatCellDisplayText } from "#src/tables/data/cellDisplay.ts";
 import { CellValueContent } from "#src/tables/data/cellValueContent.tsx";
-import { shownFields } from "#src/tables/data/fieldLayout.ts";
+import { fieldsOnCards } from "#src/tables/data/fieldLayout.ts";
 import { listOf } from "#src/tables/data/listValues.ts";
 import { cx } from "#src/ui/className.ts";
 import { HistoryRowChangeTag } from "./changeMarks.tsx";
@@ -19,7 +19,7 @@ export function HistoryKanbanPreview(props: PreviewProps) {
     /^(single_)?select$/.test(field_type),
   );
   const title = fieldNamed(fields, card_title_field, isPrimary);
-  const details = shownFields(fields, view).filter((field) => field !== title && field !== grouping);
+  const details = fieldsOnCards(fields, view).filter((field) => field !== title && field !== grouping);
   const columns = Map.groupBy(rows, (record) =>
     grouping ? String(listOf(record.fields[grouping.id])[0] ?? "") : "",
   );
@@ -58,7 +58,7 @@ export function HistoryGalleryPreview(props: PreviewProps) {
   const { fields, rows, view, words } = props;
   const title = fieldNamed(fields, view.config["title_field"], isPrimary);
   const description = fields.find(({ id }) => id === view.config["description_field"]);
-  const details = shownFields(fields, view).filter((field) => field !== title && field !== description);
+  const details = fieldsOnCards(fields, view).filter((field) => field !== title && field !== description);
   return (
     <div className="grid min-h-0 flex-1 grid-cols-[repeat(auto-fill,minmax(180px,1fr))] content-start gap-3 overflow-auto pb-2">
       {rows.map((record, index) => (

@@ -1,7 +1,7 @@
 import { isEmptyValue } from "#protocol/tables/rules.ts";
 import type { TableField, TableRecord, TableView } from "#protocol/tables/model.ts";
 import { type CellWords, formatCellDisplayText } from "#src/tables/data/cellDisplay.ts";
-import { shownFields } from "#src/tables/data/fieldLayout.ts";
+import { fieldNamed, fieldsOnCards } from "#src/tables/data/fieldLayout.ts";
 
 /** What of a record stands on its card. */
 export interface CardLayout {
@@ -14,11 +14,6 @@ export interface CardLayout {
   facts: readonly TableField[];
 }
 
-/** Settings name fields by their ids; agents and other programs also by their names. */
-export function fieldNamed(fields: readonly TableField[], key: unknown): TableField | undefined {
-  return fields.find(({ id }) => id === key) ?? fields.findLast(({ name }) => name === key);
-}
-
 export function cardLayout(view: TableView, fields: readonly TableField[]): CardLayout {
   const { config, view_type } = view;
   const named = (key: string) => fieldNamed(fields, config[key]);
@@ -29,16 +24,12 @@ export function cardLayout(view: TableView, fields: readonly TableField[]): Card
   const column = view_type === "kanban" ? named("group_by_field") : undefined;
   const titles = own ? [own] : titleFields(fields);
   const apart = new Set([...titles, cover, description, column]);
-  const listed = Array.isArray(config["visible_fields"])
-    ? config["visible_fields"].flatMap((key: unknown) => fieldNamed(fields, key) ?? [])
-    : [];
-  const chosen = listed.length > 0 ? [...new Set(listed)] : shownFields(fields, view);
   return {
     titles,
     hasOwnTitle: own !== undefined,
     cover,
     description,
-    facts: chosen.filter((field) => !apart.has(field)),
+    facts: fieldsOnCards(fields, view).filter((field) => !apart.has(field)),
   };
 }
 
