@@ -42,11 +42,14 @@ export interface ContentSource {
 }
 
 interface ContentsOptions<Content> extends Pick<ContentSource, "query" | "records" | "onStatus" | "onRead"> {
-  read(asked: RowsQuery): Promise<ReadContent<Content>>;
+  /** What `soFar` is given shows until everything is there, unless an earlier answer does. */
+  read(asked: RowsQuery, soFar: (part: ReadContent<Content>) => void): Promise<ReadContent<Content>>;
 }
 
 interface Reading<Content> extends ReadContent<Content> {
   viewId: string;
+  /** Of the question that it answers. */
+  key: string;
   hold: RecordHold;
 }
 
@@ -83,6 +86,17 @@ export function createContents<Content>(options: ContentsOptions<Content>): Cont
     current = undefined;
   }
 
+  function show({ viewId, key }: RowsQuery, answer: ReadContent<Content>): void {
+    const hold = records.hold();
+    hold.add(answer.records.map(({ id }) => id));
+    records.take(answer.records);
+    drop();
+    current = { ...answer, viewId, key, hold };
+    options.onStatus("ready");
+    options.onRead();
+    changed();
+  }
+
   async function read(question: RowsQuery): Promise<void> {
     clearTimeout(timer);
     timer = undefined;
@@ -93,16 +107,11 @@ export function createContents<Content>(options: ContentsOptions<Content>): Cont
     lastRead = Date.now();
     let wait = 0;
     try {
-      const answer = await options.read(question);
+      const answer = await options.read(question, (part) => {
+        if (own === run && current?.key !== question.key) show(question, part);
+      });
       if (own !== run) return;
-      const hold = records.hold();
-      hold.add(answer.records.map(({ id }) => id));
-      records.take(answer.records);
-      drop();
-      current = { ...answer, viewId: question.viewId, hold };
-      options.onStatus("ready");
-      options.onRead();
-      changed();
+      show(question, answer);
     } catch (error) {
       if (own !== run) return;
       if (!current) options.onStatus("failed");

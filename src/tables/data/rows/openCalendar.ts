@@ -21,7 +21,8 @@ export function openCalendar({ page, placements, query, ...source }: ContentSour
       const asked = range ? query() : null;
       return asked && { ...asked, key: `${range} ${asked.key}` };
     },
-    read: (asked) => readCalendar((part) => page(asked.viewId, { ...asked.query, ...part }), range),
+    read: (asked, soFar) =>
+      readCalendar((part) => page(asked.viewId, { ...asked.query, ...part }), range, soFar),
   });
   contents.subscribe(() => (content = undefined));
 
@@ -60,17 +61,23 @@ const MOST_RECORDS = 5_000;
 async function readCalendar(
   ask: (query: ViewRecordsQuery) => Promise<ViewRecordsResponse>,
   range: string,
+  soFar: (part: ReadContent<CalendarContent>) => void,
 ): Promise<ReadContent<CalendarContent>> {
   const records = new Map<string, TableRecord>();
   let metadata: ViewRecordsMetadata = {};
   let total = Infinity;
   let latest_version = 0;
+  const read = (): ReadContent<CalendarContent> => ({
+    content: { ids: [...records.keys()], range, total, metadata },
+    records: [...records.values()],
+    latest_version,
+  });
   for (let page = 1; (page - 1) * TABLE_LIMITS.page < Math.min(total, MOST_RECORDS); page++) {
+    if (page === 2) soFar(read());
     const answer = await ask({ date_range: range, page, page_size: TABLE_LIMITS.page });
     for (const { record } of answer.records as readonly CalendarOccurrence[]) records.set(record.id, record);
     if (page === 1) ({ metadata = {}, latest_version } = answer);
     total = answer.matched_total ?? answer.total;
   }
-  const content = { ids: [...records.keys()], range, total, metadata };
-  return { content, records: [...records.values()], latest_version };
+  return read();
 }
