@@ -256,7 +256,7 @@ function Day({ day, isToday, isOutside, name, label, shown, draw, onAdd }: DayPr
       <div className="flex h-5 shrink-0 items-center justify-between">
         <span
           className={cx(
-            "min-w-5 px-1 text-sm leading-5 whitespace-nowrap tabular-nums",
+            "min-w-5 shrink-0 px-1 text-sm leading-5 whitespace-nowrap tabular-nums",
             isToday && "rounded-full bg-foreground text-center font-semibold text-surface",
             isOutside && !isToday && "text-faint",
           )}

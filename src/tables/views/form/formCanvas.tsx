@@ -15,8 +15,8 @@ export function FormCanvas({ form, children }: { form: FormViewController; child
   const { config, coverUrl, logoUrl, view, onForm, updateFormConfig } = form;
   const label = t("form.submitButtonText", "提交按钮文字");
   return (
-    <div className="min-w-0 flex-1 overflow-y-auto bg-sunken p-6">
-      <div className="mx-auto max-w-160 rounded-sheet border border-line bg-surface p-6">
+    <div className="min-h-0 min-w-0 flex-1 overflow-y-auto bg-sunken p-6 @max-[640px]/form:p-3">
+      <div className="mx-auto max-w-160 rounded-sheet border border-line bg-surface p-6 @max-[640px]/form:p-4">
         <div className={cx("mb-2 -ml-2 flex flex-wrap gap-x-1", (coverUrl || logoUrl) && "ml-0 gap-y-3")}>
           <Picture
             isWide

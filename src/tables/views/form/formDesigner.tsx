@@ -68,7 +68,7 @@ export function FormDesigner({ form }: { form: FormViewController }) {
       onDragEnd={drop}
       onDragCancel={() => setCarried(null)}
     >
-      <div className="flex min-h-0 flex-1">
+      <div className="flex min-h-0 flex-1 @max-[640px]/form:flex-col">
         <FormFieldSidebar
           {...{ onForm, hidden, unavailable }}
           onAddAll={() => void setFields([...ids, ...hidden.map(({ id }) => id)])}

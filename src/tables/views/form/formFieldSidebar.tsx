@@ -26,7 +26,7 @@ export function FormFieldSidebar(props: FormFieldSidebarProps) {
   const mayChangeFields = useTable(({ rights }) => rights.fields);
   const { setNodeRef, isOver } = useDroppable({ id: SIDEBAR, data: { isContainer: true } });
   return (
-    <aside className="flex w-60 shrink-0 flex-col gap-2 border-r border-line p-3">
+    <aside className="flex w-60 shrink-0 flex-col gap-2 border-r border-line p-3 @max-[640px]/form:max-h-56 @max-[640px]/form:w-full @max-[640px]/form:border-r-0 @max-[640px]/form:border-b">
       <header className="flex items-baseline justify-between">
         <h3 className="font-semibold">{t("form.sidebar.title", "字段")}</h3>
         <span className="text-sm text-muted tabular-nums">

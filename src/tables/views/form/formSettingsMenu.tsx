@@ -17,8 +17,12 @@ export function FormSettingsMenu({ form }: { form: FormViewController }) {
   return (
     <Popover>
       <PopoverTrigger>
-        <Button variant="ghost" icon={<SlidersHorizontal size={16} />}>
-          {t("form.settings", "表单设置")}
+        <Button
+          variant="ghost"
+          aria-label={t("form.settings", "表单设置")}
+          icon={<SlidersHorizontal size={16} />}
+        >
+          <span className="@max-[520px]/form:hidden">{t("form.settings", "表单设置")}</span>
         </Button>
       </PopoverTrigger>
       <PopoverContent align="end" className="flex w-80 flex-col gap-3">

@@ -25,7 +25,7 @@ export function FormView({ isEmbedded = false }: ViewBodyProps) {
   const mayDesign = rights.views && !form.view.is_locked && !isEmbedded;
   const isDesigned = mayDesign && mode === "edit";
   return (
-    <div className="flex min-h-0 flex-1 flex-col">
+    <div className="@container/form flex min-h-0 flex-1 flex-col">
       {!isEmbedded && (
         <div className="flex h-9 shrink-0 items-center gap-2 px-3 select-none">
           {mayDesign && (
@@ -39,7 +39,7 @@ export function FormView({ isEmbedded = false }: ViewBodyProps) {
               ]}
             />
           )}
-          <span className="text-muted tabular-nums">
+          <span className="min-w-0 truncate text-muted tabular-nums">
             {t("form.totalSubmissions", "提交次数")} {rows.count}
           </span>
           <span className="flex-1" />

@@ -69,6 +69,8 @@ export function ViewTabs({ onExport }: { onExport: (view: TableView) => void }) 
                     <button
                       {...attributes}
                       {...listeners}
+                      // that it stays in its place keeps nobody from opening it
+                      aria-disabled={undefined}
                       ref={setNodeRef}
                       style={style}
                       type="button"
