@@ -9,6 +9,7 @@ import type { Engine } from "./engine.ts";
 import { createTimelineOperations } from "./rewind/operations.ts";
 import { wordsFor } from "./runs/failure.ts";
 import { NEWS } from "./models/contextBlock.ts";
+import { readPicture } from "./tools/pictures.ts";
 import { removeAccount } from "./transcripts/removeAccount.ts";
 
 interface Surroundings {
@@ -72,6 +73,12 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
         return busy || hasSubagents ? [{ sessionId: session.ref.sessionId, queuedRunIds }] : [];
       });
       return { busy: busySessions.length > 0, busySessions };
+    },
+
+    async readMadePicture({ sessionId, organizationId, file }) {
+      const userId = await accountId();
+      const data = userId ? readPicture(accounts, { userId, organizationId, sessionId }, { file }) : null;
+      return data && { data };
     },
 
     async readSubagentSession({ parentSessionId: sessionId, subagentRunId, organizationId }) {

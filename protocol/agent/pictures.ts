@@ -23,3 +23,17 @@ export function pictureIn(result: string): KeptPicture | null {
     return null;
   }
 }
+
+/** What a call says to people in a presentation of the kind "pictures": what a tool has made, as large as it made it. */
+export interface MadePictures {
+  pictures: Pick<KeptPicture, "media_type" | "file">[];
+}
+
+export interface PictureOperations {
+  /** Null on another computer than the one where the agent worked. */
+  readMadePicture(request: {
+    sessionId: string;
+    organizationId: string;
+    file: string;
+  }): Promise<{ data: Uint8Array } | null>;
+}

@@ -1,5 +1,6 @@
 import type { ModelRequestOperations } from "../agent/modelRequests.ts";
 import type { AgentRunOperations, InteractionAnswer } from "../agent/operations.ts";
+import type { PictureOperations } from "../agent/pictures.ts";
 import type { SubagentOperations } from "../agent/subagents.ts";
 import type { TimelineOperations } from "../agent/timeline.ts";
 
@@ -19,7 +20,12 @@ export interface ConfirmedAutomation {
 
 /** The host's agent engine: its runs, and what it has to know of the person and the place they work in. */
 export interface AgentEngineOperations
-  extends AgentRunOperations, TimelineOperations, SubagentOperations, ModelRequestOperations {
+  extends
+    AgentRunOperations,
+    TimelineOperations,
+    SubagentOperations,
+    ModelRequestOperations,
+    PictureOperations {
   initCapabilityIdentity(request: { reason: string; organizationId?: string }): Promise<{ success: boolean }>;
   upsertHostTurnState(state: HostTurnState): Promise<{ success: boolean }>;
   /** Answers the agent's proposal to go on in another mode, and switches when the person agrees. */

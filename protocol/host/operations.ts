@@ -58,6 +58,7 @@ export const OPERATIONS = {
     undoRewind: "call",
     forkLocalSession: "call",
     readTurnChanges: "secret",
+    readMadePicture: "secret",
     readSubagentSession: "call",
     cancelSubagent: "call",
     initCapabilityIdentity: "call",

@@ -1,26 +1,30 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { Page } from "@playwright/test";
 import { startService } from "../connectors/service.ts";
 import { MCP_CONNECTION } from "#protocol/api/connector.ts";
 import { composer, open, test as demoTest } from "./demo.ts";
 import { expect, openAs, organizationMenu, press, test } from "./norvane.ts";
+
+/** For Pellor, who does the tasks. */
+async function connectShop(page: Page, shop: object) {
+  await press(page, "Skill");
+  await page.getByRole("tab", { name: "连接器" }).click();
+  await press(page, "按配置添加");
+  const configuration = { mcpServers: { shop } };
+  await page.getByRole("textbox", { name: "JSON 配置" }).fill(JSON.stringify(configuration));
+  await press(page, "添加");
+  const agents = page.getByRole("dialog", { name: /给哪些 Agent 用/ });
+  await agents.getByRole("checkbox", { name: "Pellor" }).click();
+  await agents.getByRole("button", { name: "保存" }).click();
+}
 
 demoTest(
   "a service's tools come by its configuration, belong to an agent, and are asked about one by one",
   async ({ page, demo }) => {
     const service = await startService();
     await open(page, demo);
-    await press(page, "Skill");
-    await page.getByRole("tab", { name: "连接器" }).click();
-    await press(page, "按配置添加");
-    const configuration = {
-      mcpServers: { shop: { url: service.url, headers: { "X-Key": "sk-0123456789" } } },
-    };
-    await page.getByRole("textbox", { name: "JSON 配置" }).fill(JSON.stringify(configuration));
-    await press(page, "添加");
-    const agents = page.getByRole("dialog", { name: /给哪些 Agent 用/ });
-    await agents.getByRole("checkbox", { name: "Pellor" }).click();
-    await agents.getByRole("button", { name: "保存" }).click();
+    await connectShop(page, { url: service.url, headers: { "X-Key": "sk-0123456789" } });
 
     await press(page, "shop");
     const sheet = page.getByRole("dialog", { name: "shop", exact: true });
@@ -46,6 +50,52 @@ demoTest(
     await expect(page.getByText("The money is on its way.")).toBeVisible();
     const asked = service.requests.filter(({ body }) => body.includes("tools/call"));
     expect(asked.map(({ headers }) => headers["x-key"])).toEqual(["sk-0123456789"]);
+    service.close();
+  },
+);
+
+demoTest(
+  "what a service draws shows in the conversation, as large as it was made, and its records as a table",
+  async ({ page, demo }) => {
+    const drawn = Promise.withResolvers<void>();
+    const picture = await page.screenshot({ clip: { x: 0, y: 0, width: 1200, height: 700 } });
+    const orders = [
+      { order: "A 7", paid: true, total: 12.5 },
+      { order: "A 8", paid: false, total: 3 },
+    ];
+    const service = await startService({
+      answers: {
+        generate_image: async () => {
+          await drawn.promise;
+          return [{ type: "image", mimeType: "image/png", data: picture.toString("base64") }];
+        },
+        find_orders: async () => [{ type: "text", text: JSON.stringify({ orders }) }],
+      },
+    });
+    await open(page, demo);
+    await connectShop(page, { url: service.url });
+    await press(page, "任务");
+    await page.getByRole("button", { name: /^新建任务/ }).click();
+    demo.models.play([
+      [{ call: "shop__find_orders", input: {} }],
+      [{ call: "shop__generate_image", input: { prompt: "A boat at dawn" } }],
+      [{ text: "There it is." }],
+    ]);
+    const allow = page.getByRole("button", { name: "允许", exact: true });
+    await page.addLocatorHandler(allow, () => allow.click(), { noWaitAfter: true });
+    await composer(page).fill("Draw our boat");
+    await page.keyboard.press("Enter");
+    await expect(page.getByRole("figure").getByText("A boat at dawn")).toBeVisible();
+    drawn.resolve();
+    await expect(page.getByText("There it is.")).toBeVisible();
+    const shown = page.getByRole("button", { name: /^查看图片/ });
+    await shown.click();
+    const large = page.getByRole("dialog", { name: "资源预览" }).getByRole("img");
+    await expect.poll(() => large.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(1200);
+    await page.keyboard.press("Escape");
+
+    await page.getByRole("button", { name: /find orders/ }).click();
+    await expect(page.getByRole("row")).toHaveText(["orderpaidtotal", "A 712.5", "A 83"]);
     service.close();
   },
 );

@@ -17,6 +17,8 @@ interface Behaviour {
   redirect?: string;
   /** Further tools, which do nothing. */
   more?: number;
+  /** Further tools, with what they answer. */
+  answers?: Record<string, (input: unknown) => Promise<object[]>>;
   /** For which tools it wants more than it was asked for at first. */
   scopes?: Record<string, string>;
 }
@@ -90,7 +92,7 @@ export async function startService(behaviour: Behaviour = {}) {
     if (wanted && !tokens.get(token)?.includes(wanted))
       return answer(undefined, 403, challenge(`error="insufficient_scope", scope="${wanted}", `));
     if (id === undefined) return answer(undefined, 202);
-    const result = resultOf(method, params);
+    const result = await resultOf(method, params);
     const message = {
       jsonrpc: "2.0",
       id,
@@ -137,7 +139,10 @@ export async function startService(behaviour: Behaviour = {}) {
     return answer({ access_token, refresh_token, token_type: "Bearer", expires_in: 3600, scope });
   }
 
-  function resultOf(method: string, params: { name: string; arguments: object; protocolVersion?: string }) {
+  async function resultOf(
+    method: string,
+    params: { name: string; arguments: object; protocolVersion?: string },
+  ) {
     const complete = age === "modern" ? { resultType: "complete" } : {};
     if (method === "server/discover" && age === "modern")
       return {
@@ -160,6 +165,7 @@ export async function startService(behaviour: Behaviour = {}) {
         tools: [
           "list_orders",
           "refund",
+          ...Object.keys(behaviour.answers ?? {}),
           ...Array.from({ length: behaviour.more ?? 0 }, (_, at) => `more_${at}`),
         ].map((name) => ({
           name,
@@ -171,7 +177,9 @@ export async function startService(behaviour: Behaviour = {}) {
     if (method === "tools/call")
       return {
         ...complete,
-        content: [{ type: "text", text: `${params.name} ${JSON.stringify(params.arguments)}` }],
+        content: (await behaviour.answers?.[params.name]?.(params.arguments)) ?? [
+          { type: "text", text: `${params.name} ${JSON.stringify(params.arguments)}` },
+        ],
       };
     return undefined;
   }

@@ -9,7 +9,7 @@ import { errorCode, messageOf } from "../../core/failure.ts";
 import type { Access, RunRef, Tool, ToolJob } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
 import { fitPicture } from "./fitPicture.ts";
-import { keepPicture } from "./pictures.ts";
+import { keepMadePictures, keepPicture, type MadePicture } from "./pictures.ts";
 
 export interface CarriedBy {
   agentId: string | undefined;
@@ -88,10 +88,12 @@ export function createConnectorTools(connectors: Connectors, accounts: string) {
     const { text, pictures } = wordsIn(answer);
     if (answer.isError)
       throw new ToolFailure("upstream_error", `"${connector}" says: ${text || "It failed."}`);
-    const shown = pictures[0] && (await fitPicture(Buffer.from(pictures[0], "base64")));
+    const shown = pictures[0] && (await fitPicture(pictures[0].data));
     const { run, callId } = job;
+    const made = await keepMadePictures(accounts, run.session, callId, pictures);
     return {
       success: true,
+      ...(made.length > 0 && { presentation: { kind: "pictures", data: { pictures: made } } }),
       data: {
         connector,
         text: pictures.length > 1 ? `${text}\n[${pictures.length - 1} more picture(s)]` : text,
@@ -251,12 +253,12 @@ function findCarried(carried: readonly Carried[], connector: string): Carried {
 const isNamed = ({ name, slug }: ConnectorRecord, wanted: string) => [name, slug].includes(wanted);
 const namesOf = (carried: readonly Carried[]) => carried.map(({ record }) => record.name).join(", ");
 
-function wordsIn({ content, structuredContent }: CallToolResult): { text: string; pictures: string[] } {
-  const pictures: string[] = [];
+function wordsIn({ content, structuredContent }: CallToolResult): { text: string; pictures: MadePicture[] } {
+  const pictures: MadePicture[] = [];
   const texts = content.map((each) => {
     if (each.type === "text") return each.text;
     if (each.type === "image") {
-      pictures.push(each.data);
+      pictures.push({ mediaType: each.mimeType, data: Buffer.from(each.data, "base64") });
       return "";
     }
     if (each.type === "resource_link") return `${readable(each.name)}: ${each.uri}`;

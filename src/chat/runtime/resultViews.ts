@@ -4,6 +4,8 @@ export interface ResultViewProps {
   /** What the agent's tool says of it. */
   payload: Readonly<Record<string, unknown>>;
   sessionId: string;
+  /** Of its block. */
+  id: string;
   /** Where links and files open. */
   tabScopeKey: string | null;
 }

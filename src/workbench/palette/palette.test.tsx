@@ -9,7 +9,7 @@ import { registerShortcuts } from "#src/ui/shortcuts.ts";
 import { bestOf } from "#src/code/findFiles.ts";
 import { parseSearchCommand } from "./commands.ts";
 import { formatSearchRelativeTime } from "./foundGroups.tsx";
-import { HighlightedText } from "./highlightedText.tsx";
+import { HighlightedText } from "#src/ui/highlightedText.tsx";
 import Palette from "./palette.tsx";
 import { usePaletteStore } from "./paletteStore.ts";
 import { detectSearchPicker } from "./picker.ts";

@@ -1,6 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
-import { HighlightedText } from "./highlightedText.tsx";
+import { HighlightedText } from "#src/ui/highlightedText.tsx";
 import type { PaletteEntry, PaletteGroup } from "./paletteEntry.ts";
 
 /** Rows are counted from top to bottom, over all groups. */

@@ -1,11 +1,12 @@
 import { createElement, memo, useMemo } from "react";
-import { isBlock, type ToolResultBlock } from "#protocol/agent/messages.ts";
+import type { ToolResultBlock } from "#protocol/agent/messages.ts";
 import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
 import { cx } from "#src/ui/className.ts";
 import { entryViewOf, type EntryViewProps } from "#src/chat/runtime/entryViews.ts";
 import "../results/resultView.tsx";
 import { SubagentDispatchGroup } from "../subagents/subagentDispatchGroup.tsx";
 import { isQuietTodo } from "../tools/todoView.tsx";
+import { toolResultIn } from "../tools/serviceCalls.ts";
 import "../tools/toolStep.tsx";
 import {
   groupBlocks,
@@ -107,7 +108,9 @@ const EntryView = memo(function EntryView(props: EntryViewProps) {
 
 export function resultsById(blocks: readonly (readonly ContentBlockEntry[])[]): Map<string, ToolResultBlock> {
   const results = new Map<string, ToolResultBlock>();
-  for (const { block } of blocks.flat())
-    if (isBlock(block, "tool_result")) results.set(block.tool_use_id, block);
+  for (const { block } of blocks.flat()) {
+    const result = toolResultIn(block);
+    if (result) results.set(result.tool_use_id, result);
+  }
   return results;
 }

@@ -1,5 +1,6 @@
 import { isBlock } from "#protocol/agent/messages.ts";
 import { classifySubagentToolInput } from "#protocol/agent/subagents.ts";
+import { toolUseIn } from "../tools/serviceCalls.ts";
 import type { ContentBlockEntry } from "#src/chat/runtime/types.ts";
 
 /** An entry with the message that it stands in. */
@@ -29,7 +30,7 @@ const FOLDED: Partial<Record<string, FoldedKind>> = {
 };
 
 export const foldedKindOf = ({ block }: ContentBlockEntry): FoldedKind | undefined =>
-  isBlock(block, "tool_use") ? FOLDED[block.name] : undefined;
+  FOLDED[toolUseIn(block)?.name ?? ""];
 
 /**
  * What the agent changed, ran or asked stands by itself; what it only looked at folds into one line, together with
@@ -93,7 +94,7 @@ function handsOut({ block }: ContentBlockEntry): boolean {
 export function isPassive({ block, finalized }: ContentBlockEntry): boolean {
   if (isBlock(block, "text")) return !block.text.trim();
   if (isBlock(block, "thinking")) return finalized && !block.thinking.trim();
-  return block.type === "tool_result" || block.type === "mcp_tool_result";
+  return block.type.endsWith("tool_result");
 }
 
 /** One grey line; such lines stand close together. */

@@ -1,5 +1,5 @@
-import { ChartNoAxesCombined, Ellipsis, Link2 } from "lucide-react";
-import type { MouseEvent, ReactNode } from "react";
+import { ChartNoAxesCombined, Ellipsis } from "lucide-react";
+import type { MouseEvent } from "react";
 import { useTranslation } from "react-i18next";
 import { FileIcon } from "#src/files/fileIcon.tsx";
 import { useResourceLightboxStore } from "#src/files/useResourceLightboxStore.ts";
@@ -8,13 +8,13 @@ import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import { pathBelow } from "#src/services/paths.ts";
 import { LinkHoverCard } from "#src/sharing/resourceHoverCard.tsx";
-import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { resolveSpaceExecutionControl } from "#src/spaces/runLocation.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { MenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
 import { localFileEntries, storedFileEntries } from "../tools/fileEntries.tsx";
 import { openFile } from "../tools/openFile.ts";
+import { iconOf } from "./resultIcon.tsx";
 import type { ArtifactKind, TurnArtifact } from "./turnArtifacts.ts";
 
 export interface ArtifactRowProps {
@@ -121,14 +121,6 @@ function openWidget({ sourceMessageId: messageId, widgetId }: TurnArtifact, sess
   if (!messageId) return;
   const resourceId = `${messageId}:widget:${widgetId}`;
   useResourceLightboxStore.getState().openFromMessage(sessionId, messageId, { resourceId });
-}
-
-/** As its tab shows it. */
-function iconOf(link: string): ReactNode {
-  const { type, id } = parseResourcePointer(link);
-  const tabType = contextRegistry.normalizeBackendType(type ?? "");
-  const tab = { tabKey: contextRegistry.buildTabKey(tabType, id), type: tabType, id };
-  return contextRegistry.getHandler(tabType)?.getTabIcon?.(tab) ?? <Link2 />;
 }
 
 /** What a press on it does. */

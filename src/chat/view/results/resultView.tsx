@@ -1,4 +1,4 @@
-import { createElement, useEffect } from "react";
+import { createElement, lazy, Suspense, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { isRecord, text } from "#src/bridge/values.ts";
 import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
@@ -7,26 +7,36 @@ import { resolveTabScopeSpaceId } from "#src/opening/tabScopes.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { type EntryViewProps, registerEntryView } from "#src/chat/runtime/entryViews.ts";
 import { registerResultView, type ResultViewProps, resultViewOf } from "#src/chat/runtime/resultViews.ts";
-import { Picture } from "#src/ui/picture.tsx";
 import { PlanResult } from "../plans/planCard.tsx";
 import { isFirstOpening } from "./openOnce.ts";
+import { DocumentEntry, PictureEntry, RichImageCard } from "./pictureViews.tsx";
 import { linkTo, type Payload } from "./resultLink.ts";
 
 registerEntryView("norvane_rich_content", ResultView);
 registerEntryView("rich_content", ResultView);
+registerEntryView("image", PictureEntry);
+registerEntryView("document", DocumentEntry);
 
 registerResultView("image", PictureView);
 registerResultView("file", LinkView);
 registerResultView("resource_ref", LinkView);
 registerResultView("plan", PlanResult);
+for (const kind of [
+  "cli_output_table",
+  "cli_output_record",
+  "search_results",
+  "memory_card",
+  "document_excerpt",
+])
+  registerResultView(kind, ListView);
 
 /** Something that an agent hands over besides words: a picture, a file, a table or document that it has made. */
-function ResultView({ entry: { block }, sessionId, tabScopeKey }: EntryViewProps) {
+function ResultView({ entry: { block, block_id: id }, sessionId, tabScopeKey }: EntryViewProps) {
   const fields = block as unknown as Payload;
   // newer messages have the kind's own fields in a payload
   const payload = isRecord(fields["payload"]) ? { ...fields, ...fields["payload"] } : fields;
   const View = resultViewOf(String(fields["kind"])) ?? Unsupported;
-  return createElement(View, { payload, sessionId, tabScopeKey });
+  return createElement(View, { payload, sessionId, id, tabScopeKey });
 }
 
 function Unsupported({ payload }: ResultViewProps) {
@@ -41,9 +51,17 @@ function Unsupported({ payload }: ResultViewProps) {
 }
 
 function PictureView(props: ResultViewProps) {
-  const { payload } = props;
-  const source = text(payload["url"]);
-  return source ? <Picture src={source} alt={text(payload["title"]) ?? ""} /> : <Unsupported {...props} />;
+  return <RichImageCard payload={props.payload} fallback={<Unsupported {...props} />} />;
+}
+
+const ListResult = lazy(() => import("./listResults.tsx"));
+
+function ListView(props: ResultViewProps) {
+  return (
+    <Suspense>
+      <ListResult {...props} />
+    </Suspense>
+  );
 }
 
 /** It stands below the turn, with all else that has come of it (`TurnArtifactsCard`). */

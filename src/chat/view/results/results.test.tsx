@@ -78,6 +78,47 @@ test("what the agent shows at once is shown once", async () => {
   expect(openKeys()).toEqual([]);
 });
 
+test.each([
+  [
+    "cli_output_table",
+    {
+      cli_columns: [{ key: "n", label: "Count", type: "number" }, { key: "ok" }],
+      cli_rows: [{ n: 0, ok: false }],
+    },
+    "1 行Countok0",
+  ],
+  [
+    "cli_output_record",
+    { cli_record: { name: "web-1", tags: ["a", "b"], gone: null } },
+    "nameweb-1tagsa, bgone—",
+  ],
+  [
+    "search_results",
+    {
+      search_results: [
+        { url: "javascript:alert(1)", title: "Harbour", snippet: "the <em>harbour</em>", score: 0.5 },
+      ],
+    },
+    "Harbour",
+  ],
+  [
+    "document_excerpt",
+    {
+      filename: "plan.pdf",
+      parse_status: "partial",
+      document_chunks: [
+        { page: 2, content: "Second" },
+        { page: 1, chunk_type: "heading", heading_level: 9, content: "First" },
+      ],
+    },
+    "###### First",
+  ],
+])("a list of the kind %s shows what it holds", async (kind, payload, words) => {
+  const { container } = show(payload, kind);
+  await vi.waitFor(() => expect(container.textContent).toContain(words));
+  expect(container.querySelector("a")).toBeNull();
+});
+
 test("a result of a newer kind is named, and nothing of it is hidden", () => {
   show({}, "hologram");
   expect(screen.getByText("Prices")).toBeTruthy();

@@ -3,9 +3,10 @@ import { isRecord } from "#src/bridge/values.ts";
 import { CodeBlock } from "#src/ui/code.tsx";
 import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
 import { answerOf } from "./answers.ts";
+import { DataView, readData } from "./dataView.tsx";
 
 /** Any tool's arguments and answer, as they are. */
-export function CallDetails({ call: { input, data, error } }: ToolViewProps) {
+export function CallDetails({ call: { id, input, data, error } }: ToolViewProps) {
   const { t } = useTranslation("chat");
   const answer = answerOf(data);
   // another program's words are easier to read than what stands around them
@@ -14,19 +15,24 @@ export function CallDetails({ call: { input, data, error } }: ToolViewProps) {
     written(input),
     error?.message || told || written(isRecord(answer) ? answer : data),
   ];
+  const records = error || !told ? null : readData(told);
   if (!params && !result) return <p className="ml-6 text-muted">{t("card.generic_no_content", "无内容")}</p>;
   return (
     <div className="flex flex-col gap-2">
       {params && (
         <CodeBlock wrap className={SCROLLING} title={t("card.generic_params", "参数")} text={params} />
       )}
-      {result && (
-        <CodeBlock
-          wrap
-          className={SCROLLING}
-          title={error ? t("card.generic_error_details", "错误详情") : t("card.generic_result", "结果")}
-          text={result}
-        />
+      {records ? (
+        <DataView id={id} data={records} />
+      ) : (
+        result && (
+          <CodeBlock
+            wrap
+            className={SCROLLING}
+            title={error ? t("card.generic_error_details", "错误详情") : t("card.generic_result", "结果")}
+            text={result}
+          />
+        )
       )}
     </div>
   );

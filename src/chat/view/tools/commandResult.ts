@@ -34,7 +34,9 @@ export function decodeTerminalResult(answer: unknown): CommandResult | null {
     command: text(result["command"]) ?? "",
     stdout: text(firstSet(result["stdout"], result["output"], result["stdout_tail"])) ?? "",
     stderr: text(result["stderr"]) ?? text(result["error"]) ?? "",
-    exit_code: backgrounded ? null : (numberOf(firstSet(result["exit_code"], result["exitCode"])) ?? null),
+    exit_code: backgrounded
+      ? null
+      : (numberOf(firstSet(result["exit_code"], result["exitCode"], result["return_code"])) ?? null),
     backgrounded,
     ...(session !== undefined && { session_id: String(session) }),
     ...(server && { server }),

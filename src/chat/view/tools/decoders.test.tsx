@@ -199,7 +199,7 @@ test("a long result shows its first rows, and what has another form its plain an
   const data = Array.from({ length: 25 }, (_, place) => ({ place, name: null }));
   show(callOf("sql_query", { success: true, data }));
   expect(screen.getAllByRole("row")).toHaveLength(11);
-  expect(screen.getAllByText("null")).toHaveLength(10);
+  expect(screen.getAllByText("—")).toHaveLength(10);
   expect(show(callOf("sql_query", { success: true, data: { affected: 3 } })).textContent).toContain(
     '"affected": 3',
   );

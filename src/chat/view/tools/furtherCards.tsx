@@ -25,6 +25,12 @@ const command: ToolCard = {
   View: CommandView,
   isOpenFirst: true,
 };
+/** By the model's service, in a computer of its own. */
+const code: Omit<ToolCard, "name"> = {
+  icon: SquareTerminal,
+  subject: ({ path }) => text(path),
+  View: CommandView,
+};
 const query: ToolCard = {
   icon: Database,
   name: "chat:tool.queryData",
@@ -58,6 +64,9 @@ const deleting: ToolCard = {
 registerToolCards({
   terminal_execute: command,
   execute_in_terminal: command,
+  code_execution: { ...code, name: "chat:blockTimeline.serverTool.codeExecution" },
+  bash_code_execution: { ...command, name: "chat:blockTimeline.serverTool.bashExecution" },
+  text_editor_code_execution: { ...code, name: "chat:blockTimeline.serverTool.textEditor" },
   ssh_execute: { ...command, icon: Server, name: "chat:tool.runRemote" },
   semantic_search: {
     icon: FileSearch,

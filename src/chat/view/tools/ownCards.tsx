@@ -27,6 +27,7 @@ import { CommandView } from "./commandView.tsx";
 import { DocumentView } from "./documentView.tsx";
 import { FoundView } from "./foundView.tsx";
 import { ReadView } from "./readView.tsx";
+import { FoundResourcesView, ReadDocumentView } from "./resourceViews.tsx";
 import { progressOf, TodoView } from "./todoView.tsx";
 
 type Input = Parameters<NonNullable<ToolCard["subject"]>>[0];
@@ -128,12 +129,14 @@ registerToolCards({
     done: "chat:step.searched",
     doing: "chat:step.toSearch",
     subject: ({ query }) => text(query),
+    View: FoundResourcesView,
   },
   read_document: {
     icon: FileText,
     name: "chat:tool.readDocument",
     done: "chat:step.read",
     subject: documentOf,
+    View: ReadDocumentView,
   },
   create_document: {
     icon: FilePlus2,

@@ -5,19 +5,14 @@ import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
 import { answerOf, firstSet } from "./answers.ts";
 import { CallDetails } from "./callDetails.tsx";
 import { MoreLines } from "./moreLines.tsx";
-import {
-  cellText,
-  decodeRecordOp,
-  decodeSqlResult,
-  decodeUpdateByFilterResult,
-  tableOf,
-} from "./recordResults.ts";
+import { RecordFields } from "./dataView.tsx";
+import { decodeRecordOp, decodeSqlResult, decodeUpdateByFilterResult, tableOf } from "./recordResults.ts";
 import { ResultTable } from "./resultTable.tsx";
 
 /** What a query has found. */
 export function SqlResultView(props: ToolViewProps) {
   const result = decodeSqlResult(answerOf(props.call.data));
-  return result ? <ResultTable result={result} /> : <CallDetails {...props} />;
+  return result ? <ResultTable id={props.call.id} result={result} /> : <CallDetails {...props} />;
 }
 
 /** A record that was created, changed or deleted, with the values that it was given. */
@@ -26,22 +21,12 @@ export function RecordOpView(props: ToolViewProps) {
   const done = decodeRecordOp(answerOf(data));
   const given = firstSet(input["data"], input["records"]);
   const table = tableOf(given);
-  const fields = isRecord(given) ? Object.entries(given) : [];
   if (!done) return <CallDetails {...props} />;
   const said = done.message ?? done.record_id;
   return (
     <div className="flex flex-col gap-1.5">
-      {table && <ResultTable result={table} />}
-      {fields.length > 0 && (
-        <dl className="ml-6 grid grid-cols-[fit-content(12rem)_1fr] gap-x-3 gap-y-1">
-          {fields.map(([name, value]) => (
-            <div key={name} className="contents">
-              <dt className="truncate text-muted">{name}</dt>
-              <dd className="line-clamp-3 [overflow-wrap:anywhere]">{cellText(value)}</dd>
-            </div>
-          ))}
-        </dl>
-      )}
+      {table && <ResultTable id={props.call.id} result={table} />}
+      {isRecord(given) && <RecordFields record={given} />}
       <p className="ml-6 text-sm [overflow-wrap:anywhere] whitespace-pre-wrap text-faint">{said}</p>
     </div>
   );
@@ -60,7 +45,12 @@ export function UpdateByFilterView(props: ToolViewProps) {
         <p className="ml-6 text-muted">
           {t("filterUpdate.preview", "符合条件的记录：{{count}}。尚未更改。", { count: total })}
         </p>
-        {samples && <ResultTable result={{ ...samples, total_rows: Math.max(total, samples.total_rows) }} />}
+        {samples && (
+          <ResultTable
+            id={props.call.id}
+            result={{ ...samples, total_rows: Math.max(total, samples.total_rows) }}
+          />
+        )}
       </div>
     );
   }

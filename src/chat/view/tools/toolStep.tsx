@@ -1,7 +1,7 @@
 import { Moon } from "lucide-react";
 import { type ReactNode, useMemo } from "react";
 import { useTranslation } from "react-i18next";
-import { isBlock, type ToolUseBlock } from "#protocol/agent/messages.ts";
+import type { ToolUseBlock } from "#protocol/agent/messages.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { StepLine, StepSubject } from "../bubbles/stepLine.tsx";
@@ -21,14 +21,19 @@ import { CallDetails } from "./callDetails.tsx";
 import { countAnswer } from "./changes.ts";
 import { commandOf, failureOf } from "./failures.ts";
 import "./furtherCards.tsx";
+import { MadePictures } from "./madePictures.tsx";
 import "./ownCards.tsx";
+import { toolUseIn } from "./serviceCalls.ts";
 import { useToolCall } from "./useToolCall.ts";
 
 registerEntryView("tool_use", ToolEntry);
+registerEntryView("server_tool_use", ToolEntry);
+registerEntryView("mcp_tool_use", ToolEntry);
 
 function ToolEntry(props: EntryViewProps) {
-  const { block } = props.entry;
-  if (!isBlock(block, "tool_use")) return null;
+  const { block: given } = props.entry;
+  const block = useMemo(() => toolUseIn(given), [given]);
+  if (!block) return null;
   // what hands out work stands in a group of its own
   return block.name === "agent" ? <SubagentStep {...props} /> : <ToolStep {...props} block={block} />;
 }
@@ -55,6 +60,7 @@ function ToolStep({ block, isInFocus, tabScopeKey, ...sources }: EntryViewProps 
       >
         <Label call={call} />
       </StepLine>
+      <MadePictures call={call} result={sources.result} sessionId={sources.sessionId} />
       {isOpen && hasDetails && (
         <div className="mt-1 mb-2">
           <View call={call} sessionId={sources.sessionId} tabScopeKey={tabScopeKey} />

@@ -1,0 +1,72 @@
+import { FileText, ImageOff } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { isRecord, text } from "#src/bridge/values.ts";
+import type { EntryViewProps } from "#src/chat/runtime/entryViews.ts";
+import { toLocalFileUrl } from "#src/files/localFileUrl.ts";
+import { Chip } from "#src/ui/chips.tsx";
+import { LargerAtPress, Picture } from "#src/ui/picture.tsx";
+import type { Payload } from "./resultLink.ts";
+
+/** A picture that an agent hands over: a stored one, or one of the web, which the person lets in. */
+export function RichImageCard({ payload, fallback }: { payload: Payload; fallback?: ReactNode }) {
+  const { t } = useTranslation("chat");
+  const [isBroken, setBroken] = useState(false);
+  const fileId = text(payload["file_id"]);
+  const url = text(payload["access_url"]) ?? text(payload["url"]);
+  const caption = text(payload["caption"]);
+  const name =
+    [payload["filename"], payload["alt_text"], payload["title"], caption, payload["summary"]]
+      .map(text)
+      .find(Boolean) ?? "";
+  if (isBroken || (!fileId && (!url || url.startsWith("norvane://"))))
+    return (
+      fallback ?? (
+        <Chip
+          icon={<ImageOff aria-hidden />}
+          label={name || t("blockTimeline.image.unavailable", "图片暂不可用")}
+        />
+      )
+    );
+  const stored = fileId && `norvane-file://asset/${fileId}`;
+  return (
+    <figure>
+      {stored ? (
+        <LargerAtPress
+          src={toLocalFileUrl(stored)}
+          address={stored}
+          alt={name}
+          onError={() => setBroken(true)}
+          className="max-h-120 max-w-full rounded-card"
+        />
+      ) : (
+        <Picture src={url!} alt={name} />
+      )}
+      {caption && <figcaption className="mt-1 text-sm text-muted">{caption}</figcaption>}
+    </figure>
+  );
+}
+
+/** One that a model has made, with its bytes or its address. */
+export function PictureEntry({ entry: { block } }: EntryViewProps) {
+  const fields = block as unknown as Payload;
+  const source = isRecord(fields["source"]) ? fields["source"] : {};
+  const data = text(source["data"]);
+  const url = data
+    ? `data:${text(source["media_type"]) ?? "image/png"};base64,${data}`
+    : (text(source["url"]) ?? fields["url"]);
+  const file_id = text(source["file_id"]) ?? fields["file_id"];
+  return <RichImageCard payload={{ ...fields, url, file_id }} />;
+}
+
+export function DocumentEntry({ entry: { block } }: EntryViewProps) {
+  const { t } = useTranslation("chat");
+  const { title, context } = block as unknown as Payload;
+  return (
+    <Chip
+      icon={<FileText aria-hidden />}
+      label={text(title) ?? t("blockTimeline.document.untitled", "文档")}
+      trailing={text(context)}
+    />
+  );
+}

@@ -1,0 +1,65 @@
+import { FileText } from "lucide-react";
+import { useTranslation } from "react-i18next";
+import { isRecord, text } from "#src/bridge/values.ts";
+import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
+import { serializeSelfFormat } from "#src/opening/resourcePointer.ts";
+import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
+import { CodeBlock } from "#src/ui/code.tsx";
+import { formatSmartTime } from "#src/ui/times.ts";
+import { iconOf } from "../results/resultIcon.tsx";
+import { CallDetails } from "./callDetails.tsx";
+import { HitList } from "./hitList.tsx";
+
+/** Documents, tables and files of Norvane that the agent has found. */
+export function FoundResourcesView(props: ToolViewProps) {
+  const { i18n } = useTranslation("chat");
+  const { call, tabScopeKey } = props;
+  const { resources } = call.data;
+  if (!Array.isArray(resources)) return <CallDetails {...props} />;
+  const hits = resources.filter(isRecord).map(({ id, type, title, place, changed, snippet }) => {
+    const link = linkTo(String(type), String(id), text(title));
+    return {
+      title: text(title) ?? String(id),
+      icon: iconOf(link),
+      details: [text(place), formatSmartTime(text(changed), i18n.language)].filter(Boolean).join(" · "),
+      ...(text(snippet) && { snippet: text(snippet)! }),
+      onPress: () => void openResourceUrlInSpace(link, tabScopeKey),
+    };
+  });
+  return <HitList id={call.id} hits={hits} tabScopeKey={tabScopeKey} />;
+}
+
+/** The lines of a document that the agent has read. */
+export function ReadDocumentView(props: ToolViewProps) {
+  const { call, tabScopeKey } = props;
+  const { document_id: id, title, content, start_line: first } = call.data;
+  const words = text(content);
+  if (!text(id) || !words) return <CallDetails {...props} />;
+  const start = typeof first === "number" ? first : 1;
+  return (
+    <CodeBlock
+      wrap
+      className="[&_pre]:max-h-64 [&_pre]:overflow-y-auto"
+      title={
+        <>
+          <FileText size={16} aria-hidden className="shrink-0 text-faint" />
+          <button
+            type="button"
+            onClick={() =>
+              void openResourceUrlInSpace(linkTo("document", String(id), text(title)), tabScopeKey)
+            }
+            className="truncate font-semibold text-foreground hover:underline"
+          >
+            {text(title) ?? String(id)}
+          </button>
+          {start > 1 && <span className="text-faint tabular-nums">L{start}</span>}
+        </>
+      }
+      text={words}
+      language="markdown"
+    />
+  );
+}
+
+const linkTo = (type: string, id: string, title: string | undefined) =>
+  serializeSelfFormat({ type, id, meta: { title: title ?? "" } });
