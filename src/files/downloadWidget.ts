@@ -4,7 +4,7 @@ import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { downloadUrlWithToasts } from "./downloadFile.ts";
 import { drawAsPng } from "./drawAsPng.ts";
-import { drawingAddress, readDrawing } from "./drawing.ts";
+import { drawingAddress, normalizeSvgCode } from "./drawing.ts";
 import type { LightboxResource } from "./useResourceLightboxStore.ts";
 import { widgetSurface } from "./widgetColors.ts";
 
@@ -22,7 +22,7 @@ export async function downloadWidget({ name, format, code, imageUrl }: LightboxR
       ),
     );
   try {
-    const drawing = readDrawing(code);
+    const drawing = normalizeSvgCode(code);
     if (!drawing) throw new Error("There is nothing to draw");
     const picture = await drawAsPng(drawingAddress(drawing), SCALE, widgetSurface());
     await saveBlobWithNotice(picture, fileName);

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { readDrawing } from "./drawing.ts";
+import { normalizeSvgCode } from "./drawing.ts";
 
 test.each([
   ["its view box counts before its size", '<svg viewBox="0 0 100 50" width="300"/>', 100, 50],
@@ -12,7 +12,7 @@ test.each([
     10,
   ],
 ])("a drawing of an agent: %s", (_case, code, width, height) => {
-  const drawing = readDrawing(code)!;
+  const drawing = normalizeSvgCode(code)!;
   expect([drawing.width, drawing.height]).toEqual([width, height]);
   // as a picture it must be well-formed
   const { documentElement: svg } = new DOMParser().parseFromString(drawing.svg, "image/svg+xml");
@@ -20,4 +20,4 @@ test.each([
   expect(svg.getAttribute("viewBox")).toBe(`0 0 ${width} ${height}`);
 });
 
-test("without a drawing there is none", () => expect(readDrawing("graph LR")).toBeNull());
+test("without a drawing there is none", () => expect(normalizeSvgCode("graph LR")).toBeNull());

@@ -11,7 +11,7 @@ export interface Drawing {
 const UNSIZED = { width: 680, height: 400 };
 
 /** As agents write it: without its namespace, with words around it, or only as far as it has come. */
-export function readDrawing(code: string): Drawing | null {
+export function normalizeSvgCode(code: string): Drawing | null {
   // read as HTML, which forgives everything; nothing in such a document runs or loads
   const svg = new DOMParser().parseFromString(withoutHandlers(code), "text/html").querySelector("svg");
   if (!svg) return null;

@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import type { SkillRecord } from "#protocol/api/skills.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import {
-  type SlashCommand,
+  type SlashOption,
   type SlashSourceProps,
   useSlashCommandStore,
 } from "#src/chat/runtime/slashCommands.ts";
@@ -29,7 +29,7 @@ export default function SkillCommands({ agentId, spaceId }: SlashSourceProps) {
 export function commandsOf(
   skills: readonly SkillRecord[],
   sourceOf: (skill: SkillRecord) => string,
-): SlashCommand[] {
+): SlashOption[] {
   const isUsed = (skill: SkillRecord) => Boolean(skill.enabled && skill.agent_enabled);
   const given = new Set<string>();
   return skills

@@ -49,9 +49,12 @@ const NOT_FOR_MODELS = new Set([
 
 /** What the person points to: a file, some lines of it, a page, another conversation. */
 function describeReference(block: ContentBlock): string {
-  const { params } = block as { params?: { rendered_prompt?: string } };
+  const { params } = block as { params?: { rendered_prompt?: string; skill_key?: string } };
   // the person chose how the agent shall work this time
-  if (params?.rendered_prompt) return params.rendered_prompt;
+  if (params?.rendered_prompt) {
+    const { rendered_prompt: words, skill_key: skill } = params;
+    return skill ? `${contextBlock("skill", `Read the skill "${skill}" first.`)}\n\n${words}` : words;
+  }
   const fields = Object.entries(block).filter(([name]) => !NOT_FOR_MODELS.has(name));
   const lines = fields.map(([name, value]) => `${name}: ${describeField(name, value)}`);
   return contextBlock(block.type, lines.join("\n"));

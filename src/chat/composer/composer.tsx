@@ -9,6 +9,7 @@ import {
   restoreReturned,
   useComposerContent,
 } from "#src/chat/runtime/composerState.ts";
+import { isForChildren, listExperts } from "#src/chat/runtime/experts.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { AgentChoice } from "#src/chat/sessions/agentChoice.tsx";
@@ -39,7 +40,9 @@ import { TodoStrip } from "./todo/todoStrip.tsx";
 import { VoiceButton } from "./voice/voiceButton.tsx";
 import { useWhyNotContinue } from "./todo/useWhyNotContinue.ts";
 
-const PresetCard = lazy(() => import("./presets/presetCard.tsx"));
+const ExpertSwitch = lazy(() => import("./experts/expertSwitch.tsx"));
+const KidsAppRow = lazy(() => import("./experts/kidsAppRow.tsx"));
+const ComposerPresetCard = lazy(() => import("./presets/presetCard.tsx"));
 
 export interface ComposerPlace {
   /** What is written belongs to it: a conversation, or the new task of a space. */
@@ -68,6 +71,11 @@ export function Composer(place: ComposerPlace) {
           />
           <SendQueue sessionId={sessionId} />
         </>
+      )}
+      {listExperts().some(isForChildren) && (
+        <Suspense>
+          <KidsAppRow scopeKey={scopeKey} />
+        </Suspense>
       )}
       <ConnectModelCard />
       <BudgetNotice scopeKey={scopeKey} sessionId={sessionId} />
@@ -107,7 +115,7 @@ function Sheet(place: ComposerPlace) {
       {sessionId && <ReplyPreview sessionId={sessionId} />}
       {hasPreset && (
         <Suspense>
-          <PresetCard scopeKey={scopeKey} />
+          <ComposerPresetCard scopeKey={scopeKey} />
         </Suspense>
       )}
       <ComposerParts scopeKey={scopeKey} />
@@ -122,6 +130,11 @@ function Sheet(place: ComposerPlace) {
           <AttachButton scopeKey={scopeKey} />
           <MentionButton scopeKey={scopeKey} sessionId={sessionId} spaceId={spaceId} />
           <PermissionMenu scopeKey={scopeKey} spaceId={spaceId} sessionId={sessionId} />
+          {listExperts().length > 0 && (
+            <Suspense>
+              <ExpertSwitch scopeKey={scopeKey} sessionId={sessionId} spaceId={spaceId} />
+            </Suspense>
+          )}
           {sessionId && <SubagentTeamPopover sessionId={sessionId} organizationId={organizationId} />}
         </div>
         <TextLength scopeKey={scopeKey} />

@@ -1,6 +1,7 @@
 import type { ContentBlock } from "#protocol/agent/messages.ts";
 import { closeAttempt, composerContent, isBlank, openAttempt } from "#src/chat/runtime/composerState.ts";
 import { blockFromContextRef } from "#src/chat/runtime/contextReferences.ts";
+import { expertBlock } from "#src/chat/runtime/experts.ts";
 import { useSlashCommandStore } from "#src/chat/runtime/slashCommands.ts";
 import type { ChatAttachment, SendOptions, SendResult } from "#src/chat/runtime/types.ts";
 import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
@@ -48,7 +49,11 @@ export async function submitComposer(
   const replyTo = sessionId ? useChatStore.getState().replyTargetBySessionId[sessionId] : undefined;
   const form = content.preset && forms?.partsOfPreset(content.preset);
   const references = content.contextRefs.flatMap((ref) => blockFromContextRef(ref) ?? []);
-  const blocks = form ? [...references, form.block] : references;
+  const blocks = [
+    ...references,
+    ...(content.expert ? [expertBlock(content.expert)] : []),
+    ...(form ? [form.block] : []),
+  ];
   const attachments = form ? [...content.attachments, ...form.files] : content.attachments;
   const { rewrites } = content;
   const options = {

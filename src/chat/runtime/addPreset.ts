@@ -1,6 +1,6 @@
 import { createLogger } from "#src/services/log.ts";
 import { changeComposer } from "./composerState.ts";
-import { type ActivePreset, isUntouched, newPreset, type PresetActivation } from "./presets.ts";
+import { type ComposerPresetEntry, isUntouched, newPreset, type PresetActivation } from "./presets.ts";
 
 const log = createLogger("ComposerPreset");
 
@@ -21,7 +21,7 @@ export const removePreset = (scopeKey: string): void => changeComposer(scopeKey,
 export const changePreset = (
   scopeKey: string,
   instanceId: string,
-  change: (preset: ActivePreset) => ActivePreset,
+  change: (preset: ComposerPresetEntry) => ComposerPresetEntry,
 ): void =>
   changeComposer(scopeKey, (content) =>
     content.preset?.instanceId === instanceId ? { ...content, preset: change(content.preset) } : content,

@@ -10,12 +10,14 @@ export interface PresetForm {
   labelKey: string;
   /** The words that the agent gets, with `{{key}}` for each variable. */
   promptTemplate?: string;
-  variables?: readonly PresetField[];
-  fields?: readonly PresetField[];
+  variables?: readonly ComposerPresetField[];
+  fields?: readonly ComposerPresetField[];
   /** More fields, which the person can add. */
-  addons?: readonly PresetAddon[];
+  addons?: readonly ComposerPresetAddon[];
   /** Draws it in place of its gaps and fields: "skillQuickUsePreview", or what `registerComposerRenderer` was given. */
   renderer?: string;
+  /** The agent reads this skill first. */
+  skillKey?: string;
   /** It can be taken back, but not folded. */
   readOnly?: boolean;
 }
@@ -29,7 +31,7 @@ export interface ComposerPresetDescriptor extends PresetForm {
   serializeForSend?: (state: PresetState, triggerContext: TriggerContext | undefined) => ContentBlock;
 }
 
-export interface PresetField {
+export interface ComposerPresetField {
   key: string;
   /** "input", "textarea", "number", "select", "multiselect", "toggle", "slider", "upload", … */
   type: string;
@@ -49,18 +51,18 @@ export interface PresetField {
   config?: Readonly<Record<string, unknown>>;
 }
 
-export interface PresetAddon {
+export interface ComposerPresetAddon {
   key: string;
   label: string;
   defaultActive?: boolean;
-  fields: readonly PresetField[];
+  fields: readonly ComposerPresetField[];
 }
 
 export type PresetState = Readonly<Record<string, unknown>>;
 export type TriggerContext = Readonly<Record<string, unknown>>;
 
 /** One that stands in a composer, with what the person has filled in. */
-export interface ActivePreset {
+export interface ComposerPresetEntry {
   instanceId: string;
   presetId: string;
   /** Kept with it: after a restart, or on another device, nobody may have registered it yet. */
@@ -84,7 +86,7 @@ export const listComposerPresets = (category?: string): ComposerPresetDescriptor
   [...descriptors.values()].filter((descriptor) => !category || descriptor.category === category);
 
 export interface ComposerRendererProps {
-  preset: ActivePreset;
+  preset: ComposerPresetEntry;
   onChange: (change: PresetState) => void;
 }
 
@@ -105,7 +107,11 @@ export interface PresetActivation {
 }
 
 /** Nothing for one that nobody has registered. */
-export function newPreset({ presetId, triggerContext, initialState }: PresetActivation): ActivePreset | null {
+export function newPreset({
+  presetId,
+  triggerContext,
+  initialState,
+}: PresetActivation): ComposerPresetEntry | null {
   const descriptor = getComposerPreset(presetId);
   if (!descriptor) return null;
   const form = formOf(descriptor);
@@ -121,17 +127,17 @@ export function newPreset({ presetId, triggerContext, initialState }: PresetActi
 }
 
 /** Whether there is nothing in it but what it came with. */
-export function isUntouched({ form, state }: ActivePreset): boolean {
+export function isUntouched({ form, state }: ComposerPresetEntry): boolean {
   const defaults = defaultsOf(form);
   return Object.entries(state).every(([key, value]) => !value || value === defaults[key]);
 }
 
 /** The words themselves, or what their key says. */
-export const presetTitle = ({ form: { labelKey } }: Pick<ActivePreset, "form">): string =>
+export const presetTitle = ({ form: { labelKey } }: Pick<ComposerPresetEntry, "form">): string =>
   i18n.exists(labelKey) ? i18n.t(labelKey as TextKey) : labelKey;
 
 /** As a message carries it: words for the model, and the form for whoever writes it anew. */
-export function presetBlock(preset: ActivePreset, params: PresetState): ContentBlock {
+export function presetBlock(preset: ComposerPresetEntry, params: PresetState): ContentBlock {
   const { presetId, triggerContext = {} } = preset;
   return {
     type: "composer_preset",
@@ -143,13 +149,13 @@ export function presetBlock(preset: ActivePreset, params: PresetState): ContentB
 }
 
 /** Nothing for a block that brings no form. */
-export function presetOfBlock(block: ContentBlock): ActivePreset | undefined {
+export function presetOfBlock(block: ContentBlock): ComposerPresetEntry | undefined {
   const { composer } = block as { composer?: unknown };
   if (!isPresetBlock(block) || !isRecord(composer)) return undefined;
   const { instanceId, presetId, form, state, activeAddonKeys } = composer;
   const isWhole =
     text(instanceId) && text(presetId) && isRecord(form) && isRecord(state) && Array.isArray(activeAddonKeys);
-  return isWhole ? (composer as unknown as ActivePreset) : undefined;
+  return isWhole ? (composer as unknown as ComposerPresetEntry) : undefined;
 }
 
 /** What it says to the agent, where that is a text. */

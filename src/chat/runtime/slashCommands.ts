@@ -3,7 +3,7 @@ import { create } from "zustand";
 import { registerStoreReset } from "#src/services/resets.ts";
 
 /** Something that a message can name: "/weekly-report". */
-export interface SlashCommand {
+export interface SlashOption {
   /** As it stands in the text, with its "/". */
   token: string;
   label: string;
@@ -21,7 +21,7 @@ export interface SlashSourceProps {
 }
 
 /** What can be named now, by the room that knows it. */
-export const useSlashCommandStore = create<Record<string, readonly SlashCommand[]>>()(() => ({}));
+export const useSlashCommandStore = create<Record<string, readonly SlashOption[]>>()(() => ({}));
 
 registerStoreReset("slash-commands", useSlashCommandStore);
 

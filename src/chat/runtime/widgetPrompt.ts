@@ -55,7 +55,7 @@ let sent: SentPrompts = [];
  * Sends it as a message that says where it comes from. A widget can't do so by itself: without a press of the person in
  * it nothing happens.
  */
-export async function sendWidgetPrompt(
+export async function handleWidgetSendPrompt(
   data: unknown,
   { widgetId, sessionId, isPressed }: { widgetId: string; sessionId: string; isPressed: boolean },
 ): Promise<void> {

@@ -1,8 +1,8 @@
-import type { ActivePreset, PresetField, PresetState } from "#src/chat/runtime/presets.ts";
+import type { ComposerPresetEntry, ComposerPresetField, PresetState } from "#src/chat/runtime/presets.ts";
 import { type FieldValues, filesIn, type FormField, readFields, shownFields } from "./formFields.tsx";
 
 /** Of a form's description what the fields of a question need. */
-export const asFormFields = (fields: readonly PresetField[] = []): FormField[] =>
+export const asFormFields = (fields: readonly ComposerPresetField[] = []): FormField[] =>
   readFields(
     fields.map(({ type, labelKey, defaultValue, validate, errorMessage, visibleWhen, options, ...rest }) => ({
       ...rest,
@@ -17,7 +17,7 @@ export const asFormFields = (fields: readonly PresetField[] = []): FormField[] =
   );
 
 /** All that can be filled in now. */
-export const activeFields = ({ form, activeAddonKeys }: ActivePreset): FormField[] => [
+export const activeFields = ({ form, activeAddonKeys }: ComposerPresetEntry): FormField[] => [
   ...asFormFields(form.variables),
   ...asFormFields(form.fields),
   ...(form.addons ?? [])
@@ -29,7 +29,7 @@ export const activeFields = ({ form, activeAddonKeys }: ActivePreset): FormField
 export const valuesIn = (state: PresetState): FieldValues => state as FieldValues;
 
 /** A line for each answer, as people read it. */
-export function answersInWords(preset: ActivePreset): string {
+export function answersInWords(preset: ComposerPresetEntry): string {
   const values = valuesIn(preset.state);
   const answers = shownFields(activeFields(preset), values).map((field) => {
     const value = values[field.key];

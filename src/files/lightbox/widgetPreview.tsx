@@ -2,7 +2,7 @@ import { TriangleAlert } from "lucide-react";
 import { useMemo, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { isRecord } from "#src/bridge/values.ts";
-import { sendWidgetPrompt } from "#src/chat/runtime/widgetPrompt.ts";
+import { handleWidgetSendPrompt } from "#src/chat/runtime/widgetPrompt.ts";
 import { createLogger } from "#src/services/log.ts";
 import { useIsDark } from "#src/ui/useIsDark.ts";
 import { ForeignFrame } from "../foreignFrame.tsx";
@@ -51,7 +51,7 @@ function MeasuredWidget({ page, item, scale }: { page: string; item: LightboxRes
     const { sessionId, close } = useResourceLightboxStore.getState();
     if (!sessionId || !isPressed) return;
     close();
-    void sendWidgetPrompt(data, { widgetId: item.widgetId ?? item.id, sessionId, isPressed });
+    void handleWidgetSendPrompt(data, { widgetId: item.widgetId ?? item.id, sessionId, isPressed });
   };
   const hear = (data: unknown, isPressed: boolean) => {
     if (!isRecord(data)) return;

@@ -1,6 +1,6 @@
 import type { SkillRecord } from "#protocol/api/skills.ts";
 import { isRecord, text } from "#src/bridge/values.ts";
-import type { ComposerPresetDescriptor, PresetField } from "#src/chat/runtime/presets.ts";
+import type { ComposerPresetDescriptor, ComposerPresetField } from "#src/chat/runtime/presets.ts";
 import i18n from "#src/services/i18n.ts";
 import { getSkillDisplayName, normalizeSkillSource } from "../catalog/records.ts";
 import { widgetPreset } from "./widgetPreset.ts";
@@ -8,7 +8,7 @@ import { widgetPreset } from "./widgetPreset.ts";
 /** A task that a skill is made for, with gaps to fill. */
 export interface QuickUseDescriptor extends ComposerPresetDescriptor {
   promptTemplate: string;
-  variables: readonly PresetField[];
+  variables: readonly ComposerPresetField[];
 }
 
 /** What people most often want of the skills that come with Norvane. */
@@ -59,9 +59,9 @@ export function collectQuickUsePresets(skill: SkillRecord): QuickUseDescriptor[]
 
 const COMMON = { category: "skill", renderer: "skillQuickUsePreview" } as const;
 
-export function normalizeQuickUseVariables(value: unknown): PresetField[] {
+export function normalizeQuickUseVariables(value: unknown): ComposerPresetField[] {
   if (!Array.isArray(value)) return [];
-  return value.filter(isRecord).flatMap((given): PresetField[] => {
+  return value.filter(isRecord).flatMap((given): ComposerPresetField[] => {
     const { key, type, label, placeholder, defaultValue, options, config } = given;
     if (typeof key !== "string" || !key) return [];
     return [
@@ -89,7 +89,7 @@ function optionOf({ value, label }: Record<string, unknown>) {
 }
 
 /** Shows in the draft what could stand there. */
-export function quickUseExampleValue({ key, label, placeholder }: PresetField): string {
+export function quickUseExampleValue({ key, label, placeholder }: ComposerPresetField): string {
   const name = (label || placeholder || key).trim();
   const has = (inKey: RegExp, inName: RegExp) => inKey.test(key) || inName.test(name);
   if (has(/subject|topic|theme|title/i, /主题|标题|对象/))

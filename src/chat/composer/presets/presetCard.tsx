@@ -3,8 +3,9 @@ import { useId, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { changePreset, removePreset } from "#src/chat/runtime/addPreset.ts";
 import { changeComposer, useComposerContent } from "#src/chat/runtime/composerState.ts";
+import { isTeacherForm } from "#src/chat/runtime/experts.ts";
 import {
-  type ActivePreset,
+  type ComposerPresetEntry,
   getComposerRenderer,
   presetTitle,
   type PresetState,
@@ -19,22 +20,28 @@ import {
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { ToggleChip } from "#src/ui/chips.tsx";
 import { cx } from "#src/ui/className.ts";
-import { keptWords } from "./expertPreset.ts";
-import { InlineTemplate } from "./inlineTemplate.tsx";
+import { wordsOf } from "./renderQuickUseTemplate.ts";
+import { InlinePromptTemplate } from "./inlinePromptTemplate.tsx";
 import { asFormFields, valuesIn } from "#src/chat/view/presetFields.ts";
 import "./quickUsePreview.tsx";
 
+/** What people have told a teacher outlives the form. */
+export const keptWords = ({ presetId, state }: ComposerPresetEntry): string =>
+  isTeacherForm(presetId)
+    ? [state["request"], state["background"]].map(wordsOf).filter(Boolean).join("\n\n")
+    : "";
+
 /** What is filled in above the words of the next message. */
-export default function PresetCard({ scopeKey }: { scopeKey: string }) {
+export default function ComposerPresetCard({ scopeKey }: { scopeKey: string }) {
   const preset = useComposerContent(scopeKey, (content) => content.preset);
   return preset && <Card key={preset.instanceId} scopeKey={scopeKey} preset={preset} />;
 }
 
-function Card({ scopeKey, preset }: { scopeKey: string; preset: ActivePreset }) {
+function Card({ scopeKey, preset }: { scopeKey: string; preset: ComposerPresetEntry }) {
   const { t } = useTranslation(["composerPreset", "context"]);
   const [titleId, bodyId] = [useId(), useId()];
   const { instanceId, form, isCollapsed = false } = preset;
-  const change = (update: (preset: ActivePreset) => ActivePreset) =>
+  const change = (update: (preset: ComposerPresetEntry) => ComposerPresetEntry) =>
     changePreset(scopeKey, instanceId, update);
   const kept = keptWords(preset);
   const remove = () => {
@@ -86,8 +93,8 @@ function Card({ scopeKey, preset }: { scopeKey: string; preset: ActivePreset }) 
 }
 
 interface BodyProps {
-  preset: ActivePreset;
-  change: (update: (preset: ActivePreset) => ActivePreset) => void;
+  preset: ComposerPresetEntry;
+  change: (update: (preset: ComposerPresetEntry) => ComposerPresetEntry) => void;
 }
 
 function Body({ preset, change }: BodyProps) {
@@ -123,7 +130,7 @@ function Body({ preset, change }: BodyProps) {
   return (
     <div className="flex flex-col gap-3">
       {promptTemplate && variables && (
-        <InlineTemplate
+        <InlinePromptTemplate
           template={promptTemplate}
           variables={variables}
           state={preset.state}

@@ -11,7 +11,7 @@ import {
 } from "#src/chat/runtime/composerState.ts";
 import { registerComposerPreset } from "#src/chat/runtime/presets.ts";
 import { loadTexts } from "#src/services/i18n.ts";
-import PresetCard from "./presetCard.tsx";
+import ComposerPresetCard from "./presetCard.tsx";
 import { obstacleInPreset, partsOfPreset } from "./sendPreset.ts";
 
 const SCOPE = "conversation:s";
@@ -43,7 +43,7 @@ beforeEach(async () => {
 test("a form is kept as it is filled in, is sent as words, and comes back with its message", async () => {
   addPreset(SCOPE, { presetId: "poster", triggerContext: { source: "test" } });
   expect(obstacleInPreset(preset())).toMatchObject({ inForm: expect.stringContaining("Subject") });
-  const view = render(<PresetCard scopeKey={SCOPE} />);
+  const view = render(<ComposerPresetCard scopeKey={SCOPE} />);
   await userEvent.type(screen.getByRole("textbox"), "a cat");
   view.unmount();
   // the window is gone, the computer isn't
@@ -75,7 +75,7 @@ test("fields that were added and taken away again leave nothing behind", async (
   addPreset(SCOPE, { presetId: "deck", initialState: { topic: "Lamps", pages: 99 } });
   expect(obstacleInPreset(preset())).toMatchObject({ inForm: expect.stringContaining("Pages") });
   changeComposer(SCOPE, { preset: { ...preset(), state: { topic: "Lamps", pages: 5 } } });
-  render(<PresetCard scopeKey={SCOPE} />);
+  render(<ComposerPresetCard scopeKey={SCOPE} />);
   const more = screen.getByRole("button", { name: "More" });
   await userEvent.click(more);
   await userEvent.type(screen.getByRole("textbox", { name: "Avoid" }), "numbers");

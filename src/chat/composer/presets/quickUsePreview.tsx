@@ -1,7 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { type ComposerRendererProps, registerComposerRenderer } from "#src/chat/runtime/presets.ts";
 import { FieldList } from "#src/chat/view/formFields.tsx";
-import { fillTemplate } from "./fillTemplate.ts";
+import { renderQuickUseTemplate } from "./renderQuickUseTemplate.ts";
 import { asFormFields, valuesIn } from "#src/chat/view/presetFields.ts";
 
 registerComposerRenderer("skillQuickUsePreview", SkillQuickUsePreview);
@@ -23,7 +23,7 @@ function SkillQuickUsePreview({ preset: { form, state }, onChange }: ComposerRen
         <div>
           <div className="text-sm text-muted">{t("skills.quickUse.previewLabel", "将发送给 Agent")}</div>
           <p className="max-h-40 overflow-y-auto [overflow-wrap:anywhere] whitespace-pre-wrap">
-            {fillTemplate(promptTemplate, variables, state)}
+            {renderQuickUseTemplate(promptTemplate, variables, state)}
           </p>
         </div>
       )}

@@ -1,5 +1,5 @@
 import type { ContentBlock } from "#protocol/agent/messages.ts";
-import { getComposerPreset, presetBlock, type ActivePreset } from "#src/chat/runtime/presets.ts";
+import { getComposerPreset, presetBlock, type ComposerPresetEntry } from "#src/chat/runtime/presets.ts";
 import type { ChatAttachment } from "#src/chat/runtime/types.ts";
 import {
   answeredValues,
@@ -10,11 +10,11 @@ import {
   shownFields,
 } from "#src/chat/view/formFields.tsx";
 import type { Obstacle } from "../send/obstacle.ts";
-import { fillTemplate } from "./fillTemplate.ts";
+import { renderQuickUseTemplate } from "./renderQuickUseTemplate.ts";
 import { activeFields, valuesIn } from "#src/chat/view/presetFields.ts";
 
 /** What keeps a form from being sent. */
-export function obstacleInPreset(preset: ActivePreset): Obstacle | null {
+export function obstacleInPreset(preset: ComposerPresetEntry): Obstacle | null {
   const values = valuesIn(preset.state);
   if (isUploading(values)) return "uploading";
   if (filesIn(values).some(({ status }) => status === "error")) return "upload-failed";
@@ -27,7 +27,7 @@ export function obstacleInPreset(preset: ActivePreset): Obstacle | null {
 }
 
 /** Files in it go with the message, too, which makes them the conversation's. */
-export function partsOfPreset(preset: ActivePreset): {
+export function partsOfPreset(preset: ComposerPresetEntry): {
   block: ContentBlock;
   files: readonly ChatAttachment[];
 } {
@@ -37,8 +37,9 @@ export function partsOfPreset(preset: ActivePreset): {
   const params = {
     ...answeredValues(activeFields(preset), values),
     ...fileIdsOf(values),
+    ...(form.skillKey && { skill_key: form.skillKey }),
     ...(form.promptTemplate && {
-      rendered_prompt: fillTemplate(form.promptTemplate, form.variables, state),
+      rendered_prompt: renderQuickUseTemplate(form.promptTemplate, form.variables, state),
     }),
   };
   return { block: own ? { ...own, composer: preset } : presetBlock(preset, params), files: filesIn(values) };

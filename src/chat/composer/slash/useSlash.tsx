@@ -2,13 +2,11 @@ import { Blocks, FoldVertical } from "lucide-react";
 import { type KeyboardEvent, Suspense, useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { slashSources, useSlashCommandStore } from "#src/chat/runtime/slashCommands.ts";
-import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
-import { useDraftMessageStore } from "#src/chat/sessions/useDraftMessageStore.ts";
-import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { typedKey } from "#src/ui/ime.ts";
 import type { WritingPlace } from "../controls/turnModel.ts";
+import { useWorkingAgentId } from "../useWorkingAgentId.ts";
 import { replaceWord, type TypedWord } from "../field/useTypedWord.ts";
-import { findCommands, tokensIn, tokenToRemove } from "./findCommands.ts";
+import { listSlashOptions, tokensIn, tokenToRemove } from "./listSlashOptions.ts";
 
 interface SlashPlace {
   sessionId: string | null;
@@ -32,7 +30,7 @@ export function useSlash({ sessionId, text, word: { command, caret } }: SlashPla
     return [...(sessionId ? [compact] : []), ...Object.values(known).flat()];
   }, [known, sessionId, t]);
   const spans = useMemo(() => tokensIn(text, commands), [text, commands]);
-  const found = command ? findCommands(commands, command.query) : [];
+  const found = command ? listSlashOptions(commands, command.query) : [];
   // whoever has typed it whole wants to go on
   const isWhole = found.length > 0 && found[0]!.token === `/${command?.query}`;
   return {
@@ -78,11 +76,4 @@ export function SlashSources(place: WritingPlace & { spaceId: string }) {
       ))}
     </Suspense>
   );
-}
-
-function useWorkingAgentId({ scopeKey, sessionId }: WritingPlace): string | null {
-  const ofSession = useChatStore((state) => state.getSessionById(sessionId ?? "")?.agent_id);
-  const ofDraft = useDraftMessageStore((state) => state.draftMessages[scopeKey]?.agentId);
-  const selected = useAgentStore((state) => state.selectedAgent?.id);
-  return (sessionId ? ofSession : (ofDraft ?? selected)) ?? null;
 }

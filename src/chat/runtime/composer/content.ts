@@ -1,4 +1,5 @@
-import type { ActivePreset } from "../presets.ts";
+import type { ExpertChoice } from "../experts.ts";
+import type { ComposerPresetEntry } from "../presets.ts";
 import type { ChatAttachment, ComposerContextRef } from "../types.ts";
 
 export interface MessageContent {
@@ -6,13 +7,15 @@ export interface MessageContent {
   attachments: readonly ChatAttachment[];
   contextRefs: readonly ComposerContextRef[];
   /** Filled in above the words. */
-  preset?: ActivePreset | undefined;
+  preset?: ComposerPresetEntry | undefined;
 }
 
 /** What stands in a composer. */
 export interface ComposerContent extends MessageContent {
   /** The id of the message in whose place this one goes: the conversation goes back to there first. */
   rewrites: string | null;
+  /** Who takes over with the next message, where that changes. */
+  expert?: ExpertChoice | undefined;
   /** Messages that came back while something else stood here, the latest last. */
   returned: readonly MessageContent[];
   /** What was sent last, until it is known to have arrived. */
@@ -61,6 +64,8 @@ export function withAttemptOut(content: ComposerContent): ComposerContent {
 export const withAttemptAccepted = (content: ComposerContent): ComposerContent => ({
   ...withAttemptOut(content),
   attempt: null,
+  // the conversation says it now
+  expert: undefined,
 });
 
 /** It did not go, or nobody knows: it comes back, and is recognised should it have arrived after all. */
@@ -153,6 +158,7 @@ export function joined(one: ComposerContent, other: ComposerContent): ComposerCo
     attachments: [...one.attachments, ...other.attachments],
     contextRefs: [...one.contextRefs, ...other.contextRefs],
     preset: one.preset ?? other.preset,
+    expert: one.expert ?? other.expert,
     rewrites: one.rewrites ?? other.rewrites,
     returned: [...one.returned, ...other.returned, ...(second ? [second] : [])],
     attempt: one.attempt ?? other.attempt,

@@ -34,14 +34,15 @@ const whole = (draft: Partial<ComposerContent> | null): ComposerContent =>
 
 /** Nothing for a composer in which nobody has left anything. */
 function keptPartOf(content: ComposerContent): ComposerContent | null {
-  const { attempt, returned, rewrites } = content;
+  const { attempt, returned, rewrites, expert } = content;
   const kept = {
     ...keptMessage(content),
     rewrites,
+    expert,
     returned: returned.map(keptMessage),
     attempt: attempt && { ...attempt, message: keptMessage(attempt.message) },
   };
-  return isBlank(kept) && returned.length === 0 && !attempt?.isOut ? null : kept;
+  return isBlank(kept) && returned.length === 0 && !attempt?.isOut && !expert ? null : kept;
 }
 
 /** Files that are still on their way stay with their window. */

@@ -1,9 +1,9 @@
 import type { ReactNode } from "react";
-import type { ActivePreset } from "#src/chat/runtime/presets.ts";
+import type { ComposerPresetEntry } from "#src/chat/runtime/presets.ts";
 import { answersInWords } from "../presetFields.ts";
 
 interface PresetAnswersProps {
-  preset: ActivePreset;
+  preset: ComposerPresetEntry;
   children: (words: string) => ReactNode;
 }
 

@@ -1,3 +1,4 @@
+import { GraduationCap } from "lucide-react";
 import { lazy, Suspense, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import type { ContentBlock } from "#protocol/agent/messages.ts";
@@ -6,11 +7,13 @@ import { FROM_WIDGET } from "#protocol/agent/widgets.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useUserProfile, useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import { contextRefFromBlock } from "#src/chat/runtime/contextReferences.ts";
+import { expertOfBlock } from "#src/chat/runtime/experts.ts";
 import { isPresetBlock, presetOfBlock, presetTitle, promptOfPreset } from "#src/chat/runtime/presets.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 import { Badge } from "#src/ui/badge.tsx";
 import { Button } from "#src/ui/button.tsx";
+import { Chip } from "#src/ui/chips.tsx";
 import { cx } from "#src/ui/className.ts";
 import { CopyButton } from "#src/ui/copy.tsx";
 import { formatSmartTime } from "#src/ui/times.ts";
@@ -101,7 +104,15 @@ function Words({ id, text, title }: { id: string; text: string; title?: string }
 
 /** What the person has filled in, as the agent got it. */
 function FilledPreset({ block, id }: { block: ContentBlock; id: string }) {
-  const { t } = useTranslation("composerPreset");
+  const { t } = useTranslation(["composerPreset", "context"]);
+  const expert = expertOfBlock(block);
+  if (expert)
+    return (
+      <Chip
+        icon={<GraduationCap aria-hidden />}
+        label={expert.id ? expert.name : t("context:experts.left", "专家已离开")}
+      />
+    );
   const preset = presetOfBlock(block);
   const title = preset ? presetTitle(preset) : t("blockCard.presetTitle", "提交的参数");
   const prompt = promptOfPreset(block);

@@ -1,7 +1,7 @@
 import { type DragEvent, type ReactNode, useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { writeDrawingDragData } from "#src/chat/runtime/dragData.ts";
-import { drawingAddress, readDrawing, withColors } from "#src/files/drawing.ts";
+import { drawingAddress, normalizeSvgCode, withColors } from "#src/files/drawing.ts";
 import { useIsDark } from "#src/ui/useIsDark.ts";
 
 interface DrawingViewProps {
@@ -18,7 +18,7 @@ export function DrawingView({ code, title, onPress, fallback }: DrawingViewProps
   const { t } = useTranslation("chat");
   // its colours are the window's, which has just changed its look
   useIsDark();
-  const drawing = useMemo(() => readDrawing(code), [code]);
+  const drawing = useMemo(() => normalizeSvgCode(code), [code]);
   if (!drawing) return fallback;
   const address = drawingAddress(drawing);
   const name = title || t("richContent.widgetBadge", "图示");

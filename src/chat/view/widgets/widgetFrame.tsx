@@ -3,7 +3,7 @@ import { useEffect, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { create } from "zustand";
 import { isRecord } from "#src/bridge/values.ts";
-import { sendWidgetPrompt } from "#src/chat/runtime/widgetPrompt.ts";
+import { handleWidgetSendPrompt } from "#src/chat/runtime/widgetPrompt.ts";
 import { ForeignFrame } from "#src/files/foreignFrame.tsx";
 import {
   buildWidgetDocument,
@@ -13,7 +13,7 @@ import {
 } from "#src/files/widgetDocument.ts";
 import { Button } from "#src/ui/button.tsx";
 import { useIsDark } from "#src/ui/useIsDark.ts";
-import type { Widget } from "./readWidget.ts";
+import type { Widget } from "./readWidgetRecord.ts";
 
 const HIGHEST_PX = 2_000;
 const UNKNOWN_PX = 120;
@@ -39,7 +39,7 @@ export function WidgetFrame({ widget, sessionId }: { widget: Widget; sessionId: 
   const hear = (data: unknown, isPressed: boolean) => {
     if (!isRecord(data)) return;
     const { type, height: wanted } = data;
-    if (type === WIDGET_PROMPT) void sendWidgetPrompt(data, { widgetId: id, sessionId, isPressed });
+    if (type === WIDGET_PROMPT) void handleWidgetSendPrompt(data, { widgetId: id, sessionId, isPressed });
     if (type !== WIDGET_RESIZE || typeof wanted !== "number" || !(wanted > 0)) return;
     const next = Math.min(Math.ceil(wanted), HIGHEST_PX);
     heights.set(id, next);

@@ -16,7 +16,7 @@ import { toast } from "#src/ui/toast.tsx";
 import { useIsDark } from "#src/ui/useIsDark.ts";
 import { UndrawnDiagram, useDiagram } from "../markdown/diagram.tsx";
 import { DrawingView } from "./drawingView.tsx";
-import { isInteractive, readWidget, type Widget } from "./readWidget.ts";
+import { isInteractive, readWidgetRecord, type Widget } from "./readWidgetRecord.ts";
 import { WidgetFrame } from "./widgetFrame.tsx";
 
 /** Something that an agent has drawn: a picture, or a small page to work with. It grows while it is written. */
@@ -24,7 +24,7 @@ export function WidgetView({ call, sessionId }: ToolViewProps) {
   const { t } = useTranslation("chat");
   const titleId = useId();
   // many letters come in a frame
-  const widget = useDeferredValue(readWidget(call));
+  const widget = useDeferredValue(readWidgetRecord(call));
   const diagram = useDiagram(widget.format === "mermaid" && widget.isWritten ? widget.code : "");
   const drawn = widget.format === "mermaid" ? (diagram && "svg" in diagram ? diagram.svg : "") : widget.code;
   const { enlarge, entries } = useWidgetActions(widget, drawn, sessionId);

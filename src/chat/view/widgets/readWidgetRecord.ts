@@ -14,7 +14,7 @@ export interface Widget {
   isWritten: boolean;
 }
 
-export function readWidget({ id, input, phase }: Pick<ToolCall, "id" | "input" | "phase">): Widget {
+export function readWidgetRecord({ id, input, phase }: Pick<ToolCall, "id" | "input" | "phase">): Widget {
   return {
     id,
     title: text(input["title"]),

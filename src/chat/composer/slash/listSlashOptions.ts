@@ -1,4 +1,4 @@
-import type { SlashCommand } from "#src/chat/runtime/slashCommands.ts";
+import type { SlashOption } from "#src/chat/runtime/slashCommands.ts";
 
 export interface Typed {
   /** Of its "/" in the text. */
@@ -14,7 +14,7 @@ export function slashAt(text: string, caret: number): Typed | null {
 }
 
 /** Those that fit, the best first; all by their names for no query. */
-export function findCommands(commands: readonly SlashCommand[], query: string): SlashCommand[] {
+export function listSlashOptions(commands: readonly SlashOption[], query: string): SlashOption[] {
   const sought = query.trim().toLowerCase();
   return commands
     .flatMap((command) => {
@@ -28,7 +28,7 @@ export function findCommands(commands: readonly SlashCommand[], query: string): 
 /** Shorter ones stand in half of all names. */
 const SHORTEST_WITHIN = 3;
 
-function scoreOf({ token, label }: SlashCommand, sought: string): number | null {
+function scoreOf({ token, label }: SlashOption, sought: string): number | null {
   const [slug, name] = [token.slice(1).toLowerCase(), label.trim().toLowerCase()];
   if (!sought || slug === sought) return 0;
   if (slug.startsWith(sought)) return 1;
@@ -43,7 +43,7 @@ export interface Span {
 }
 
 /** Where commands stand in a text. */
-export function tokensIn(text: string, commands: readonly SlashCommand[]): Span[] {
+export function tokensIn(text: string, commands: readonly SlashOption[]): Span[] {
   const tokens = new Set(commands.flatMap(({ token, isOff }) => (isOff ? [] : token)));
   return [...text.matchAll(/(?<!\S)\/\S+/g)]
     .filter(([token]) => tokens.has(token))

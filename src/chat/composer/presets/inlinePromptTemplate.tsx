@@ -1,18 +1,18 @@
-import type { PresetField, PresetState } from "#src/chat/runtime/presets.ts";
+import type { ComposerPresetField, PresetState } from "#src/chat/runtime/presets.ts";
 import { FieldControl } from "#src/chat/view/formFields.tsx";
 import { Switch } from "#src/ui/switch.tsx";
-import { splitTemplate } from "./fillTemplate.ts";
+import { splitTemplate } from "./renderQuickUseTemplate.ts";
 import { asFormFields, valuesIn } from "#src/chat/view/presetFields.ts";
 
-interface InlineTemplateProps {
+interface InlinePromptTemplateProps {
   template: string;
-  variables: readonly PresetField[];
+  variables: readonly ComposerPresetField[];
   state: PresetState;
   onChange: (change: PresetState) => void;
 }
 
 /** A text with its gaps to fill, where they stand. */
-export function InlineTemplate({ template, variables, state, onChange }: InlineTemplateProps) {
+export function InlinePromptTemplate({ template, variables, state, onChange }: InlinePromptTemplateProps) {
   const fields = asFormFields(variables);
   const values = valuesIn(state);
   return (

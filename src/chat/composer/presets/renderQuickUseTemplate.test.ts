@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { fillTemplate } from "./fillTemplate.ts";
+import { renderQuickUseTemplate } from "./renderQuickUseTemplate.ts";
 
 const variables = [{ key: "style", type: "input", defaultValue: "blue" }];
 
@@ -9,5 +9,5 @@ test.each([
   // what people write is never filled in itself
   [{ subject: "{{style}} $& $1" }, "Draw {{style}} $& $1 in blue."],
 ])("fills a text with what was written: %o", (state, words) =>
-  expect(fillTemplate("Draw {{ subject }} in {{style}}.", variables, state)).toBe(words),
+  expect(renderQuickUseTemplate("Draw {{ subject }} in {{style}}.", variables, state)).toBe(words),
 );

@@ -1,4 +1,4 @@
-import type { PresetField, PresetState } from "#src/chat/runtime/presets.ts";
+import type { ComposerPresetField, PresetState } from "#src/chat/runtime/presets.ts";
 
 /** A text between gaps, or the key of a gap. */
 export type TemplatePiece = { words: string } | { key: string };
@@ -12,9 +12,9 @@ export const splitTemplate = (template: string): TemplatePiece[] =>
     .filter((piece) => "key" in piece || piece.words !== "");
 
 /** The words that the agent gets. A gap that nobody has filled says what belongs there. */
-export const fillTemplate = (
+export const renderQuickUseTemplate = (
   template: string,
-  variables: readonly PresetField[] = [],
+  variables: readonly ComposerPresetField[] = [],
   state: PresetState,
 ): string =>
   // in one pass: braces in what people write are theirs

@@ -1,0 +1,94 @@
+import { render, screen, waitFor } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { beforeEach, expect, test, vi } from "vitest";
+import { changeComposer, composerContent, useComposerStore } from "#src/chat/runtime/composerState.ts";
+import { expertBlock, expertIn, registerExperts } from "#src/chat/runtime/experts.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import i18n, { loadTexts } from "#src/services/i18n.ts";
+import { useAgentStore } from "#src/spaces/useAgentStore.ts";
+import { TooltipProvider } from "#src/ui/tooltip.tsx";
+import ComposerPresetCard from "../presets/presetCard.tsx";
+import ExpertSwitch from "./expertSwitch.tsx";
+import KidsAppRow from "./kidsAppRow.tsx";
+
+const SCOPE = "draft:w";
+const expertWith = (id: string, skillKey = `platform:${id}`) => ({
+  id,
+  name: id.toUpperCase(),
+  tags: ["School"],
+  summary: "",
+  skillKey,
+  starter: "Explain fractions",
+});
+const prepare = vi.fn(async () => undefined);
+
+beforeEach(async () => {
+  localStorage.clear();
+  useComposerStore.setState({ byScope: {} });
+  await i18n.changeLanguage("en-US");
+  await loadTexts(["context", "composerPreset"]);
+  useAgentStore.setState({ selectedAgent: { id: "g", name: "Pellor" } as never });
+  registerExperts({
+    list: () => [expertWith("maths"), expertWith("owl", "platform:kids/owl")],
+    prepare,
+  });
+  prepare.mockReset();
+});
+
+const show = () =>
+  render(
+    <TooltipProvider>
+      <KidsAppRow scopeKey={SCOPE} />
+      <ComposerPresetCard scopeKey={SCOPE} />
+      <ExpertSwitch scopeKey={SCOPE} sessionId={null} spaceId="w" />
+    </TooltipProvider>,
+  );
+const choose = async (name: RegExp) => {
+  await userEvent.click(screen.getByRole("combobox", { name: "Experts" }));
+  await userEvent.click(await screen.findByRole("option", { name }));
+};
+
+test("an expert takes over with the next message, once the agent has the skill for it", async () => {
+  show();
+  prepare.mockRejectedValueOnce(new Error("No server here"));
+  await choose(/MATHS/);
+  await waitFor(() =>
+    expect(prepare).toHaveBeenCalledWith(expect.objectContaining({ id: "maths" }), {
+      agentId: "g",
+      spaceId: "w",
+    }),
+  );
+  expect(composerContent(SCOPE).expert).toBeUndefined();
+  await choose(/MATHS/);
+  await waitFor(() => expect(composerContent(SCOPE).expert).toMatchObject({ id: "maths" }));
+  await choose(/No expert/);
+  // nobody had come yet, and nobody needs to leave
+  expect(composerContent(SCOPE).expert).toBeUndefined();
+});
+
+test("the last word on who works holds", () => {
+  const message = (id: string | null) => ({
+    id: "m",
+    role: "user" as const,
+    created_at: "",
+    content_blocks_json: [expertBlock({ id, name: "MATHS", skillKey: "" })],
+  });
+  expect(expertIn([message("maths"), message("owl")])?.id).toBe("owl");
+  expect(expertIn([message("maths"), message(null)])?.id).toBeNull();
+  useChatStore.setState({ messagesBySessionId: {} });
+});
+
+test("a child begins with a companion, and fills in what they want to do", async () => {
+  changeComposer(SCOPE, { text: "" });
+  show();
+  expect(screen.queryByRole("button", { name: "OWL" })).toBeNull();
+  await userEvent.click(screen.getByRole("combobox", { name: "Experts" }));
+  await userEvent.click(await screen.findByRole("switch"));
+  await userEvent.keyboard("{Escape}");
+  await userEvent.click(await screen.findByRole("button", { name: "OWL" }));
+  expect(composerContent(SCOPE).preset).toMatchObject({
+    presetId: "expert.kid.owl",
+    state: { request: "Explain fractions" },
+  });
+  expect(await screen.findByText(/Be OWL and do this with me/)).toBeTruthy();
+});

@@ -1,0 +1,27 @@
+import { addPreset } from "#src/chat/runtime/addPreset.ts";
+import { createExpertPreset, type Expert, isForChildren, listExperts } from "#src/chat/runtime/experts.ts";
+import { registerComposerPreset } from "#src/chat/runtime/presets.ts";
+import { Button } from "#src/ui/button.tsx";
+import { useKidsModeStore } from "./useKidsModeStore.ts";
+
+/** Large buttons, each of which begins something with a companion. */
+export default function KidsAppRow({ scopeKey }: { scopeKey: string }) {
+  const isOn = useKidsModeStore((state) => state.isOn);
+  const companions = isOn ? listExperts().filter(isForChildren) : [];
+  if (companions.length === 0) return null;
+  const begin = (expert: Expert) => {
+    const descriptor = createExpertPreset(expert);
+    registerComposerPreset(descriptor);
+    addPreset(scopeKey, { presetId: descriptor.id });
+  };
+  return (
+    <div className="flex flex-wrap gap-2">
+      {companions.map((expert) => (
+        <Button key={expert.id} size="large" className="rounded-full" onClick={() => begin(expert)}>
+          {expert.emoji && <span aria-hidden>{expert.emoji}</span>}
+          {expert.name}
+        </Button>
+      ))}
+    </div>
+  );
+}
