@@ -62,6 +62,8 @@ export async function startNorvane(shared?: TestBackend, prepare?: (dataDir: str
       await host.close();
       host = await start(host.port);
     },
+    /** As Ctrl+C in the terminal asks the windows. */
+    mayEnd: () => host.mayEnd(),
     async close() {
       await host.close();
       await link.close();

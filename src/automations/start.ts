@@ -1,4 +1,5 @@
 import { Timer } from "lucide-react";
+import { lazy } from "react";
 import { TRACKER_EVENT } from "#protocol/api/tracker.ts";
 import { text } from "#src/bridge/values.ts";
 import { registerToolCards } from "#src/chat/runtime/toolCards.tsx";
@@ -7,6 +8,7 @@ import { registerNotificationTarget } from "#src/notifications/useNotificationSt
 import { getGateway } from "#src/realtime/gateway.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { registerAutomationCommands } from "#src/shell/automationCommands.ts";
+import { registerLocalItems } from "#src/shell/localItems.ts";
 import { registerTaskPage } from "#src/shell/taskPages.ts";
 import { registerAgentCard } from "#src/spaces/agentCards.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
@@ -27,6 +29,10 @@ export function start(): void {
     column: "main",
     order: 30,
     Card: preloadable(() => import("./agentAutomationsCard.tsx")),
+  });
+  registerLocalItems({
+    id: "automations",
+    Rows: lazy(async () => ({ default: (await import("./localAutomationRows.tsx")).AutomationRows })),
   });
   registerAutomationCommands({
     create: ({ name, preset, atTime }) =>

@@ -23,6 +23,8 @@ export interface WebAppManifest {
 
 const apps = new Map<string, WebAppManifest>();
 
+export const webApps = (): readonly WebAppManifest[] => [...apps.values()];
+
 export const createEmbeddedWebAppHandler = (app: WebAppManifest) => ({
   ...webTabHandler(app.id, { isApp: true }),
   displayLabel: app.name,

@@ -1,6 +1,8 @@
+import { lazy } from "react";
 import { countPlaces } from "#src/files/closing.ts";
 import { registerTextEditor } from "#src/files/textEditor.ts";
 import { createLogger } from "#src/services/log.ts";
+import { registerLocalItems } from "#src/shell/localItems.ts";
 import { registerSearchSource } from "#src/shell/searchSources.ts";
 import { listLeftFileDrafts } from "./drafts.ts";
 import { registerChangesTab } from "./changesTab.ts";
@@ -21,6 +23,8 @@ export function start(): void {
   holdFilesOfRoots();
   takeOpenedFiles();
   registerTextEditor(() => import("./editor/fileEditor.tsx"));
+  const FolderRows = lazy(async () => ({ default: (await import("./folderRows.tsx")).FolderRows }));
+  registerLocalItems({ id: "folders", Rows: FolderRows });
   registerSearchSource({
     id: "files",
     label: "globalSearch:groups.files",

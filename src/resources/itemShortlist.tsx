@@ -1,4 +1,4 @@
-import { useMemo, useState, useSyncExternalStore } from "react";
+import { Fragment, type ReactNode, useMemo, useState, useSyncExternalStore } from "react";
 import { useTranslation } from "react-i18next";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
@@ -24,8 +24,65 @@ export interface ItemShortlistProps {
   isInSight: boolean;
 }
 
+interface RecentItemsProps extends Pick<ItemShortlistProps, "place" | "isInSight"> {
+  /** How many of them. */
+  most: number;
+  /** Does it, and whatever else the page does then. */
+  onOpen: (open: () => void) => void;
+  /** Around them, as long as there are any. */
+  children: (rows: ReactNode[]) => ReactNode;
+}
+
+/** The few that the person had open last, within a page. */
+export function RecentItems({ most, children, ...rest }: RecentItemsProps) {
+  const { total = 0, draw, menu } = useShortlist({ ...rest, view: "recent", activeKey: null });
+  const rows = Array.from({ length: Math.min(total, most) }, (_, at) => (
+    <Fragment key={at}>{draw(at)}</Fragment>
+  ));
+  return (
+    <>
+      {children(rows)}
+      {menu}
+    </>
+  );
+}
+
 /** What the person had open last, or what others share with them, for a sidebar. */
-export function ItemShortlist({ place, view, activeKey, isInSight }: ItemShortlistProps) {
+export function ItemShortlist(props: ItemShortlistProps) {
+  const { t } = useTranslation("context");
+  const { total, see, draw, menu } = useShortlist(props);
+  const places = useMemo(() => Array.from({ length: total ?? 0 }, (_, at) => at), [total]);
+  if (total === 0)
+    return (
+      <EmptyState
+        size="sm"
+        className="mx-auto mt-6"
+        description={
+          props.view === "recent"
+            ? t("library.recentEmpty", "你打开过的内容会显示在这里。")
+            : t("library.sharedEmpty", "别人与你共享的内容会显示在这里。")
+        }
+      />
+    );
+  return (
+    <>
+      <VirtualList
+        items={places}
+        keyOf={(at) => String(at)}
+        rowHeight={28}
+        onSight={see}
+        className="flex-1 px-2 pb-2"
+      >
+        {draw}
+      </VirtualList>
+      {menu}
+    </>
+  );
+}
+
+type ShortlistOptions = ItemShortlistProps & Partial<Pick<RecentItemsProps, "onOpen">>;
+
+function useShortlist({ place, view, activeKey, isInSight, onOpen = (open) => open() }: ShortlistOptions) {
   const { t } = useTranslation("context");
   const { organizationId, tabScopeKey } = place;
   const pages = usePagesOf({
@@ -39,64 +96,46 @@ export function ItemShortlist({ place, view, activeKey, isInSight }: ItemShortli
   });
   const { total, itemAt } = useSyncExternalStore(pages.subscribe, pages.list);
   useServerChanges(pages.readAgain, !isInSight);
-  const places = useMemo(() => Array.from({ length: total ?? 0 }, (_, at) => at), [total]);
   const [menu, setMenu] = useState<{ entry: Entry; x: number; y: number } | null>(null);
   const entriesOf = useEntryMenu({
     tabScopeKey,
     onOpen: (entry) => entry.kind === "item" && openItem(entry.item, tabScopeKey),
     onTrash: (entries) => void trashEntries(entries),
   });
-  if (total === 0)
+  const draw = (at: number) => {
+    const item = itemAt(at);
+    if (!item) return <SidebarRow label="" />;
+    const tab = tabOfResource(item);
+    const entry = itemEntry(item);
+    const person = item.shared_by?.display_name;
     return (
-      <EmptyState
-        size="sm"
-        className="mx-auto mt-6"
-        description={
-          view === "recent"
-            ? t("library.recentEmpty", "你打开过的内容会显示在这里。")
-            : t("library.sharedEmpty", "别人与你共享的内容会显示在这里。")
+      <SidebarRow
+        label={item.title || t("home.untitled", "未命名")}
+        leading={<EntryIcon entry={entry} />}
+        trailing={view === "recent" ? formatRelativeTime(item.last_visited_at) : person}
+        active={activeKey === `${tab.type}:${tab.id}`}
+        onClick={() => onOpen(() => openItem(item, tabScopeKey))}
+        // into a folder of the library beside it
+        draggable
+        onDragStart={({ dataTransfer }) =>
+          startEntryDrag(dataTransfer, { entries: [entry], from: null, label: "" })
         }
+        onDragEnd={endEntryDrag}
+        onContextMenu={(event) => {
+          event.preventDefault();
+          setMenu({ entry, x: event.clientX, y: event.clientY });
+        }}
       />
     );
-  return (
-    <>
-      <VirtualList
-        items={places}
-        keyOf={(at) => String(at)}
-        rowHeight={28}
-        onSight={pages.see}
-        className="flex-1 px-2 pb-2"
-      >
-        {(at) => {
-          const item = itemAt(at);
-          if (!item) return <SidebarRow label="" />;
-          const tab = tabOfResource(item);
-          const entry = itemEntry(item);
-          const person = item.shared_by?.display_name;
-          return (
-            <SidebarRow
-              label={item.title || t("home.untitled", "未命名")}
-              leading={<EntryIcon entry={entry} />}
-              trailing={view === "recent" ? formatRelativeTime(item.last_visited_at) : person}
-              active={activeKey === `${tab.type}:${tab.id}`}
-              onClick={() => openItem(item, tabScopeKey)}
-              // into a folder of the library beside it
-              draggable
-              onDragStart={({ dataTransfer }) =>
-                startEntryDrag(dataTransfer, { entries: [entry], from: null, label: "" })
-              }
-              onDragEnd={endEntryDrag}
-              onContextMenu={(event) => {
-                event.preventDefault();
-                setMenu({ entry, x: event.clientX, y: event.clientY });
-              }}
-            />
-          );
-        }}
-      </VirtualList>
+  };
+  return {
+    total,
+    see: pages.see,
+    draw,
+    menu: (
       <ContextMenu open={menu !== null} anchorPosition={menu} onClose={() => setMenu(null)}>
         {menu && <ContextMenuEntries entries={entriesOf([menu.entry])} />}
       </ContextMenu>
-    </>
-  );
+    ),
+  };
 }

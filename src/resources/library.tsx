@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
+import type { ResourceType } from "#protocol/api/resource.ts";
 import { LibraryBar, Crumbs } from "./library/libraryBar.tsx";
 import { LibraryContents } from "./library/libraryContents.tsx";
 import { libraryKey, type LibraryPlace, openLibraryFolder, TRASH, useOpenFolderStore } from "./place.ts";
@@ -9,11 +10,13 @@ export interface LibraryProps {
   place: LibraryPlace;
   /** What its top is called. */
   name: string;
+  /** Only things of this kind, until the person wants others. */
+  type?: ResourceType | undefined;
   isInSight: boolean;
 }
 
 /** The one list of everything that people and agents have made: folders, documents, tables, presentations, files. */
-export function Library({ place, name, isInSight }: LibraryProps) {
+export function Library({ place, name, type, isInSight }: LibraryProps) {
   const { t } = useTranslation("context");
   const key = libraryKey(place);
   const folderId = useOpenFolderStore(({ folderIds }) => folderIds[key] ?? null);
@@ -44,6 +47,7 @@ export function Library({ place, name, isInSight }: LibraryProps) {
       place={place}
       name={name}
       folderId={folderId}
+      firstType={type}
       onOpenFolder={openFolder}
       takesFocus={isWalking}
       isInSight={isInSight}

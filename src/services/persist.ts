@@ -31,6 +31,7 @@ export const PERSIST_KEYS = {
   terminalSplit: "norvane-terminal-split",
   contextFolders: "context-folder-v2",
   search: "norvane-search",
+  pinnedApps: "norvane-pinned-apps",
   codeWorkspaces: "norvane-code-workspaces",
   tables: "norvane-tables",
 } as const;
@@ -75,6 +76,7 @@ export const STORE_VERSION_KEEP_KEYS: readonly string[] = [
   PERSIST_KEYS.bookmarks,
   PERSIST_KEYS.deviceFingerprint,
   PERSIST_KEYS.chatDrafts,
+  PERSIST_KEYS.pinnedApps,
   PERSIST_KEYS.approvalModes,
   PERSIST_KEYS.modelHabits,
   PERSIST_KEYS.kidsMode,

@@ -23,13 +23,13 @@ export function rememberClosedTab(scopeKey: string, tab: ContextTabItem): void {
   useRecentlyClosedTabsStore.setState({ closedByScope: { ...closedByScope, [scopeKey]: closed } });
 }
 
-/** Opens the tab that was closed last; false when there is none. */
-export function reopenClosedTab(scopeKey: string): boolean {
+/** Opens the tab that was closed last, or another one of them; false when there is none. */
+export function reopenClosedTab(scopeKey: string, tabKey?: string): boolean {
   const { closedByScope } = useRecentlyClosedTabsStore.getState();
   const closed = closedByScope[scopeKey] ?? [];
-  const last = closed.at(-1);
+  const last = tabKey === undefined ? closed.at(-1) : closed.find((tab) => tab.tabKey === tabKey);
   if (!last) return false;
-  const rest = closed.slice(0, -1);
+  const rest = closed.filter((tab) => tab !== last);
   useRecentlyClosedTabsStore.setState({
     closedByScope:
       rest.length > 0 ? { ...closedByScope, [scopeKey]: rest } : without(closedByScope, scopeKey),

@@ -28,6 +28,7 @@ import { start as terminals } from "#src/terminals/start.ts";
 import { start as agentRequests } from "./agentRequests/start.ts";
 import { start as agentsPage } from "./agents/start.ts";
 import { start as drive } from "./drive/start.ts";
+import { start as home } from "./home/start.ts";
 import { followPlaces } from "./places.ts";
 import { revealConversation, revealTabScope } from "./tasks/viewMode.ts";
 import { followWaitingInTitle } from "./waitingTitle.ts";
@@ -58,6 +59,7 @@ const ROOMS = {
   organization,
   agentsPage,
   drive,
+  home,
   agentRequests,
 };
 

@@ -1,6 +1,7 @@
 import type { Page } from "@playwright/test";
 import type { NorvaneBridge } from "#protocol/host/bridge.ts";
 import { composer, expect, open, test } from "./demo.ts";
+import { press } from "./norvane.ts";
 
 test.use({ locale: "en-US" });
 
@@ -9,8 +10,7 @@ const slots = (page: Page) => page.locator("[data-terminal-pane-slot]");
 
 async function openTerminal(page: Page) {
   await page.getByRole("radio", { name: "Chat and files" }).click();
-  await page.getByRole("button", { name: "New tab" }).click();
-  await page.getByRole("menuitem", { name: "Terminal" }).click();
+  await press(page, "Terminal");
   await expect(screen(page)).toContainText(/[$#%]/);
 }
 

@@ -2,6 +2,7 @@ import { Cloud, SearchX } from "lucide-react";
 import {
   type KeyboardEvent,
   type MouseEvent,
+  Suspense,
   useEffect,
   useEffectEvent,
   useId,
@@ -12,6 +13,7 @@ import {
 import { useTranslation } from "react-i18next";
 import type { ResourceType } from "#protocol/api/resource.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { localItems } from "#src/shell/localItems.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
@@ -49,6 +51,7 @@ interface LibraryContentsProps {
   place: LibraryPlace;
   name: string;
   folderId: string | null;
+  firstType: ResourceType | undefined;
   onOpenFolder: (folderId: string | null) => void;
   /** The person has come from another folder, whose list had the keyboard. */
   takesFocus: boolean;
@@ -57,10 +60,10 @@ interface LibraryContentsProps {
 
 /** A folder of a library, and what people do there by mouse and by keyboard. */
 export function LibraryContents(props: LibraryContentsProps) {
-  const { place, name, folderId, onOpenFolder, takesFocus, isInSight } = props;
+  const { place, name, folderId, firstType = null, onOpenFolder, takesFocus, isInSight } = props;
   const { t } = useTranslation("context");
   const { organizationId, spaceId, tabScopeKey } = place;
-  const [type, setType] = useState<ResourceType | null>(null);
+  const [type, setType] = useState<ResourceType | null>(firstType);
   const [typed, setTyped] = useState("");
   const words = usePaused(typed.trim());
   const [order, setOrder] = useState<Pick<Listing, "sort" | "direction">>({ sort: null, direction: null });
@@ -91,6 +94,7 @@ export function LibraryContents(props: LibraryContentsProps) {
 
   const top = { organizationId, spaceId, collectionId: null };
   const target = targetOf(place, path?.at(-1));
+  const isWorkspace = target.spaceId !== null && target.collectionId === null;
   const drop = useFolderDrop(target);
   useEffect(() => {
     // somebody has deleted it meanwhile
@@ -292,6 +296,9 @@ export function LibraryContents(props: LibraryContentsProps) {
         )}
       </LibraryBar>
       {(type === "kivdoc" || type === "kivdata") && !words && !isChoosing && <CapabilityBanner type={type} />}
+      {isWorkspace && !words && !type && !isChoosing && (
+        <LocalItemRows spaceId={target.spaceId!} tabScopeKey={tabScopeKey} />
+      )}
       {total === undefined ? (
         <div className="flex flex-1">
           {error ? (
@@ -374,6 +381,20 @@ export function LibraryContents(props: LibraryContentsProps) {
           onRestoreFocus={focusList}
         />
       )}
+    </div>
+  );
+}
+
+/** What of a workspace lies on this computer stands before what the server lists. */
+function LocalItemRows({ spaceId, tabScopeKey }: { spaceId: string; tabScopeKey: string }) {
+  const place = useMemo(() => ({ spaceId, tabScopeKey }), [spaceId, tabScopeKey]);
+  return (
+    <div className="max-h-2/5 shrink-0 overflow-y-auto px-3 pb-2 empty:hidden">
+      {localItems().map(({ id, Rows }) => (
+        <Suspense key={id}>
+          <Rows place={place} />
+        </Suspense>
+      ))}
     </div>
   );
 }

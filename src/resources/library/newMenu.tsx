@@ -1,9 +1,7 @@
-import { useQuery } from "@tanstack/react-query";
 import { FolderPlus, Plus, Upload } from "lucide-react";
 import { useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { CONTEXT_ITEM, RESOURCE_TYPES, type UpdateItemRequest } from "#protocol/api/resource.ts";
-import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { apiService } from "#src/services/api.ts";
 import { contextRegistry, type QuickAction } from "#src/shell/contextRegistry.ts";
 import { openTab } from "#src/shell/openTab.ts";
@@ -11,6 +9,7 @@ import { type CreatableApp, useCreateHandlers } from "#src/spaces/createActions.
 import { Button } from "#src/ui/button.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { type MenuEntry, MenuEntries } from "#src/ui/menuEntries.tsx";
+import { useIsAppEnabled } from "../appSettings.ts";
 import type { FolderTarget, LibraryPlace } from "../place.ts";
 import { tellLists } from "./serverChanges.ts";
 import { uploadFiles } from "./uploads.ts";
@@ -77,7 +76,7 @@ interface CreationPlace {
 /** A menu entry for every kind of thing that can be made here. It opens at once. */
 export function useCreateEntries({ tabScopeKey }: LibraryPlace, place: CreationPlace) {
   const { t } = useTranslation("context");
-  const isAppEnabled = useAppSettings(place.spaceId);
+  const isAppEnabled = useIsAppEnabled(place.spaceId);
   const { types = RESOURCE_TYPES as readonly string[] } = place;
   const actions = contextRegistry.getQuickActions().filter(({ type }) => types.includes(type));
   const apps = actions.map((action) => creatableApp(action, t(action.shortLabelKey), place, tabScopeKey));
@@ -113,14 +112,4 @@ function creatableApp(
       tellLists();
     },
   };
-}
-
-/** Whether an app makes things in this space; in a Drive all of them do. */
-function useAppSettings(spaceId: string | null): (appId: string) => boolean {
-  const { data } = useQuery({
-    queryKey: ["space-app-settings", spaceId],
-    queryFn: () => apiService.call(WORKSPACE.READ_APP_SETTINGS(spaceId!)),
-    enabled: spaceId !== null,
-  });
-  return (appId) => !data?.disabled_apps.includes(appId);
 }

@@ -1,15 +1,12 @@
-import { PanelsTopLeft } from "lucide-react";
-import type { ReactNode } from "react";
-import { useTranslation } from "react-i18next";
+import { lazy, type ReactNode, Suspense } from "react";
 import type { TabContext } from "#src/shell/contextRegistry.ts";
 import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
-import { Button } from "#src/ui/button.tsx";
-import { EmptyState } from "#src/ui/emptyState.tsx";
 import type { CanvasHome } from "./canvasHome.tsx";
 import { FileDropArea } from "./droppedFiles.tsx";
-import { useNewTabEntries } from "./newTabMenu.tsx";
 import { Panes } from "./panes.tsx";
 import { TabStrip } from "./tabStrip.tsx";
+
+const HomePage = lazy(async () => ({ default: (await import("../home/homePage.tsx")).HomePage }));
 
 export interface CanvasSheetProps extends TabContext {
   /** Out of sight it stays as it is: editors, terminals and pages live on behind it. */
@@ -35,31 +32,13 @@ export function CanvasSheet({ spaceId, tabScopeKey, isInSight, home, children }:
           {home.content}
         </div>
       ) : (
-        activeKey === null && <NoTabs context={context} />
+        activeKey === null && (
+          <Suspense>
+            <HomePage context={context} isInSight={isInSight} />
+          </Suspense>
+        )
       )}
       <Panes context={context} scope={scope} activeKey={activeKey} isInSight={isInSight} />
     </FileDropArea>
-  );
-}
-
-function NoTabs({ context }: { context: TabContext }) {
-  const { t } = useTranslation("context");
-  const entries = useNewTabEntries(context);
-  return (
-    <EmptyState
-      className="m-auto"
-      icon={<PanelsTopLeft size={28} strokeWidth={1.5} aria-hidden />}
-      title={t("canvasRail.noTabs", "没有打开的内容")}
-      description={t("canvasRail.noTabsHint", "Agent 处理的文件和你打开的文件会显示在这里。")}
-      action={
-        <div className="flex flex-col gap-1">
-          {entries.map(({ label, icon, onSelect }) => (
-            <Button key={label} icon={icon} onClick={onSelect} className="justify-start [&_svg]:size-4">
-              {label}
-            </Button>
-          ))}
-        </div>
-      }
-    />
   );
 }

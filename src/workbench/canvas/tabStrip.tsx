@@ -11,7 +11,7 @@ import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { ContextMenuEntries, MenuEntries } from "#src/ui/menuEntries.tsx";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
 import { type CanvasHome, HomeTab } from "./canvasHome.tsx";
-import { NewTabMenu } from "./newTabMenu.tsx";
+import { NewTabButton, NewTabMenu } from "./newTabMenu.tsx";
 import { panelIdOf } from "./panes.tsx";
 import { stripEntries } from "./stripEntries.ts";
 import { closeTabs, refOfTab } from "./tabCommands.ts";
@@ -131,7 +131,7 @@ export function TabStrip({ context, scope, activeKey, home, children }: TabStrip
         })}
       </div>
       {hidden.length > 0 && <HiddenTabs tabKeys={hidden} scope={scope} context={context} />}
-      <NewTabMenu context={context} />
+      {home ? <NewTabMenu context={context} /> : <NewTabButton context={context} />}
       <span className="flex-1" />
       {children}
       <ContextMenu open={entries.length > 0} anchorPosition={menu} onClose={() => setMenu(null)}>

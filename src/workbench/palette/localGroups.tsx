@@ -12,8 +12,6 @@ import { resolveSpaceTabScopeKey } from "#src/opening/tabScopes.ts";
 import { useOfferedSections } from "#src/settings/offeredSections.ts";
 import type { ContextTabItem } from "#src/shell/contextRegistry.ts";
 import { conversationScopeKey, draftSpaceId } from "#src/shell/conversationScopes.ts";
-import { registeredDomains } from "#src/shell/domains.ts";
-import { useMainNavStore } from "#src/shell/navigation.ts";
 import { openTab } from "#src/shell/openTab.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
@@ -21,6 +19,7 @@ import { type SpaceRecord, useSpaceStore, workspacesOf } from "#src/spaces/useSp
 import { Keys } from "#src/ui/keys.tsx";
 import { type Shortcut, useShortcuts } from "#src/ui/shortcuts.ts";
 import { currentItem, iconOf, labelOf } from "../canvas/tabLook.tsx";
+import { windowParts } from "../home/windowParts.tsx";
 import { navigateToSearchResult, showSpace } from "./openHit.ts";
 import { markTitle, matching, type PaletteEntry, type PaletteGroup } from "./paletteEntry.ts";
 import { PALETTE_COMMAND } from "./paletteStore.ts";
@@ -28,7 +27,7 @@ import type { OpenedHit } from "./searchMemory.ts";
 
 const MOST_SHOWN = 6;
 /** What people do next who look for nothing that is there. */
-const BEGINNINGS = /^(task\.new$|tabs\.(begin|open|reopen)|domain)/;
+const BEGINNINGS = /^(task\.new$|tabs\.(begin|open|reopen)|part)/;
 
 /**
  * What this window knows by itself: it stands there with the first letter, above what the server finds. Before
@@ -196,14 +195,14 @@ function useCommands(): Command[] {
         return [id, command];
       }),
   );
-  const domains = registeredDomains().map(({ id, icon: Icon, label }) => ({
-    id: `domain.${id}`,
+  const parts = windowParts().map(({ id, icon: Icon, label, open }) => ({
+    id: `part.${id}`,
     label: i18n.t(label),
     icon: <Icon />,
     keys: undefined,
-    run: () => useMainNavStore.getState().setCurrentTab(id),
+    run: open,
   }));
-  return [...byId.values(), ...domains];
+  return [...byId.values(), ...parts];
 }
 
 const commandEntry = ({ id, icon, keys, run }: Command, title: string): PaletteEntry => ({

@@ -1,0 +1,91 @@
+import { Globe } from "lucide-react";
+import type { ReactNode } from "react";
+import { useTranslation } from "react-i18next";
+import { openEmbeddedWebApp, webApps } from "#src/browser/webApps.ts";
+import { useIsAppEnabled } from "#src/resources/appSettings.ts";
+import type { TabContext } from "#src/shell/contextRegistry.ts";
+import { useNewTabEntries } from "../canvas/newTabMenu.tsx";
+import { DRIVE } from "../drive/driveScope.ts";
+import { appHomes } from "./appHomes.tsx";
+import { openAppHome } from "./homeTabs.ts";
+import { usePinnedApps } from "./usePinnedApps.ts";
+import { windowParts } from "./windowParts.tsx";
+
+/** Something to begin with, or to look at. */
+export interface SpaceAppEntry {
+  id: string;
+  label: string;
+  icon: ReactNode;
+  keys?: string | undefined;
+  groupId: "begin" | "browse" | "apps" | "parts";
+  open(): unknown;
+}
+
+export interface SpaceAppGroup {
+  id: SpaceAppEntry["groupId"] | "pinned";
+  label: string;
+  entries: readonly SpaceAppEntry[];
+}
+
+export function useSpaceAppEntries(context: TabContext): SpaceAppEntry[] {
+  const { t, i18n } = useTranslation("context");
+  const isAppEnabled = useIsAppEnabled(context.spaceId);
+  const begin = useNewTabEntries(context).map(({ id, label, icon, shortcut, onSelect }): SpaceAppEntry => ({
+    id: `new:${id}`,
+    label,
+    icon,
+    keys: shortcut,
+    groupId: "begin",
+    open: onSelect,
+  }));
+  const browse = appHomes()
+    .filter(({ appId }) => isAppEnabled(appId))
+    .map(({ appId, icon: Icon, label }): SpaceAppEntry => ({
+      id: appId,
+      label: i18n.t(label),
+      icon: <Icon />,
+      groupId: "browse",
+      open: () => openAppHome(context, appId),
+    }));
+  const apps = webApps().map(({ id, name }): SpaceAppEntry => ({
+    id,
+    label: t("home.embeddedWebApp.open", { appName: name }),
+    icon: <Globe />,
+    groupId: "apps",
+    open: () => openEmbeddedWebApp(context.tabScopeKey, id),
+  }));
+  // what lies in the Drive is there already
+  const parts = windowParts()
+    .filter(({ id }) => id !== DRIVE)
+    .map(({ id, icon: Icon, label, open }): SpaceAppEntry => ({
+      id: `part:${id}`,
+      label: i18n.t(label),
+      icon: <Icon />,
+      groupId: "parts",
+      open,
+    }));
+  return [...begin, ...browse, ...apps, ...parts];
+}
+
+const GROUPS = ["begin", "browse", "apps", "parts"] as const;
+
+/** What the person has pinned stands first, and nowhere else. */
+export function useSpaceAppGroups(entries: readonly SpaceAppEntry[]): SpaceAppGroup[] {
+  const { t } = useTranslation("context");
+  const ids = usePinnedApps((state) => state.pinnedAppIds);
+  const pinned = ids.flatMap((id) => entries.find((entry) => entry.id === id) ?? []);
+  const labels = {
+    begin: t("desktop.group.begin", "开始"),
+    browse: t("desktop.group.browse", "这个工作空间里的内容"),
+    apps: t("desktop.group.apps", "应用"),
+    parts: t("desktop.group.parts", "AI 分身与自动化"),
+  };
+  const groups = GROUPS.map((id) => ({
+    id,
+    label: labels[id],
+    entries: entries.filter((entry) => entry.groupId === id && !pinned.includes(entry)),
+  }));
+  return [{ id: "pinned" as const, label: t("library.pinned", "已置顶"), entries: pinned }, ...groups].filter(
+    (group) => group.entries.length > 0,
+  );
+}

@@ -1,0 +1,162 @@
+import { Pin, PinOff } from "lucide-react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { RecentItems } from "#src/resources/itemShortlist.tsx";
+import type { TabContext } from "#src/shell/contextRegistry.ts";
+import { reopenClosedTab, useRecentlyClosedTabsStore } from "#src/shell/recentlyClosedTabs.ts";
+import { ContextMenu } from "#src/ui/contextMenu.tsx";
+import { Keys } from "#src/ui/keys.tsx";
+import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
+import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
+import { SidebarRow } from "#src/ui/sidebarRow.tsx";
+import { currentItem, iconOf, labelOf } from "../canvas/tabLook.tsx";
+import { type SpaceAppEntry, useSpaceAppEntries, useSpaceAppGroups } from "./appEntries.tsx";
+import { HOME_TYPE, inPlaceOfHome } from "./homeTabs.ts";
+import { usePinnedApps } from "./usePinnedApps.ts";
+
+interface HomePageProps {
+  context: TabContext;
+  isInSight: boolean;
+}
+
+const MOST_RECENT = 5;
+const MOST_CLOSED = 3;
+
+/** What can be begun beside a task, what the person had open last, and what else there is. */
+export function HomePage({ context, isInSight }: HomePageProps) {
+  const { t } = useTranslation("context");
+  const [first, ...others] = useSpaceAppGroups(useSpaceAppEntries(context));
+  const [menu, setMenu] = useState<{ entry: SpaceAppEntry; x: number; y: number } | null>(null);
+  const page = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    // whoever pressed "+" goes on by the keyboard here
+    if (document.activeElement?.matches("[data-new-tab]"))
+      page.current?.querySelector<HTMLElement>("[data-app-entry]")?.focus();
+  }, []);
+  const draw = (group: typeof first) =>
+    group && (
+      <Section key={group.id} label={group.label}>
+        <div className="grid grid-cols-2 gap-x-2 @xl:grid-cols-3">
+          {group.entries.map((entry) => (
+            <AppButton
+              key={entry.id}
+              entry={entry}
+              onOpen={() => void inPlaceOfHome(context, entry.open)}
+              onMenu={(x, y) => setMenu({ entry, x, y })}
+            />
+          ))}
+        </div>
+      </Section>
+    );
+  return (
+    <div
+      ref={page}
+      role="presentation"
+      onKeyDown={(event) => moveFocusByArrows(event, "[data-app-entry]")}
+      className="@container min-h-0 flex-1 overflow-y-auto"
+    >
+      <div className="mx-auto flex max-w-160 flex-col gap-5 px-4 pt-6 pb-20">
+        {draw(first)}
+        <Recent context={context} isInSight={isInSight} />
+        {others.map(draw)}
+      </div>
+      <ContextMenu open={menu !== null} anchorPosition={menu} onClose={() => setMenu(null)}>
+        {menu && <PinEntry id={menu.entry.id} label={t("library.pin", "置顶")} />}
+      </ContextMenu>
+    </div>
+  );
+}
+
+function Section({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <section aria-label={label}>
+      <h2 className="mb-1 px-2 text-xs font-semibold text-muted">{label}</h2>
+      {children}
+    </section>
+  );
+}
+
+interface AppButtonProps {
+  entry: SpaceAppEntry;
+  onOpen: () => void;
+  onMenu: (x: number, y: number) => void;
+}
+
+function AppButton({ entry: { label, icon, keys }, onOpen, onMenu }: AppButtonProps) {
+  return (
+    <button
+      type="button"
+      data-app-entry=""
+      title={label}
+      onClick={onOpen}
+      onContextMenu={(event) => {
+        event.preventDefault();
+        const { left, bottom } = event.currentTarget.getBoundingClientRect();
+        const isByKey = event.clientX === 0 && event.clientY === 0;
+        onMenu(isByKey ? left : event.clientX, isByKey ? bottom : event.clientY);
+      }}
+      className="flex h-8 min-w-0 items-center gap-2 rounded-control px-2 text-left hover:bg-hover focus-visible:outline-2 focus-visible:outline-ring"
+    >
+      <span aria-hidden className="flex shrink-0 text-muted [&_svg]:size-4">
+        {icon}
+      </span>
+      <span className="min-w-0 flex-1 truncate">{label}</span>
+      {keys && (
+        <span aria-hidden className="hidden text-xs text-faint @sm:inline">
+          <Keys>{keys}</Keys>
+        </span>
+      )}
+    </button>
+  );
+}
+
+function PinEntry({ id, label }: { id: string; label: string }) {
+  const { t } = useTranslation("context");
+  const { pinnedAppIds, pinApp, unpinApp } = usePinnedApps();
+  const isPinned = pinnedAppIds.includes(id);
+  return (
+    <ContextMenuEntries
+      entries={[
+        isPinned
+          ? { label: t("library.unpin", "取消置顶"), icon: <PinOff />, onSelect: () => unpinApp(id) }
+          : { label, icon: <Pin />, onSelect: () => void pinApp(id) },
+      ]}
+    />
+  );
+}
+
+/** What was closed beside this task, and what the person has looked at anywhere. */
+function Recent({ context, isInSight }: HomePageProps) {
+  const { t } = useTranslation("context");
+  const { spaceId, tabScopeKey } = context;
+  const organizationId = useOrganizationStore((state) => state.getEffectiveOrganizationId());
+  const closed = useRecentlyClosedTabsStore(({ closedByScope }) => closedByScope[tabScopeKey]) ?? [];
+  if (!organizationId) return null;
+  const tabs = closed.filter(({ type }) => type !== HOME_TYPE).toReversed();
+  return (
+    <RecentItems
+      place={{ organizationId, spaceId, tabScopeKey }}
+      isInSight={isInSight}
+      most={MOST_RECENT}
+      onOpen={(open) => void inPlaceOfHome(context, open)}
+    >
+      {(rows) =>
+        (tabs.length > 0 || rows.length > 0) && (
+          <Section label={t("desktop.group.recent", "最近")}>
+            {tabs.slice(0, MOST_CLOSED).map((tab) => (
+              <SidebarRow
+                key={tab.tabKey}
+                label={labelOf(currentItem(tab, context))}
+                leading={iconOf(tab)}
+                trailing={t("desktop.justClosed", "刚关闭")}
+                onClick={() => void inPlaceOfHome(context, () => reopenClosedTab(tabScopeKey, tab.tabKey))}
+              />
+            ))}
+            {rows}
+          </Section>
+        )
+      }
+    </RecentItems>
+  );
+}

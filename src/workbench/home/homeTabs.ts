@@ -1,0 +1,26 @@
+import type { TabContext } from "#src/shell/contextRegistry.ts";
+import { openTab } from "#src/shell/openTab.ts";
+import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
+
+/** Tabs that show where to begin, or all things of one kind. */
+export const HOME_TYPE = "apphome";
+/** The first of them; the others bear the id of their app. */
+export const HOME = "home";
+const HOME_KEY = contextRegistry.buildTabKey(HOME_TYPE, HOME);
+
+/** What "+" opens beside a task. */
+export const openHome = ({ tabScopeKey }: TabContext): void =>
+  openTab(tabScopeKey, { type: HOME_TYPE, id: HOME });
+
+export const openAppHome = ({ tabScopeKey }: TabContext, appId: string): void =>
+  openTab(tabScopeKey, { type: HOME_TYPE, id: appId });
+
+/** What somebody begins on a home tab takes its place, as a page does in a browser's new tab. */
+export async function inPlaceOfHome({ tabScopeKey }: TabContext, begin: () => unknown): Promise<void> {
+  const wasAtHome = tabScope(tabScopeKey).activeKey === HOME_KEY;
+  await begin();
+  const { activeKey } = tabScope(tabScopeKey);
+  if (wasAtHome && activeKey !== HOME_KEY)
+    useSpaceContextTabsStore.getState().closeTab(tabScopeKey, HOME_KEY);
+}
