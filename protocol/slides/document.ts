@@ -7,6 +7,7 @@ import {
   type SlidePageEdits,
 } from "./diff.ts";
 import type { Presentation, SlideElement, SlidePage, SlideTableCell, SlideTheme } from "./model.ts";
+import { isKnownElementType, withKnownFields } from "./elementFields.ts";
 import { isRecord, isSame } from "./same.ts";
 
 /**
@@ -127,6 +128,7 @@ export function editSlideDocument(document: Y.Doc): SlideDocumentEdits {
   return {
     addPage(page, afterPageId) {
       if (pages.has(page.id)) return;
+      settleOrder(pageOrder, pages.keys());
       pages.set(page.id, createPageCollabMap(page));
       insertAfter(pageOrder, page.id, afterPageId);
     },
@@ -143,6 +145,7 @@ export function editSlideDocument(document: Y.Doc): SlideDocumentEdits {
     insertElement(pageId, element, afterElementId) {
       const [elements, order] = [elementsOf(pageId), orderOf(pageId)];
       if (!elements || !order || elements.has(element.id)) return;
+      settleOrder(order, elements.keys());
       elements.set(element.id, createElementCollabMap(element));
       insertAfter(order, element.id, afterElementId);
     },
@@ -152,8 +155,16 @@ export function editSlideDocument(document: Y.Doc): SlideDocumentEdits {
       if (order) removeFrom(order, elementId);
     },
     updateElement(pageId, elementId, updates) {
-      const element = elementsOf(pageId)?.get(elementId);
-      if (element) writeElement(element, updates);
+      const elements = elementsOf(pageId);
+      const element = elements?.get(elementId);
+      if (!element) return;
+      // as another kind it has other fields
+      if ("type" in updates)
+        elements!.set(
+          elementId,
+          createElementCollabMap({ ...readElement(element), ...updates } as SlideElement),
+        );
+      else writeElement(element, updates);
     },
     reorderElements(pageId, newElementOrder) {
       const order = orderOf(pageId);
@@ -176,13 +187,10 @@ export interface SlidePagesChange {
 
 /**
  * For whoever has whole pages, such as a save beside the live connection, an import or an older version: only what differs
- * is written, so that what others are doing elsewhere stays. Elements for which `stays` answers true aren't removed.
+ * is written, so that what others are doing elsewhere stays. Whoever has whole pages may not know all that newer versions
+ * put into them, which stays, too.
  */
-export function writePages(
-  document: Y.Doc,
-  { changed, deleted = [], order }: SlidePagesChange,
-  stays: (element: SlideElement) => boolean = () => false,
-): void {
+export function writePages(document: Y.Doc, { changed, deleted = [], order }: SlidePagesChange): void {
   const edits = editSlideDocument(document);
   const { pages } = slideDocument(document);
   for (const id of deleted) edits.deletePage(id);
@@ -193,12 +201,28 @@ export function writePages(
       continue;
     }
     const before = readPage(page.id, shared);
-    const given = new Set(page.elements.map(({ id }) => id));
-    const compared = before.elements.filter((element) => given.has(element.id) || !stays(element));
-    pushElementChanges(edits, page.id, compared, page.elements);
+    const elements = withUnknownKinds(page.elements, before.elements);
+    const asTheyWere = new Set(elements);
+    const known = before.elements.map((each) => (asTheyWere.has(each) ? each : withKnownFields(each)));
+    pushElementChanges(edits, page.id, known, elements);
     pushPageFieldChanges(edits, page, before);
   }
   if (order) edits.reorderPages(readOrder(order, pages.keys()));
+}
+
+/** Those of newer versions stay above what they stood above. */
+function withUnknownKinds(
+  elements: readonly SlideElement[],
+  before: readonly SlideElement[],
+): readonly SlideElement[] {
+  const all = [...elements];
+  const placeOf = (id: string) => all.findIndex((each) => each.id === id);
+  for (const [at, element] of before.entries()) {
+    if (isKnownElementType(element.type) || placeOf(element.id) >= 0) continue;
+    const beneath = before.slice(0, at).findLast(({ id }) => placeOf(id) >= 0);
+    all.splice(beneath ? placeOf(beneath.id) + 1 : 0, 0, element);
+  }
+  return all;
 }
 
 export function createPageCollabMap(page: SlidePage): SharedPage {
@@ -313,6 +337,10 @@ export function syncCollabArrayOrder(array: Y.Array<string>, ids: readonly strin
   }
   if (now.length > ids.length) array.delete(ids.length, now.length - ids.length);
 }
+
+/** Makes the list what everybody reads in it, so that a place in what they see is a place in the list. */
+const settleOrder = (array: Y.Array<string>, known: Iterable<string>) =>
+  syncCollabArrayOrder(array, readOrder(array, known));
 
 /** Moves the one thing that was moved, if it is one: then others can move something else at the same time. */
 function reorder(array: Y.Array<string>, ids: readonly string[]): void {

@@ -1,12 +1,15 @@
+import { createElementId } from "./ids.ts";
 import { normalizeLineBox } from "./lines.ts";
 import type {
   SlideElement,
   SlideElementUpdate,
   SlidePageLayout,
   SlideShapeElement,
+  SlideTableCell,
   SlideTurningMode,
 } from "./model.ts";
 import { TURNING_MODES } from "./model.ts";
+import { withOwnIds } from "./records/loose.ts";
 import { getPresetShapePath } from "./shapes/shapes.ts";
 import { roundTo } from "./units.ts";
 
@@ -34,7 +37,14 @@ export function normalizeSlideElement(element: SlideElement): SlideElement {
     width: size(element.width, 1),
     height: size(element.height, 1),
   };
+  if (sized.type === "table") return { ...sized, data: withOwnCells(sized.data) };
   return sized.type === "shape" ? { ...sized, path: pathOf(sized) } : sized;
+}
+
+/** People edit a table's cells one by one, each by its id. */
+function withOwnCells(data: readonly SlideTableCell[][]): SlideTableCell[][] {
+  const cells = withOwnIds(data.flat(), createElementId).values();
+  return data.map((row) => row.map(() => cells.next().value!));
 }
 
 /** The drawn path of a shape follows its size. */

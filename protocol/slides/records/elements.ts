@@ -34,6 +34,8 @@ import {
   TEXT_TYPES,
 } from "../model.ts";
 import { normalizeSlidePageId } from "../links.ts";
+import { isKnownElementType } from "../elementFields.ts";
+import { withItemParagraphs } from "../listItems.ts";
 import { normalizeRoundRectRadii, presetShapeFormulas } from "../shapes/formulas.ts";
 import { presetFromOoxmlShape } from "../shapes/names.ts";
 import { getPresetShapePath } from "../shapes/shapes.ts";
@@ -77,9 +79,6 @@ const DEFAULT_SIZES: Readonly<Record<SlideElementType, [width: number, height: n
   table: [360, 108],
 };
 const WITHOUT_SHADOW: readonly SlideElementType[] = ["latex", "chart", "canvas"];
-
-export const isKnownElementType = (type: unknown): type is SlideElementType =>
-  typeof type === "string" && Object.hasOwn(DEFAULT_SIZES, type);
 
 /**
  * An element of the model, of whatever has been sent: by windows the very same comes out again, and what agents leave out
@@ -219,7 +218,7 @@ export function toTextElement(fields: Loose): SlideTextElement {
   const space = number(fields["wordSpace"]);
   return {
     ...common("text", fields),
-    content: IS_HTML.test(content) ? content : `<p>${content}</p>`,
+    content: withItemParagraphs(IS_HTML.test(content) ? content : `<p>${content}</p>`),
     defaultFontName:
       trimmed(fields["defaultFontFamily"]) ?? trimmed(fields["defaultFontName"]) ?? DEFAULT_FONT,
     defaultColor: trimmed(fields["defaultColor"]) ?? "#000000",
@@ -368,7 +367,7 @@ function shapeText(fields: Loose): SlideShapeText | undefined {
   return content === undefined
     ? undefined
     : {
-        content,
+        content: withItemParagraphs(content),
         defaultColor: trimmed(said["defaultColor"]) ?? "#000000",
         defaultFontSize: above(0, said["defaultFontSize"]) ?? 18,
         align: oneOf(["left", "center", "right", "justify"], said["align"]) ?? "left",

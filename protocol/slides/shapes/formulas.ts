@@ -324,23 +324,24 @@ function doubleArrow(
 
 /** Where its curves meet, clockwise in a box of size 1. */
 const CLOUD: readonly Point[] = [
-  [0.1, 0.42],
-  [0.21, 0.13],
-  [0.46, 0.1],
-  [0.7, 0.09],
-  [0.89, 0.24],
-  [0.94, 0.52],
-  [0.83, 0.8],
-  [0.58, 0.9],
-  [0.3, 0.9],
-  [0.1, 0.72],
+  [0.09, 0.56],
+  [0.2, 0.24],
+  [0.46, 0.14],
+  [0.75, 0.17],
+  [0.92, 0.46],
+  [0.84, 0.79],
+  [0.52, 0.88],
+  [0.18, 0.82],
 ];
+
+/** Of the distance between two points. */
+const BULGE = 0.4;
 
 /** Joins the points by curves that bulge outwards. */
 function bulging(w: number, h: number, points: readonly Point[]): string {
   const curves = points.map(([ax, ay], at): ["C", Point, Point, Point] => {
     const [bx, by] = points[(at + 1) % points.length]!;
-    const [outX, outY] = [(by - ay) * 0.42, (ax - bx) * 0.42];
+    const [outX, outY] = [(by - ay) * BULGE, (ax - bx) * BULGE];
     const [first, second]: Point[] = [
       [ax + outX, ay + outY],
       [bx + outX, by + outY],

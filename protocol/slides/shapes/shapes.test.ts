@@ -1,0 +1,68 @@
+import { expect, it } from "vitest";
+import { presetShapeFormulas } from "./formulas.ts";
+import { ooxmlShapeFromPreset, presetFromOoxmlShape } from "./names.ts";
+import { getPresetShapePath, shapeMenuPresets } from "./shapes.ts";
+
+it.each([
+  ["round_2_same_rect", "roundRect", [0.1, 0, 0, 0.1]],
+  ["round2SameRect", "roundRect", [0.1, 0, 0, 0.1]],
+  ["round2DiagRect", "roundRect", [0.1, 0, 0.1, 0]],
+  ["RIGHT_ARROW", "rightArrow", presetShapeFormulas["rightArrow"]!.defaultValue],
+  ["RightArrow", "rightArrow", presetShapeFormulas["rightArrow"]!.defaultValue],
+  ["snipRoundRect", "cutRect", presetShapeFormulas["cutRect"]!.defaultValue],
+  [" plus ", "cross", presetShapeFormulas["cross"]!.defaultValue],
+  ["ellipse", "ellipse", undefined],
+])("knows the office shape %s", (name, pathFormula, keypoints) => {
+  expect(presetFromOoxmlShape(name)).toEqual({ pathFormula, ...(keypoints && { keypoints }) });
+});
+
+it.each(["RECT", "wave", "constructor", "roundRectSingle", " ", undefined])(
+  "knows no office shape %s",
+  (name) => {
+    expect(presetFromOoxmlShape(name)).toBeUndefined();
+  },
+);
+
+it("gives each shape back under a name that comes in as itself or its like", () => {
+  for (const formula of Object.keys(presetShapeFormulas))
+    expect(presetFromOoxmlShape(ooxmlShapeFromPreset(formula)), formula).toBeDefined();
+  expect(ooxmlShapeFromPreset("roundRectSingle")).toBe("round1Rect");
+  expect(ooxmlShapeFromPreset("toString")).toBeUndefined();
+});
+
+it.each(Object.entries(presetShapeFormulas))(
+  "draws %s within its box, whatever its keypoints",
+  (name, preset) => {
+    const { formula, defaultValue, range = [], relative = [] } = preset;
+    expect([range.length, relative.length]).toEqual(Array(2).fill(defaultValue.length));
+    const extremes = [defaultValue, range.map(([min]) => min), range.map(([, max]) => max), [NaN, 9, -9, 9]];
+    for (const [width, height] of [
+      [200, 100],
+      [30, 400],
+      [1, 1],
+      [0, 0],
+    ] as const)
+      for (const keypoints of extremes) {
+        const path = formula(width, height, keypoints);
+        expect(path).toMatch(/^M [-\d. ]+(?: [LC] [-\d., ]+)+ Z$/);
+        // only where a curve ends lies on the outline
+        const ends = [...path.matchAll(/([-\d.]+) ([-\d.]+) (?=[LCZ])/g)].map(([, x, y]) => [
+          Number(x),
+          Number(y),
+        ]);
+        for (const [x, y] of ends as [number, number][]) {
+          expect(x, `${name} ${path}`).toBeGreaterThanOrEqual(0);
+          expect(y, `${name} ${path}`).toBeGreaterThanOrEqual(0);
+          expect(x, `${name} ${path}`).toBeLessThanOrEqual(width + 0.001);
+          expect(y, `${name} ${path}`).toBeLessThanOrEqual(height + 0.001);
+        }
+      }
+  },
+);
+
+it("draws what has no formula as it is stored, else as a box", () => {
+  expect(getPresetShapePath(undefined, "", 100, 50)).toBe("M 0 0 L 100 0 L 100 50 L 0 50 Z");
+  expect(getPresetShapePath("valueOf", "M 0 0 L 1 1", 100, 50)).toBe("M 0 0 L 1 1");
+  const presets = Object.values(shapeMenuPresets).flat();
+  expect(new Set(presets.map(({ name }) => name)).size).toBe(31);
+});
