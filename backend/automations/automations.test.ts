@@ -232,7 +232,7 @@ describe("an automation", () => {
     const device = await connect(ada, begins);
     await ada.create({ trigger_type: "manual", trigger_config: {} });
     const { id } = await ada.now();
-    const reasons = ["INTERRUPTED", "NETWORK_ERROR", ...Array<string>(5).fill("LLM_ERROR")];
+    const reasons = ["INTERRUPTED", "NETWORK_ERROR", "USAGE_LIMIT", ...Array<string>(5).fill("LLM_ERROR")];
     for (const [before, error_class] of reasons.entries()) {
       expect((await ada.now()).status).toBe("active");
       await ada.ask("POST", TRACKER.TRIGGER(id));
@@ -242,7 +242,7 @@ describe("an automation", () => {
       else await device.report(order, runOf(order), "failed", { error_class });
       expect((await ada.now()).run).toMatchObject({ status: "failed", error_class });
     }
-    expect(await ada.now()).toMatchObject({ status: "paused", fail_runs: 7 });
+    expect(await ada.now()).toMatchObject({ status: "paused", fail_runs: 8 });
     expect((await ada.bell())[0]).toBe("「Check links」连续失败，已暂停");
     device.close();
   });

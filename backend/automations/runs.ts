@@ -27,8 +27,8 @@ const STOPS_WITHIN = 20 * SECOND;
 const MOST_WAITING = 12 * HOUR;
 const REPORT_LENGTH = 2_000;
 const FAILURES_TO_PAUSE = 5;
-/** Says nothing against the automation: the network, or the model's service, wasn't there. */
-const NO_FAULT = new Set(["NETWORK_ERROR", "SERVER_ERROR", "RATE_LIMITED"]);
+/** Says nothing against the automation: the network, or the model's service, wasn't there, or a budget was used up. */
+const NO_FAULT = new Set(["NETWORK_ERROR", "SERVER_ERROR", "RATE_LIMITED", "USAGE_LIMIT"]);
 
 interface Place {
   userId: string;

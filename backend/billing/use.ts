@@ -38,7 +38,16 @@ const METER = "llm.tokens";
  */
 export function beginUse(backend: Backend, use: IntendedUse) {
   requireUse(backend, use);
-  return { end: (figures: Figures | null) => figures && record(backend, use, figures) };
+  return {
+    end(figures: Figures | null) {
+      try {
+        if (figures) record(backend, use, figures);
+      } catch (error) {
+        // the answer has come, and stays
+        console.error("[backend] what a request to a model took wasn't counted:", error);
+      }
+    },
+  };
 }
 
 export function requireUse(backend: Backend, use: IntendedUse): void {

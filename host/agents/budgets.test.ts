@@ -82,7 +82,7 @@ it("a budget that ends in the middle of a run stops it in words, loses nothing, 
   expect(test.models.requests).toHaveLength(1);
   const stored = await test.storedMessages();
   expect(stored.at(-1)!.error_info_json).toMatchObject({
-    error_class: "LLM_BILLING_ERROR",
+    error_class: "USAGE_LIMIT",
     error_extras: { reason: "monthly_limit" },
   });
   expect(JSON.stringify(stored)).toContain("Spring.");

@@ -228,6 +228,8 @@ export type RunErrorClass =
   | "INTERNAL"
   | "LLM_ERROR"
   | "LLM_BILLING_ERROR"
+  /** The organisation doesn't let the person use more now. */
+  | "USAGE_LIMIT"
   | "LLM_REQUEST_FORMAT"
   | "LLM_REASONING_OUTPUT_LIMIT"
   | "LLM_OUTPUT_CONTINUATION_LIMIT"

@@ -49,6 +49,7 @@ type FailureKind = keyof typeof KINDS;
 const KINDS = {
   key: ["AUTH_ERROR", "auth", false, undefined],
   credit: ["LLM_BILLING_ERROR", "permission", false, undefined],
+  limit: ["USAGE_LIMIT", "permission", false, undefined],
   gone: ["LLM_CAPABILITY_GATE", "upstream_error", false, "switch_model"],
   refused: ["LLM_REQUEST_FORMAT", "upstream_error", false, undefined],
   rate: ["RATE_LIMITED", "rate_limit", true, undefined],
@@ -79,7 +80,7 @@ export function asModelFailure(error: unknown): ModelFailure {
   if (status < 400) return brokenOff("network");
   const isFromService = isOfService(responseHeaders);
   const reason = isFromService ? undefined : BY_CODE[codeIn(responseBody)];
-  if (reason) return new ModelFailure("This model can't be used now.", "credit", { reason });
+  if (reason) return new ModelFailure("This model can't be used now.", "limit", { reason });
   const refusal = readRefusal({ status, headers: responseHeaders, body: responseBody });
   return failureFrom({ ...refusal, message: refusal.message || error.message }, isFromService);
 }

@@ -39,6 +39,12 @@ const TEXTS: Record<Exclude<RunErrorClass, "ABORT">, RunErrorText> = {
     canRetry: false,
   },
   LLM_BILLING_ERROR: { title: "chat:runError.credit", help: "chat:runError.creditHelp", canRetry: true },
+  USAGE_LIMIT: {
+    title: "chat:runError.limit",
+    help: "chat:runError.limitHelp",
+    canRetry: true,
+    isAboutUse: true,
+  },
   LLM_REQUEST_FORMAT: { title: "chat:runError.refused", help: "chat:runError.refusedHelp", canRetry: true },
   LLM_REASONING_OUTPUT_LIMIT: {
     title: "chat:runError.thoughtTooLong",

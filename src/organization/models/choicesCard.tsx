@@ -59,9 +59,7 @@ function ModelChoice({ label, kind, organizationId, isPersonal, settings }: Mode
     follow.push({ value: FOLLOW_ORGANIZATION, label: t("llm.defaultConfig.subagentInheritOrganization") });
   if (isForSubagents) follow.push({ value: FOLLOW_MAIN, label: t("llm.defaultConfig.subagentInherit") });
 
-  const usable = settings.models.filter(
-    ({ provider_scope }) => !isShared || provider_scope === "organization",
-  );
+  const usable = settings.models.filter(({ provider_scope }) => !isShared || provider_scope !== "user");
   const chosen = pending ?? chosenIn(settings, kind);
   // somebody's own organisation has nobody else to follow
   const shown = isPersonal && chosen === FOLLOW_ORGANIZATION ? follow[0]?.value : chosen;

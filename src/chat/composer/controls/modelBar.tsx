@@ -48,7 +48,8 @@ function ModelChoice({ place, disabled }: ChoiceProps) {
   const options = useMemo(
     () =>
       groupByProvider(models).map((group) => ({
-        heading: group[0]!.provider_display_name,
+        heading:
+          group[0]!.provider_scope === "global" ? t("model.source.global") : group[0]!.provider_display_name,
         options: group.map((entry) => ({
           value: entry.id,
           label: entry.display_name,
@@ -56,7 +57,7 @@ function ModelChoice({ place, disabled }: ChoiceProps) {
           suffix: contextSize(entry.context_window_tokens),
         })),
       })),
-    [models],
+    [models, t],
   );
   if (!model) return <MissingModels />;
   return (

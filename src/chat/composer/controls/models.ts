@@ -1,9 +1,16 @@
 import type { CatalogModel } from "#protocol/api/llm.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 
-/** Each service with its models, in the order in which the catalogue names them first. */
+/**
+ * Each service with its models, in the order in which the catalogue names them first. From where those come that are
+ * for everybody, nobody needs to know.
+ */
 export function groupByProvider(models: readonly CatalogModel[]): readonly (readonly CatalogModel[])[] {
-  return [...Map.groupBy(models, ({ provider_id }) => provider_id).values()];
+  return [
+    ...Map.groupBy(models, ({ provider_scope, provider_id }) =>
+      provider_scope === "global" ? provider_scope : provider_id,
+    ).values(),
+  ];
 }
 
 /** As their makers write it: 131072 and 128000 are both "128K". */
