@@ -234,6 +234,10 @@ export interface MessageMetadata {
   [key: string]: unknown;
 }
 
+/** Of a message that only has the agent go on with what it was asked before. */
+export const goesOn = (triggeredBy: string | undefined): boolean =>
+  triggeredBy === "push-notification" || triggeredBy === "continuation";
+
 /** An approval or a question as its message keeps it, so that a reload shows it again. */
 export interface StoredInteraction {
   kind: "tool_approval" | "ask_user" | "ask_form" | "request_approval" | (string & {});

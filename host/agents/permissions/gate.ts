@@ -6,7 +6,7 @@ import type { ApprovalAction, ApprovalDecision } from "#protocol/agent/interacti
 import { hasGit } from "../../checkpoints/git.ts";
 import type { Grants } from "../../files/grants.ts";
 import { neverCounts } from "../../core/neverCounts.ts";
-import type { StoredMessage } from "#protocol/agent/messages.ts";
+import { goesOn, type StoredMessage } from "#protocol/agent/messages.ts";
 import { FROM_WIDGET } from "#protocol/agent/widgets.ts";
 import type { ResourceReaders } from "#protocol/api/resource.ts";
 import type {
@@ -79,14 +79,24 @@ export type Gate = ReturnType<typeof createGate>;
 export function createGate(options: GateOptions) {
   const { modes, grants, allowances, ownData } = options;
   const rulesFor = async (run: RunRef): Promise<Rules> => ({
-    mode: modeOf(run),
+    mode: await modeOf(run),
     agentMode: run.agentMode,
     hasBox: await options.hasBox(),
   });
   /** The person has pressed on something, and read nothing of what that sent in their name. */
-  const modeOf = (run: RunRef) => {
+  const modeOf = async (run: RunRef) => {
     const mode = modes.approvalMode(run.session);
-    return mode === "full_access" && rootOf(run).options.triggeredBy === FROM_WIDGET ? "auto" : mode;
+    return mode === "full_access" && (await isForWidget(rootOf(run))) ? "auto" : mode;
+  };
+  /** Also what goes on by itself afterwards: when a command has ended, or after a failure. */
+  const isForWidget = async (run: RunRef) => {
+    const { triggeredBy } = run.options;
+    if (!goesOn(triggeredBy)) return triggeredBy === FROM_WIDGET;
+    const messages = await options.messages(run);
+    const asked = messages.findLast(
+      ({ role, metadata }) => role === "user" && !goesOn(metadata?.triggered_by),
+    );
+    return asked?.metadata?.triggered_by === FROM_WIDGET;
   };
 
   return {

@@ -209,6 +209,11 @@ it("words that a widget has sent never have full access, nor has whoever works f
     await test.callAll([outside] as never, run);
     return test.state.asked.splice(0).length;
   };
+  test.state.messages = [
+    { id: "m", role: "user", created_at: "", metadata: { triggered_by: "widget" } },
+    { id: "n", role: "user", created_at: "", metadata: { triggered_by: "push-notification" } },
+  ];
+  expect(await askedFor(test.run({ triggeredBy: "push-notification" }))).toBe(1);
   expect([await askedFor(test.run()), await askedFor(sent), await askedFor(test.run({}, { child }))]).toEqual(
     [0, 1, 1],
   );

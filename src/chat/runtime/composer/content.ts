@@ -8,14 +8,14 @@ export interface MessageContent {
   contextRefs: readonly ComposerContextRef[];
   /** Filled in above the words. */
   preset?: ComposerPresetEntry | undefined;
+  /** Who takes over with this message, where that changes. */
+  expert?: ExpertChoice | undefined;
 }
 
 /** What stands in a composer. */
 export interface ComposerContent extends MessageContent {
   /** The id of the message in whose place this one goes: the conversation goes back to there first. */
   rewrites: string | null;
-  /** Who takes over with the next message, where that changes. */
-  expert?: ExpertChoice | undefined;
   /** Messages that came back while something else stood here, the latest last. */
   returned: readonly MessageContent[];
   /** What was sent last, until it is known to have arrived. */

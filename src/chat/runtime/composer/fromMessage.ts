@@ -1,5 +1,6 @@
 import { isBlock, type MessageAttachment, type StoredMessage } from "#protocol/agent/messages.ts";
 import { contextRefFromBlock } from "../contextReferences.ts";
+import { expertOfBlock } from "../experts.ts";
 import { presetOfBlock } from "../presets.ts";
 import type { ChatAttachment } from "../types.ts";
 import type { MessageContent } from "./content.ts";
@@ -22,6 +23,7 @@ export function contentOfMessage({
       isBlock(block, "text") ? [] : (contextRefFromBlock(block) ?? []),
     ),
     preset,
+    expert: blocks.flatMap((block) => expertOfBlock(block) ?? [])[0],
   };
 }
 

@@ -1,4 +1,5 @@
 import { isBlock } from "#protocol/agent/messages.ts";
+import { FROM_WIDGET } from "#protocol/agent/widgets.ts";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { contentOfMessage, returnToComposer } from "#src/chat/runtime/composerState.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
@@ -9,13 +10,15 @@ import { requestRewindPreview } from "./rewind.ts";
 
 /** The same message once more, in its own place: what came after it goes back first. */
 export async function resendMessage(sessionId: string, message: ChatMessage): Promise<void> {
-  const { id: targetMessageId, content_blocks_json: blocks = [] } = message;
+  const { id: targetMessageId, content_blocks_json: blocks = [], metadata } = message;
   const request = { sessionId, targetMessageId, keep: "before", intent: "resend" } as const;
   if (!(await requestRewindPreview(request))) return;
   const words = contentOfMessage(message);
   const references = blocks.filter((block) => !isBlock(block, "text"));
+  // words that a widget has sent stay the widget's
+  const options = metadata?.triggered_by === FROM_WIDGET ? { triggeredBy: FROM_WIDGET } : {};
   // under a new id: the old one belongs to what was taken back
-  const sent = await chatActions().sendMessage(words.text, words.attachments, references, sessionId);
+  const sent = await chatActions().sendMessage(words.text, words.attachments, references, sessionId, options);
   if (sent.accepted) return;
   returnToComposer(conversationScopeKey(sessionId), words);
   toast.warning(
