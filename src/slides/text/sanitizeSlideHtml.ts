@@ -30,6 +30,8 @@ function clean(parent: Element): void {
 }
 
 function cleanAttributes(element: Element, own: readonly string[]): void {
+  // nobody is asked for anything by a text
+  if (element.localName === "input") element.setAttribute("type", "checkbox");
   for (const { name, value } of Array.from(element.attributes)) {
     const isAllowed = own.includes(name) || SLIDE_TEXT_ATTRIBUTES.includes(name);
     if (!isAllowed || (name === "href" && !SLIDE_LINK_TARGETS.test(value.trim())))

@@ -1,0 +1,151 @@
+import { beforeEach, expect, it, vi } from "vitest";
+import type { SlideElement } from "#protocol/slides/model.ts";
+import { projectPageToSlidePage, projectToPresentation } from "#protocol/slides/record.ts";
+import { createDeck, type Deck } from "./deck.ts";
+
+let deck: Deck;
+const now = () => deck.store.getState();
+const ids = () =>
+  now()
+    .currentPage()!
+    .elements.map(({ id }) => id)
+    .join("");
+const pages = () =>
+  now()
+    .presentation!.pages.map(({ id }) => id)
+    .join("");
+const saved = () => now().setSaveStatus("idle");
+
+/** Pages "1", "2", "3"; on the first one a, b, c, d, of which b and c are a group. */
+beforeEach(() => {
+  deck = createDeck();
+  const element = (id: string) => ({ id, type: "text", groupId: "bc".includes(id) ? "g" : undefined });
+  const animations = [..."abc"].map((elId) => ({ id: elId, elId, type: "in", trigger: "click" }));
+  const first = projectPageToSlidePage({ id: "1", elements: [..."abcd"].map(element), animations });
+  const others = ["2", "3"].map((id) => projectPageToSlidePage({ id }));
+  now().setPresentation({ ...projectToPresentation({ id: "deck" }), pages: [first, ...others] });
+});
+
+it("keeps the person's page in sight while pages move, come and go", () => {
+  now().setCurrentPage(1);
+  now().reorderPages(0, 2);
+  expect([pages(), now().currentPageIndex]).toEqual(["231", 0]);
+  now().deletePage(2);
+  now().duplicatePage(0);
+  expect(now().currentPageIndex).toBe(1);
+  now().deletePage(1);
+  now().cutPage(0);
+  expect(pages()).toBe("3");
+  saved();
+  now().deletePage(0);
+  now().cutPage(0);
+  expect([pages(), now().saveStatus]).toEqual(["3", "idle"]);
+  now().pastePageAfter(0);
+  expect(now().pageCount()).toBe(2);
+});
+
+it("takes a group for one thing", () => {
+  now().selectElement("b");
+  now().selectElement("d", true);
+  expect(now().selectedElementIds).toEqual(["b", "c", "d"]);
+  now().selectElement("c", true);
+  expect(now().selectedElementIds).toEqual(["d"]);
+  now().bringForward("b");
+  expect(ids()).toBe("adbc");
+  now().toggleLock("c");
+  saved();
+  now().sendToBack("b");
+  expect([ids(), now().saveStatus]).toEqual(["adbc", "idle"]);
+  now().ungroupElements(["a", "d"]);
+  now().groupElements(["a", "d"]);
+  expect(
+    now()
+      .selectedElements()
+      .map(({ groupId }) => groupId === now().selectedElements()[0]!.groupId),
+  ).toEqual([true, true]);
+});
+
+it("copies groups, lines and animations so that they belong together", () => {
+  const line = { id: "l", type: "line", start: [0, 0], end: [9, 9], fromId: "b", toId: "elsewhere" };
+  now().addElement(projectPageToSlidePage({ elements: [line] }).elements[0]!);
+  now().duplicateElements(["b", "c", "l"]);
+  const [b, c, copiedLine] = now().selectedElements() as [
+    SlideElement,
+    SlideElement,
+    { fromId: string; toId: string },
+  ];
+  expect(b.groupId).toBe(c.groupId);
+  expect(b.groupId).not.toBe("g");
+  expect([copiedLine.fromId, copiedLine.toId]).toEqual([b.id, "elsewhere"]);
+  now().duplicatePage(0);
+  const { elements, animations } = now().currentPage()!;
+  expect(animations!.map(({ elId }) => elId)).toEqual(elements.slice(0, 3).map(({ id }) => id));
+});
+
+it("deletes what isn't locked, with its animations", () => {
+  now().toggleLock("a");
+  now().deleteElements(["a", "b"]);
+  expect([
+    ids(),
+    now()
+      .currentPage()!
+      .animations!.map(({ id }) => id),
+  ]).toEqual(["acd", ["a", "c"]]);
+  now().toggleVisibility("d");
+  now().toggleVisibility("d");
+  expect(now().currentPage()!.elements[2]).not.toHaveProperty("visible");
+});
+
+it("puts an animation before the one that stood there", () => {
+  const order = () =>
+    now()
+      .currentPage()!
+      .animations!.map(({ id }) => id)
+      .join("");
+  now().reorderAnimations(0, 2);
+  expect(order()).toBe("bac");
+  now().reorderAnimations(2, 0);
+  expect(order()).toBe("cba");
+});
+
+it("stays unsaved when it was changed while it was being saved", () => {
+  now().setSaveStatus("saving");
+  now().updateElement("a", { x: 5 });
+  now().setSaveStatus("saved");
+  expect([now().saveStatus, now().isDirty]).toEqual(["unsaved", true]);
+  now().setSaveStatus("error", "Full", "another");
+  expect([now().saveStatus, now().saveError]).toEqual(["unsaved", null]);
+});
+
+it("goes back by one step for each series of changes", () => {
+  vi.useFakeTimers();
+  const { history } = deck;
+  for (const x of [1, 2, 3]) {
+    history.getState().pushSnapshotDebounced(now().presentation!.pages);
+    now().updateElement("a", { x });
+  }
+  const back = history.getState().undo(now().presentation!.pages)!;
+  now().applyHistoryPages(back);
+  expect(now().currentPage()!.elements[0]!.x).toBe(0);
+  now().applyHistoryPages(history.getState().redo(back)!);
+  expect(now().currentPage()!.elements[0]!.x).toBe(3);
+  expect(history.getState().canRedo()).toBe(false);
+  vi.useRealTimers();
+});
+
+it("follows others without losing the person's page and choice", () => {
+  now().selectElements(["a", "d"]);
+  now().setEditing("d");
+  const [first, ...others] = now().presentation!.pages;
+  const without = { ...first!, elements: first!.elements.slice(0, 3) };
+  saved();
+  now().applyRemote([...others, without]);
+  expect(now()).toMatchObject({
+    currentPageIndex: 2,
+    selectedElementIds: ["a"],
+    isEditing: false,
+    saveStatus: "idle",
+  });
+  now().applyRemote(others);
+  expect(now()).toMatchObject({ currentPageIndex: 1, selectedElementIds: [] });
+});
