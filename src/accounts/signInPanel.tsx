@@ -1,6 +1,7 @@
-import { lazy, type ReactNode, Suspense, useState } from "react";
+import { type ReactNode, Suspense, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { TextKey } from "#src/locales/textKey.ts";
+import { late } from "#src/ui/late.ts";
 import { Logo } from "#src/ui/logo.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { type LogoutReason, useAuthStore } from "./authStore.ts";
@@ -9,7 +10,7 @@ import { AuthForms } from "./signIn/authForms.tsx";
 import { type AuthMode, resolveInitialAuthEntry } from "./signIn/authEntry.ts";
 
 /** Few come with an invitation link. */
-const InvitationSignInHint = lazy(() => import("./invitations/signInHint.tsx"));
+const InvitationSignInHint = late(() => import("./invitations/signInHint.tsx"));
 
 /** All that a signed-out person needs: who this is, one form at a time, and below it the frame's own footer. */
 export function SidebarAuthInline({ footer }: { footer?: ReactNode }) {

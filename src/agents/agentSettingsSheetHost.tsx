@@ -1,7 +1,8 @@
-import { lazy, Suspense } from "react";
+import { Suspense } from "react";
 import { useAgentSettingsSheetStore } from "#src/spaces/useAgentSettingsSheetStore.ts";
+import { late } from "#src/ui/late.ts";
 
-const AgentSettingsSheet = lazy(() => import("./sheet/agentSettingsSheet.tsx"));
+const AgentSettingsSheet = late(() => import("./sheet/agentSettingsSheet.tsx"));
 
 /** Stands in the window's frame; the sheet comes with its first opening. */
 export function GlobalAgentSettingsSheetHost() {

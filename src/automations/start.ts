@@ -1,5 +1,4 @@
 import { Timer } from "lucide-react";
-import { lazy } from "react";
 import { TRACKER_EVENT } from "#protocol/api/tracker.ts";
 import { text } from "#src/bridge/values.ts";
 import { registerToolCards } from "#src/chat/runtime/toolCards.tsx";
@@ -11,6 +10,7 @@ import { registerAutomationCommands } from "#src/shell/automationCommands.ts";
 import { registerLocalItems } from "#src/shell/localItems.ts";
 import { registerTaskPage } from "#src/shell/taskPages.ts";
 import { registerAgentCard } from "#src/spaces/agentCards.ts";
+import { late } from "#src/ui/late.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 import { refreshAutomations } from "./trackers.ts";
 import { AUTOMATIONS_PAGE, createAutomation, openAutomations } from "./useTrackerStore.ts";
@@ -32,7 +32,7 @@ export function start(): void {
   });
   registerLocalItems({
     id: "automations",
-    Rows: lazy(async () => ({ default: (await import("./localAutomationRows.tsx")).AutomationRows })),
+    Rows: late(async () => ({ default: (await import("./localAutomationRows.tsx")).AutomationRows })),
   });
   registerAutomationCommands({
     create: ({ name, preset, atTime }) =>

@@ -1,7 +1,8 @@
-import { lazy, Suspense, useState } from "react";
+import { Suspense, useState } from "react";
+import { late } from "#src/ui/late.ts";
 import { useTrackerStore } from "./useTrackerStore.ts";
 
-const CreateTrackerDialog = lazy(() => import("./form/createTrackerDialog.tsx"));
+const CreateTrackerDialog = late(() => import("./form/createTrackerDialog.tsx"));
 
 /** Stands in the window's frame, since the page, agents and the search open the form alike. */
 export function TrackerDialogHost() {

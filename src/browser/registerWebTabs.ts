@@ -1,16 +1,17 @@
 import { Globe } from "lucide-react";
-import { createElement, lazy } from "react";
+import { createElement } from "react";
 import { norvane } from "#src/bridge/host.ts";
 import { text } from "#src/bridge/values.ts";
 import { canShowWebPages } from "#src/opening/webTabs.ts";
 import i18n from "#src/services/i18n.ts";
 import { type ContextTabItem, type ContextTypeHandler, contextRegistry } from "#src/shell/contextRegistry.ts";
+import { late } from "#src/ui/late.ts";
 import { shownAddress } from "./readAddress.ts";
 import { SiteIcon } from "./siteIcon.tsx";
 import { useSiteIconsStore } from "./useSiteIcons.ts";
 
 const load = () => import("./pane/webPane.tsx");
-const WebPane = lazy(load);
+const WebPane = late(load);
 
 const urlOf = ({ meta }: ContextTabItem) => text(meta?.["url"]);
 

@@ -1,5 +1,5 @@
 import { FileDiff } from "lucide-react";
-import { createElement, lazy } from "react";
+import { createElement } from "react";
 import { norvane } from "#src/bridge/host.ts";
 import { text } from "#src/bridge/values.ts";
 import { resolveWorkFolder } from "#src/opening/workFolder.ts";
@@ -11,6 +11,7 @@ import { openTab } from "#src/shell/openTab.ts";
 import { isUnsaved } from "#src/shell/unsavedResources.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { chooseWorkFolder } from "#src/spaces/chooseFolder.ts";
+import { late } from "#src/ui/late.ts";
 import { openExecutionRootTab } from "./folderTabs.ts";
 
 /** "agent": what an agent did in its turn; "uncommitted": all since the last commit; "history": what commits changed. */
@@ -63,7 +64,7 @@ export function openCodeChangesTab(request: CodeChangesRequest): void {
 }
 
 const load = () => import("./git/changes/codeChangesPane.tsx");
-const CodeChangesPane = lazy(load);
+const CodeChangesPane = late(load);
 
 export function registerChangesTab(): void {
   contextRegistry.register({

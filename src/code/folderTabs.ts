@@ -1,5 +1,5 @@
 import { Folder, FolderOpen } from "lucide-react";
-import { createElement, lazy } from "react";
+import { createElement } from "react";
 import { text } from "#src/bridge/values.ts";
 import i18n from "#src/services/i18n.ts";
 import { fileNameOf, isSamePath, normalizeSlashPath } from "#src/services/paths.ts";
@@ -8,12 +8,13 @@ import { openTab } from "#src/shell/openTab.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { chooseWorkFolder } from "#src/spaces/chooseFolder.ts";
 import { resolveSpaceWorkingDir, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { late } from "#src/ui/late.ts";
 import { mayCloseRoot } from "./openInRoots.ts";
 import { folderEntry, useContextFolderStore } from "./useContextFolderStore.ts";
 import { useKivCodeStore } from "./useKivCodeStore.ts";
 
 const load = () => import("./folder/folderPane.tsx");
-const KivFolderPane = lazy(load);
+const KivFolderPane = late(load);
 
 /** Folders of this computer stand in tabs. */
 export function registerFolderTabs(): void {

@@ -1,9 +1,9 @@
-import { lazy } from "react";
 import { countPlaces } from "#src/files/closing.ts";
 import { registerTextEditor } from "#src/files/textEditor.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerLocalItems } from "#src/shell/localItems.ts";
 import { registerSearchSource } from "#src/shell/searchSources.ts";
+import { late } from "#src/ui/late.ts";
 import { listLeftFileDrafts } from "./drafts.ts";
 import { registerChangesTab } from "./changesTab.ts";
 import { registerFolderTabs } from "./folderTabs.ts";
@@ -23,7 +23,7 @@ export function start(): void {
   holdFilesOfRoots();
   takeOpenedFiles();
   registerTextEditor(() => import("./editor/fileEditor.tsx"));
-  const FolderRows = lazy(async () => ({ default: (await import("./folderRows.tsx")).FolderRows }));
+  const FolderRows = late(async () => ({ default: (await import("./folderRows.tsx")).FolderRows }));
   registerLocalItems({ id: "folders", Rows: FolderRows });
   registerSearchSource({
     id: "files",

@@ -1,5 +1,5 @@
 import { FileText } from "lucide-react";
-import { createElement, lazy } from "react";
+import { createElement } from "react";
 import { DOCUMENT } from "#protocol/api/document.ts";
 import { text } from "#src/bridge/values.ts";
 import { registerFileEditor } from "#src/opening/editorCopies.ts";
@@ -7,11 +7,12 @@ import { accounts } from "#src/services/accountsPort.ts";
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { late } from "#src/ui/late.ts";
 import { mayCloseDocument } from "./closing.ts";
 import { registerOfflineDraftsBucket } from "./offlineDraftsBucket.ts";
 
 const load = () => import("./panel/kivdocPanelApp.tsx");
-const KivdocPanelApp = lazy(async () => ({ default: (await load()).KivdocPanelApp }));
+const KivdocPanelApp = late(async () => ({ default: (await load()).KivdocPanelApp }));
 
 const UNTITLED = "Norvane Docs";
 

@@ -1,7 +1,8 @@
-import { lazy, Suspense } from "react";
+import { Suspense } from "react";
+import { late } from "#src/ui/late.ts";
 import { useResourceLightboxStore } from "./useResourceLightboxStore.ts";
 
-const LightboxOverlay = lazy(() => import("./lightbox/lightboxOverlay.tsx"));
+const LightboxOverlay = late(() => import("./lightbox/lightboxOverlay.tsx"));
 
 /** Stands once in the window, and shows what `useResourceLightboxStore` holds. */
 export function ResourceLightbox() {

@@ -1,8 +1,9 @@
-import { createElement, lazy } from "react";
+import { createElement } from "react";
 import { norvane } from "#src/bridge/host.ts";
 import { text } from "#src/bridge/values.ts";
 import { registerPreview } from "#src/opening/previewPort.ts";
 import { createLogger } from "#src/services/log.ts";
+import { late } from "#src/ui/late.ts";
 import { registerPictureView } from "#src/ui/picture.tsx";
 import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
@@ -15,7 +16,7 @@ const load = () => {
   prefetchTextEditor();
   return import("./pane/filePane.tsx");
 };
-const FilePane = lazy(load);
+const FilePane = late(load);
 
 const log = createLogger("Files");
 

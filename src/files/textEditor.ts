@@ -1,5 +1,6 @@
-import { type ComponentType, lazy, type ReactNode } from "react";
+import { type ComponentType, type ReactNode } from "react";
 import { createLogger } from "#src/services/log.ts";
+import { late } from "#src/ui/late.ts";
 
 export interface TextEditorProps {
   /** Of a file on this computer, with slashes. */
@@ -69,7 +70,7 @@ export function registerTextEditor(load: () => Promise<Loaded>): void {
 
 export const hasTextEditor = (): boolean => loadEditor !== undefined;
 
-export const TextEditor = lazy(() => loadEditor!());
+export const TextEditor = late(() => loadEditor!());
 
 /** Ahead of its use. */
 export function prefetchTextEditor(): void {

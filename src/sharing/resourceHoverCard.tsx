@@ -1,10 +1,11 @@
-import { lazy, type ReactNode, Suspense } from "react";
+import { type ReactNode, Suspense } from "react";
 import { RESOURCE_ALIASES } from "#protocol/api/resource.ts";
 import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
 import { HoverCard, type HoverCardProps } from "#src/ui/hoverCard.tsx";
+import { late } from "#src/ui/late.ts";
 import type { ResourcePreviewProps } from "./preview/resourcePreview.tsx";
 
-const ResourcePreview = lazy(async () => ({
+const ResourcePreview = late(async () => ({
   default: (await import("./preview/resourcePreview.tsx")).ResourcePreview,
 }));
 

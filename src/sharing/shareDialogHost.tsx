@@ -1,9 +1,10 @@
-import { lazy, Suspense, useState } from "react";
+import { Suspense, useState } from "react";
 import { create } from "zustand";
 import { registerStoreReset } from "#src/services/resets.ts";
+import { late } from "#src/ui/late.ts";
 import type { SharedResource } from "./dialog/shareDialog.tsx";
 
-const ShareDialog = lazy(async () => ({ default: (await import("./dialog/shareDialog.tsx")).ShareDialog }));
+const ShareDialog = late(async () => ({ default: (await import("./dialog/shareDialog.tsx")).ShareDialog }));
 
 const useShareDialogStore = create<{ resource: SharedResource | null }>()(() => ({ resource: null }));
 

@@ -1,5 +1,4 @@
 import { Blocks, KeyRound, Puzzle } from "lucide-react";
-import { lazy } from "react";
 import { SKILL_EVENT } from "#protocol/api/skills.ts";
 import { registerSlashCommands } from "#src/chat/runtime/slashCommands.ts";
 import { norvane } from "#src/bridge/host.ts";
@@ -8,6 +7,7 @@ import { registerResetAction } from "#src/services/resets.ts";
 import { registerSettingsSections } from "#src/shell/settingsSections.ts";
 import { registerTaskPage } from "#src/shell/taskPages.ts";
 import { registerAgentCard } from "#src/spaces/agentCards.ts";
+import { late } from "#src/ui/late.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 import { refreshSkills } from "./catalog/keys.ts";
 import { CAPABILITY_PAGE, capabilityTabs, registerCapabilityTab } from "./marketTabs.ts";
@@ -57,7 +57,7 @@ export function start(): void {
   );
   registerSlashCommands(
     "skills",
-    lazy(() => import("./slashCommands.tsx")),
+    late(() => import("./slashCommands.tsx")),
   );
   showSkillTools();
   getGateway().on(SKILL_EVENT.CHANGED, () => void refreshSkills());

@@ -1,13 +1,14 @@
 import { Presentation } from "lucide-react";
-import { createElement, lazy } from "react";
+import { createElement } from "react";
 import { SLIDE } from "#protocol/api/slide.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { late } from "#src/ui/late.ts";
 
 const load = () => import("./host/slideEditorHost.tsx");
-const SlideEditorHost = lazy(async () => ({ default: (await load()).SlideEditorHost }));
+const SlideEditorHost = late(async () => ({ default: (await load()).SlideEditorHost }));
 
 const untitled = () => i18n.t("context:label.untitledPpt");
 

@@ -1,7 +1,8 @@
-import { lazy, Suspense, useState } from "react";
+import { Suspense, useState } from "react";
+import { late } from "#src/ui/late.ts";
 import { useCreateSpaceDialogStore } from "./useCreateSpaceDialogStore.ts";
 
-const CreateSpaceDialog = lazy(() => import("./creation/createSpaceDialog.tsx"));
+const CreateSpaceDialog = late(() => import("./creation/createSpaceDialog.tsx"));
 
 /** Stands in the window's frame; the dialog comes with its first opening and stays, so that it can close softly. */
 export function CreateSpaceDialogHost() {

@@ -1,8 +1,9 @@
 import { SquareTerminal } from "lucide-react";
-import { createElement, lazy } from "react";
+import { createElement } from "react";
 import { messageOf, text } from "#src/bridge/values.ts";
 import i18n from "#src/services/i18n.ts";
 import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry.ts";
+import { late } from "#src/ui/late.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { endTerminals } from "./endTerminals.ts";
 import { confirmEnd, isProgramRunning } from "./guardPrograms.ts";
@@ -20,7 +21,7 @@ import { useTerminalSplitLayoutStore } from "./splits/useTerminalSplitLayoutStor
 import { TerminalTabIcon } from "./terminalTabIcon.tsx";
 
 const load = () => import("./pane/terminalPane.tsx");
-const TerminalPane = lazy(load);
+const TerminalPane = late(load);
 
 const sessions = () => useTerminalSessionsStore.getState();
 const entryOf = (id: string) => sessions().getSessionEntry(id)?.session;

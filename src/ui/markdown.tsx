@@ -1,12 +1,13 @@
-import { lazy, Suspense } from "react";
+import { Suspense } from "react";
 import type { Components, Options } from "react-markdown";
 import { cx } from "./className.ts";
+import { late } from "./late.ts";
 import { WHOLE_TEXT } from "./text/withinText.ts";
 
 export { showWithinText, WHOLE_TEXT } from "./text/withinText.ts";
 
 const load = () => import("./text/markdownView.tsx");
-const MarkdownView = lazy(load);
+const MarkdownView = late(load);
 
 /** For a screen that will surely show some: else its first text is plain for a moment. */
 export const preloadMarkdown = (): void => void load().catch(() => undefined);

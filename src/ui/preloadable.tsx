@@ -1,4 +1,5 @@
-import { type ComponentType, lazy, useState } from "react";
+import { type ComponentType, useState } from "react";
+import { late } from "./late.ts";
 
 export type Preloadable<Props = object> = ComponentType<Props> & { preload(): Promise<void> };
 
@@ -10,7 +11,7 @@ export function preloadable<Props extends object = object>(
   load: () => Promise<{ default: ComponentType<Props> }>,
 ): Preloadable<Props> {
   let Loaded: ComponentType<Props> | undefined;
-  const Late = lazy(load);
+  const Late = late(load);
   function WhenLoaded(props: Props) {
     // one and the same for as long as it is shown: a change would lose its state
     const [Component] = useState<ComponentType<Props>>(() => Loaded ?? (Late as ComponentType<Props>));

@@ -1,10 +1,11 @@
-import { lazy, Suspense } from "react";
+import { Suspense } from "react";
+import { late } from "#src/ui/late.ts";
 import type { VersionPanelProps } from "./panel/panel.tsx";
 
 export type { VersionPanelProps };
 
 const load = () => import("./panel/panel.tsx");
-const Panel = lazy(load);
+const Panel = late(load);
 
 /** Covers the positioned element in which it stands with what a resource was before. */
 export const VersionPanel = (props: VersionPanelProps) => (

@@ -1,5 +1,5 @@
 import { Paperclip, Pencil, Undo2, X } from "lucide-react";
-import { type ChangeEvent, lazy, Suspense, useRef } from "react";
+import { type ChangeEvent, Suspense, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { addFiles } from "#src/chat/runtime/chatAttachments.ts";
 import {
@@ -17,6 +17,7 @@ import { WorkspaceChoice } from "#src/chat/sessions/workspaceChoice.tsx";
 import { getCurrentLanguage } from "#src/services/i18n.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
+import { late } from "#src/ui/late.ts";
 import { ComposerParts } from "./attachmentChips.tsx";
 import { COUNTED_LENGTH, MAX_MESSAGE_LENGTH } from "./constants.ts";
 import { ContextRing } from "./contextRing.tsx";
@@ -40,9 +41,9 @@ import { TodoStrip } from "./todo/todoStrip.tsx";
 import { VoiceButton } from "./voice/voiceButton.tsx";
 import { useWhyNotContinue } from "./todo/useWhyNotContinue.ts";
 
-const ExpertSwitch = lazy(() => import("./experts/expertSwitch.tsx"));
-const KidsAppRow = lazy(() => import("./experts/kidsAppRow.tsx"));
-const ComposerPresetCard = lazy(() => import("./presets/presetCard.tsx"));
+const ExpertSwitch = late(() => import("./experts/expertSwitch.tsx"));
+const KidsAppRow = late(() => import("./experts/kidsAppRow.tsx"));
+const ComposerPresetCard = late(() => import("./presets/presetCard.tsx"));
 
 export interface ComposerPlace {
   /** What is written belongs to it: a conversation, or the new task of a space. */

@@ -2,7 +2,6 @@ import { ArrowUpDown, Camera, GalleryVerticalEnd, Plus, SquarePen } from "lucide
 import {
   type MouseEvent,
   type ReactNode,
-  lazy,
   Suspense,
   useCallback,
   useEffect,
@@ -33,6 +32,7 @@ import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { useInlineEdit } from "#src/ui/inlineEdit.tsx";
+import { late } from "#src/ui/late.ts";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { ContextMenuEntries, MenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
 import { SidebarHeading, SidebarRow } from "#src/ui/sidebarRow.tsx";
@@ -58,7 +58,7 @@ import { renameSession } from "./sessionActions.ts";
 import { createManualCheckpoint } from "./createManualCheckpoint.ts";
 import { useSessionMenu } from "./sessionMenu.tsx";
 
-const CheckpointBrowseSheet = lazy(() => import("./timeline/checkpointBrowseSheet.tsx"));
+const CheckpointBrowseSheet = late(() => import("./timeline/checkpointBrowseSheet.tsx"));
 
 /** The organisation's workspaces with their sessions, those that somebody pinned on top. */
 export function SessionList({ organizationId, className }: { organizationId: string; className?: string }) {

@@ -1,15 +1,16 @@
-import { lazy, Suspense, useEffect, useRef } from "react";
+import { Suspense, useEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { isFocusLost, tabStopsIn } from "#src/ui/focus.ts";
+import { late } from "#src/ui/late.ts";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { ANSWER_KEYS } from "./constants.ts";
 import { ApprovalDock } from "./approvals/approvalDock.tsx";
 import "./tools/ownCards.tsx";
 
 /** With its calendar and other fields it comes when an agent asks. */
-const AgentQuestion = lazy(() => import("./questions/agentQuestion.tsx"));
+const AgentQuestion = late(() => import("./questions/agentQuestion.tsx"));
 
 /**
  * What the agent can't go on without: actions to allow, questions to answer. It stands above the composer and never

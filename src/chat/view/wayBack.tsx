@@ -1,10 +1,11 @@
-import { lazy, Suspense, useState } from "react";
+import { Suspense, useState } from "react";
 import { useTimelineStore } from "#src/chat/sessions/timeline.ts";
+import { late } from "#src/ui/late.ts";
 import { RestoreProgressOverlay } from "./rewind/restoreProgressOverlay.tsx";
 import { RevertBanner } from "./rewind/revertBanner.tsx";
 
-const RewindDialog = lazy(() => import("./rewind/rewindDialog.tsx"));
-const RevertHistorySheet = lazy(() => import("./rewind/revertHistorySheet.tsx"));
+const RewindDialog = late(() => import("./rewind/rewindDialog.tsx"));
+const RevertHistorySheet = late(() => import("./rewind/revertHistorySheet.tsx"));
 
 /** Going back in a conversation: the question before it, the wait, and the notice after. */
 export function WayBack({ sessionId }: { sessionId: string }) {

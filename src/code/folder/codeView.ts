@@ -1,4 +1,5 @@
-import { type ComponentType, createElement, lazy, type ReactNode } from "react";
+import { type ComponentType, createElement, type ReactNode } from "react";
+import { late } from "#src/ui/late.ts";
 
 export interface GitFlowSwitch {
   checked: boolean;
@@ -29,7 +30,7 @@ let draw: DrawCodeView | undefined;
 
 /** What shows folders that are repositories. Without it they look like all others. */
 export function registerCodeView(load: () => Promise<{ default: ComponentType<CodeViewProps> }>): void {
-  const CodeView = lazy(load);
+  const CodeView = late(load);
   draw = (props) => createElement(CodeView, props);
 }
 

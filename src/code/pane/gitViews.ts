@@ -1,4 +1,5 @@
-import { type ComponentType, lazy } from "react";
+import { type ComponentType } from "react";
+import { late } from "#src/ui/late.ts";
 
 /** What the code pane gives the parts of it that show git. */
 export interface GitViewProps {
@@ -28,7 +29,7 @@ let views: LazyViews | undefined;
 
 /** Without them the pane has no tab for git. Their code loads when they show. */
 export function registerGitViews(load: () => Promise<GitViews>): void {
-  const only = (name: keyof GitViews) => lazy(async () => ({ default: (await load())[name] }));
+  const only = (name: keyof GitViews) => late(async () => ({ default: (await load())[name] }));
   views = { GitPanel: only("GitPanel"), ChangedFiles: only("ChangedFiles") };
 }
 

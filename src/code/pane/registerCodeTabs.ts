@@ -1,16 +1,17 @@
 import { FolderCode } from "lucide-react";
-import { createElement, lazy } from "react";
+import { createElement } from "react";
 import { text } from "#src/bridge/values.ts";
 import { fileNameOf, isAbsolutePath } from "#src/services/paths.ts";
 import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { late } from "#src/ui/late.ts";
 import { registerCodeView } from "../folder/codeView.ts";
 import { mayCloseRoot } from "../openInRoots.ts";
 import { useKivCodeStore } from "../useKivCodeStore.ts";
 import type { SidebarTab } from "./codeSidebarTabs.tsx";
 
 const load = () => import("./kivCodePaneHost.tsx");
-const KivCodePaneHost = lazy(load);
+const KivCodePaneHost = late(load);
 
 /** As long as agents may hear in one field. */
 const MOST_LETTERS = 500;

@@ -1,4 +1,5 @@
-import { lazy, useState } from "react";
+import { useState } from "react";
+import { late } from "#src/ui/late.ts";
 import { codeEndings } from "../codeLanguage.ts";
 import { toLocalFileUrl } from "../localFileUrl.ts";
 import { DocxViewer, OfficeFilePreview, PdfViewer, PptxFilePreview, XlsxViewer } from "../viewers.ts";
@@ -8,9 +9,9 @@ import type { FilePreviewProps, LocalFilePreviewFormat } from "./registry.ts";
 const MEGABYTE = 1024 * 1024;
 
 const loadTexts = () => import("./textPreview.tsx");
-const TextFilePreview = lazy(async () => ({ default: (await loadTexts()).TextFilePreview }));
-const TextBytesPreview = lazy(async () => ({ default: (await loadTexts()).TextBytesPreview }));
-const LocalMediaPreview = lazy(async () => ({
+const TextFilePreview = late(async () => ({ default: (await loadTexts()).TextFilePreview }));
+const TextBytesPreview = late(async () => ({ default: (await loadTexts()).TextBytesPreview }));
+const LocalMediaPreview = late(async () => ({
   default: (await import("./mediaView.tsx")).LocalMediaPreview,
 }));
 

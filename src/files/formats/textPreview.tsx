@@ -1,8 +1,9 @@
-import { lazy, Suspense, useMemo } from "react";
+import { Suspense, useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { endingOf } from "#protocol/mediaTypes.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { cx } from "#src/ui/className.ts";
+import { late } from "#src/ui/late.ts";
 import { printable } from "#src/ui/print.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { useKeptScroll } from "#src/ui/useKeptScroll.ts";
@@ -15,7 +16,7 @@ import { type ReadText, readText } from "./readText.ts";
 import type { BinaryPreviewProps, FilePreviewProps } from "./registry.ts";
 import { useLocalFile } from "./useLocalFile.ts";
 
-const MarkdownViewer = lazy(async () => ({
+const MarkdownViewer = late(async () => ({
   default: (await import("../markdownViewer.tsx")).MarkdownViewer,
 }));
 

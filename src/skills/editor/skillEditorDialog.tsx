@@ -1,5 +1,5 @@
 import { FilePlus, Trash2 } from "lucide-react";
-import { lazy, Suspense, useState } from "react";
+import { Suspense, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { SkillRecord } from "#protocol/api/skills.ts";
 import { isIgnoredInSkill, isSafeSkillPath, SKILL_MD } from "#protocol/skills/files.ts";
@@ -11,6 +11,7 @@ import { Button, IconButton } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { Dialog, DialogContent, DialogFooter, DialogTitle, focusBox } from "#src/ui/dialog.tsx";
 import { Input } from "#src/ui/input.tsx";
+import { late } from "#src/ui/late.ts";
 import { openOutside } from "#src/ui/linkContext.ts";
 import { Markdown } from "#src/ui/markdown.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -23,7 +24,7 @@ import { publishSkill, readPublishedLabels, VersionTaken } from "./publish.ts";
 import { useSkillFiles } from "./useSkillFiles.ts";
 import { VersionPublishDialog } from "./versionPublishDialog.tsx";
 
-const CodeField = lazy(() => import("#src/code/codeField.tsx"));
+const CodeField = late(() => import("#src/code/codeField.tsx"));
 
 const log = createLogger("SkillEditor");
 

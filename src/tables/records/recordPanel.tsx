@@ -1,11 +1,12 @@
-import { Fragment, lazy, type ReactNode, Suspense } from "react";
+import { Fragment, type ReactNode, Suspense } from "react";
 import { TableScope, useTableSurface } from "#src/tables/data/scope.tsx";
 import { useOpenTable } from "#src/tables/data/useOpenTable.ts";
+import { late } from "#src/ui/late.ts";
 import { closeRecord, goToRecord, RecordHost, useOpenRecords } from "./openRecord.ts";
 
 const load = () => import("./panel/recordDialog.tsx");
-const RecordDialog = lazy(async () => ({ default: (await load()).RecordDialog }));
-const NewRecordDialog = lazy(async () => ({ default: (await load()).NewRecordDialog }));
+const RecordDialog = late(async () => ({ default: (await load()).RecordDialog }));
+const NewRecordDialog = late(async () => ({ default: (await load()).NewRecordDialog }));
 
 /** Draws what `openRecord()` opens. Stands once in each place that shows a table. */
 export function RecordPanel() {

@@ -1,5 +1,5 @@
 import { ClipboardList, KeyRound, Table2 } from "lucide-react";
-import { createElement, lazy } from "react";
+import { createElement } from "react";
 import { FORM_PAGE } from "#protocol/api/form.ts";
 import { TABLE } from "#protocol/api/table.ts";
 import { text } from "#src/bridge/values.ts";
@@ -12,11 +12,12 @@ import i18n from "#src/services/i18n.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { registerSettingsSections } from "#src/shell/settingsSections.ts";
 import { setTableServer } from "#src/spaces/useAssetBrowserTables.ts";
+import { late } from "#src/ui/late.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 
 const load = () => import("./pane/tablePane.tsx");
-const FormPane = lazy(async () => ({ default: (await import("./formPane.tsx")).FormPane }));
-const TablePane = lazy(async () => ({ default: (await load()).TablePane }));
+const FormPane = late(async () => ({ default: (await import("./formPane.tsx")).FormPane }));
+const TablePane = late(async () => ({ default: (await load()).TablePane }));
 
 const untitled = () => i18n.t("context:label.untitledTable", "未命名表格");
 

@@ -1,12 +1,13 @@
-import { lazy, type ReactNode, Suspense } from "react";
+import { type ReactNode, Suspense } from "react";
 import type { TabContext } from "#src/shell/contextRegistry.ts";
 import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
+import { late } from "#src/ui/late.ts";
 import type { CanvasHome } from "./canvasHome.tsx";
 import { FileDropArea } from "./droppedFiles.tsx";
 import { Panes } from "./panes.tsx";
 import { TabStrip } from "./tabStrip.tsx";
 
-const HomePage = lazy(async () => ({ default: (await import("../home/homePage.tsx")).HomePage }));
+const HomePage = late(async () => ({ default: (await import("../home/homePage.tsx")).HomePage }));
 
 export interface CanvasSheetProps extends TabContext {
   /** Out of sight it stays as it is: editors, terminals and pages live on behind it. */

@@ -1,12 +1,13 @@
 import { House } from "lucide-react";
-import { createElement, lazy } from "react";
+import { createElement } from "react";
 import i18n from "#src/services/i18n.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { late } from "#src/ui/late.ts";
 import { appHomeLook } from "./appHomes.tsx";
 import { HOME, HOME_TYPE } from "./homeTabs.ts";
 
 const load = () => import("./desktopHomePane.tsx");
-const DesktopHomePane = lazy(async () => ({ default: (await load()).DesktopHomePane }));
+const DesktopHomePane = late(async () => ({ default: (await load()).DesktopHomePane }));
 
 /** Called once, when the window starts. */
 export function start(): void {

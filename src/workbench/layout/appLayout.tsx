@@ -1,6 +1,7 @@
-import { lazy, Suspense, useEffect } from "react";
+import { Suspense, useEffect } from "react";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useInvitationLinkStore } from "#src/accounts/invitationLink.ts";
+import { late } from "#src/ui/late.ts";
 import { preloadLater } from "#src/ui/preloadable.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
@@ -9,7 +10,7 @@ import { SignedInFrame } from "./frame.ts";
 import { followHostNotices } from "./hostNotices.ts";
 import { SignedOutFrame } from "./signedOutFrame.tsx";
 
-const InvitationLinkHost = lazy(async () => ({
+const InvitationLinkHost = late(async () => ({
   default: (await import("#src/accounts/invitationAcceptDialog.tsx")).InvitationLinkHost,
 }));
 

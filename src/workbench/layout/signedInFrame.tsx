@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect } from "react";
+import { Suspense, useEffect } from "react";
 import { GlobalAgentSettingsSheetHost } from "#src/agents/agentSettingsSheetHost.tsx";
 import { useConnectionRecovery } from "#src/accounts/connectionRecovery.ts";
 import { InvitationInboxHost } from "#src/accounts/invitationInbox.tsx";
@@ -14,6 +14,7 @@ import { taskPages } from "#src/shell/taskPages.ts";
 import { CreateSpaceDialogHost } from "#src/spaces/createSpaceDialogHost.tsx";
 import { ProjectInvitationReminderHost } from "#src/spaces/projectInvitationReminders.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { late } from "#src/ui/late.ts";
 import { preloadable, preloadLater } from "#src/ui/preloadable.tsx";
 import { UploadFloatPanel } from "#src/ui/uploadPanel.tsx";
 import { Palette, PaletteHost } from "../palette/searchField.tsx";
@@ -27,7 +28,7 @@ import { LinkMenu } from "./linkMenu.tsx";
 import { TopBar } from "./topBar.tsx";
 
 const SettingsPage = preloadable(() => import("#src/settings/settingsPage.tsx"));
-const OnboardingTour = lazy(async () => ({
+const OnboardingTour = late(async () => ({
   default: (await import("#src/organization/onboardingTour.tsx")).NewUserOrganizationOnboardingLayer,
 }));
 

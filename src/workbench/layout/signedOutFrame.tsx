@@ -1,8 +1,9 @@
-import { lazy, Suspense } from "react";
+import { Suspense } from "react";
 import { SidebarAuthInline } from "#src/accounts/signInPanel.tsx";
+import { late } from "#src/ui/late.ts";
 import { Introduction } from "./introduction.tsx";
 
-const AuthPreferenceSwitch = lazy(() => import("./authPreferenceSwitch.tsx"));
+const AuthPreferenceSwitch = late(() => import("./authPreferenceSwitch.tsx"));
 
 export function SignedOutFrame() {
   const preferences = (

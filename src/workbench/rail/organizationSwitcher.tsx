@@ -1,11 +1,12 @@
 import { Building2, Link, Plus } from "lucide-react";
-import { lazy, Suspense, useState } from "react";
+import { Suspense, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useInvitationLinkStore } from "#src/accounts/invitationLink.ts";
 import { openOrganization } from "#src/accounts/openOrganization.ts";
 import { shownNameOf } from "#src/accounts/organizationName.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
+import { late } from "#src/ui/late.ts";
 import {
   Menu,
   MenuContent,
@@ -19,7 +20,7 @@ import {
 import { Spinner } from "#src/ui/progress.tsx";
 import { OrganizationLogo } from "./organizationLogo.tsx";
 
-const CreateOrganizationDialogHost = lazy(async () => ({
+const CreateOrganizationDialogHost = late(async () => ({
   default: (await import("#src/organization/createOrganizationDialogHost.tsx")).CreateOrganizationDialogHost,
 }));
 

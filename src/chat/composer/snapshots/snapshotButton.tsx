@@ -1,10 +1,11 @@
 import { Braces } from "lucide-react";
-import { lazy, Suspense, useState } from "react";
+import { Suspense, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { buildEnvironment } from "#src/services/buildEnvironment.ts";
 import { IconButton } from "#src/ui/button.tsx";
+import { late } from "#src/ui/late.ts";
 
-const SnapshotDialog = lazy(() => import("./snapshotDialog.tsx"));
+const SnapshotDialog = late(() => import("./snapshotDialog.tsx"));
 
 /** For whoever works on agents themselves: what the model was sent. */
 export function SnapshotButton({ sessionId }: { sessionId: string }) {

@@ -1,9 +1,10 @@
 import { useQuery } from "@tanstack/react-query";
-import { lazy, Suspense } from "react";
+import { Suspense } from "react";
 import { useTranslation } from "react-i18next";
+import { late } from "#src/ui/late.ts";
 import { canHear } from "./speech.ts";
 
-const Voice = lazy(() => import("./voice.tsx"));
+const Voice = late(() => import("./voice.tsx"));
 
 interface VoiceButtonProps {
   scopeKey: string;

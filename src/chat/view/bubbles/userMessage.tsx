@@ -1,5 +1,5 @@
 import { GraduationCap } from "lucide-react";
-import { lazy, Suspense, useEffect } from "react";
+import { Suspense, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import type { ContentBlock } from "#protocol/agent/messages.ts";
 import { subagentOf } from "#protocol/agent/subagents.ts";
@@ -16,6 +16,7 @@ import { Button } from "#src/ui/button.tsx";
 import { Chip } from "#src/ui/chips.tsx";
 import { cx } from "#src/ui/className.ts";
 import { CopyButton } from "#src/ui/copy.tsx";
+import { late } from "#src/ui/late.ts";
 import { formatSmartTime } from "#src/ui/times.ts";
 import { LONG_MESSAGE } from "../constants.ts";
 import { useKeptOpen } from "../kept.ts";
@@ -126,7 +127,7 @@ function FilledPreset({ block, id }: { block: ContentBlock; id: string }) {
   );
 }
 
-const PresetAnswers = lazy(() => import("./presetAnswers.tsx"));
+const PresetAnswers = late(() => import("./presetAnswers.tsx"));
 
 function useAuthor(message: ChatMessage) {
   const own = useAuthStore((state) => state.user);

@@ -1,9 +1,10 @@
-import { createElement, lazy, Suspense, useEffect } from "react";
+import { createElement, Suspense, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { isRecord, text } from "#src/bridge/values.ts";
 import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
 import { openResourceUrlInSpace, resourceRouter } from "#src/opening/resourceRouter.ts";
 import { resolveTabScopeSpaceId } from "#src/opening/tabScopes.ts";
+import { late } from "#src/ui/late.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { type EntryViewProps, registerEntryView } from "#src/chat/runtime/entryViews.ts";
 import { registerResultView, type ResultViewProps, resultViewOf } from "#src/chat/runtime/resultViews.ts";
@@ -54,7 +55,7 @@ function PictureView(props: ResultViewProps) {
   return <RichImageCard payload={props.payload} fallback={<Unsupported {...props} />} />;
 }
 
-const ListResult = lazy(() => import("./listResults.tsx"));
+const ListResult = late(() => import("./listResults.tsx"));
 
 function ListView(props: ResultViewProps) {
   return (

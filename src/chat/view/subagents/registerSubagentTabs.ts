@@ -1,13 +1,14 @@
 import { Bot } from "lucide-react";
-import { createElement, lazy } from "react";
+import { createElement } from "react";
 import { text } from "#src/bridge/values.ts";
 import { isSubagentAtWork } from "#src/chat/runtime/subagents.ts";
 import i18n from "#src/services/i18n.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { late } from "#src/ui/late.ts";
 import { notify } from "#src/ui/notify.ts";
 
 const load = () => import("./subagentPane.tsx");
-const SubagentPane = lazy(load);
+const SubagentPane = late(load);
 
 const fallback = () => i18n.t("chat:subagent.tab.fallbackTitle", "子 Agent");
 

@@ -1,5 +1,5 @@
 import { Bot, PanelRight } from "lucide-react";
-import { createContext, lazy, Suspense, useContext, useState } from "react";
+import { createContext, Suspense, useContext, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { isBlock, type ToolResultBlock } from "#protocol/agent/messages.ts";
 import { hasSubagentEnded } from "#protocol/agent/subagents.ts";
@@ -9,6 +9,7 @@ import { openTab } from "#src/shell/openTab.ts";
 import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
+import { late } from "#src/ui/late.ts";
 import type { TurnEntry } from "../bubbles/groupBlocks.ts";
 import { StepLine } from "../bubbles/stepLine.tsx";
 import { useKeptOpen } from "../kept.ts";
@@ -19,7 +20,7 @@ import { SubagentSkeleton } from "./subagentStates.tsx";
 import { formatClock, useLiveElapsedMs } from "./useLiveElapsedMs.ts";
 
 /** Messages within messages. */
-const SubagentDetailPane = lazy(() => import("./subagentDetailPane.tsx"));
+const SubagentDetailPane = late(() => import("./subagentDetailPane.tsx"));
 
 export interface SubagentDispatchGroupProps {
   id: string;

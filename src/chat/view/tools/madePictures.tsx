@@ -1,4 +1,4 @@
-import { lazy, Suspense } from "react";
+import { Suspense } from "react";
 import type { ToolResultBlock } from "#protocol/agent/messages.ts";
 import type { MadePictures as Made } from "#protocol/agent/pictures.ts";
 import { norvane } from "#src/bridge/host.ts";
@@ -7,9 +7,10 @@ import { conversationOf } from "#src/chat/runtime/subagents.ts";
 import type { ToolCall } from "#src/chat/runtime/toolCards.tsx";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { accounts } from "#src/services/accountsPort.ts";
+import { late } from "#src/ui/late.ts";
 import { ToolPicture } from "./toolPicture.tsx";
 
-const ImageGeneratingCard = lazy(async () => ({
+const ImageGeneratingCard = late(async () => ({
   default: (await import("./imageGeneratingCard.tsx")).ImageGeneratingCard,
 }));
 

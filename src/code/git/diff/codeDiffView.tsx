@@ -1,7 +1,8 @@
 import { TriangleAlert } from "lucide-react";
-import { lazy, Suspense, useEffect, useEffectEvent, useMemo, useState } from "react";
+import { Suspense, useEffect, useEffectEvent, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { fileNameOf } from "#src/services/paths.ts";
+import { late } from "#src/ui/late.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { normalizeLineEndings } from "../../lineEnds.ts";
 import { DiffRows } from "./diffRows.tsx";
@@ -9,7 +10,7 @@ import { type CachedDiffRequest, type DiffSides, lineDiffOf, loadDiffSidesCached
 import { type LineDiffResult } from "./lineDiff.ts";
 import { type DiffReport, Remark } from "./staticUnifiedFileDiff.tsx";
 
-const MergedTexts = lazy(() => import("./mergedTexts.tsx"));
+const MergedTexts = late(() => import("./mergedTexts.tsx"));
 
 export interface KivCodeDiffViewProps extends Omit<CachedDiffRequest, "priority"> {
   /** Below the root. */

@@ -1,6 +1,5 @@
 import { NodeViewWrapper, type ReactNodeViewProps } from "@tiptap/react";
 import {
-  lazy,
   type ReactNode,
   Suspense,
   type SyntheticEvent,
@@ -13,6 +12,7 @@ import {
 import { useTranslation } from "react-i18next";
 import { messageOf } from "#src/bridge/values.ts";
 import { PanePlace } from "#src/shell/panePlace.ts";
+import { late } from "#src/ui/late.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { scopeOf } from "../documentScope.ts";
@@ -22,7 +22,7 @@ import { CanEdit, PaneState } from "../paneState.ts";
 import { KIVDATA_DEFAULT_HEIGHT, KIVDATA_MIN_HEIGHT, useResizeHandle } from "../useResizeHandle.ts";
 
 // nothing of the tables loads before somebody has come near one
-const TableEmbedHost = lazy(async () => ({
+const TableEmbedHost = late(async () => ({
   default: (await import("#src/tables/views/tableEmbedHost.tsx")).TableEmbedHost,
 }));
 

@@ -1,13 +1,14 @@
-import { createElement, lazy } from "react";
+import { createElement } from "react";
 import type { UpdateVersionRequest } from "#protocol/api/version.ts";
 import { type SavedVersion, TABLE_VERSION, UNDO_REDO } from "#protocol/api/table.ts";
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { groupOperations, type OperationGroup } from "#src/tables/data/changeLog.ts";
 import type { TableSession } from "#src/tables/data/types.ts";
+import { late } from "#src/ui/late.ts";
 import type { TitledVersion, VersionSource } from "#src/versions/versionSource.ts";
 
-const TableVersionPreview = lazy(async () => ({
+const TableVersionPreview = late(async () => ({
   default: (await import("./tableVersionPreview.tsx")).TableVersionPreview,
 }));
 

@@ -1,4 +1,4 @@
-import { lazy, type ReactNode, Suspense, useEffect, useRef, useState } from "react";
+import { type ReactNode, Suspense, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { FormMeta, FormSubmitAnswer, FormTableField } from "#protocol/api/form.ts";
 import { isRequiredInForm } from "#protocol/tables/form.ts";
@@ -11,12 +11,13 @@ import { FieldValueEditor } from "#src/tables/records/fieldValueEditor.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { FieldTypeIcon } from "#src/ui/fieldIcons.tsx";
 import { Field } from "#src/ui/input.tsx";
+import { late } from "#src/ui/late.ts";
 import { type FormValues, readForm, startingValues } from "./filledForm.ts";
 import { FormAttachmentInput } from "./formAttachmentInput.tsx";
 import { FormRefusal, type FormSource } from "./formSource.ts";
 import { FormSubmittedScreen } from "./formSubmittedScreen.tsx";
 
-const LinkRecordPicker = lazy(async () => ({
+const LinkRecordPicker = late(async () => ({
   default: (await import("#src/ui/linkRecords.tsx")).LinkRecordPicker,
 }));
 

@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect, useEffectEvent, useRef, useState } from "react";
+import { Suspense, useEffect, useEffectEvent, useRef, useState } from "react";
 import { useOpenLink } from "#src/opening/useOpenLink.ts";
 import { showOwnPlace } from "#src/tables/data/presence.ts";
 import { TableScope, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
@@ -8,6 +8,7 @@ import { openRecord } from "#src/tables/records/openRecord.ts";
 import { openTableHistory, TableHistory } from "#src/tables/records/tableHistory.tsx";
 import { PanelsHost } from "#src/tables/panels/panelsHost.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { late } from "#src/ui/late.ts";
 import { LinkContext } from "#src/ui/linkContext.ts";
 import { OverlayContainerProvider } from "#src/ui/overlayContainer.tsx";
 import { OpenedTable } from "./openedTable.tsx";
@@ -15,14 +16,14 @@ import { type OpenSheet, TableBar } from "./tableBar.tsx";
 import { useTableRuntime } from "./useTableRuntime.ts";
 import { ViewBody } from "./viewBody.tsx";
 
-const ImportSheet = lazy(async () => ({
+const ImportSheet = late(async () => ({
   default: (await import("../transfer/importSheet.tsx")).ImportSheet,
 }));
-const ExportSheet = lazy(async () => ({
+const ExportSheet = late(async () => ({
   default: (await import("../transfer/exportSheet.tsx")).ExportSheet,
 }));
 
-const ApiInfoDialog = lazy(async () => ({
+const ApiInfoDialog = late(async () => ({
   default: (await import("../tokens/apiInfoDialog.tsx")).ApiInfoDialog,
 }));
 

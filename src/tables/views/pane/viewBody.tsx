@@ -1,7 +1,8 @@
-import { type ComponentType, Fragment, lazy, Suspense } from "react";
+import { type ComponentType, Fragment, Suspense } from "react";
 import type { ViewType } from "#protocol/tables/model.ts";
 import { useShownView, useTable } from "#src/tables/data/scope.tsx";
 import { GridView } from "#src/tables/grid/gridView.tsx";
+import { late } from "#src/ui/late.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { MissingSettingState } from "./missingSettingState.tsx";
 import { missingSetting } from "./viewSettings.ts";
@@ -18,11 +19,11 @@ export interface ViewBodyProps {
 /** How each type of view is drawn, below its table's bar. */
 const BODIES: Record<ViewType, ComponentType<ViewBodyProps>> = {
   grid: GridView,
-  kanban: lazy(async () => ({ default: (await import("../board/boardView.tsx")).KanbanView })),
-  calendar: lazy(async () => ({ default: (await import("../calendar/calendarView.tsx")).CalendarView })),
-  gallery: lazy(async () => ({ default: (await import("../cards/galleryView.tsx")).GalleryView })),
-  form: lazy(async () => ({ default: (await import("../form/formView.tsx")).FormView })),
-  flashcard: lazy(async () => ({ default: (await import("../flashcards/flashcardView.tsx")).FlashcardView })),
+  kanban: late(async () => ({ default: (await import("../board/boardView.tsx")).KanbanView })),
+  calendar: late(async () => ({ default: (await import("../calendar/calendarView.tsx")).CalendarView })),
+  gallery: late(async () => ({ default: (await import("../cards/galleryView.tsx")).GalleryView })),
+  form: late(async () => ({ default: (await import("../form/formView.tsx")).FormView })),
+  flashcard: late(async () => ({ default: (await import("../flashcards/flashcardView.tsx")).FlashcardView })),
 };
 
 /** The view that its surface shows. */
