@@ -7,6 +7,7 @@ import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { saveBlobWithDialog } from "#src/services/saveBlob.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { openOutside } from "./openOutside.ts";
 import { serializeSelfFormat } from "./resourcePointer.ts";
 import { openResourceUrlInSpace } from "./resourceRouter.ts";
 
@@ -17,6 +18,8 @@ export interface StoredFile {
 }
 
 const log = createLogger("StoredFiles");
+/** To go there, too. */
+const LONG_ENOUGH_MS = 8_000;
 
 /** As a tab. */
 export function openStoredFile({ fileId, name }: StoredFile, tabScopeKey: string | null): void {
@@ -31,8 +34,16 @@ export const saveStoredFile = (file: StoredFile): Promise<void> =>
 /** Asks where, and says where it lies now. */
 export async function saveBlobWithNotice(content: Blob, name: string): Promise<"saved" | "cancelled"> {
   const result = await saveBlobWithDialog(content, name);
-  if (result.status === "saved")
-    toast.success(i18n.t("context:file.saved", "已保存到 {{path}}", { path: result.path }));
+  if (result.status === "saved") {
+    const { path } = result;
+    toast.success(i18n.t("context:file.saved", "已保存到 {{path}}", { path }), {
+      duration: LONG_ENOUGH_MS,
+      action: {
+        label: i18n.t("chat:preview.showInFolder", "打开文件位置"),
+        onClick: () => void openOutside("showItemInFolder", path),
+      },
+    });
+  }
   return result.status === "cancelled" ? "cancelled" : "saved";
 }
 

@@ -7,7 +7,7 @@ export function HighlightedText({ html }: { html: string }): ReactNode {
     .filter(Boolean)
     .map((run, index) =>
       /^<em>.*<\/em>$/is.test(run) ? (
-        <mark key={index} className="rounded-[2px] bg-warning/20 text-foreground">
+        <mark key={index} className={FOUND}>
           {run.slice(4, -5)}
         </mark>
       ) : (
@@ -15,3 +15,19 @@ export function HighlightedText({ html }: { html: string }): ReactNode {
       ),
     );
 }
+
+/** Marks the words wherever they stand in the text, in small letters or capitals. */
+export function MarkedWords({ text, words }: { text: string; words: string }): ReactNode {
+  if (!words.trim()) return text;
+  return text.split(new RegExp(`(${words.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&")})`, "i")).map((run, index) =>
+    index % 2 === 1 ? (
+      <mark key={index} className={FOUND}>
+        {run}
+      </mark>
+    ) : (
+      run
+    ),
+  );
+}
+
+const FOUND = "rounded-[2px] bg-warning/20 text-foreground";

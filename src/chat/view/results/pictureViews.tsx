@@ -2,6 +2,7 @@ import { FileText, ImageOff } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { isRecord, text } from "#src/bridge/values.ts";
+import { writeAttachmentDragData } from "#src/chat/runtime/dragData.ts";
 import type { EntryViewProps } from "#src/chat/runtime/entryViews.ts";
 import { toLocalFileUrl } from "#src/files/localFileUrl.ts";
 import { Chip } from "#src/ui/chips.tsx";
@@ -30,7 +31,22 @@ export function RichImageCard({ payload, fallback }: { payload: Payload; fallbac
     );
   const stored = fileId && `norvane-file://asset/${fileId}`;
   return (
-    <figure>
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the lightbox offers the same by buttons
+    <figure
+      draggable={Boolean(fileId)}
+      onDragStart={({ dataTransfer }) => {
+        if (!fileId) return;
+        const [mime, size] = [text(payload["mime_type"]) ?? "image/png", payload["file_size"]];
+        writeAttachmentDragData(dataTransfer, {
+          type: "image",
+          filename: name || "image",
+          mime_type: mime,
+          size: typeof size === "number" ? size : 0,
+          file_id: fileId,
+        });
+        dataTransfer.effectAllowed = "copy";
+      }}
+    >
       {stored ? (
         <LargerAtPress
           src={toLocalFileUrl(stored)}

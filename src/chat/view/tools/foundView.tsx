@@ -1,5 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { isRecord, text } from "#src/bridge/values.ts";
+import { MarkedWords } from "#src/ui/highlightedText.tsx";
 import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
 import { answerOf } from "./answers.ts";
 import { CallDetails } from "./callDetails.tsx";
@@ -21,6 +22,7 @@ export function FoundView(props: ToolViewProps) {
   const { found, total } = read;
   if (found.length === 0)
     return <p className="ml-6 text-muted">{t("card.no_search_results", "未找到结果")}</p>;
+  const sought = text(call.input["pattern"]) ?? "";
   return (
     <ul className="max-h-64 overflow-y-auto rounded-card border border-line bg-sunken py-1 font-mono text-sm">
       {found.map(({ path, line, content }, place) => (
@@ -35,7 +37,11 @@ export function FoundView(props: ToolViewProps) {
               {path}
               {line !== undefined && <span className="text-faint">:{line}</span>}
             </span>
-            {content && <span className="truncate text-muted">{content.trim()}</span>}
+            {content && (
+              <span className="truncate text-muted">
+                <MarkedWords text={content.trim()} words={sought} />
+              </span>
+            )}
           </button>
         </li>
       ))}
