@@ -62,7 +62,13 @@ it("holds what strangers send within bounds", () => {
     { type: "shape", width: -5, height: NaN, x: 1e9, rotate: Infinity, opacity: 1.7, viewBox: [0, -1] },
     { type: "latex", latex: "{".repeat(4096) },
     { type: "text", id: "twice" },
-    { type: "text", id: "twice", props: { content: "Hello", default_font_size: "18" } },
+    {
+      type: "text",
+      id: "twice",
+      x: 7,
+      content: "Old",
+      props: { x: 9, y: 8, content: "Hello", default_font_size: "18" },
+    },
   ];
   const animations = [
     { id: "a", elId: "twice", type: "in", trigger: "click", effect: "explode", duration: 0, delay: 0 },
@@ -88,7 +94,7 @@ it("holds what strangers send within bounds", () => {
   expect(shape).toMatchObject({ width: 1, height: 100, x: 100_000, rotate: 0, opacity: 1 });
   expect((latex as { svg: string }).svg).toContain("{{{...</text>");
   expect(first).toMatchObject({ content: "<p></p>", defaultFontName: "Microsoft YaHei" });
-  expect(second).toMatchObject({ content: "<p>Hello</p>", defaultFontSize: 18 });
+  expect(second).toMatchObject({ x: 7, y: 8, content: "<p>Hello</p>", defaultFontSize: 18 });
   expect(page.animations).toEqual([
     { id: "a", elId: "twice", type: "in", trigger: "click", effect: "fadeIn", duration: 500 },
   ]);

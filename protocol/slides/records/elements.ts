@@ -97,12 +97,17 @@ export function projectElementToSlideElement(loose: ProjectElement): SlideElemen
 /** The element is its own record. */
 export const elementToProjectElement = (element: SlideElement): SlideElement => ({ ...element });
 
+/** What all kinds have counts where it stands on the record itself. */
+const COMMON = ["id", "type", "x", "y", "width", "height", "rotate", "opacity", "locked", "visible", "link"];
+
 /** What is null isn't there, and "font_size" means `fontSize`. */
 function tidy(loose: ProjectElement): Loose {
-  const all = { ...loose, ...record(loose["props"]) };
+  const { props, ...own } = loose;
+  const all = { ...own, ...record(props) };
+  for (const name of COMMON) all[name] = own[name] ?? all[name];
   const fields: Record<string, unknown> = {};
   for (const [name, value] of Object.entries(all)) {
-    if (value === null || value === undefined || name === "props") continue;
+    if (value === null || value === undefined) continue;
     const camel = name.replace(/(?<=[a-z\d])_([a-z\d])/g, (_, letter: string) => letter.toUpperCase());
     if (camel === name || !(camel in all)) fields[camel] = value;
   }
