@@ -35,7 +35,8 @@ export function QueryBar() {
   const isFilterOpen = usePanels((state) => state.isFilterOpen);
   const [areFieldsOpen, setAreFieldsOpen] = useState(false);
   const [deleted, setDeleted] = useState<TableField | null>(null);
-  if (!view) return null;
+  // a form shows no records
+  if (!view || view.view_type === "form") return null;
 
   const { filters, filter_logic, sorts, groups, view_type } = view;
   const inForce = filters.filter(({ enabled }) => enabled !== false).length;

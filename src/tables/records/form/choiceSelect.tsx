@@ -159,7 +159,11 @@ function ListSelect(props: ListSelectProps) {
           aria-required={required}
           aria-labelledby={labelId && `${labelId} ${listId}-value`}
           onKeyDown={readKey}
-          className={cx(CONTROL_BOX, "flex min-h-7 w-full items-center px-2 py-0.5 text-left", className)}
+          className={cx(
+            CONTROL_BOX,
+            "flex min-h-7 w-full items-center px-2 py-0.5 text-left disabled:opacity-50",
+            className,
+          )}
         >
           <span id={`${listId}-value`} className="flex min-w-0 flex-1 flex-wrap gap-1">
             {shown}

@@ -132,6 +132,8 @@ function MonthHeader({ month, today, content: { ids, total }, onShow }: MonthHea
 
 const DATE_PX = 26;
 const ROW_PX = 22;
+/** Where a week would have less, one scrolls: a record shows, and how many more there are. */
+const WEEK_PX = DATE_PX + 2 * ROW_PX + 2;
 
 interface MonthGridProps {
   weeks: readonly string[][];
@@ -164,8 +166,8 @@ function MonthGrid({ weeks, month, today, content, scene, start, end }: MonthGri
   const add = (day: string) => openNewRecord(surface, { fields: { [start.id]: day } });
 
   return (
-    <div role="table" className="flex min-h-0 flex-1 flex-col">
-      <div role="row" className="grid grid-cols-7 pb-1 text-xs text-faint">
+    <div role="table" className="flex min-h-0 flex-1 flex-col overflow-y-auto">
+      <div role="row" className="sticky top-0 z-2 grid grid-cols-7 bg-surface pb-1 text-xs text-faint">
         {weeks[0]!.map((day) => (
           <span key={day} role="columnheader" className="truncate pl-2">
             {format(day, { weekday: "short" })}
@@ -175,8 +177,8 @@ function MonthGrid({ weeks, month, today, content, scene, start, end }: MonthGri
       <div
         ref={box}
         role="rowgroup"
-        className="grid min-h-0 flex-1 border-t border-line"
-        style={{ gridTemplateRows: `repeat(${weeks.length}, minmax(0, 1fr))` }}
+        className="grid flex-[1_0_auto] border-t border-line"
+        style={{ gridTemplateRows: `repeat(${weeks.length}, minmax(${WEEK_PX}px, 1fr))` }}
       >
         {weeks.map((days) => {
           const week = fitWeek(layWeek(days, events), room);
