@@ -14,6 +14,7 @@ test("all that a turn has made stands below it, and a list of prices becomes a t
     [write("prices.csv", "Name,Price\nBoat,12\nOar,3\n"), write("rename.py", "print()\n")],
     [{ call: "create_document", input: { title: "Harbour plan", markdown: "Two boats." } }],
     [{ call: "run_terminal_command", input: { command: "echo '# Offer' > offer.md" } }],
+    [{ call: "show_widget", input: { title: "Boats a month", format: "mermaid", code: "graph LR; A-->B" } }],
     [{ text: "All done." }],
     [write("summary.md", "# Summary\n")],
     [{ text: "There it is." }],
@@ -56,6 +57,8 @@ test("all that a turn has made stands below it, and a list of prices becomes a t
   await composer(page).press("Enter");
   await expect(results.last().getByRole("listitem")).toHaveText([/^summary.md/]);
   await results.last().getByRole("button", { name: "Earlier results" }).click();
+  await results.last().getByRole("button", { name: "Boats a month" }).click();
+  await expect(page.getByRole("region", { name: "Boats a month" })).toBeInViewport();
   await results.last().getByRole("button", { name: "Harbour plan" }).click();
   await expect(page.getByRole("tab", { name: "Harbour plan" })).toHaveAttribute("aria-selected", "true");
 });

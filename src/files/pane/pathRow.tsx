@@ -96,6 +96,7 @@ export function PathRow({
       {editor && (
         <Button
           size="small"
+          className="@max-[420px]:hidden"
           title={t("chat:card.openFile.editorCopyHint", "编辑的是副本，原文件保持不变")}
           onClick={() => void openEditorCopy("path" in source ? source : { ...source, name }, context)}
         >

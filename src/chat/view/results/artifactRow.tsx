@@ -2,7 +2,7 @@ import { ChartNoAxesCombined, Ellipsis } from "lucide-react";
 import type { MouseEvent } from "react";
 import { useTranslation } from "react-i18next";
 import { FileIcon } from "#src/files/fileIcon.tsx";
-import { useResourceLightboxStore } from "#src/files/useResourceLightboxStore.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
@@ -19,24 +19,24 @@ import type { ArtifactKind, TurnArtifact } from "./turnArtifacts.ts";
 
 export interface ArtifactRowProps {
   artifact: TurnArtifact;
-  sessionId: string;
   spaceId: string | null;
   folder: string | undefined;
   tabScopeKey: string | null;
 }
 
 /** A press opens it; a menu has the other ways. */
-export function ArtifactRow({ artifact, sessionId, spaceId, folder, tabScopeKey }: ArtifactRowProps) {
+export function ArtifactRow({ artifact, spaceId, folder, tabScopeKey }: ArtifactRowProps) {
   const { t } = useTranslation("chat");
   const subtitle = useArtifactSubtitle()(artifact);
-  const { kind, title, path, href, fileSize, sourceSubagentName: maker } = artifact;
+  const { kind, title, path, href, fileSize, sourceSubagentName: maker, sourceMessageId } = artifact;
   const { isRemoteViewer } = resolveSpaceExecutionControl(spaceId);
   const isElsewhere = path !== undefined && isRemoteViewer;
   const place = path && placeOf(path, folder);
   const open = ({ ctrlKey, metaKey }: MouseEvent) => {
     if (path !== undefined) void openFile(path, tabScopeKey);
     else if (href) void openResourceUrlInSpace(href, tabScopeKey, { external: ctrlKey || metaKey });
-    else openWidget(artifact, sessionId);
+    // a widget is alive where it stands
+    else if (sourceMessageId) useChatStore.getState().setScrollTarget(sourceMessageId);
   };
   const name = (
     <button
@@ -115,12 +115,6 @@ function entriesOf({ path, href, title }: TurnArtifact, tabScopeKey: string | nu
 function placeOf(path: string, folder: string | undefined): string {
   const way = (folder && pathBelow(folder, path)) || path;
   return way.slice(0, Math.max(0, way.lastIndexOf("/")));
-}
-
-function openWidget({ sourceMessageId: messageId, widgetId }: TurnArtifact, sessionId: string): void {
-  if (!messageId) return;
-  const resourceId = `${messageId}:widget:${widgetId}`;
-  useResourceLightboxStore.getState().openFromMessage(sessionId, messageId, { resourceId });
 }
 
 /** What a press on it does. */

@@ -31,7 +31,7 @@ export function RichImageCard({ payload, fallback }: { payload: Payload; fallbac
     );
   const stored = fileId && `norvane-file://asset/${fileId}`;
   return (
-    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the lightbox offers the same by buttons
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- who has no pointer saves and attaches it
     <figure
       draggable={Boolean(fileId)}
       onDragStart={({ dataTransfer }) => {

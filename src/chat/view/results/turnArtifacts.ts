@@ -23,8 +23,8 @@ export interface TurnArtifact {
   fileSize?: number;
   /** Who made it, where the agent has handed the work out. */
   sourceSubagentName?: string;
+  /** In which a widget stands. */
   sourceMessageId?: string;
-  widgetId?: string;
 }
 
 export interface TurnArtifacts {
@@ -176,7 +176,7 @@ function widgetArtifact(payload: Payload, sourceMessageId: string): TurnArtifact
   // one that is still being drawn
   if (!widgetId || widgetId.startsWith("pending:")) return null;
   const title = text(payload["title"]) ?? text(payload["summary"]) ?? "";
-  return { key: `widget:${widgetId}`, kind: "widget", title, sourceMessageId, widgetId };
+  return { key: `widget:${widgetId}`, kind: "widget", title, sourceMessageId };
 }
 
 function parsed(words: string): unknown {

@@ -37,7 +37,7 @@ export function TurnArtifactsCard({ sessionId, messageId, tabScopeKey }: TurnArt
   const rows = (artifacts: readonly TurnArtifact[]) => (
     <ul>
       {artifacts.map((artifact) => (
-        <ArtifactRow key={artifact.key} {...{ artifact, sessionId, spaceId, folder, tabScopeKey }} />
+        <ArtifactRow key={artifact.key} {...{ artifact, spaceId, folder, tabScopeKey }} />
       ))}
     </ul>
   );
