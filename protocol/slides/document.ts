@@ -64,12 +64,19 @@ export const readPages = (document: Y.Doc): SlidePage[] => {
   return readPageOrder(document).map((id) => readPage(id, pages.get(id)!));
 };
 
-export function readPage(id: string, shared: SharedPage): SlidePage {
+/** `known` answers the elements that are as they were, for whoever has them already. */
+export function readPage(
+  id: string,
+  shared: SharedPage,
+  known?: (elementId: string) => SlideElement | undefined,
+): SlidePage {
   const elements = shared.get("elements") as Y.Map<SharedMap> | undefined;
   const order = shared.get("order") as Y.Array<string> | undefined;
   const page: Record<string, unknown> = {
     id,
-    elements: readOrder(order ?? [], elements?.keys() ?? []).map((each) => readElement(elements!.get(each)!)),
+    elements: readOrder(order ?? [], elements?.keys() ?? []).map(
+      (each) => known?.(each) ?? readElement(elements!.get(each)!),
+    ),
   };
   for (const field of PAGE_FIELDS) {
     const value = plain(shared.get(field));

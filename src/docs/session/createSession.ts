@@ -4,6 +4,7 @@ import { type StoreApi, createStore } from "zustand";
 import { DOCUMENT, type DocumentRecord, type UpdateDocumentRequest } from "#protocol/api/document.ts";
 import type { CollabPeer, CollabProvider, CollabProviderState } from "#src/realtime/collabProvider.ts";
 import { CollabStatus } from "#src/realtime/collabStatus.tsx";
+import { isOnline, statusAfter, statusAfterClose } from "#src/realtime/liveDocument.ts";
 import { apiService } from "#src/services/api.ts";
 import { withTimeout } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
@@ -11,8 +12,8 @@ import { createLogger } from "#src/services/log.ts";
 import { reportSaved, reportUnsaved, type UnsavedResource } from "#src/shell/unsavedResources.ts";
 import { createScope, type DocumentScope } from "../blocks/documentScope.ts";
 import { followEvents, resourceUpdateToDocumentPatch } from "./events.ts";
-import { type LiveRoad, isConnected, takeLiveRoad } from "./liveRoad.ts";
-import { formatLoadError, statusAfter, statusAfterClose } from "./loadErrors.ts";
+import { type LiveRoad, takeLiveRoad } from "./liveRoad.ts";
+import { formatLoadError } from "./loadErrors.ts";
 import { createMetadataSaveQueue } from "./metadataQueue.ts";
 import { pruneOfflineDrafts, writeOfflineDraft } from "./offlineDrafts.ts";
 import type { EditorPortals } from "./portals.ts";
@@ -354,6 +355,6 @@ function describeSaving({
     };
   if (storeFailed) return { saveState: "error", saveMessage: i18n.t("kivdoc:saveError", "保存失败") };
   if (!hasUnsyncedEdits) return { saveState: "saved", saveMessage: i18n.t("kivdoc:saveSaved", "已保存") };
-  if (isConnected(status)) return { saveState: "saving", saveMessage: i18n.t("kivdoc:saveSaving", "保存中") };
+  if (isOnline(status)) return { saveState: "saving", saveMessage: i18n.t("kivdoc:saveSaving", "保存中") };
   return { saveState: "dirty", saveMessage: i18n.t("kivdoc:keptHere", "已保存在此电脑，联网后自动同步") };
 }

@@ -2,16 +2,12 @@ import type { Node } from "@tiptap/pm/model";
 import type { Doc } from "yjs";
 import { sharedName } from "#protocol/collab.ts";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
-import { useAuthStore } from "#src/accounts/authStore.ts";
+import { ownCollabUser } from "#src/accounts/collabUser.ts";
 import { readCopyOf } from "#src/realtime/collabCopies.ts";
-import {
-  acquireSharedCollabProvider,
-  collabUserColor,
-  followDisconnectLimit,
-  resolveCollabSyncMode,
-} from "#src/realtime/collabDocument.ts";
+import { acquireSharedCollabProvider, followDisconnectLimit } from "#src/realtime/collabDocument.ts";
 import type { CollabProvider, CollabProviderState } from "#src/realtime/collabProvider.ts";
 import { CollabStatus } from "#src/realtime/collabStatus.tsx";
+import { allConfirmed, hasToGiveWay, isLevelWith, isOnline } from "#src/realtime/liveDocument.ts";
 import { getApiAccessToken } from "#src/services/apiAdapter.ts";
 import { COLLAB_WS_URLS } from "#src/services/apiConfig.ts";
 import i18n from "#src/services/i18n.ts";
@@ -39,8 +35,7 @@ export type LiveRoad = Awaited<ReturnType<typeof takeLiveRoad>>;
 /** A text that everybody edits at once, over a connection that comes back by itself. */
 export async function takeLiveRoad(owner: Owner, organizationId: string) {
   const { documentId } = owner;
-  const user = useAuthStore.getState().user;
-  if (!user) throw new Error("nobody is signed in");
+  const user = ownCollabUser();
   const documentName = sharedName(organizationId, "doc", documentId);
   const [token, copy] = await Promise.all([
     getApiAccessToken(),
@@ -62,28 +57,22 @@ export async function takeLiveRoad(owner: Owner, organizationId: string) {
     serverUrl: COLLAB_WS_URLS.docs,
     documentName,
     token: token ?? "",
-    user: {
-      id: user.id,
-      name: user.nickname || user.username,
-      color: collabUserColor(user.id),
-      avatar: user.avatar,
-      type: "user",
-    },
+    user,
     onStoreFailed: () => toast.error(i18n.t("kivdoc:storeFailed", "内容保存失败，请检查网络连接")),
   });
   const { provider } = lease;
 
   function follow() {
     const state = provider.getState();
-    const isOnline = isConnected(state.status);
-    if (isOnline && !wasOnline) words.beforeMerge(state.ydoc);
-    wasOnline = isOnline;
+    const isNowOnline = isOnline(state.status);
+    if (isNowOnline && !wasOnline) words.beforeMerge(state.ydoc);
+    wasOnline = isNowOnline;
     if (!isAside) followText(state);
     owner.follow(state, provider);
   }
 
   function followText(state: CollabProviderState) {
-    if (hasToGiveWay(state)) return owner.giveWay();
+    if (hasToGiveWay(state, isAwayTooLong)) return owner.giveWay();
     const { status, ydoc, hasCachedContent } = state;
     const isLevel = isLevelWith(status);
     if (hasCachedContent || isLevel) {
@@ -97,17 +86,6 @@ export async function takeLiveRoad(owner: Owner, organizationId: string) {
     if (!isLevel || (provider.hasUnsyncedEdits() && !areRefused)) return;
     confirmed = owner.text()?.editor.state.doc;
     void keepLost(words.afterMerge(ydoc));
-  }
-
-  function hasToGiveWay({ status, forceCloseMessage, watchdogTriggerCount }: CollabProviderState): boolean {
-    const sync = resolveCollabSyncMode({
-      providerConfigured: true,
-      status,
-      forceCloseCode: forceCloseMessage?.code,
-      disconnectTimedOut: isAwayTooLong,
-      watchdogTriggerCount,
-    });
-    return sync.mode === "legacy" && sync.reason !== "permission_denied";
   }
 
   /** What an earlier window could not save. */
@@ -182,26 +160,8 @@ export async function takeLiveRoad(owner: Owner, organizationId: string) {
   };
 }
 
-export const isLevelWith = (status: CollabStatus) =>
-  status === CollabStatus.SYNCED || status === CollabStatus.EDITS_REFUSED;
-
-export const isConnected = (status: CollabStatus) => isLevelWith(status) || status === CollabStatus.SYNCING;
-
 const tellKept = () =>
   toast({
     title: i18n.t("kivdoc:syncedLatest", "已同步最新内容"),
     description: i18n.t("kivdoc:keptAsDraft", "未同步编辑已保存为恢复草稿，可在版本历史中查看。"),
   });
-
-async function allConfirmed(provider: CollabProvider): Promise<void> {
-  const isDone = () =>
-    provider.getState().status === CollabStatus.SYNCED &&
-    !provider.hasUnsyncedEdits() &&
-    !provider.getState().storeFailed;
-  if (isDone()) return;
-  const { promise, resolve } = Promise.withResolvers<void>();
-  const end = provider.subscribe(() => {
-    if (isDone()) resolve();
-  });
-  await promise.finally(end);
-}

@@ -1,8 +1,6 @@
 import type { TFunction } from "i18next";
-import { CollabCloseCode } from "#protocol/collab.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { ApiError } from "#src/services/api.ts";
-import type { DocumentState } from "./state.ts";
 
 type LoadErrorKind = "unauthorized" | "permission_denied" | "not_found" | "other";
 
@@ -14,19 +12,6 @@ const KINDS: Readonly<Record<number, LoadErrorKind>> = {
 
 const kindOf = (error: unknown): LoadErrorKind =>
   (error instanceof ApiError && KINDS[error.status]) || "other";
-
-export function statusAfter(error: unknown): DocumentState["status"] {
-  const kind = kindOf(error);
-  if (kind === "not_found") return "gone";
-  return kind === "permission_denied" ? "denied" : "failed";
-}
-
-/** The same for a document that the server closed. */
-export function statusAfterClose(code: number): DocumentState["status"] {
-  if (code === CollabCloseCode.DOCUMENT_NOT_FOUND) return "gone";
-  const isDenied = code === CollabCloseCode.PERMISSION_CHANGED || code === CollabCloseCode.PERMISSION_DENIED;
-  return isDenied ? "denied" : "refused";
-}
 
 /** Why a document doesn't open, in words. */
 export function formatLoadError(error: unknown, translate: TFunction): string {

@@ -1,0 +1,63 @@
+import { ArchiveRestore } from "lucide-react";
+import { useTranslation } from "react-i18next";
+import { useStore } from "zustand";
+import { AskToEdit } from "#src/sharing/askForAccess.tsx";
+import { EditorActions } from "#src/sharing/editorActions.tsx";
+import { restoreFromEditor } from "#src/sharing/trashFromEditor.ts";
+import { Button } from "#src/ui/button.tsx";
+import type { SlideSession } from "../sync/session.ts";
+
+/** The right end of the bar: why the deck can't be changed, and what can be done with it as a whole. */
+export function DeckActions({ session, name }: { session: SlideSession; name: string }) {
+  const { project, people } = useStore(session.store);
+  return (
+    <>
+      <DeckNotice session={session} />
+      <EditorActions
+        type="kivslide"
+        id={session.projectId}
+        title={name}
+        organizationId={project?.organization_id}
+        people={people}
+        canManage={project?.can_manage ?? false}
+        entries={[]}
+      />
+    </>
+  );
+}
+
+function DeckNotice({ session }: { session: SlideSession }) {
+  const { t } = useTranslation("kivdoc");
+  const { status, failure, project, saveStatus, saveMessage } = useStore(session.store);
+  const note = (text: string) => <span className="truncate text-muted">{text}</span>;
+  if (status === "gone")
+    return (
+      <>
+        {note(failure)}
+        <Button
+          size="small"
+          icon={<ArchiveRestore size={14} />}
+          onClick={() => void restoreFromEditor("kivslide", session.projectId)}
+        >
+          {t("context:library.restore")}
+        </Button>
+      </>
+    );
+  if (status !== "ready")
+    return (
+      <>
+        {note(failure)}
+        <Button size="small" onClick={() => session.retry()}>
+          {t("common:retry")}
+        </Button>
+      </>
+    );
+  if (project?.role === "viewer")
+    return (
+      <>
+        {note(t("viewOnly"))}
+        <AskToEdit type="kivslide" id={session.projectId} />
+      </>
+    );
+  return saveStatus === "unsaved" && saveMessage ? note(saveMessage) : null;
+}

@@ -1,0 +1,124 @@
+import { expect, it } from "vitest";
+import { applyUpdate, Doc, encodeStateAsUpdate } from "yjs";
+import { readPages, writePages } from "#protocol/slides/document.ts";
+import { chance, randomElement, randomPage } from "#protocol/slides/testing.ts";
+import { createDeck, type Deck } from "../store/deck.ts";
+import { bindDeck } from "./binding.ts";
+
+/** Windows with a deck each, whose documents hear each other once `meet` is called. */
+function openWindows(count: number, mayEdit = () => true) {
+  const first = new Doc();
+  const random = chance(3);
+  const filled = { ...randomPage(random), elements: [randomElement(random), randomElement(random)] };
+  writePages(first, {
+    changed: [
+      { id: "one", elements: [] },
+      { ...filled, id: "two" },
+    ],
+  });
+  const windows = Array.from({ length: count }, () => {
+    const document = new Doc();
+    applyUpdate(document, encodeStateAsUpdate(first));
+    const deck = createDeck();
+    const end = bindDeck(deck, document, { projectId: "d", mayEdit });
+    return { document, deck, end };
+  });
+  const meet = () => {
+    for (const { document } of windows)
+      for (const other of windows) applyUpdate(document, encodeStateAsUpdate(other.document), "far");
+  };
+  return { windows, meet };
+}
+
+const stateOf = ({ store }: Deck) => store.getState();
+const pagesOf = (deck: Deck) => stateOf(deck).presentation!.pages;
+
+it("keeps every window's deck equal to the document through hundreds of edits, undone and redone by all", () => {
+  const random = chance(11);
+  const { windows, meet } = openWindows(3);
+  const act = ({ store, history }: Deck) => {
+    const deck = store.getState();
+    const at = random.upTo(Math.max(0, deck.pageCount() - 1));
+    deck.setCurrentPage(at);
+    const ids = deck.currentPage()?.elements.map(({ id }) => id) ?? [];
+    const id = ids.length > 0 ? random.one(ids) : "none";
+    history.getState().pushSnapshot(pagesOf({ store, history }));
+    random.one([
+      () => deck.addElement(randomElement(random)),
+      () => deck.updateElement(id, { x: random.upTo(900), name: random.maybe("Sun") }),
+      () => deck.deleteElements([id]),
+      () => deck.bringToFront(id),
+      () => deck.duplicateElements([id]),
+      () => deck.addPage(at),
+      () => deck.duplicatePage(at),
+      () => deck.deletePage(at),
+      () => deck.reorderPages(at, random.upTo(deck.pageCount() - 1)),
+      () => deck.updatePageRemark(at, random.one(["", "Say this"])),
+      () => void history.getState().undo(pagesOf({ store, history })),
+      () => void history.getState().undo(pagesOf({ store, history })),
+      () => void history.getState().redo(pagesOf({ store, history })),
+    ])();
+  };
+  for (let round = 0; round < 400; round++) {
+    const { deck, document } = random.one(windows);
+    act(deck);
+    expect(pagesOf(deck)).toEqual(readPages(document));
+    if (random.upTo(4) === 0) meet();
+  }
+  meet();
+  for (const { deck } of windows) expect(pagesOf(deck)).toEqual(pagesOf(windows[0]!.deck));
+});
+
+it("draws only anew what somebody else has touched, and counts none of it as this person's edits", () => {
+  const { windows, meet } = openWindows(2);
+  const [mine, other] = [windows[0]!.deck, windows[1]!.deck];
+  const [first, second] = pagesOf(mine);
+  const [moved, still] = second!.elements;
+  stateOf(other).setCurrentPage(1);
+  stateOf(other).updateElement(moved!.id, { x: 7 });
+  meet();
+  expect(pagesOf(mine)[0]).toBe(first);
+  expect(pagesOf(mine)[1]!.elements[0]).toMatchObject({ x: 7 });
+  expect(pagesOf(mine)[1]!.elements[1]).toBe(still);
+  expect(stateOf(mine)).toMatchObject({ isDirty: false, saveStatus: "idle" });
+  expect(mine.history.getState().canUndo()).toBe(false);
+});
+
+it("takes back what this person did alone, and leads them to where that was", () => {
+  const { windows, meet } = openWindows(2);
+  const [mine, other] = [windows[0]!.deck, windows[1]!.deck];
+  const [moved, others] = pagesOf(mine)[1]!.elements;
+  const undo = () => mine.history.getState().undo(pagesOf(mine));
+  stateOf(mine).setCurrentPage(1);
+  stateOf(mine).selectElements([moved!.id]);
+  stateOf(mine).updateElement(moved!.id, { x: 500 });
+  mine.history.getState().pushSnapshot(pagesOf(mine));
+  stateOf(mine).updateElement(moved!.id, { y: 400 });
+  stateOf(mine).setCurrentPage(0);
+  meet();
+  stateOf(other).setCurrentPage(1);
+  stateOf(other).updateElement(others!.id, { x: 3 });
+  meet();
+
+  undo();
+  expect(pagesOf(mine)[1]!.elements).toMatchObject([{ x: 500, y: moved!.y }, { x: 3 }]);
+  expect(stateOf(mine)).toMatchObject({ currentPageIndex: 1, selectedElementIds: [moved!.id] });
+  undo();
+  expect(pagesOf(mine)[1]!.elements).toMatchObject([{ x: moved!.x }, { x: 3 }]);
+  expect(mine.history.getState().canUndo()).toBe(false);
+  stateOf(other).deletePage(1);
+  meet();
+  mine.history.getState().redo(pagesOf(mine));
+  expect(pagesOf(mine)).toHaveLength(1);
+});
+
+it("puts back what somebody does who may only read", () => {
+  const { windows } = openWindows(1, () => false);
+  const { deck, document } = windows[0]!;
+  const before = readPages(document);
+  stateOf(deck).deletePage(1);
+  stateOf(deck).updatePresentationMeta({ name: "Mine" });
+  expect(pagesOf(deck)).toEqual(before);
+  expect(stateOf(deck).presentation!.name).toBe("");
+  expect(readPages(document)).toEqual(before);
+});

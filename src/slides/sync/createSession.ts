@@ -1,0 +1,180 @@
+import type { Doc } from "yjs";
+import { createStore, type StoreApi } from "zustand";
+import { SLIDE } from "#protocol/api/slide.ts";
+import type { CollabProvider, CollabProviderState } from "#src/realtime/collabProvider.ts";
+import { CollabStatus } from "#src/realtime/collabStatus.tsx";
+import { isOnline, statusAfter, statusAfterClose } from "#src/realtime/liveDocument.ts";
+import { apiService } from "#src/services/api.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { withTimeout } from "#src/services/flow.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { reportSaved, reportUnsaved } from "#src/shell/unsavedResources.ts";
+import { onResourceEvent } from "#src/spaces/resourceEvents.ts";
+import { type LiveRoad, takeLiveRoad } from "./liveRoad.ts";
+import { INITIAL_STATE, type SlideSessionState } from "./state.ts";
+
+export interface SlideSession {
+  readonly projectId: string;
+  readonly store: StoreApi<SlideSessionState>;
+  /** By which people see each other; nothing before it is there. */
+  people(): CollabProvider | undefined;
+  /** Everything done so far is on the server; fails when it isn't within this time. */
+  settled(ms: number): Promise<void>;
+  /** For the button beside a failure. */
+  retry(): void;
+  end(): Promise<void>;
+}
+
+/** For whoever closes a tab or the window. */
+const SETTLE_MS = 10_000;
+
+const log = createLogger("KivSlide");
+
+/** A deck that is open in this window: the document behind all panes that show it, and how it is doing. */
+export function createSession(projectId: string, organizationId: string): SlideSession {
+  const store = createStore<SlideSessionState>(() => INITIAL_STATE);
+  const change = (state: Partial<SlideSessionState>) => store.setState(state);
+  let live: LiveRoad | undefined;
+  let isOver = false;
+  let hasEdited = false;
+  let isReported = false;
+
+  async function load(): Promise<void> {
+    try {
+      const project = await apiService.call(SLIDE.DETAIL(projectId), { query: { content: 0 } });
+      if (isOver) return;
+      change({ project });
+      showRights();
+      // a link from elsewhere led here
+      if (project.organization_id !== organizationId) void connect(project.organization_id);
+    } catch (error) {
+      const status = statusAfter(error);
+      // offline, the copy on this computer does
+      if (isOver || (status === "failed" && store.getState().document)) return;
+      change({
+        status,
+        failure:
+          status === "gone"
+            ? i18n.t("kivslide:error.projectNotFound")
+            : failureText(error, i18n.t("kivslide:host.error.loadFailedRetry")),
+      });
+    }
+  }
+
+  async function connect(organization: string): Promise<void> {
+    organizationId = organization;
+    try {
+      const next = await takeLiveRoad(projectId, organization, { showDocument, follow });
+      if (isOver || organizationId !== organization) return next.end();
+      live?.end();
+      live = next;
+      live.follow();
+    } catch (error) {
+      log.error("no live connection:", error);
+    }
+  }
+
+  function showDocument(document: Doc) {
+    const { document: before, status } = store.getState();
+    if (document === before && status === "ready") return;
+    change({ document, status: "ready", failure: "" });
+    if (document !== before) document.on("update", noteEdit);
+  }
+
+  /** The connection's own updates come from elsewhere, and so does what it reads from this computer's copy. */
+  function noteEdit(_update: Uint8Array, _origin: unknown, _document: Doc, { local }: { local: boolean }) {
+    if (!local || hasEdited) return;
+    hasEdited = true;
+    live?.follow();
+  }
+
+  function follow(state: CollabProviderState) {
+    const { status, forceCloseMessage, peers } = state;
+    if (status === CollabStatus.FORCE_CLOSED && forceCloseMessage)
+      change({ status: statusAfterClose(forceCloseMessage.code), failure: forceCloseMessage.message });
+    const people = peers.map(({ user }) => user);
+    if (JSON.stringify(people) !== JSON.stringify(store.getState().people)) change({ people });
+    showRights();
+    if (hasEdited) change(describeSaving(state));
+    showUnsaved();
+  }
+
+  function showRights() {
+    const { project, document, canEdit: before } = store.getState();
+    const { readOnly = false, status, ydoc } = live?.provider.getState() ?? {};
+    const isClosed = readOnly || status === CollabStatus.FORCE_CLOSED || ydoc !== document;
+    const mayEdit = !project || (project.role !== "viewer" && !project.trashed_at);
+    const canEdit = document !== null && mayEdit && !isClosed;
+    if (canEdit !== before) change({ canEdit });
+  }
+
+  async function settled(ms: number): Promise<void> {
+    const late = Symbol("late");
+    const settling = live?.settled() ?? new Promise<void>(() => {});
+    if ((await withTimeout(settling, ms, late)) === late)
+      throw new Error("the server doesn't have all of it yet");
+  }
+
+  /** Normally nothing is at risk: what the server lacks is on this computer's disk. */
+  function showUnsaved() {
+    const isAtRisk = hasEdited && (live?.provider.mustStayOpen() ?? false);
+    if (isAtRisk === isReported) return;
+    isReported = isAtRisk;
+    if (!isAtRisk) return reportSaved({ type: "kivslide", id: projectId });
+    const { project } = store.getState();
+    reportUnsaved({
+      type: "kivslide",
+      id: projectId,
+      title: project?.name ?? "",
+      spaceId: project?.space_id ?? null,
+      status: "dirty",
+      save: () => settled(SETTLE_MS),
+    });
+  }
+
+  function retry() {
+    change({ status: store.getState().document ? "ready" : "loading", failure: "" });
+    if (live) live.retry();
+    else void connect(organizationId);
+    void load();
+  }
+
+  const endEvents = onResourceEvent("kivslide", ({ resource_id, type }) => {
+    if (resource_id !== projectId || type === "resource_updated") return;
+    // who may do what with it has changed, or it is back from the trash
+    const isClosed = !["loading", "ready"].includes(store.getState().status);
+    if (isClosed) retry();
+    else void load();
+  });
+  void connect(organizationId);
+  void load();
+
+  return {
+    projectId,
+    store,
+    people: () => live?.provider,
+    settled,
+    retry,
+    async end() {
+      isOver = true;
+      endEvents();
+      live?.end();
+      reportSaved({ type: "kivslide", id: projectId });
+    },
+  };
+}
+
+/** Once the person has changed something. */
+function describeSaving({
+  status,
+  storeFailed,
+  hasUnsyncedEdits,
+}: CollabProviderState): Pick<SlideSessionState, "saveStatus" | "saveMessage"> {
+  if (status === CollabStatus.EDITS_REFUSED)
+    return { saveStatus: "error", saveMessage: i18n.t("common:collab.statusEditsRefused") };
+  if (storeFailed) return { saveStatus: "error", saveMessage: i18n.t("kivslide:message.saveError") };
+  if (!hasUnsyncedEdits) return { saveStatus: "saved", saveMessage: "" };
+  if (isOnline(status)) return { saveStatus: "saving", saveMessage: "" };
+  return { saveStatus: "unsaved", saveMessage: i18n.t("kivdoc:keptHere") };
+}

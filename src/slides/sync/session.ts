@@ -1,0 +1,106 @@
+import { registerResetAction } from "#src/services/resets.ts";
+import { createDeck, type Deck } from "../store/deck.ts";
+import { bindDeck } from "./binding.ts";
+import { createSession, type SlideSession } from "./createSession.ts";
+
+export type { SlideSession } from "./createSession.ts";
+export type { SlideSessionState } from "./state.ts";
+
+/** What a pane shows: the deck with all that the person does in it there, and its session, which all panes share. */
+export interface OpenDeck {
+  deck: Deck;
+  session: SlideSession;
+}
+
+interface Pane extends OpenDeck {
+  holders: number;
+  end(): void;
+  release?: ReturnType<typeof setTimeout>;
+}
+
+/** A tab that is moved, or closed by mistake, finds its deck as it was. */
+const RELEASE_DELAY_MS = 30_000;
+
+const sessions = new Map<string, { session: SlideSession; panes: Set<string> }>();
+const panes = new Map<string, Pane>();
+
+/** The pane gives it back by the returned function. */
+export function openDeck(paneKey: string, projectId: string, organizationId: string): () => void {
+  const pane = panes.get(paneKey) ?? open(paneKey, projectId, organizationId);
+  panes.set(paneKey, pane);
+  pane.holders += 1;
+  clearTimeout(pane.release);
+  let isReleased = false;
+  return () => {
+    if (isReleased) return;
+    isReleased = true;
+    pane.holders -= 1;
+    if (pane.holders === 0) pane.release = setTimeout(() => void close(paneKey), RELEASE_DELAY_MS);
+  };
+}
+
+/** Nothing until it is opened. */
+export const findDeck = (paneKey: string): OpenDeck | undefined => panes.get(paneKey);
+
+function open(paneKey: string, projectId: string, organizationId: string): Pane {
+  const shared = sessions.get(projectId) ?? {
+    session: createSession(projectId, organizationId),
+    panes: new Set<string>(),
+  };
+  sessions.set(projectId, shared);
+  shared.panes.add(paneKey);
+  const { session } = shared;
+  const deck = createDeck();
+  return { deck, session, holders: 0, end: connectDeck(deck, session) };
+}
+
+async function close(paneKey: string): Promise<void> {
+  const pane = panes.get(paneKey);
+  if (!pane) return;
+  clearTimeout(pane.release);
+  panes.delete(paneKey);
+  pane.end();
+  const { projectId } = pane.session;
+  const shared = sessions.get(projectId);
+  shared?.panes.delete(paneKey);
+  if (shared?.panes.size !== 0) return;
+  sessions.delete(projectId);
+  await shared.session.end();
+}
+
+/** Whichever document the session has, the pane's deck is equal to it, and shows how its edits are doing. */
+function connectDeck(deck: Deck, { projectId, store }: SlideSession): () => void {
+  let bound = store.getState().document;
+  let end: (() => void) | undefined;
+  const mayEdit = () => store.getState().canEdit;
+  const bind = () => {
+    const { document } = store.getState();
+    if (document === bound && end) return;
+    end?.();
+    bound = document;
+    end = document ? bindDeck(deck, document, { projectId, mayEdit }) : undefined;
+  };
+  const showSaving = () => {
+    const { saveStatus, saveMessage } = store.getState();
+    const { saveStatus: shown, setSaveStatus } = deck.store.getState();
+    if (shown === saveStatus) return;
+    if (saveStatus === "saved") setSaveStatus("saving");
+    setSaveStatus(saveStatus, saveMessage || null);
+  };
+  const endings = [
+    store.subscribe(() => {
+      bind();
+      showSaving();
+    }),
+    deck.store.subscribe(showSaving),
+  ];
+  bind();
+  return () => {
+    for (const ending of endings) ending();
+    end?.();
+  };
+}
+
+registerResetAction("open-decks", "reset", async () => {
+  await Promise.all([...panes.keys()].map(close));
+});
