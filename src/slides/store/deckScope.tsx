@@ -13,6 +13,7 @@ let used: Deck = createDeck();
 
 /** To be called when the person presses or types in the deck's pane. */
 export const markDeckUsed = (deck: Deck) => void (used = deck);
+export const isDeckUsed = (deck: Deck) => used === deck;
 
 /** Components below it read this deck. */
 export function DeckScope({ deck, children }: { deck: Deck; children: ReactNode }) {

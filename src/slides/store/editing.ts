@@ -96,12 +96,15 @@ export function editingActions({ get, set, edit, editPages }: StoreTools): Editi
       }),
     clearSelection: () => set({ selectedElementIds: [], ...NOT_WRITING }),
 
-    setZoom(zoom) {
-      const { minZoom, maxZoom } = get().editorConfig;
-      set({ zoom: Math.min(maxZoom, Math.max(minZoom, zoom)) });
+    setZoom(wanted) {
+      const { zoom: before, panX, panY, editorConfig } = get();
+      const zoom = Math.min(editorConfig.maxZoom, Math.max(editorConfig.minZoom, wanted));
+      // what is in the middle stays there
+      const ratio = zoom / before;
+      set({ zoom, panX: panX * ratio, panY: panY * ratio, isFitted: false });
     },
-    setPan: (panX, panY) => set({ panX, panY }),
-    zoomToFit: () => set({ panX: 0, panY: 0 }),
+    setPan: (panX, panY) => set({ panX, panY, isFitted: false }),
+    zoomToFit: () => set({ panX: 0, panY: 0, isFitted: true }),
     setEditing(id) {
       const element = currentPage()?.elements.find((each) => each.id === id);
       const canWrite = element && !element.locked && element.visible !== false;

@@ -45,8 +45,11 @@ export interface SlideEditorState {
   /** On the current page, in its order. */
   selectedElementIds: readonly string[];
   zoom: number;
+  /** How far the page's middle lies from that of the canvas, in pixels of the screen. */
   panX: number;
   panY: number;
+  /** The canvas keeps the whole page in sight, until the person zooms or moves it. */
+  isFitted: boolean;
   isEditing: boolean;
   /** In which the person is writing. */
   editingElementId: string | null;
@@ -123,7 +126,7 @@ export interface SlideEditorActions {
 
   setZoom(zoom: number): void;
   setPan(x: number, y: number): void;
-  /** The canvas then sets the zoom. */
+  /** The canvas sets the zoom then, and whenever its room changes. */
   zoomToFit(): void;
   setEditing(id: string | null): void;
   updateEditorConfig(changes: Partial<SlideEditorConfig>): void;
@@ -150,6 +153,7 @@ export const INITIAL_STATE: SlideEditorState = {
   zoom: 1,
   panX: 0,
   panY: 0,
+  isFitted: true,
   isEditing: false,
   editingElementId: null,
   isDirty: false,

@@ -1,0 +1,13 @@
+/** Somebody else who has the deck open. */
+export interface SlidePeer {
+  userId: string;
+  userName: string;
+  /** Missing: that of their avatar. */
+  userColor?: string;
+  userType: "user" | "agent";
+  pageId: string;
+  /** What they have selected there. */
+  elementIds: readonly string[];
+  /** The element in which they are writing. */
+  editing?: string;
+}
