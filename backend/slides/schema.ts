@@ -35,6 +35,10 @@ export const SLIDE_MIGRATIONS = [
     plaintext TEXT NOT NULL,
     PRIMARY KEY (project_id, page_id)
   ) STRICT, WITHOUT ROWID;`,
+
+  // which of them say what their pages were, and since when
+  `ALTER TABLE slide_pages ADD COLUMN is_behind INTEGER NOT NULL DEFAULT 0;
+  ALTER TABLE slide_projects ADD COLUMN stored_version INTEGER NOT NULL DEFAULT 0;`,
 ];
 
 export interface SlideProjectRow {
@@ -47,7 +51,7 @@ export interface SlideProjectRow {
   canvas_width: number;
   canvas_height: number;
   theme: string;
-  /** `embedded_fonts` and `theme_fonts` of the record. */
+  /** As `fonts` of its shared document. */
   fonts: string;
   status: "active" | "archived";
   /** The first words. */
@@ -57,6 +61,8 @@ export interface SlideProjectRow {
   /** Whoever is told a version seals it: the next edit makes it one higher, further ones don't. */
   version: number;
   is_sealed: number;
+  /** Of which `slide_pages` tells. */
+  stored_version: number;
   created_at: string;
   updated_at: string;
   trashed_at: string | null;

@@ -1,5 +1,9 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { FTS, type UnifiedSearchResponse } from "#protocol/api/search.ts";
+import { withQuery } from "#protocol/api/path.ts";
+import { CONTEXT_ITEM, type ContextItemRecord } from "#protocol/api/resource.ts";
 import { SLIDE, type SlideProject } from "#protocol/api/slide.ts";
+import { VERSION, type VersionPage, type VersionPreviewData } from "#protocol/api/version.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
 let backend: TestBackend;
@@ -13,25 +17,118 @@ beforeEach(async () => {
 });
 afterEach(() => backend.close());
 
-it("makes a deck with one empty page, for those alone who may read it", async () => {
-  const body = { organization_id, name: "Plans" };
-  const { data: made } = await backend.request<SlideProject>("POST", SLIDE.CREATE, {
-    body,
-    token: ann.token,
-  });
-  const read = (token: string, path: string = SLIDE.DETAIL(made!.id)) =>
-    backend.request<SlideProject>("GET", path, { token });
+const ask = <Data>(method: string, path: string, body?: object, token = ann.token) =>
+  backend.request<Data>(method, path, { token, body });
+const words = (id: string, content: string) => ({ id, type: "text", content: `<p>${content}</p>` });
+const page = (id: string, ...elements: object[]) => ({ id, elements });
 
-  const { data } = await read(ann.token);
-  expect(data).toMatchObject({
-    name: "Plans",
-    preset: "16:9",
-    canvas_width: 1280,
-    page_count: 1,
-    role: "manager",
-  });
-  expect(data?.pages?.[0]?.elements).toEqual([]);
-  expect((await read(ann.token, SLIDE.DETAIL(made!.id).replace(/\/$/, ""))).data).toEqual(data);
+async function create(...pages: object[]): Promise<SlideProject> {
+  const body = { organization_id, name: "Plans", ...(pages.length > 0 && { pages }) };
+  return (await ask<SlideProject>("POST", SLIDE.CREATE, body)).data!;
+}
+const read = async (id: string) => (await ask<SlideProject>("GET", SLIDE.DETAIL(id))).data!;
+
+it("makes a deck with one empty page, for those alone who may read it", async () => {
+  const made = await create();
+  const data = await read(made.id);
+  expect(data).toMatchObject({ name: "Plans", preset: "16:9", canvas_width: 1280, page_count: 1 });
+  expect(data.role).toBe("manager");
+  expect(data.pages?.[0]?.elements).toEqual([]);
+  expect((await ask("GET", SLIDE.DETAIL(made.id).replace(/\/$/, ""))).data).toEqual(data);
   const stranger = (await backend.createTeam()).owner;
-  expect((await read(stranger.token)).status).toBe(404);
+  expect((await ask("GET", SLIDE.DETAIL(made.id), undefined, stranger.token)).status).toBe(404);
+});
+
+it("saves the pages that a window has changed, unless somebody else has written since it read them", async () => {
+  const { id, version } = await create(page("one", words("a", "Sea")), page("two", words("b", "Land")));
+  const save = (body: object) => ask<{ version: number }>("POST", SLIDE.SAVE_CHANGED_PAGES(id), body);
+  const changed_pages = { one: page("one", words("a", "Lake")), three: page("three") };
+  const saved = await save({ base_version: version, changed_pages, page_order: ["two", "three", "one"] });
+  expect(saved.data!.version).toBeGreaterThan(version);
+  expect((await read(id)).pages).toMatchObject([
+    { id: "two" },
+    { id: "three" },
+    { id: "one", elements: [{ content: "<p>Lake</p>" }] },
+  ]);
+
+  const late = await save({ base_version: version, changed_pages: {}, deleted_page_ids: ["two"] });
+  expect(late).toMatchObject({ status: 409, code: "VERSION_CONFLICT" });
+  const { version: now } = saved.data!;
+  await save({ base_version: now, changed_pages: {}, deleted_page_ids: ["two"] });
+  const all = await ask("POST", SLIDE.SAVE_ALL_PAGES(id), { pages: [page("one"), page("new")] });
+  expect(all.status).toBe(200);
+  expect((await read(id)).pages!.map((each) => each.id)).toEqual(["one", "new"]);
+});
+
+it("keeps name, theme and fonts, and refuses names and decks that nobody could use", async () => {
+  const { id } = await create();
+  const update = (body: object) => ask<SlideProject>("PUT", SLIDE.UPDATE(id), body);
+  const font = { name: "Harbour", style: "bold", format: "woff2", data_base64: "AAEC" };
+  await update({ name: " Spring ", theme: { fontColor: "#111111" }, embedded_fonts: [font] });
+  const { data } = await update({ theme_fonts: { major_latin: "Harbour" } });
+  expect(data).toMatchObject({
+    name: "Spring",
+    theme: { fontColor: "#111111" },
+    theme_fonts: { major_latin: "Harbour" },
+    embedded_fonts: [{ name: "Harbour", data_base64: "", oss_url: expect.stringContaining("http") }],
+  });
+  expect(data!.pages).toBeUndefined();
+
+  for (const name of [" ", "x".repeat(201)])
+    expect(await update({ name })).toMatchObject({ status: 422, code: "NAME_REJECTED" });
+  const elements = Array.from({ length: 1001 }, (_, at) => words(`e${at}`, "x"));
+  expect(await ask("POST", SLIDE.SAVE_ALL_PAGES(id), { pages: [page("one", ...elements)] })).toMatchObject({
+    status: 413,
+    code: "SLIDES_TOO_LARGE",
+  });
+  expect((await read(id)).page_count).toBe(1);
+});
+
+it("brings back what a deck was, and keeps pages that found no place", async () => {
+  const { id, version } = await create(page("one", words("a", "Sea")), page("two", words("b", "Land")));
+  const keep = () => ask("POST", VERSION.KEEP, { resource_type: "kivslide", resource_id: id });
+  const list = async () =>
+    (await ask<VersionPage>("GET", `${VERSION.LIST}?resource_type=kivslide&resource_id=${id}`)).data!
+      .versions;
+  await keep();
+  await ask("POST", SLIDE.SAVE_ALL_PAGES(id), { pages: [page("one", words("a", "Lake"))] });
+  await keep();
+  const [, first] = await list();
+  const { data: preview } = await ask<VersionPreviewData>("GET", VERSION.PREVIEW(first!.id));
+  expect(preview).toMatchObject({
+    type: "slide",
+    page_count: 2,
+    canvas_width: 1280,
+    pages: [{}, { id: "two" }],
+  });
+  await ask("POST", VERSION.RESTORE(first!.id));
+  expect((await read(id)).pages).toMatchObject([
+    { id: "one", elements: [{ content: "<p>Sea</p>" }] },
+    { id: "two" },
+  ]);
+
+  const lost = [page("two", words("b", "Island"))];
+  await ask("POST", SLIDE.KEEP_DRAFT(id), { base_version: null, pages: lost });
+  const draft = (await list()).find(({ is_draft }) => is_draft);
+  await ask("POST", VERSION.RESTORE(draft!.id));
+  const { pages } = await read(id);
+  expect(pages).toMatchObject([{}, { id: "two" }, { elements: [{ content: "<p>Island</p>" }] }]);
+  expect((await read(id)).version).toBeGreaterThan(version);
+});
+
+it("is found by what stands on its pages, and bears the name that somebody gives it in a list", async () => {
+  const { id } = await create(page("one", words("a", "Sea &amp; <b>sand</b>")), page("two"));
+  await ask<ContextItemRecord>("PATCH", CONTEXT_ITEM.DETAIL(id), { title: "Holidays" });
+  await backend.search.settled();
+  const { data } = await ask<UnifiedSearchResponse>(
+    "GET",
+    withQuery(FTS.SEARCH, { q: "sand", organization_id }),
+  );
+  expect(data!.results).toMatchObject([{ id, title: "Holidays" }]);
+  const { name, version } = await read(id);
+  expect(name).toBe("Holidays");
+  // the shared document has it as well: the next edit there doesn't bring the old one back
+  await ask("PUT", SLIDE.UPDATE(id), { theme: { fontColor: "#222222" } });
+  expect(await read(id)).toMatchObject({ name: "Holidays" });
+  expect((await read(id)).version).toBeGreaterThan(version);
 });

@@ -32,6 +32,12 @@ export const SLIDE = {
     post<{ version: number }, SaveChangedPagesRequest>`/kivslide/projects/${projectId}/save-pages-v2/`,
   SAVE_ALL_PAGES: (projectId: string) =>
     post<{ version: number }, SaveAllPagesRequest>`/kivslide/projects/${projectId}/save-pages/`,
+  /**
+   * Keeps pages beside the versions of the deck, where their author finds them: somebody else has written first, or has
+   * deleted them. Without the version from which they began they are a part of the deck.
+   */
+  KEEP_DRAFT: (projectId: string) =>
+    post<{ id: string }, KeepSlideDraftRequest>`/kivslide/projects/${projectId}/recovery-drafts/`,
   EXPORT: (projectId: string) =>
     post<SlideExportAnswer, SlideExportRequest>`/kivslide/projects/${projectId}/export/`,
   /** A page as PNG, on which the elements of `marks` (ids, separated by commas) are framed and numbered. */
@@ -160,6 +166,11 @@ export interface SaveChangedPagesRequest extends SaveRequest {
 }
 
 export interface SaveAllPagesRequest extends SaveRequest {
+  pages: ProjectPage[];
+}
+
+export interface KeepSlideDraftRequest {
+  base_version: number | null;
   pages: ProjectPage[];
 }
 

@@ -1,5 +1,6 @@
 import { get, patch, post } from "./path.ts";
 import type { ResourceType } from "./resource.ts";
+import type { SlideProject } from "./slide.ts";
 
 /** What documents and decks were before. Whoever may edit one sees it; drafts show to their author and managers. */
 export const VERSION = {
@@ -77,8 +78,8 @@ export interface VersionSubTask {
   label?: string;
 }
 
-/** Decks add what they show. */
-export interface VersionPreviewData {
+/** Of a deck with its pages, of a document with its text. */
+export interface VersionPreviewData extends Partial<SlideVersionPreviewData> {
   type: "doc" | "slide";
   preview_unavailable?: boolean;
   reason?: string;
@@ -90,3 +91,8 @@ export interface VersionPreviewData {
   /** Addresses of the pictures that the text calls "norvane-file://asset/ID". */
   assets?: Record<string, { url: string }>;
 }
+
+type SlideVersionPreviewData = Pick<
+  SlideProject,
+  "pages" | "page_count" | "canvas_width" | "canvas_height" | "preset" | "theme"
+>;

@@ -33,12 +33,26 @@ export function slideDocument(document: Y.Doc) {
 type SharedMap = Y.Map<unknown>;
 export type SharedPage = SharedMap;
 
-/** The files of a deck's fonts, and which fonts its theme names: `EmbeddedFont[]` and `ThemeFonts` of its record. */
+/** A font's `src` is that of a stored file, as with pictures. */
+export interface SlideFont {
+  name: string;
+  style: "regular" | "bold" | "italic" | "bolditalic";
+  /** As CSS calls it: "truetype". */
+  format: string;
+  src: string;
+}
+
+export interface SlideFonts {
+  embeddedFonts: SlideFont[];
+  /** `ThemeFonts` of the deck's record. */
+  themeFonts: Record<string, string>;
+}
+
 export interface SlideDocumentMeta {
   name?: string;
   theme?: SlideTheme;
   canvas?: { width: number; height: number; preset: Presentation["preset"] };
-  fonts?: { embeddedFonts: unknown[]; themeFonts: Record<string, unknown> };
+  fonts?: SlideFonts;
   version?: number;
 }
 

@@ -1,38 +1,53 @@
 import type { CreateSlideProjectRequest } from "#protocol/api/slide.ts";
 import { newId } from "#protocol/ids.ts";
-import { editSlideDocument, writePages } from "#protocol/slides/document.ts";
 import { createPageId } from "#protocol/slides/ids.ts";
 import { projectToPresentation } from "#protocol/slides/record.ts";
 import { requirePlace } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
 import { isoTime } from "../../core/time.ts";
-import { nameOf } from "./records.ts";
+import { writePages } from "../pages/writePages.ts";
+import { storeFonts } from "./fonts.ts";
+import { acceptName } from "./update.ts";
 
-/** A new deck where its person may make one; answers its id. */
+/** A new deck where its person may make one; answers its id. One whose pages can't be written doesn't stay. */
 export async function createProject(
   backend: Backend,
   who: Actor,
   request: CreateSlideProjectRequest,
 ): Promise<string> {
-  const { db, collaboration, resources, now } = backend;
+  const { db, resources, now } = backend;
+  const { userId, run } = who;
   const { organization_id, space_id = null, collection_id } = request;
-  requirePlace(backend, who.userId, { organization_id, space_id });
+  requirePlace(backend, userId, { organization_id, space_id });
+  const name = acceptName(request.name);
 
   const [id, time] = [newId(now()), isoTime(now())];
-  const { name, preset, canvasWidth, canvasHeight, theme, pages } = projectToPresentation(request, id);
+  const {
+    preset,
+    canvasWidth: width,
+    canvasHeight: height,
+    theme,
+    pages,
+  } = projectToPresentation(request, id);
   db.transaction(() => {
     db.run`INSERT INTO slide_projects
         (id, organization_id, space_id, owner_id, name, preset, canvas_width, canvas_height, theme, created_at, updated_at)
-      VALUES (${id}, ${organization_id}, ${space_id}, ${who.userId}, ${name}, ${preset}, ${canvasWidth},
-        ${canvasHeight}, ${JSON.stringify(theme)}, ${time}, ${time})`;
-    resources.changed("kivslide", id, { by: who.userId, change: "created", run: who.run, collection_id });
+      VALUES (${id}, ${organization_id}, ${space_id}, ${userId}, ${name}, ${preset}, ${width}, ${height},
+        ${JSON.stringify(theme)}, ${time}, ${time})`;
+    resources.changed("kivslide", id, { by: userId, change: "created", run, collection_id });
   });
-  const changed = pages.length > 0 ? pages : [{ id: createPageId(), elements: [] }];
-  await collaboration.documents("slide").change(nameOf({ id, organization_id }), (document) => {
-    writePages(document, { changed });
-    const canvas = { width: canvasWidth, height: canvasHeight, preset };
-    editSlideDocument(document).updateMeta({ name, theme, canvas });
-  });
+  try {
+    const fonts = await storeFonts(backend, who, id, request);
+    const changed = pages.length > 0 ? pages : [{ id: createPageId(), elements: [] }];
+    const meta = { name, theme, canvas: { width, height, preset }, ...(fonts && { fonts }) };
+    await writePages(backend, id, { changed, meta }, { who, origin: run ? "agent" : "import" });
+  } catch (error) {
+    db.transaction(() => {
+      resources.kindOf("kivslide")!.remove(id);
+      resources.changed("kivslide", id, { by: userId, change: "deleted" });
+    });
+    throw error;
+  }
   return id;
 }

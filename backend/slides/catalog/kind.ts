@@ -1,17 +1,24 @@
+import { editSlideDocument } from "#protocol/slides/document.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { ResourceKind } from "../../core/resourceDesk.ts";
 import { isoTime } from "../../core/time.ts";
+import { forgetPast } from "../../versions/forget.ts";
+import { deckPast } from "../pages/past.ts";
 import { FILE_CONTEXT, findProject } from "../schema.ts";
-import { factsOf, nameOf } from "./records.ts";
+import { nameOf } from "./names.ts";
+import { factsOf } from "./records.ts";
 
-export function slideKind({ db, collaboration, storage, now }: Backend): ResourceKind {
+export function slideKind(backend: Backend): ResourceKind {
+  const { db, collaboration, storage, now } = backend;
   return {
     facts(id) {
       const project = findProject(db, id);
       return project && factsOf(project);
     },
-    rename: (_who, id, name) =>
-      void db.run`UPDATE slide_projects SET name = ${name}, updated_at = ${isoTime(now())} WHERE id = ${id}`,
+    rename(_who, id, name) {
+      db.run`UPDATE slide_projects SET name = ${name}, updated_at = ${isoTime(now())} WHERE id = ${id}`;
+      db.afterCommit(() => void showName(id));
+    },
     archive(_who, id) {
       db.run`UPDATE slide_projects SET status = 'archived' WHERE id = ${id}`;
       reviewEditors(id);
@@ -36,8 +43,30 @@ export function slideKind({ db, collaboration, storage, now }: Backend): Resourc
       db.run`DELETE FROM slide_projects WHERE id = ${id}`;
       collaboration.documents("slide").remove(nameOf(project));
       storage.drop(FILE_CONTEXT, id);
+      forgetPast(db, "kivslide", id);
     },
+
+    words(id) {
+      const pages = db.all<{ page_id: string; plaintext: string }>`SELECT page_id, plaintext FROM slide_pages
+        WHERE project_id = ${id} AND plaintext <> '' ORDER BY place`;
+      return {
+        text: pages.map(({ plaintext }) => plaintext).join("\n"),
+        blocks: pages.map(({ page_id, plaintext }) => ({ id: page_id, text: plaintext })),
+      };
+    },
+    past: deckPast(backend),
   };
+
+  /** Whoever has it open sees its new name. */
+  async function showName(id: string) {
+    const project = findProject(db, id);
+    if (!project) return;
+    const { name } = project;
+    await collaboration
+      .documents("slide")
+      .change(nameOf(project), (document) => editSlideDocument(document).updateMeta({ name }))
+      .catch((error: unknown) => console.error(`[backend] the new name of deck ${id} shows later:`, error));
+  }
 
   /** Whoever may no longer write, or read, notices at once. */
   function reviewEditors(id: string) {

@@ -1,17 +1,12 @@
-import type { SlideProject } from "#protocol/api/slide.ts";
-import { sharedName } from "#protocol/collab.ts";
-import { readPages } from "#protocol/slides/document.ts";
+import type { EmbeddedFont, SlideAsset, SlideProject } from "#protocol/api/slide.ts";
+import { ASSET_PREFIX } from "#protocol/docs/nodes.ts";
+import type { SlideFonts } from "#protocol/slides/document.ts";
 import { slidePagesToProjectPages } from "#protocol/slides/record.ts";
 import { requireOn, roleAt, standingOn } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { ResourceFacts, ResourcePlace } from "../../core/resourceDesk.ts";
+import { readStoredPages, settle } from "../pages/settle.ts";
 import { FILE_CONTEXT, findProject, type SlideProjectRow } from "../schema.ts";
-
-export const nameOf = ({ id, organization_id }: Pick<SlideProjectRow, "id" | "organization_id">) =>
-  sharedName(organization_id, "slide", id);
-
-/** Whose pages are edited under this name; nothing for names of other things. */
-export const projectIn = (name: string): string | undefined => /^org\/[^/]+\/slide\/([^/]+)$/.exec(name)?.[1];
 
 export const placeOf = ({ id, organization_id, space_id, owner_id }: SlideProjectRow): ResourcePlace => ({
   type: "kivslide",
@@ -35,11 +30,14 @@ export const factsOf = (row: SlideProjectRow): ResourceFacts => ({
 
 /** As somebody sees it who may read it. Its version is sealed from now on. */
 export function recordFor(backend: Backend, userId: string, id: string, isWhole = true): SlideProject {
-  const { db, collaboration, storage } = backend;
-  db.run`UPDATE slide_projects SET is_sealed = 1 WHERE id = ${id} AND NOT is_sealed`;
+  const { db } = backend;
+  const pages = isWhole ? readStoredPages(backend, id) : undefined;
+  if (!isWhole) settle(backend, id);
+  const { count } = db.get<{ count: number }>`SELECT count(*) AS count FROM slide_pages
+    WHERE project_id = ${id}`!;
   const row = findProject(db, id)!;
-  const pages = collaboration.documents("slide").read(nameOf(row), readPages);
-  const files = storage.filesOf(FILE_CONTEXT, id);
+  const assets = assetsOf(backend, id);
+  const fonts = JSON.parse(row.fonts) as Partial<SlideFonts>;
   return {
     id,
     name: row.name,
@@ -50,20 +48,17 @@ export function recordFor(backend: Backend, userId: string, id: string, isWhole 
     preset: row.preset,
     canvas_width: row.canvas_width,
     canvas_height: row.canvas_height,
-    page_count: pages.length,
-    ...(isWhole && { pages: slidePagesToProjectPages(pages) }),
+    page_count: count,
+    ...(pages && { pages: slidePagesToProjectPages(pages) }),
     theme: JSON.parse(row.theme),
     thumbnail: row.picture,
-    embedded_fonts: [],
-    theme_fonts: {},
-    ...JSON.parse(row.fonts),
+    embedded_fonts: (fonts.embeddedFonts ?? []).flatMap(({ src, ...font }): EmbeddedFont[] => {
+      const url = assets[src.slice(ASSET_PREFIX.length)]?.url;
+      return url ? [{ ...font, data_base64: "", oss_url: url }] : [];
+    }),
+    theme_fonts: fonts.themeFonts ?? {},
     version: row.version,
-    assets: Object.fromEntries(
-      files.map(({ file_id, access_url, content_type }) => [
-        file_id,
-        { url: access_url, width: null, height: null, type: content_type },
-      ]),
-    ),
+    assets,
     created_at: row.created_at,
     updated_at: row.updated_at,
     trashed_at: row.trashed_at,
@@ -71,3 +66,14 @@ export function recordFor(backend: Backend, userId: string, id: string, isWhole 
     can_manage: standingOn(backend, userId, placeOf(row)) === "manager",
   };
 }
+
+/** The deck's own files; those that its pages only name are none of it. */
+export const assetsOf = ({ storage }: Backend, id: string): Record<string, SlideAsset> =>
+  Object.fromEntries(
+    storage
+      .filesOf(FILE_CONTEXT, id)
+      .map(({ file_id, access_url, content_type }) => [
+        file_id,
+        { url: access_url, width: null, height: null, type: content_type },
+      ]),
+  );

@@ -1,0 +1,9 @@
+import { sharedName } from "#protocol/collab.ts";
+import type { SlideProjectRow } from "../schema.ts";
+
+/** Under which its pages are edited together. */
+export const nameOf = ({ id, organization_id }: Pick<SlideProjectRow, "id" | "organization_id">) =>
+  sharedName(organization_id, "slide", id);
+
+/** Whose pages are edited under this name; nothing for names of other things. */
+export const projectIn = (name: string): string | undefined => /^org\/[^/]+\/slide\/([^/]+)$/.exec(name)?.[1];
