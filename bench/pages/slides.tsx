@@ -1,6 +1,6 @@
 import { createRoot } from "react-dom/client";
 import i18n, { loadAllTexts } from "#src/services/i18n.ts";
-import { SlideCanvas } from "#src/slides/canvas/slideCanvas.tsx";
+import { SlideEditorView } from "#src/slides/frame/slideEditorView.tsx";
 import { createDeck, type Deck } from "#src/slides/store/deck.ts";
 import { DeckScope, markDeckUsed } from "#src/slides/store/deckScope.tsx";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
@@ -25,7 +25,7 @@ createRoot(document.getElementById("root")!).render(
   <TooltipProvider>
     <DeckScope deck={deck}>
       <div className="flex h-full">
-        <SlideCanvas />
+        <SlideEditorView data={deck.store.getState().presentation!} canEdit={query.get("mode") !== "read"} />
       </div>
     </DeckScope>
   </TooltipProvider>,

@@ -144,15 +144,16 @@ function Panel({ title, isOwnSurface, onClose, edge, height, minHeight, classNam
 
 const SMALLEST_PANEL_PX = 96;
 
-function LowerPanel({
+/** For panels that stand below others without floating. */
+export function LowerPanel({
   title,
   content,
   onClose,
   resizable = false,
   minHeight = SMALLEST_PANEL_PX,
   height,
-  isOwnSurface,
-}: SecondaryPanel & { isOwnSurface: boolean }) {
+  isOwnSurface = false,
+}: Omit<SecondaryPanel, "id"> & { isOwnSurface?: boolean }) {
   const [chosenHeight, setChosenHeight] = useState<number>();
   const shownHeight = height === undefined ? undefined : Math.max(minHeight, chosenHeight ?? height);
   return (

@@ -1,37 +1,121 @@
-import { type ReactNode, useEffect } from "react";
-import { useTranslation } from "react-i18next";
+import { type CSSProperties, type ReactNode, useEffect, useRef } from "react";
 import type { Presentation } from "#protocol/slides/model.ts";
 import type { CollabPeer } from "#src/realtime/collabProvider.ts";
-import { SlideCanvas } from "../canvas/slideCanvas.tsx";
-import { useDeck, useSlideEditorStore } from "../store/deckScope.tsx";
+import { cx } from "#src/ui/className.ts";
+import { useElementSize } from "#src/ui/useElementSize.ts";
+import type { SlidePeer } from "../canvas/peers.ts";
+import { SlideCanvas, type SlideCanvasProps } from "../canvas/slideCanvas.tsx";
+import { useDeck } from "../store/deckScope.tsx";
+import { PageList } from "./pages/pageList.tsx";
+import { SlideSidebar } from "./sidebar/slideSidebar.tsx";
+import { SlideEditorHeader } from "./slideEditorHeader.tsx";
 
-export interface SlideEditorViewProps {
+export interface SlideEditorViewProps extends Pick<
+  SlideCanvasProps,
+  "onUploadImage" | "onImageError" | "menuEntries"
+> {
   /** Another one than the deck shows takes its place there. */
   data: Presentation;
+  /** Told once a frame what the person has changed; from then on it counts as saved. */
+  onChange?: (presentation: Presentation) => void;
+  /** Whoever may only read sees pages and notes, and nothing to change them with. */
+  canEdit?: boolean;
   /** Stands at the right end of the bar. */
   topBarActions?: ReactNode;
   /** Others who have the deck open. */
   remotePeers?: readonly CollabPeer[];
+  className?: string;
+  style?: CSSProperties;
 }
 
-/** The bar above the page, and the page. */
-export function SlideEditorView({ data, topBarActions }: SlideEditorViewProps) {
-  const { t } = useTranslation("kivslide");
+/** Below this width the panel lies over the page. */
+const ROOM_FOR_PANEL_PX = 760;
+
+/** The bar, the page with all pages in a row below it, and what changes them at the right. */
+export function SlideEditorView({
+  data,
+  onChange,
+  canEdit = true,
+  topBarActions,
+  remotePeers = [],
+  className,
+  style,
+  ...canvas
+}: SlideEditorViewProps) {
   const { store, history } = useDeck();
   useEffect(() => {
     if (data === store.getState().presentation) return;
     store.getState().setPresentation(data);
     history.getState().clear();
   }, [data, store, history]);
-  const name = useSlideEditorStore((deck) => deck.presentation?.name);
+  useChangeReports(onChange);
+  const frame = useRef<HTMLDivElement>(null);
+  const { width } = useElementSize(frame);
+
   return (
-    <div className="flex min-h-0 min-w-0 flex-1 flex-col">
-      <header className="@container/bar flex h-10 shrink-0 items-center gap-2 pr-2 pl-5 select-none">
-        <span className="truncate font-semibold">{name || t("untitled")}</span>
-        <span className="flex-1" />
-        {topBarActions}
-      </header>
-      <SlideCanvas />
+    <div
+      ref={frame}
+      style={style}
+      className={cx("slide-editor-container flex min-h-0 min-w-0 flex-1 flex-col bg-surface", className)}
+    >
+      <SlideEditorHeader actions={topBarActions} canEdit={canEdit} />
+      <div className="relative flex min-h-0 flex-1 border-t border-line">
+        <div className="flex min-w-0 flex-1 flex-col">
+          <SlideCanvas {...canvas} isReadOnly={!canEdit} peers={remotePeers.flatMap(toSlidePeer)} />
+          <PageList canEdit={canEdit} peers={remotePeers} />
+        </div>
+        {canEdit && width > 0 && <SlideSidebar {...canvas} isNarrow={width < ROOM_FOR_PANEL_PX} />}
+      </div>
     </div>
   );
+}
+
+/** However much happens within a frame, there is one report of it. */
+function useChangeReports(onChange: ((presentation: Presentation) => void) | undefined) {
+  const { store } = useDeck();
+  const report = useRef(onChange);
+  useEffect(() => {
+    report.current = onChange;
+  });
+  const isAsked = onChange !== undefined;
+  useEffect(() => {
+    if (!isAsked) return undefined;
+    let frame = 0;
+    const schedule = () => {
+      cancelAnimationFrame(frame);
+      const { isDirty } = store.getState();
+      if (!isDirty) return;
+      frame = requestAnimationFrame(() => {
+        const { presentation, markClean } = store.getState();
+        if (!presentation) return;
+        report.current?.(presentation);
+        markClean();
+      });
+    };
+    schedule();
+    const end = store.subscribe(({ presentation }, before) => {
+      if (presentation !== before.presentation) schedule();
+    });
+    return () => {
+      end();
+      cancelAnimationFrame(frame);
+    };
+  }, [store, isAsked]);
+}
+
+/** Where somebody is, they tell themselves; whoever has just come hasn't yet. */
+function toSlidePeer({ user, cursor }: CollabPeer): SlidePeer[] {
+  const { pageId, elementIds, editing } = (cursor ?? {}) as Partial<SlidePeer>;
+  if (typeof pageId !== "string") return [];
+  return [
+    {
+      userId: user.id,
+      userName: user.name,
+      userColor: user.color,
+      userType: user.type === "agent" ? "agent" : "user",
+      pageId,
+      elementIds: Array.isArray(elementIds) ? elementIds : [],
+      ...(typeof editing === "string" && { editing }),
+    },
+  ];
 }

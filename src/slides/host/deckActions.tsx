@@ -5,11 +5,14 @@ import { AskToEdit } from "#src/sharing/askForAccess.tsx";
 import { EditorActions } from "#src/sharing/editorActions.tsx";
 import { restoreFromEditor } from "#src/sharing/trashFromEditor.ts";
 import { Button } from "#src/ui/button.tsx";
+import { renamePresentation } from "../frame/presentationTitle.tsx";
+import { useDeck } from "../store/deckScope.tsx";
 import type { SlideSession } from "../sync/session.ts";
 
 /** The right end of the bar: why the deck can't be changed, and what can be done with it as a whole. */
 export function DeckActions({ session, name }: { session: SlideSession; name: string }) {
-  const { project, people } = useStore(session.store);
+  const { project, people, canEdit } = useStore(session.store);
+  const deck = useDeck();
   return (
     <>
       <DeckNotice session={session} />
@@ -20,6 +23,7 @@ export function DeckActions({ session, name }: { session: SlideSession; name: st
         organizationId={project?.organization_id}
         people={people}
         canManage={project?.can_manage ?? false}
+        onRename={canEdit ? () => renamePresentation(deck) : undefined}
         entries={[]}
       />
     </>

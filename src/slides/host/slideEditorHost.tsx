@@ -53,7 +53,7 @@ function useOpenDeck(projectId: string, organizationId: string | null): OpenDeck
 function OpenedDeck({ deck, session, isPaneActive }: OpenDeck & { isPaneActive: boolean }) {
   const { t } = useTranslation("kivslide");
   const presentation = useStore(deck.store, (state) => state.presentation);
-  const { status, failure, project } = useStore(session.store);
+  const { status, failure, project, canEdit } = useStore(session.store);
   const peers = useAwarenessPeers(session.people() ?? null);
   useTabTitle(session.projectId, presentation?.name);
   useEffect(() => {
@@ -70,6 +70,7 @@ function OpenedDeck({ deck, session, isPaneActive }: OpenDeck & { isPaneActive: 
       >
         <SlideEditorView
           data={presentation}
+          canEdit={canEdit}
           remotePeers={peers}
           topBarActions={<DeckActions session={session} name={presentation.name} />}
         />

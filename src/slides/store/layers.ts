@@ -91,14 +91,11 @@ export function layerActions({ get, editPage }: StoreTools): LayerActions {
 
     reorderElements(from, to) {
       const element = elementsNow()[from];
-      if (!element || !elementsNow()[to] || from === to) return;
+      if (!element || !elementsNow()[to]) return;
       const block = movable(elementsNow(), wholeGroups(elementsNow(), [element.id]));
       if (block.size === 0) return;
       const others = elementsNow().filter(({ id }) => !block.has(id));
-      const beneath = elementsNow()
-        .slice(0, to > from ? to + 1 : to)
-        .filter(({ id }) => !block.has(id)).length;
-      setElements(others.toSpliced(beneath, 0, ...elementsNow().filter(({ id }) => block.has(id))));
+      setElements(others.toSpliced(to, 0, ...elementsNow().filter(({ id }) => block.has(id))));
     },
 
     groupElements(ids) {

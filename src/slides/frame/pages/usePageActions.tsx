@@ -1,0 +1,102 @@
+import { ClipboardPaste, Copy, CopyPlus, NotebookText, Plus, Scissors, Trash2 } from "lucide-react";
+import type { KeyboardEvent } from "react";
+import { useTranslation } from "react-i18next";
+import { matchesKeys } from "#src/ui/keys.tsx";
+import type { MenuEntry } from "#src/ui/menuEntries.tsx";
+import { useSlidePageClipboard } from "../../store/clipboard.ts";
+import { editInStep } from "../../store/editInStep.ts";
+import { useDeck } from "../../store/deckScope.tsx";
+import { hasContent } from "./hasContent.ts";
+
+interface PageActionsOptions {
+  canEdit: boolean;
+  openNotes: (index: number) => void;
+  /** Answers nothing: the person may think twice. */
+  askToDelete: (pageId: string) => void;
+}
+
+/** What can be done with a page of the row, by its menu and by keys. */
+export function usePageActions({ canEdit, openNotes, askToDelete }: PageActionsOptions) {
+  const { t } = useTranslation("kivslide");
+  const deck = useDeck();
+  const copied = useSlidePageClipboard(({ page }) => page !== null);
+  const pages = () => deck.store.getState().presentation?.pages ?? [];
+
+  const duplicate = (index: number) => editInStep(deck, ({ duplicatePage }) => duplicatePage(index));
+  const addAfter = (index: number) => editInStep(deck, ({ addPage }) => addPage(index));
+  const paste = (index: number) => {
+    if (copied) editInStep(deck, ({ pastePageAfter }) => pastePageAfter(index));
+  };
+  const copy = (index: number) => deck.store.getState().copyPage(index);
+  const cut = (index: number) => {
+    if (pages().length > 1) editInStep(deck, ({ cutPage }) => cutPage(index));
+  };
+  const remove = (index: number) => {
+    const page = pages()[index];
+    if (!page || pages().length < 2) return;
+    if (hasContent(page)) askToDelete(page.id);
+    else editInStep(deck, ({ deletePage }) => deletePage(index));
+  };
+
+  const keys: Record<string, (index: number) => void> = {
+    "Mod+C": copy,
+    ...(canEdit && { "Mod+X": cut, "Mod+V": paste, "Mod+D": duplicate, Delete: remove, Backspace: remove }),
+  };
+  return {
+    addAfter,
+    /** True when the key meant something. */
+    runKey({ nativeEvent }: KeyboardEvent, index: number): boolean {
+      const found = Object.keys(keys).find((combination) => matchesKeys(nativeEvent, combination));
+      if (found) keys[found]!(index);
+      return found !== undefined;
+    },
+    entriesFor: (index: number): MenuEntry[] => [
+      canEdit && {
+        label: t("page.context.addAfter", "在后方添加页"),
+        icon: <Plus size={16} />,
+        onSelect: () => addAfter(index),
+      },
+      canEdit && {
+        label: t("page.context.duplicateCurrent", "复制当前页"),
+        icon: <CopyPlus size={16} />,
+        shortcut: "Mod+D",
+        onSelect: () => duplicate(index),
+      },
+      canEdit && {
+        label: t("page.context.addRemark", "添加备注"),
+        icon: <NotebookText size={16} />,
+        onSelect: () => openNotes(index),
+      },
+      "separator",
+      {
+        label: t("page.context.copyToClipboard", "复制到剪贴板"),
+        icon: <Copy size={16} />,
+        shortcut: "Mod+C",
+        onSelect: () => copy(index),
+      },
+      canEdit && {
+        label: t("page.context.cut", "剪切此页"),
+        icon: <Scissors size={16} />,
+        shortcut: "Mod+X",
+        disabled: pages().length < 2,
+        onSelect: () => cut(index),
+      },
+      canEdit && {
+        label: t("page.context.pasteAfter", "粘贴到此页后"),
+        icon: <ClipboardPaste size={16} />,
+        shortcut: "Mod+V",
+        disabled: !copied,
+        onSelect: () => paste(index),
+      },
+      "separator",
+      canEdit && {
+        label: t("page.context.delete", "删除此页"),
+        icon: <Trash2 size={16} />,
+        shortcut: "Delete",
+        danger: true,
+        disabled: pages().length < 2,
+        onSelect: () => remove(index),
+      },
+    ],
+  };
+}

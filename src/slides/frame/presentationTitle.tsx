@@ -1,0 +1,120 @@
+import { Check, CircleAlert } from "lucide-react";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { typedKey } from "#src/ui/ime.ts";
+import { Spinner } from "#src/ui/progress.tsx";
+import { Tooltip } from "#src/ui/tooltip.tsx";
+import type { Deck } from "../store/deck.ts";
+import { useDeck, useSlideEditorStore } from "../store/deckScope.tsx";
+
+const MAX_LENGTH = 200;
+
+const fields = new WeakMap<Deck, () => void>();
+
+/** Leads to the field with the deck's name, for whoever offers it elsewhere. */
+export const renamePresentation = (deck: Deck): void => fields.get(deck)?.();
+
+/** What the deck is called, which a press changes, and whether it is saved. */
+export function PresentationTitle({ canEdit }: { canEdit: boolean }) {
+  const { t } = useTranslation("kivslide");
+  const deck = useDeck();
+  const stored = useSlideEditorStore(({ presentation }) => presentation?.name);
+  const name = stored || t("untitled", "未命名演示文稿");
+  const [written, setWritten] = useState<string | null>(null);
+  const isWriting = written !== null;
+  const button = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (canEdit) fields.set(deck, () => setWritten(name));
+    return () => void fields.delete(deck);
+  }, [deck, canEdit, name]);
+
+  const commit = () => {
+    if (!isWriting) return;
+    const next = written.trim() || t("untitled", "未命名演示文稿");
+    setWritten(null);
+    if (next !== stored) deck.store.getState().updatePresentationMeta({ name: next });
+  };
+  const readKey = (event: KeyboardEvent) => {
+    const key = typedKey(event);
+    if (key !== "Enter" && key !== "Escape") return;
+    event.preventDefault();
+    if (key === "Enter") commit();
+    else setWritten(null);
+    // the field goes away under the keyboard's hands
+    requestAnimationFrame(() => button.current?.focus());
+  };
+
+  if (isWriting)
+    return (
+      <input
+        ref={focusAll}
+        value={written}
+        maxLength={MAX_LENGTH}
+        aria-label={t("name.label", "演示文稿名称")}
+        className="h-7 w-64 min-w-0 rounded-control border border-line-strong bg-control px-1.5 font-semibold"
+        onChange={(event) => setWritten(event.target.value)}
+        onBlur={commit}
+        onKeyDown={readKey}
+      />
+    );
+  return (
+    <>
+      {canEdit ? (
+        <Tooltip content={t("name.editHint", "单击或双击编辑名称")}>
+          <button
+            ref={button}
+            type="button"
+            disabled={stored === undefined}
+            className="h-7 min-w-0 truncate rounded-control px-2 font-semibold hover:bg-hover"
+            onClick={() => setWritten(name)}
+          >
+            {name}
+          </button>
+        </Tooltip>
+      ) : (
+        <span className="truncate px-2 font-semibold">{name}</span>
+      )}
+      <SaveStatus />
+    </>
+  );
+}
+
+const focusAll = (field: HTMLInputElement | null) => {
+  if (!field || document.activeElement === field) return;
+  // a menu that led here still gives the focus back
+  setTimeout(() => {
+    field.focus();
+    field.select();
+  });
+};
+
+function SaveStatus() {
+  const { t } = useTranslation("kivslide");
+  const status = useSlideEditorStore((deck) => deck.saveStatus);
+  const error = useSlideEditorStore((deck) => deck.saveError);
+  if (status === "idle") return null;
+  if (status === "error")
+    return (
+      <Tooltip content={error}>
+        <span role="status" className={`${STATUS} text-danger`}>
+          <CircleAlert size={14} />
+          {t("message.saveError", "保存失败")}
+        </span>
+      </Tooltip>
+    );
+  return (
+    <span role="status" className={`${STATUS} text-faint`}>
+      {status === "saving" && <Spinner size={12} />}
+      {status === "saved" && <Check size={14} />}
+      <span className="@max-[26rem]/bar:sr-only">
+        {status === "saving"
+          ? t("message.saving", "正在保存...")
+          : status === "saved"
+            ? t("message.saved", "已保存")
+            : t("message.editing", "编辑中")}
+      </span>
+    </span>
+  );
+}
+
+const STATUS = "flex shrink-0 items-center gap-1 whitespace-nowrap";

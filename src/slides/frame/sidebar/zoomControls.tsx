@@ -1,0 +1,49 @@
+import { Maximize, Minus, Plus } from "lucide-react";
+import { useTranslation } from "react-i18next";
+import { IconButton } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
+import { Tooltip } from "#src/ui/tooltip.tsx";
+import { useSlideEditorStore } from "../../store/deckScope.tsx";
+
+const STEP = 0.1;
+
+/** How large the page is drawn. */
+export function ZoomControls({ isUpright = false }: { isUpright?: boolean }) {
+  const { t } = useTranslation("kivslide");
+  const zoom = useSlideEditorStore((deck) => deck.zoom);
+  const setZoom = useSlideEditorStore((deck) => deck.setZoom);
+  const fit = useSlideEditorStore((deck) => deck.zoomToFit);
+  const side = isUpright ? "left" : "top";
+  return (
+    <div className={cx("flex items-center", isUpright && "flex-col-reverse")}>
+      <IconButton
+        size="small"
+        tooltipSide={side}
+        label={t("canvas.zoomOut", "缩小")}
+        onClick={() => setZoom(zoom - STEP)}
+      >
+        <Minus size={14} />
+      </IconButton>
+      <Tooltip content={t("canvas.reset100", "重置为 100%")} side={side}>
+        <button
+          type="button"
+          className="h-6 w-10 rounded-control text-center text-sm text-muted tabular-nums hover:bg-hover hover:text-foreground"
+          onClick={() => setZoom(1)}
+        >
+          {Math.round(zoom * 100)}%
+        </button>
+      </Tooltip>
+      <IconButton
+        size="small"
+        tooltipSide={side}
+        label={t("canvas.zoomIn", "放大")}
+        onClick={() => setZoom(zoom + STEP)}
+      >
+        <Plus size={14} />
+      </IconButton>
+      <IconButton size="small" tooltipSide={side} label={t("canvas.fitToScreen", "适应窗口")} onClick={fit}>
+        <Maximize size={14} />
+      </IconButton>
+    </div>
+  );
+}
