@@ -76,7 +76,8 @@ export function pushElementChanges(
   if (order.some((id, at) => id !== wanted[at])) edits.reorderElements(pageId, wanted);
 }
 
-function changedFields(
+/** What an update has to say to make the one of the other; nothing when they are alike. */
+export function changedFields(
   before: SlideElement | undefined,
   after: SlideElement,
 ): SlideElementUpdate | undefined {

@@ -1,9 +1,30 @@
-import { useEffect, useRef } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
 import { fitCanvasScale } from "#protocol/slides/appearance.ts";
+import type { Presentation, SlidePage } from "#protocol/slides/model.ts";
+import { cx } from "#src/ui/className.ts";
+import { EmptyState } from "#src/ui/emptyState.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
+import { useElementSize } from "#src/ui/useElementSize.ts";
 import { SlidePageView } from "../elements/slidePageView.tsx";
-import { useDeck, useSlideEditorStore } from "../store/deckScope.tsx";
+import { markDeckUsed, useDeck, useSlideEditorStore } from "../store/deckScope.tsx";
+import { CanvasContext, createCanvasTools, originOf, useCanvasLive } from "./canvasTools.ts";
+import { copySelection, useSlidePaste } from "./clipboard/useSlidePaste.ts";
+import { redrawnOf } from "./gestures/showDrafts.ts";
+import { useCanvasMouse } from "./gestures/useCanvasMouse.ts";
+import { useMarqueeSelection } from "./gestures/useMarqueeSelection.ts";
+import type { SlideImageErrorHandler } from "./images/insertImages.ts";
+import { useImageFileDrop } from "./images/useImageFileDrop.ts";
+import { useCanvasKeys } from "./keys/useCanvasKeys.ts";
+import { useTabThroughElements } from "./keys/useTabThroughElements.ts";
+import { CanvasContextMenu, type CanvasMenuState } from "./menu/canvasContextMenu.tsx";
+import { ArrivingImages } from "./overlay/arrivingImages.tsx";
+import { GuideLines } from "./overlay/guideLines.tsx";
+import { Marquee } from "./overlay/marquee.tsx";
+import { RemotePeerSelections } from "./overlay/remotePeerSelections.tsx";
+import { SelectionFrame } from "./overlay/selectionFrame.tsx";
 import type { SlidePeer } from "./peers.ts";
+import { ZoomMenu } from "./zoomMenu.tsx";
 
 export interface SlideCanvasProps {
   /** Nothing can be chosen or changed. The canvas has its own buttons for the zoom then, since there is no sidebar. */
@@ -16,45 +37,136 @@ export interface SlideCanvasProps {
   menuEntries?: (elementIds: readonly string[]) => readonly MenuEntry[];
 }
 
-/** "validation" with the reason, "upload" when a picture waits for its upload, "load" when it can't be shown. */
-export type SlideImageErrorHandler = (kind: "validation" | "upload" | "load", detail: string) => void;
+const NOBODY: readonly SlidePeer[] = [];
+const CLOSED: CanvasMenuState = { visible: false, x: 0, y: 0 };
 
 /**
  * The current page, to work on. All presses on it are the canvas's: it finds out which element lies there. What shall get
  * them itself carries `data-canvas-ui`, or lies in the element in which somebody writes.
  */
-export function SlideCanvas(_props: SlideCanvasProps) {
-  const { store } = useDeck();
-  const presentation = useSlideEditorStore((deck) => deck.presentation);
-  const page = useSlideEditorStore((deck) => deck.currentPage());
-  const zoom = useSlideEditorStore((deck) => deck.zoom);
-  const isFitted = useSlideEditorStore((deck) => deck.isFitted);
-  const place = useRef<HTMLDivElement>(null);
+export function SlideCanvas({
+  isReadOnly = false,
+  peers = NOBODY,
+  onUploadImage,
+  onImageError,
+  menuEntries,
+}: SlideCanvasProps) {
+  const { t } = useTranslation("kivslide");
+  const deck = useDeck();
+  const presentation = useSlideEditorStore((state) => state.presentation);
+  const page = useSlideEditorStore((state) => state.currentPage());
+  const zoom = useSlideEditorStore((state) => state.zoom);
+  const panX = useSlideEditorStore((state) => state.panX);
+  const panY = useSlideEditorStore((state) => state.panY);
+  const viewport = useRef<HTMLDivElement>(null);
+  const [tools] = useState(() => createCanvasTools(deck));
+  const [menu, setMenu] = useState(CLOSED);
+  const room = useElementSize(viewport);
   const { canvasWidth = 1, canvasHeight = 1 } = presentation ?? {};
-  useEffect(() => {
-    if (!isFitted) return undefined;
-    const fit = new ResizeObserver(([entry]) => {
-      const { width, height } = entry!.contentRect;
-      store.setState({ zoom: fitCanvasScale(width, height, canvasWidth, canvasHeight) });
-    });
-    fit.observe(place.current!);
-    return () => fit.disconnect();
-  }, [store, isFitted, canvasWidth, canvasHeight]);
+  useFit(room, canvasWidth, canvasHeight);
 
+  const marquee = useMarqueeSelection();
+  const isSomebodyWriting = (id: string) => peers.some(({ editing }) => editing === id);
+  useCanvasMouse(tools, viewport, { isReadOnly, marquee, isSomebodyWriting, openMenu: setMenu });
+  useCanvasKeys(tools, isReadOnly);
+  useTabThroughElements(tools, viewport, isReadOnly);
+  const images = { onUploadImage, onError: onImageError };
+  const { paste } = useSlidePaste(tools, { isReadOnly, ...images });
+  const { isDragOver } = useImageFileDrop(viewport, { tools, isEnabled: !isReadOnly, ...images });
+
+  const { x, y } = originOf({ canvasWidth, canvasHeight, zoom, panX, panY }, room);
   return (
-    <div ref={place} className="grid min-h-0 min-w-0 flex-1 place-items-center overflow-hidden bg-background">
-      {presentation && page && (
-        <div className="shadow-raised" style={{ width: canvasWidth * zoom, height: canvasHeight * zoom }}>
-          <SlidePageView
-            page={page}
-            theme={presentation.theme}
-            canvasWidth={canvasWidth}
-            canvasHeight={canvasHeight}
-            scale={zoom}
-            mode="edit"
+    <CanvasContext value={tools}>
+      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the keyboard moves what is selected */}
+      <div
+        ref={(element) => {
+          viewport.current = element;
+          tools.attach(element);
+        }}
+        role="group"
+        aria-label={t("page.title", "页面")}
+        // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
+        tabIndex={0}
+        onFocus={() => markDeckUsed(deck)}
+        className={cx(
+          "group/canvas relative min-h-0 min-w-0 flex-1 overflow-hidden bg-sunken outline-none select-none",
+          "not-data-pressed:focus-visible:inset-ring-2 not-data-pressed:focus-visible:inset-ring-ring data-panning:cursor-grab data-panning:**:cursor-grab!",
+        )}
+      >
+        {presentation && page ? (
+          <div className="absolute top-0 left-0" style={{ translate: `${x}px ${y}px` }}>
+            <div
+              data-canvas-page=""
+              className="outline outline-line"
+              style={{ width: canvasWidth * zoom, height: canvasHeight * zoom }}
+            >
+              <DrawnPage presentation={presentation} page={page} zoom={zoom} />
+            </div>
+            <div className="pointer-events-none absolute inset-0">
+              <ArrivingImages />
+              <GuideLines />
+              <RemotePeerSelections peers={peers} currentPageId={page.id} elements={page.elements} />
+              {!isReadOnly && <SelectionFrame />}
+            </div>
+          </div>
+        ) : (
+          <EmptyState className="h-full" icon="file" title={t("canvas.noData", "暂无幻灯片数据")} />
+        )}
+        <Marquee rect={marquee.selectionRect} />
+        {isDragOver && (
+          <div className="pointer-events-none absolute inset-2 z-10 grid place-items-center rounded-card border-2 border-dashed border-mark bg-raised/80 text-lg">
+            {t("canvas.dropImage", "释放以插入图片")}
+          </div>
+        )}
+        {isReadOnly && (
+          <ZoomMenu
+            zoom={zoom}
+            onZoomChange={(next) => deck.store.getState().setZoom(next)}
+            onFit={() => deck.store.getState().zoomToFit()}
+            t={t}
           />
-        </div>
-      )}
-    </div>
+        )}
+      </div>
+      <CanvasContextMenu
+        state={menu}
+        onClose={() => setMenu(CLOSED)}
+        onCopy={(how) => copySelection(tools, how)}
+        onPaste={() => void paste()}
+        {...(menuEntries && { more: menuEntries })}
+      />
+    </CanvasContext>
+  );
+}
+
+/** The whole page stays in sight, until the person zooms or moves it. */
+function useFit(room: { width: number; height: number }, canvasWidth: number, canvasHeight: number): void {
+  const { store } = useDeck();
+  const isFitted = useSlideEditorStore((deck) => deck.isFitted);
+  useLayoutEffect(() => {
+    if (isFitted && room.width > 0)
+      store.setState({ zoom: fitCanvasScale(room.width, room.height, canvasWidth, canvasHeight) });
+  }, [store, isFitted, room, canvasWidth, canvasHeight]);
+}
+
+interface DrawnPageProps {
+  presentation: Presentation;
+  page: SlidePage;
+  zoom: number;
+}
+
+/** Alone in following a gesture, so that the rest of the canvas rests. */
+function DrawnPage({ presentation, page, zoom }: DrawnPageProps) {
+  const { theme, canvasWidth, canvasHeight } = presentation;
+  const elements = useCanvasLive(({ drafts }) => drafts);
+  const drawn = redrawnOf(page.elements, elements);
+  return (
+    <SlidePageView
+      page={drawn === page.elements ? page : { ...page, elements: drawn }}
+      theme={theme}
+      canvasWidth={canvasWidth}
+      canvasHeight={canvasHeight}
+      scale={zoom}
+      mode="edit"
+    />
   );
 }

@@ -1,3 +1,4 @@
+import { followConnections } from "#protocol/slides/connections.ts";
 import type { SlideElement, SlideElementUpdate, SlidePage } from "#protocol/slides/model.ts";
 import { normalizeSlideElement, updatedElement } from "#protocol/slides/normalize.ts";
 import { copyElements } from "./copies.ts";
@@ -41,7 +42,7 @@ export function elementActions({ get, editPage }: StoreTools): ElementActions {
         const updates = updatesOf.get(element.id);
         return updates ? updatedElement(element, updates) : element;
       });
-      return { ...page, elements };
+      return { ...page, elements: followConnections(page.elements, elements) };
     });
   }
 

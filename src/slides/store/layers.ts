@@ -141,7 +141,7 @@ export function wholeGroups(elements: readonly SlideElement[], ids: readonly str
 }
 
 /** A group of which one member is locked stays where it is. */
-function movable(elements: readonly SlideElement[], ids: ReadonlySet<string>): Set<string> {
+export function movable(elements: readonly SlideElement[], ids: ReadonlySet<string>): Set<string> {
   const fixed = new Set(elements.filter(({ locked }) => locked).map(({ id, groupId }) => groupId ?? id));
   return new Set(
     elements.filter(({ id, groupId }) => ids.has(id) && !fixed.has(groupId ?? id)).map(({ id }) => id),

@@ -1,0 +1,194 @@
+import { useEffect, useEffectEvent } from "react";
+import { createElementId } from "#protocol/slides/ids.ts";
+import type { SlideElement } from "#protocol/slides/model.ts";
+import { sanitizeSlideHtml } from "../../text/sanitizeSlideHtml.ts";
+import type { CanvasTools } from "../canvasTools.ts";
+import { insertImages, isImageFile, type SlideImageOptions } from "../images/insertImages.ts";
+import { isCanvasUsed, isWriting } from "../keys/isCanvasUsed.ts";
+import { slideClipboard, useSlideClipboardStore } from "./elementClipboard.ts";
+
+/** Says in the system's clipboard that our own has what was copied last. */
+const MARK = "application/x-norvane-slide-elements";
+
+/**
+ * Copying, cutting and pasting on the canvas, all by the events of the clipboard: only so it is sure what the person has
+ * copied last, here or in another program.
+ */
+export function useSlidePaste(
+  tools: CanvasTools,
+  { isReadOnly = false, ...options }: SlideImageOptions & { isReadOnly?: boolean },
+) {
+  const pasteData = useEffectEvent((event: ClipboardEvent) => {
+    const data = event.clipboardData;
+    if (!data) return;
+    const [text, html] = [data.getData("text/plain"), data.getData("text/html")];
+    const file = Array.from(data.files).find(isImageFile);
+    const { id } = useSlideClipboardStore.getState();
+    if (id && data.getData(MARK) === id) slideClipboard(tools.deck).paste();
+    // office programs add a picture of the words that somebody has copied
+    else if (file && !text.trim()) void once(tools, () => insertImages(tools, [file], options));
+    else if (html || text) pasteText(tools, html, text);
+    else return;
+    event.preventDefault();
+  });
+
+  useEffect(() => {
+    const isMeant = (event: ClipboardEvent) =>
+      !event.defaultPrevented && !isReadOnly && (isAsked || (isCanvasUsed(tools) && !isWriting()));
+    const onCopy = (event: ClipboardEvent) => {
+      const { selectedElementIds } = tools.deck.store.getState();
+      if (!event.clipboardData || selectedElementIds.length === 0 || !isMeant(event)) return;
+      event.preventDefault();
+      slideClipboard(tools.deck)[event.type === "cut" ? "cut" : "copy"]();
+      const { id, items } = useSlideClipboardStore.getState();
+      event.clipboardData.setData(MARK, id);
+      event.clipboardData.setData("text/plain", wordsOf(items));
+    };
+    const onPaste = (event: ClipboardEvent) => isMeant(event) && pasteData(event);
+    document.addEventListener("copy", onCopy);
+    document.addEventListener("cut", onCopy);
+    document.addEventListener("paste", onPaste);
+    return () => {
+      document.removeEventListener("copy", onCopy);
+      document.removeEventListener("cut", onCopy);
+      document.removeEventListener("paste", onPaste);
+    };
+  }, [tools, isReadOnly]);
+
+  const tryPasteClipboardImage = async () => {
+    const file = await readClipboardImageFile();
+    return file ? once(tools, () => insertImages(tools, [file], options)) : false;
+  };
+  const tryPasteClipboardText = async () => {
+    const { html, text } = await readClipboardText();
+    return pasteText(tools, html, text);
+  };
+  return {
+    tryPasteClipboardImage,
+    tryPasteClipboardText,
+    /** From a menu: what was copied last, here or elsewhere. */
+    async paste() {
+      const { items } = useSlideClipboardStore.getState();
+      const { text } = await readClipboardText();
+      const isOurs =
+        items.length > 0 && text === wordsOf(items) && (text || !(await readClipboardImageFile()));
+      const isPasted =
+        !isOurs && (text.trim() ? await tryPasteClipboardText() : await tryPasteClipboardImage());
+      if (!isPasted) slideClipboard(tools.deck).paste();
+    },
+  };
+}
+
+const busy = new WeakSet<CanvasTools>();
+
+/** A second press, while the first picture is still being read, would paste it twice. */
+async function once(tools: CanvasTools, paste: () => Promise<boolean>): Promise<boolean> {
+  if (busy.has(tools)) return false;
+  busy.add(tools);
+  return paste().finally(() => busy.delete(tools));
+}
+
+/** The menu has the keyboard while it is open. */
+let isAsked = false;
+
+/** As the keys do it, from elsewhere. */
+export function copySelection({ deck }: CanvasTools, how: "copy" | "cut"): void {
+  const before = useSlideClipboardStore.getState().id;
+  isAsked = true;
+  document.execCommand(how);
+  isAsked = false;
+  // the system's clipboard may be closed to the window
+  if (useSlideClipboardStore.getState().id === before) slideClipboard(deck)[how]();
+}
+
+/** The first picture in the system's clipboard; nothing when there is none, or when it may not be read. */
+export async function readClipboardImageFile(): Promise<File | undefined> {
+  try {
+    for (const item of await navigator.clipboard.read()) {
+      const type = item.types.find((each) => each.startsWith("image/"));
+      if (!type) continue;
+      const ending = type.slice("image/".length).replace(/\+.*/, "");
+      return new File([await item.getType(type)], `pasted-image-${Date.now()}.${ending}`, { type });
+    }
+  } catch {
+    // the person has refused it, or the clipboard is empty
+  }
+  return undefined;
+}
+
+async function readClipboardText(): Promise<{ html: string; text: string }> {
+  try {
+    const items = await navigator.clipboard.read();
+    const read = async (type: string) => {
+      const item = items.find(({ types }) => types.includes(type));
+      return item ? await (await item.getType(type)).text() : "";
+    };
+    return { html: await read("text/html"), text: await read("text/plain") };
+  } catch {
+    return { html: "", text: "" };
+  }
+}
+
+const MOST_WIDTH = 640;
+const MARGIN = 40;
+const HEIGHT = 120;
+
+/** As a new text box; false when there is nothing to see in it. */
+function pasteText({ deck }: CanvasTools, html: string, text: string): boolean {
+  const { presentation, addElement } = deck.store.getState();
+  const clean = html ? sanitizeSlideHtml(html).trim() : "";
+  const content = hasWords(clean) ? clean : text.trim() ? plainTextToHtml(text) : "";
+  if (!presentation || !content) return false;
+  const { canvasWidth, canvasHeight, theme, pages } = presentation;
+  const width = Math.min(MOST_WIDTH, canvasWidth - 2 * MARGIN);
+  deck.history.getState().pushSnapshot(pages);
+  addElement({
+    id: createElementId(),
+    type: "text",
+    x: Math.max(MARGIN, Math.round((canvasWidth - width) / 2)),
+    y: Math.max(MARGIN, Math.round((canvasHeight - HEIGHT) / 3)),
+    width,
+    height: HEIGHT,
+    rotate: 0,
+    opacity: 1,
+    locked: false,
+    content,
+    defaultFontName: theme.fontName || "Microsoft YaHei",
+    defaultColor: theme.fontColor || "#1f2937",
+    verticalAlign: "top",
+    autoFit: "resize",
+  });
+  return true;
+}
+
+/** Each line is a paragraph. */
+export const plainTextToHtml = (text: string): string =>
+  text
+    .replace(/\r\n?/g, "\n")
+    .split("\n")
+    .map((line) => `<p>${escapeText(line) || "<br>"}</p>`)
+    .join("");
+
+const escapeText = (text: string) =>
+  text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
+
+const hasWords = (html: string) => textOf(html).trim() !== "";
+
+const textOf = (html: string): string =>
+  new DOMParser().parseFromString(html.replace(/<\/(?:p|li|h\d|div)>|<br>/gi, "$&\n"), "text/html").body
+    .textContent;
+
+/** What other programs get of copied elements. */
+function wordsOf(elements: readonly SlideElement[]): string {
+  const words = elements.map((element) => {
+    if (element.type === "text") return textOf(element.content);
+    if (element.type === "shape") return textOf(element.text?.content ?? "");
+    if (element.type === "table")
+      return element.data.map((row) => row.map(({ text }) => text).join("\t")).join("\n");
+    return "";
+  });
+  return words
+    .map((each) => each.trim())
+    .filter(Boolean)
+    .join("\n");
+}

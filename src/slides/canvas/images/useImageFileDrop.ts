@@ -1,0 +1,51 @@
+import { type RefObject, useEffect, useEffectEvent, useState } from "react";
+import type { CanvasTools } from "../canvasTools.ts";
+import { insertImages, isImageFile, type SlideImageOptions } from "./insertImages.ts";
+
+/** Takes pictures that are dropped on the canvas. */
+export function useImageFileDrop(
+  container: RefObject<HTMLElement | null>,
+  { tools, isEnabled = true, ...options }: SlideImageOptions & { tools: CanvasTools; isEnabled?: boolean },
+): { isDragOver: boolean } {
+  const [isDragOver, setIsDragOver] = useState(false);
+  const insert = useEffectEvent((files: File[]) => void insertImages(tools, files, options));
+  useEffect(() => {
+    const target = container.current;
+    if (!target || !isEnabled) return undefined;
+    const listening = new AbortController();
+    // entering a child leaves its parent
+    let depth = 0;
+    const take = (event: DragEvent) => {
+      event.preventDefault();
+      event.stopPropagation();
+    };
+    const on = (type: "dragenter" | "dragover" | "dragleave" | "drop", run: (event: DragEvent) => void) =>
+      target.addEventListener(
+        type,
+        (event) => {
+          take(event);
+          run(event);
+        },
+        { signal: listening.signal },
+      );
+    on("dragenter", ({ dataTransfer }) => {
+      depth++;
+      if (dataTransfer?.types.includes("Files")) setIsDragOver(true);
+    });
+    on("dragover", ({ dataTransfer }) => {
+      if (dataTransfer) dataTransfer.dropEffect = "copy";
+    });
+    on("dragleave", () => {
+      depth = Math.max(0, depth - 1);
+      if (depth === 0) setIsDragOver(false);
+    });
+    on("drop", ({ dataTransfer }) => {
+      depth = 0;
+      setIsDragOver(false);
+      const files = Array.from(dataTransfer?.files ?? []).filter(isImageFile);
+      if (files.length > 0) insert(files);
+    });
+    return () => listening.abort();
+  }, [container, isEnabled]);
+  return { isDragOver };
+}

@@ -1,0 +1,137 @@
+import { useEffect } from "react";
+import { middleOf, type Point } from "#protocol/slides/boxes.ts";
+import type { SlideElement } from "#protocol/slides/model.ts";
+import { registerShortcuts, type Shortcut } from "#src/ui/shortcuts.ts";
+import { movable } from "../../store/layers.ts";
+import { type CanvasTools, writeDrafts } from "../canvasTools.ts";
+import { type Drafts, movedBy, resizedInto, turnedBy } from "../geometry/drafts.ts";
+import { needsRatio } from "../geometry/resize.ts";
+import { heldBox } from "../gestures/resize.ts";
+import { zoomedIn, zoomedOut } from "../zoom.ts";
+import { isCanvasUsed, isWriting } from "./isCanvasUsed.ts";
+
+const ARROWS: readonly [string, Point][] = [
+  ["ArrowLeft", { x: -1, y: 0 }],
+  ["ArrowRight", { x: 1, y: 0 }],
+  ["ArrowUp", { x: 0, y: -1 }],
+  ["ArrowDown", { x: 0, y: 1 }],
+];
+const FAR = 10;
+const TURN = 15;
+
+/** All that the canvas does by keys. Copying, cutting and pasting come as events of the clipboard. */
+export function useCanvasKeys(tools: CanvasTools, isReadOnly: boolean): void {
+  useEffect(() => registerShortcuts(canvasShortcuts(tools, isReadOnly)), [tools, isReadOnly]);
+}
+
+function canvasShortcuts(tools: CanvasTools, isReadOnly: boolean): Shortcut[] {
+  const { store, history } = tools.deck;
+  const deck = store.getState;
+  const canEdit = () => !isReadOnly && isCanvasUsed(tools) && !isWriting();
+  const hasSelection = () => canEdit() && deck().selectedElementIds.length > 0;
+
+  /** One step to undo for each press. */
+  const act = (id: string, keys: string | string[], run: (ids: readonly string[]) => void): Shortcut => ({
+    id: `slides.${id}`,
+    keys,
+    isEnabled: hasSelection,
+    run() {
+      history.getState().pushSnapshot(deck().presentation!.pages);
+      run(deck().selectedElementIds);
+    },
+  });
+  const always = (id: string, keys: string | string[], run: () => void): Shortcut => ({
+    id: `slides.${id}`,
+    keys,
+    isEnabled: () => isCanvasUsed(tools) && !isWriting(),
+    run,
+  });
+  const back = (id: "undo" | "redo", keys: string | string[]): Shortcut => ({
+    id: `slides.${id}`,
+    keys,
+    // a text that is being written has a history of its own, and lets the key pass at its end
+    isEnabled: () => !isReadOnly && isCanvasUsed(tools) && !isInField(),
+    run() {
+      const pages = history.getState()[id](deck().presentation?.pages ?? []);
+      if (pages) deck().applyHistoryPages(pages);
+    },
+  });
+
+  return [
+    back("undo", "Mod+Z"),
+    back("redo", ["Mod+Shift+Z", "Mod+Y"]),
+    act("delete", ["Delete", "Backspace"], (ids) => deck().deleteElements(ids)),
+    act("duplicate", "Mod+D", (ids) => deck().duplicateElements(ids)),
+    act("group", "Mod+G", (ids) => deck().groupElements(ids)),
+    act("ungroup", "Mod+Shift+G", (ids) => deck().ungroupElements(ids)),
+    // with Shift, many keyboards write another sign
+    act("front", ["Mod+Shift+]", "Mod+}"], (ids) => deck().bringSelectionToFront(ids)),
+    act("back", ["Mod+Shift+[", "Mod+{"], (ids) => deck().sendSelectionToBack(ids)),
+    act("forward", "Mod+]", (ids) => deck().bringForwardSelection(ids)),
+    act("backward", "Mod+[", (ids) => deck().sendBackwardSelection(ids)),
+    { id: "slides.selectAll", keys: "Mod+A", isEnabled: canEdit, run: () => deck().selectAll() },
+    { id: "slides.clear", keys: "Escape", isEnabled: hasSelection, run: () => deck().clearSelection() },
+    {
+      id: "slides.write",
+      keys: ["Enter", "F2"],
+      isEnabled: () => hasSelection() && deck().selectedElementIds.length === 1 && isOnCanvas(tools),
+      run: () => deck().setEditing(deck().selectedElementIds[0]!),
+    },
+    always("zoomIn", ["Mod++", "Mod+="], () => deck().setZoom(zoomedIn(deck().zoom))),
+    always("zoomOut", "Mod+-", () => deck().setZoom(zoomedOut(deck().zoom))),
+    always("fit", "Mod+0", () => deck().zoomToFit()),
+    ...ARROWS.flatMap(([key, way]) =>
+      arrowShortcuts(tools, key, way).map((shortcut) => ({
+        ...shortcut,
+        // in a list or slider beside the canvas, arrows have their own meaning
+        isEnabled: () => hasSelection() && isOnCanvas(tools),
+      })),
+    ),
+  ];
+}
+
+const isInField = () => document.activeElement?.closest("input, textarea, select") != null;
+
+const isOnCanvas = ({ viewport }: CanvasTools) =>
+  document.activeElement === viewport() || document.activeElement === document.body;
+
+function arrowShortcuts(tools: CanvasTools, key: string, way: Point): Shortcut[] {
+  const by = (length: number): Point => ({ x: way.x * length, y: way.y * length });
+  const resize = (grown: Point) =>
+    change(tools, (elements, ids) => {
+      const held = elements.filter(({ id }) => ids.has(id));
+      const from = heldBox(held)!;
+      const width = Math.max(1, from.width + grown.x);
+      const height = Math.max(1, from.height + grown.y);
+      const isEven = needsRatio(held);
+      const factor = grown.x === 0 ? height / from.height : width / from.width;
+      const size = isEven ? { width: from.width * factor, height: from.height * factor } : { width, height };
+      return resizedInto(elements, ids, from, { ...from, ...size });
+    });
+  const turn = (degrees: number) =>
+    change(tools, (elements, ids) => {
+      const box = heldBox(elements.filter(({ id }) => ids.has(id)))!;
+      return turnedBy(elements, ids, degrees, middleOf(box));
+    });
+  const move = (moved: Point) => change(tools, (elements, ids) => movedBy(elements, ids, moved));
+  return [
+    { id: `slides.move${key}`, keys: key, run: () => move(by(1)) },
+    { id: `slides.moveFar${key}`, keys: `Shift+${key}`, run: () => move(by(FAR)) },
+    { id: `slides.resize${key}`, keys: `Mod+${key}`, run: () => resize(by(1)) },
+    { id: `slides.resizeFar${key}`, keys: `Mod+Shift+${key}`, run: () => resize(by(FAR)) },
+    ...(way.x === 0
+      ? []
+      : [{ id: `slides.turn${key}`, keys: `Alt+${key}`, isSure: true, run: () => turn(way.x * TURN) }]),
+  ];
+}
+
+/** A series of presses is one step to undo. */
+function change(
+  tools: CanvasTools,
+  draft: (elements: readonly SlideElement[], ids: ReadonlySet<string>) => Drafts,
+): void {
+  const { currentPage, selectedElementIds } = tools.deck.store.getState();
+  const elements = currentPage()?.elements ?? [];
+  const ids = movable(elements, new Set(selectedElementIds));
+  if (ids.size > 0) writeDrafts(tools, elements, draft(elements, ids), { isSeries: true });
+}
