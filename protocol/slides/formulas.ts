@@ -139,6 +139,10 @@ export function buildLatexFallbackSvg(latex: string, color = "#111111", width = 
   );
 }
 
+/** Whoever can draw the formula itself does so. */
+export const isLatexFallbackSvg = (svg: string): boolean =>
+  /<rect [^>]*fill="transparent"\s*\/><text x="12"/.test(svg);
+
 const ENTITIES: Readonly<Record<string, string>> = {
   "&": "&amp;",
   "<": "&lt;",

@@ -1,8 +1,9 @@
-import { memo, use } from "react";
-import type { SlideElement, SlidePage, SlideTheme } from "#protocol/slides/model.ts";
+import { type CSSProperties, memo, use } from "react";
+import type { SlidePage, SlideTheme } from "#protocol/slides/model.ts";
 import { SlideAssets } from "./assets.ts";
 import { pageBackgroundStyle } from "./background.ts";
-import { ElementContent, type ElementMode, frameStyle } from "./elementContent.tsx";
+import type { ElementMode } from "./frame.ts";
+import { SlideElementView } from "./slideElementView.tsx";
 import "./slides.css";
 
 export interface SlidePageViewProps {
@@ -13,6 +14,9 @@ export interface SlidePageViewProps {
   /** The page is laid out at its own size and then only scaled, so that lines break alike everywhere. */
   scale?: number;
   mode?: ElementMode;
+  /** On the canvas alone. */
+  showGrid?: boolean;
+  gridSize?: number;
 }
 
 export const SlidePageView = memo(function SlidePageView({
@@ -22,26 +26,60 @@ export const SlidePageView = memo(function SlidePageView({
   canvasHeight,
   scale = 1,
   mode = "small",
+  showGrid = false,
+  gridSize,
 }: SlidePageViewProps) {
   const address = use(SlideAssets);
-  const draw = (element: SlideElement) =>
-    element.visible !== false && (
-      <div key={element.id} data-element-id={element.id} style={frameStyle(element)}>
-        <ElementContent element={element} mode={mode} />
-      </div>
-    );
+  const isShown = ({ visible }: { visible?: boolean }) => visible !== false;
+  const masters = page.masterElements?.filter(isShown) ?? [];
   return (
     <div
       className="kivslide-slide"
-      style={{
-        ...pageBackgroundStyle(page.background, theme, address),
-        width: canvasWidth,
-        height: canvasHeight,
-        transform: scale === 1 ? undefined : `scale(${scale})`,
-      }}
+      data-mode={mode}
+      style={
+        {
+          ...pageBackgroundStyle(page.background, theme, address),
+          width: canvasWidth,
+          height: canvasHeight,
+          transform: scale === 1 ? undefined : `scale(${scale})`,
+          // for what has its size on the screen
+          "--slide-scale": scale,
+        } as CSSProperties
+      }
     >
-      {page.masterElements?.map(draw)}
-      {page.elements.map(draw)}
+      {showGrid && mode === "edit" && <Grid size={gridSize} />}
+      {masters.map((element, at) => (
+        // nobody holds what comes from the master
+        <SlideElementView
+          key={element.id}
+          element={element}
+          zIndex={at + 1}
+          mode={mode === "edit" ? "small" : mode}
+        />
+      ))}
+      {page.elements.filter(isShown).map((element, at) => (
+        <SlideElementView key={element.id} element={element} zIndex={masters.length + at + 1} mode={mode} />
+      ))}
     </div>
   );
 });
+
+const LINE = "rgba(128, 120, 110, 0.25)";
+const DEFAULT_GRID = 10;
+
+function Grid({ size = DEFAULT_GRID }: { size: number | undefined }) {
+  const step = Number.isFinite(size) && Math.round(size) > 0 ? Math.round(size) : DEFAULT_GRID;
+  return (
+    <div
+      data-testid="kivslide-grid-overlay"
+      aria-hidden
+      style={{
+        position: "absolute",
+        inset: 0,
+        pointerEvents: "none",
+        backgroundImage: `linear-gradient(to right, ${LINE} 1px, transparent 1px), linear-gradient(${LINE} 1px, transparent 1px)`,
+        backgroundSize: `${step}px ${step}px`,
+      }}
+    />
+  );
+}

@@ -1,8 +1,8 @@
 import { Extension, type Extensions } from "@tiptap/core";
+import { Code } from "@tiptap/extension-code";
 import { Link } from "@tiptap/extension-link";
 import { TaskItem, TaskList } from "@tiptap/extension-list";
 import { TableKit } from "@tiptap/extension-table";
-import { TextStyleKit } from "@tiptap/extension-text-style";
 import { DOMParser as NodeParser, DOMSerializer } from "@tiptap/pm/model";
 import { Plugin } from "@tiptap/pm/state";
 import { StarterKit } from "@tiptap/starter-kit";
@@ -11,6 +11,7 @@ import { markdownToDocument } from "#protocol/docs/fromMarkdown.ts";
 import { countMarkdownSignals } from "#protocol/docs/paste.ts";
 import { documentToHtml } from "#protocol/docs/toHtml.ts";
 import { SLIDE_LINK_TARGETS } from "#protocol/slides/text.ts";
+import { slideLooks } from "./looks.ts";
 import { sanitizeSlideHtml } from "./sanitizeSlideHtml.ts";
 
 /** What can be written. All of it, unless the caller takes something out. */
@@ -64,8 +65,11 @@ export function buildSlideRichTextExtensions({
       // an empty line below would make the box taller
       trailingNode: false,
       link: false,
+      code: false,
     }),
-    TextStyleKit,
+    // code may be bold, too
+    Code.extend({ excludes: "" }),
+    ...slideLooks,
     ...(disableMarkdown ? [] : [markdownClipboard]),
     ...(taskList
       ? [

@@ -1,0 +1,199 @@
+import type { EChartsCoreOption } from "echarts/core";
+import { cssColor } from "#protocol/slides/cssColor.ts";
+import type { SlideChartElement, SlideChartOptions, SlideChartType } from "#protocol/slides/model.ts";
+import { defaultThemeColors, normalizeHexColor } from "#protocol/slides/themeColors.ts";
+import { FALLBACK_FONTS } from "../fonts.ts";
+
+export interface ChartOptionInput {
+  chartType: SlideChartType;
+  data: SlideChartElement["data"];
+  themeColors: readonly string[];
+  options?: SlideChartOptions | undefined;
+  textColor?: string | undefined;
+  gridColor?: string | undefined;
+  chartTitle?: string | undefined;
+}
+
+/** What the charting library draws for a chart. The bars of "bar" stand, those of "column" lie. */
+export function buildChartOption(input: ChartOptionInput): EChartsCoreOption {
+  const { chartType, data, options = {}, textColor, gridColor, chartTitle } = input;
+  const { legendPosition = "b", showLegend } = options;
+  const palette = buildChartPalette(input.themeColors);
+  const inColor = textColor ? { color: textColor } : {};
+  const isRound = chartType === "pie" || chartType === "ring";
+  const hasLegend = isRound ? showLegend !== false : (showLegend ?? data.legends.length > 1);
+  return {
+    color: palette,
+    animation: false,
+    tooltip: { trigger: isRound || chartType === "scatter" ? "item" : "axis" },
+    ...(chartTitle && {
+      title: { text: chartTitle, left: "center", ...(textColor && { textStyle: inColor }) },
+    }),
+    ...(!isRound &&
+      chartType !== "radar" && {
+        grid: {
+          top: chartTitle ? 40 : 20,
+          bottom: legendPosition === "b" ? 40 : 20,
+          left: legendPosition === "l" ? 80 : "auto",
+          right: legendPosition === "r" ? 80 : "auto",
+          containLabel: true,
+        },
+      }),
+    ...((isRound || hasLegend) && {
+      legend: {
+        show: hasLegend,
+        data: isRound ? data.labels : data.legends,
+        ...legendPlacement(legendPosition, Boolean(chartTitle)),
+        ...(textColor && { textStyle: inColor }),
+      },
+    }),
+    ...contentOf(input, palette, axisStyles(textColor, gridColor)),
+  };
+}
+
+/** Beside the title, where it stands at the top. */
+function legendPlacement(position: "t" | "b" | "l" | "r", hasTitle: boolean) {
+  if (position === "t") return { top: hasTitle ? 28 : 0, left: "center" };
+  if (position === "b") return { bottom: 0, left: "center" };
+  return { orient: "vertical", top: "middle", [position === "l" ? "left" : "right"]: 0 };
+}
+
+function axisStyles(textColor: string | undefined, gridColor: string | undefined) {
+  const common = textColor && {
+    axisLabel: { color: textColor },
+    axisLine: { lineStyle: { color: gridColor ?? textColor } },
+  };
+  return {
+    common,
+    values: { ...common, ...(gridColor && { splitLine: { lineStyle: { color: gridColor } } }) },
+  };
+}
+
+type AxisStyles = ReturnType<typeof axisStyles>;
+
+function contentOf(
+  { chartType, data, options = {}, textColor, gridColor }: ChartOptionInput,
+  palette: readonly string[],
+  axes: AxisStyles,
+): EChartsCoreOption {
+  const { labels, series } = data;
+  const { showDataLabel = false, stack, lineSmooth = false, radarFilled } = options;
+  const inColor = textColor ? { color: textColor } : {};
+  const nameOf = (row: number) => data.legends[row] || `Series ${row + 1}`;
+  switch (chartType) {
+    case "pie":
+    case "ring":
+      return {
+        series: [
+          {
+            type: "pie",
+            radius: chartType === "ring" ? ["40%", "70%"] : "70%",
+            data: labels.map((name, at) => ({
+              name,
+              value: series[0]?.[at] ?? 0,
+              ...(palette[at] && { itemStyle: { color: palette[at] } }),
+            })),
+            label: { show: options.showDataLabel !== false, formatter: "{b}: {d}%", ...inColor },
+          },
+        ],
+      };
+    case "radar":
+      return {
+        radar: {
+          indicator: labels.map((name) => ({ name })),
+          ...(textColor && { axisName: inColor }),
+          ...(gridColor && { splitLine: { lineStyle: { color: gridColor } } }),
+        },
+        series: [
+          {
+            type: "radar",
+            data: series.map((value, row) => ({ value, name: nameOf(row) })),
+            ...(radarFilled && { areaStyle: { opacity: 0.3 } }),
+            ...(showDataLabel && { label: { show: true, ...inColor } }),
+          },
+        ],
+      };
+    case "scatter":
+      return {
+        xAxis: { type: "value", ...axes.values },
+        yAxis: { type: "value", ...axes.values },
+        series: series.map((row, at) => ({
+          type: "scatter",
+          name: nameOf(at),
+          data: row.map((value, place) => [acrossOf(data, at, place), value]),
+          showSymbol: true,
+          symbolSize: lineSmooth ? 8 : 6,
+          ...(showDataLabel && {
+            label: {
+              show: true,
+              formatter: ({ value }: { value: readonly unknown[] }) => String(value[1] ?? ""),
+              ...inColor,
+            },
+          }),
+        })),
+      };
+    default: {
+      const categories = { type: "category", data: labels, ...axes.common };
+      const values = { type: "value", ...axes.values };
+      const isLying = chartType === "column";
+      const isCurve = chartType === "line" || chartType === "area";
+      return {
+        xAxis: isLying ? values : categories,
+        yAxis: isLying ? categories : values,
+        series: series.map((row, at) => ({
+          type: isCurve ? "line" : "bar",
+          name: nameOf(at),
+          data: row,
+          ...(isCurve && { smooth: lineSmooth }),
+          ...(stack && { stack: "total" }),
+          ...(chartType === "area" && { areaStyle: {} }),
+          ...(showDataLabel && {
+            label: { show: true, position: stack ? "inside" : isLying ? "right" : "top", ...inColor },
+          }),
+        })),
+      };
+    }
+  }
+}
+
+/** Where a point of a scatter chart lies across: as it says, as its label says, or in its order. */
+function acrossOf({ labels, xSeries }: SlideChartElement["data"], row: number, place: number): number {
+  const own = xSeries?.[row];
+  const said: unknown = own && place < own.length ? own[place] : labels[place];
+  const number = said === "" || said === null || said === undefined ? NaN : Number(said);
+  return Number.isFinite(number) ? number : place + 1;
+}
+
+/** "#" and six digits each; the standard ones where a chart has none. */
+export function buildChartPalette(themeColors: readonly string[]): string[] {
+  const own = themeColors.flatMap((color) => normalizeHexColor(color) ?? []);
+  return own.length > 0 ? own : [...defaultThemeColors];
+}
+
+export const chartHasData = ({ data: { series } }: SlideChartElement): boolean =>
+  series.some((row) => row.some((value) => Number.isFinite(value)));
+
+export const chartElementToOption = (element: SlideChartElement): EChartsCoreOption => ({
+  ...buildChartOption({
+    ...element,
+    textColor: cssColor(element.textColor),
+    gridColor: cssColor(element.gridColor),
+  }),
+  textStyle: { fontFamily: FALLBACK_FONTS },
+});
+
+const LOOKS = [
+  "width",
+  "height",
+  "chartType",
+  "data",
+  "themeColors",
+  "options",
+  "chartTitle",
+  "textColor",
+  "gridColor",
+] as const satisfies (keyof SlideChartElement)[];
+
+/** A chart that has only been moved needs no new drawing. */
+export const looksSame = (one: SlideChartElement, other: SlideChartElement): boolean =>
+  LOOKS.every((field) => one[field] === other[field]);

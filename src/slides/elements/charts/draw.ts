@@ -1,0 +1,39 @@
+import { BarChart, LineChart, PieChart, RadarChart, ScatterChart } from "echarts/charts";
+import {
+  GridComponent,
+  LegendComponent,
+  RadarComponent,
+  TitleComponent,
+  TooltipComponent,
+} from "echarts/components";
+import * as echarts from "echarts/core";
+import { SVGRenderer } from "echarts/renderers";
+import type { SlideChartElement } from "#protocol/slides/model.ts";
+import { chartElementToOption, looksSame } from "./chartOption.ts";
+
+echarts.use([BarChart, LineChart, PieChart, RadarChart, ScatterChart]);
+echarts.use([GridComponent, LegendComponent, RadarComponent, TitleComponent, TooltipComponent, SVGRenderer]);
+
+/** The last drawing of these numbers. */
+const drawn = new WeakMap<SlideChartElement["data"], { element: SlideChartElement; svg: string }>();
+
+/** For places in which nobody looks at single values. */
+export function drawChart(element: SlideChartElement): string {
+  const { data, width, height } = element;
+  const last = drawn.get(data);
+  if (last && looksSame(last.element, element)) return last.svg;
+  const chart = echarts.init(null, null, { renderer: "svg", ssr: true, width, height });
+  chart.setOption(chartElementToOption(element));
+  const svg = chart.renderToSVGString();
+  chart.dispose();
+  drawn.set(data, { element, svg });
+  return svg;
+}
+
+/** One that tells its values under the pointer, until the answer is called. */
+export function mountChart(holder: HTMLElement, element: SlideChartElement): () => void {
+  const { width, height } = element;
+  const chart = echarts.init(holder, null, { renderer: "svg", width, height });
+  chart.setOption(chartElementToOption(element), { notMerge: true, lazyUpdate: false });
+  return () => chart.dispose();
+}

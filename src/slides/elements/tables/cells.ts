@@ -1,0 +1,37 @@
+import type { SlideTableCell } from "#protocol/slides/model.ts";
+
+export type CellPosition = [row: number, column: number];
+type Rows = readonly (readonly SlideTableCell[])[];
+
+/** Cells beneath a merged one aren't there for people. */
+export const isOpenCell = (cell: SlideTableCell | undefined): cell is SlideTableCell =>
+  cell !== undefined && (cell.colspan ?? 1) > 0 && (cell.rowspan ?? 1) > 0;
+
+/** From this place on, which counts itself; nothing when there is none left. */
+export function findNextTableCell(
+  rows: Rows,
+  row: number,
+  column: number,
+  direction: "right" | "left" | "down",
+): CellPosition | null {
+  const find = (places: Iterable<CellPosition>) => {
+    for (const place of places) if (isOpenCell(rows[place[0]]?.[place[1]])) return place;
+    return null;
+  };
+  if (direction === "down") return find(steps(row, rows.length - 1).map((at) => [at, column]));
+  if (direction === "left")
+    return find(
+      steps(0, column)
+        .reverse()
+        .map((at) => [row, at]),
+    );
+  const last = Math.max(0, ...rows.map(({ length }) => length)) - 1;
+  return find(
+    steps(row, rows.length - 1).flatMap((at) =>
+      steps(at === row ? column : 0, last).map((place): CellPosition => [at, place]),
+    ),
+  );
+}
+
+const steps = (from: number, to: number) =>
+  Array.from({ length: Math.max(0, to - from + 1) }, (_, at) => from + at);

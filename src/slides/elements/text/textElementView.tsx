@@ -1,0 +1,86 @@
+import { type MouseEvent, useLayoutEffect, useRef, useSyncExternalStore } from "react";
+import type { SlideTextElement } from "#protocol/slides/model.ts";
+import { getTextBoxStyle } from "./textBoxStyle.ts";
+import { SlideHtml } from "./slideHtml.tsx";
+
+export interface TextElementViewProps {
+  element: SlideTextElement;
+  onStartEdit?: (() => void) | undefined;
+}
+
+/** A text box for reading. */
+export function TextElementView({ element, onStartEdit }: TextElementViewProps) {
+  const holder = useRef<HTMLDivElement>(null);
+  const { autoFit, vertical = false } = element;
+  useLoadedFonts(autoFit === "shrink");
+  // at each drawing: the box has changed, or its fonts have come
+  useLayoutEffect(() => {
+    if (autoFit === "shrink") shrinkToFit(holder.current!, vertical);
+    else clearFit(holder.current!);
+  });
+
+  const start = (event: MouseEvent) => {
+    event.stopPropagation();
+    onStartEdit!();
+  };
+  return (
+    <div
+      id={`kivslide-text-${element.id}`}
+      style={getTextBoxStyle(element)}
+      onDoubleClick={onStartEdit && start}
+    >
+      <SlideHtml ref={holder} className="kivslide-text-content" html={element.content} />
+    </div>
+  );
+}
+
+const LEAST_SCALE = 0.25;
+
+/** Draws words that are too long for their box smaller, all alike. */
+function shrinkToFit(holder: HTMLElement, isVertical: boolean): void {
+  clearFit(holder);
+  const box = holder.parentElement!;
+  const { paddingTop, paddingBottom, paddingLeft, paddingRight } = getComputedStyle(box);
+  const [needed, visible] = isVertical
+    ? [holder.scrollWidth, box.clientWidth - parseFloat(paddingLeft) - parseFloat(paddingRight)]
+    : [holder.scrollHeight, box.clientHeight - parseFloat(paddingTop) - parseFloat(paddingBottom)];
+  if (needed <= Math.ceil(visible) || needed <= 0) return;
+  const scale = Math.max(visible / needed, LEAST_SCALE);
+  const across = `${100 / scale}%`;
+  Object.assign(holder.style, {
+    transform: `scale(${scale})`,
+    transformOrigin: isVertical ? "100% 0" : "0 0",
+    ...(isVertical ? { height: across } : { width: across }),
+  });
+  // takes the room that it shows in, so that it stands at the top, in the middle or at the bottom as before
+  const length = isVertical ? holder.offsetWidth : holder.offsetHeight;
+  holder.style.marginBlockEnd = `${-length * (1 - scale)}px`;
+}
+
+function clearFit(holder: HTMLElement): void {
+  Object.assign(holder.style, {
+    transform: "",
+    transformOrigin: "",
+    width: "",
+    height: "",
+    marginBlockEnd: "",
+  });
+}
+
+let loads = 0;
+
+/** Draws anew when fonts have come: only then words are as long as they stay. */
+function useLoadedFonts(isAsked: boolean): void {
+  useSyncExternalStore(isAsked ? watchFonts : watchNothing, () => (isAsked ? loads : 0));
+}
+
+const watchNothing = () => () => {};
+
+function watchFonts(listener: () => void): () => void {
+  const hear = () => {
+    loads++;
+    listener();
+  };
+  document.fonts?.addEventListener("loadingdone", hear);
+  return () => document.fonts?.removeEventListener("loadingdone", hear);
+}

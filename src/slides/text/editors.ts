@@ -1,0 +1,3 @@
+/** All editors for words on a page, loaded together when a deck is opened for writing. */
+export { ShapeTextEditor } from "./shapeTextEditor.tsx";
+export { TextElementEditor } from "./textElementEditor.tsx";

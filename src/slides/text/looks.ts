@@ -1,0 +1,189 @@
+import { type Attribute, Extension, type Extensions, Mark } from "@tiptap/core";
+import { Highlight } from "@tiptap/extension-highlight";
+import { cleanSlideStyle, SLIDE_TEXT_STYLES } from "#protocol/slides/text.ts";
+import { drawnFontFamily, storedFontFamily } from "../elements/fonts.ts";
+import { hexColors } from "./storedHtml.ts";
+
+/**
+ * How words and paragraphs look: all that `protocol/slides/text.ts` allows. What an editor doesn't know is lost with the
+ * first letter that somebody changes.
+ */
+
+type Styles = Readonly<Record<string, string>>;
+
+/** These have a mark of their own, or say how a list is marked. */
+const OF_MARKS = ["font-style", "text-decoration", "text-decoration-line", "vertical-align"];
+const OF_PARAGRAPHS = [
+  "text-align",
+  "text-indent",
+  "line-height",
+  "margin-top",
+  "margin-bottom",
+  "padding-left",
+  "list-style-type",
+  "width",
+  "min-width",
+];
+const INDENTS = { paddingLeft: "padding-left", textIndent: "text-indent" };
+export const WORD_STYLES = SLIDE_TEXT_STYLES.filter(
+  (name) => !OF_MARKS.includes(name) && !OF_PARAGRAPHS.includes(name),
+);
+
+const camel = (name: string) => name.replace(/-(\w)/g, (_, letter: string) => letter.toUpperCase());
+
+/** One attribute for each, `fontSize` for "font-size", null while it isn't set. */
+function styleAttributes(names: readonly string[], read = readStyle): Record<string, Attribute> {
+  return Object.fromEntries(
+    names.map((name) => [
+      camel(name),
+      {
+        default: null,
+        parseHTML: (element: HTMLElement) => read(element, name),
+        renderHTML: (attributes: Record<string, unknown>) => {
+          const value = attributes[camel(name)];
+          if (!value) return {};
+          return {
+            style: `${name}: ${name === "font-family" ? drawnFontFamily(String(value)) : String(value)}`,
+          };
+        },
+      } satisfies Partial<Attribute> as Attribute,
+    ]),
+  );
+}
+
+function readStyle(element: HTMLElement, name: string): string | null {
+  const value = stylesOf(element)[name];
+  return value ? (name === "font-family" ? storedFontFamily(value) : value) : null;
+}
+
+/** Words have one mark for all of it, so that the spans around them count as well. */
+function readWordStyle(element: HTMLElement, name: string): string | null {
+  const own = readStyle(element, name);
+  const around = element.parentElement;
+  return own ?? (around && INLINE.test(around.localName) ? readWordStyle(around, name) : null);
+}
+
+const INLINE = /^(?:span|font|a|b|strong|i|em|u|s|del|strike|sup|sub|mark)$/;
+
+const stylesOf = (element: HTMLElement): Styles =>
+  Object.fromEntries(
+    cleanSlideStyle(hexColors(element.getAttribute("style") ?? ""))
+      .split("; ")
+      .map((declaration) => declaration.split(/: (.*)/s) as [string, string]),
+  );
+
+/** "data-bullet-char" as `data-bullet-char`: what lists from office files say of their marks. */
+const namedAttributes = (names: readonly string[]): Record<string, Attribute> =>
+  Object.fromEntries(
+    names.map((name) => [
+      name,
+      {
+        default: null,
+        parseHTML: (element: HTMLElement) => element.getAttribute(name),
+        renderHTML: (attributes: Record<string, unknown>) =>
+          attributes[name] ? { [name]: attributes[name] } : {},
+      } satisfies Partial<Attribute> as Attribute,
+    ]),
+  );
+
+/** Size, colour and font of words. A colour of the theme keeps its place there. */
+const WordStyle = Mark.create({
+  name: "textStyle",
+  priority: 101,
+  addAttributes: () => ({ ...styleAttributes(WORD_STYLES, readWordStyle), ...themeColorKey }),
+  parseHTML: () => [
+    { tag: "span[style]", consuming: false },
+    { tag: "span[data-theme-color-key]", consuming: false },
+    { tag: "font", consuming: false, getAttrs: fontTag },
+  ],
+  renderHTML: ({ HTMLAttributes }) => ["span", HTMLAttributes, 0],
+});
+
+const themeColorKey: Record<string, Attribute> = {
+  themeColorKey: {
+    default: null,
+    parseHTML: (element: HTMLElement) => element.getAttribute("data-theme-color-key"),
+    renderHTML: ({ themeColorKey: key }: Record<string, unknown>) =>
+      key ? { "data-theme-color-key": key } : {},
+  } satisfies Partial<Attribute> as Attribute,
+};
+
+/** Pages of former times. Their sizes count from 1 to 7. */
+function fontTag(element: HTMLElement) {
+  const [color, face, size] = ["color", "face", "size"].map((name) => element.getAttribute(name));
+  const points = size ? [7.5, 10, 12, 13.5, 18, 24, 36][Number(size) - 1] : undefined;
+  return {
+    ...(color && { color }),
+    ...(face && { fontFamily: face }),
+    ...(points && { fontSize: `${points}pt` }),
+  };
+}
+
+const BLOCKS = [
+  "paragraph",
+  "heading",
+  "blockquote",
+  "codeBlock",
+  "listItem",
+  "taskItem",
+  "bulletList",
+  "orderedList",
+];
+const CELLS = ["table", "tableRow", "tableCell", "tableHeader"];
+
+/** How far a paragraph and its first line stand in: `paddingLeft` and `textIndent`. */
+export const ParagraphIndentAttributes = Extension.create({
+  name: "slideParagraphIndent",
+  addGlobalAttributes: () => [{ types: ["paragraph"], attributes: styleAttributes(Object.values(INDENTS)) }],
+});
+
+const BlockStyle = Extension.create({
+  name: "slideBlockStyle",
+  addGlobalAttributes: () => {
+    const others = OF_PARAGRAPHS.filter((name) => !Object.values(INDENTS).includes(name));
+    return [
+      { types: BLOCKS, attributes: styleAttributes([...others, ...WORD_STYLES]) },
+      {
+        types: BLOCKS.filter((type) => type !== "paragraph"),
+        attributes: styleAttributes(Object.values(INDENTS)),
+      },
+      { types: CELLS, attributes: styleAttributes(["width", "min-width", "text-align", ...WORD_STYLES]) },
+      {
+        types: ["bulletList"],
+        attributes: namedAttributes([
+          "class",
+          "data-bullet-char",
+          "data-bullet-color",
+          "data-bullet-font-size",
+          "data-bullet-font",
+        ]),
+      },
+      { types: ["orderedList"], attributes: namedAttributes(["class"]) },
+      { types: ["underline"], attributes: namedAttributes(["data-underline-style"]) },
+    ];
+  },
+});
+
+/** Letters above or below their line; never both. */
+const [Superscript, Subscript] = (
+  [
+    ["superscript", "sup", "super"],
+    ["subscript", "sub", "sub"],
+  ] as const
+).map(([name, tag, align]) =>
+  Mark.create({
+    name,
+    excludes: "superscript subscript",
+    parseHTML: () => [{ tag }, { style: `vertical-align=${align}` }],
+    renderHTML: () => [tag, 0],
+  }),
+) as [Mark, Mark];
+
+export const slideLooks: Extensions = [
+  WordStyle,
+  Superscript,
+  Subscript,
+  ParagraphIndentAttributes,
+  BlockStyle,
+  Highlight.configure({ multicolor: true }),
+];

@@ -1,0 +1,24 @@
+import type { Editor } from "@tiptap/core";
+import { DOMSerializer } from "@tiptap/pm/model";
+import { hexOf } from "#protocol/slides/themeColors.ts";
+import { storedFontFamily } from "../elements/fonts.ts";
+
+/** What an editor holds, as a deck keeps it: browsers write colours in their own way, and fonts are drawn by other names. */
+export function storedHtml({ state: { doc, schema } }: Editor): string {
+  const holder = document.createElement("div");
+  holder.append(DOMSerializer.fromSchema(schema).serializeFragment(doc.content));
+  for (const element of holder.querySelectorAll("[style]"))
+    element.setAttribute("style", storedStyle(element.getAttribute("style")!));
+  return holder.innerHTML;
+}
+
+const storedStyle = (style: string) =>
+  hexColors(style)
+    .replace(/font-family:\s*([^;]+)/i, (_, families: string) => `font-family: ${storedFontFamily(families)}`)
+    .replace(/;\s*$/, "");
+
+/** "#ff0000" for "rgb(255, 0, 0)"; what shines through stays as it is. */
+export const hexColors = (style: string): string =>
+  style.replace(/\brgb\((\d+), ?(\d+), ?(\d+)\)/g, (_, ...channels: string[]) =>
+    hexOf(channels.slice(0, 3).map(Number)),
+  );

@@ -1,0 +1,61 @@
+import { EditorContent } from "@tiptap/react";
+import { useEffect, useRef } from "react";
+import { useTranslation } from "react-i18next";
+import type { SlideTextElement } from "#protocol/slides/model.ts";
+import { naturalLength } from "../elements/text/fit.ts";
+import { getTextBoxStyle } from "../elements/text/textBoxStyle.ts";
+import { useDeck } from "../store/deckScope.tsx";
+import { normalizeTextContentHtml } from "./looseText.ts";
+import { TextToolbar } from "./toolbar/textToolbar.tsx";
+import { useEditorEvents, useTextEditing } from "./useTextEditing.ts";
+
+export interface TextElementEditorProps {
+  element: SlideTextElement;
+}
+
+const NOTICED_PX = 1;
+
+/** A text box in which somebody writes. */
+export function TextElementEditor({ element }: TextElementEditorProps) {
+  const { t } = useTranslation("kivslide");
+  const { store } = useDeck();
+  const box = useRef<HTMLDivElement>(null);
+  const { id, content, autoFit, vertical = false } = element;
+  const side = vertical ? "width" : "height";
+  const known = useRef(element[side]);
+  useEffect(() => void (known.current = element[side]), [element, side]);
+
+  /** The box grows and shrinks with its words. */
+  const fit = () => {
+    if (autoFit !== "resize" || !box.current) return;
+    const length = naturalLength(box.current, vertical);
+    if (Math.abs(length - known.current) <= NOTICED_PX) return;
+    known.current = length;
+    store.getState().updateElement(id, { [side]: length });
+  };
+  const editor = useTextEditing({
+    content,
+    initial: normalizeTextContentHtml(content) ?? "",
+    label: t("element.type.text"),
+    save: (html) => store.getState().updateElement(id, { content: html }),
+    onChanged: fit,
+  });
+
+  return (
+    <>
+      <div ref={box} id={`kivslide-text-${id}`} {...useEditorEvents()} style={getTextBoxStyle(element, true)}>
+        <EditorContent editor={editor} />
+      </div>
+      <TextToolbar
+        editor={editor}
+        anchorRef={box}
+        defaults={{
+          fontName: element.defaultFontName,
+          fontSize: element.defaultFontSize,
+          isBold: element.defaultFontWeight === "bold",
+          align: element.defaultTextAlign,
+        }}
+      />
+    </>
+  );
+}

@@ -1,0 +1,93 @@
+import { ChevronDown } from "lucide-react";
+import { Fragment } from "react";
+import { cx } from "#src/ui/className.ts";
+import {
+  Menu,
+  MenuContent,
+  MenuLabel,
+  MenuRadioGroup,
+  MenuRadioItem,
+  MenuSeparator,
+  MenuTrigger,
+} from "#src/ui/menu.tsx";
+import { ToolbarItem } from "#src/ui/toolbar.tsx";
+import { fontStack } from "../../elements/fonts.ts";
+
+export interface ToolbarDropdownItem {
+  value: string;
+  label: string;
+  /** A heading above those that share it. */
+  group?: string | undefined;
+}
+
+export interface ToolbarDropdownProps {
+  value: string;
+  /** In place of the value. */
+  displayText?: string | undefined;
+  items: readonly ToolbarDropdownItem[];
+  onChange: (value: string) => void;
+  width?: number;
+  /** Each entry is written in the font that it names. */
+  fontPreview?: boolean;
+  placeholder?: string;
+  title: string;
+}
+
+/** A list of values, of which one counts. */
+export function ToolbarDropdown({
+  value,
+  displayText,
+  items,
+  onChange,
+  width = 70,
+  fontPreview = false,
+  placeholder,
+  title,
+}: ToolbarDropdownProps) {
+  const shown = displayText || value || placeholder || "—";
+  return (
+    <Menu>
+      <MenuTrigger>
+        <ToolbarItem>
+          <button
+            type="button"
+            title={title}
+            aria-label={`${title}: ${shown}`}
+            style={{ width }}
+            className="flex h-6.5 items-center gap-1 rounded-control px-2 text-sm hover:bg-hover data-[state=open]:bg-selected"
+          >
+            <span className="min-w-0 flex-1 truncate text-left">{shown}</span>
+            <ChevronDown size={12} aria-hidden className="shrink-0 text-faint" />
+          </button>
+        </ToolbarItem>
+      </MenuTrigger>
+      <MenuContent style={{ minWidth: width + 20, maxHeight: listHeight(items) }}>
+        <MenuRadioGroup value={value} onValueChange={onChange}>
+          {items.map((item, at) => {
+            const heading = item.group && item.group !== lastGroupBefore(items, at) ? item.group : undefined;
+            return (
+              <Fragment key={item.value}>
+                {heading && lastGroupBefore(items, at) && <MenuSeparator />}
+                {heading && <MenuLabel>{heading}</MenuLabel>}
+                <MenuRadioItem value={item.value} className={cx(item.value === value && "font-semibold")}>
+                  <span style={fontPreview ? { fontFamily: fontStack(item.value) } : undefined}>
+                    {item.label}
+                  </span>
+                </MenuRadioItem>
+              </Fragment>
+            );
+          })}
+        </MenuRadioGroup>
+      </MenuContent>
+    </Menu>
+  );
+}
+
+const lastGroupBefore = (items: readonly ToolbarDropdownItem[], at: number) =>
+  items.slice(0, at).findLast(({ group }) => group)?.group;
+
+/** Short lists aren't squeezed, long ones are scrolled. */
+export function listHeight(items: readonly ToolbarDropdownItem[]): number {
+  const groups = new Set(items.flatMap(({ group }) => group || []));
+  return Math.min(300, Math.max(84, items.length * 30 + groups.size * 18 + 10));
+}

@@ -1,0 +1,129 @@
+import { Selection } from "@tiptap/extensions";
+import { type Editor, useEditor } from "@tiptap/react";
+import { type KeyboardEvent, type SyntheticEvent, useEffect, useEffectEvent, useRef } from "react";
+import { useDeck } from "../store/deckScope.tsx";
+import { buildSlideRichTextExtensions } from "./richTextExtensions.ts";
+import { storedHtml } from "./storedHtml.ts";
+
+/** Whoever saves, shows or closes a deck dispatches it on the window: then all words are in the store. */
+export const FLUSH_TEXT_EVENT = "kivslide:flush-text-edit";
+
+const QUIET_MS = 600;
+
+export interface TextEditingOptions {
+  /** What the deck has. */
+  content: string;
+  /** The same as the editor begins with it. */
+  initial: string;
+  /** Puts the words into the deck; they are a step to undo already. */
+  save: (html: string) => void;
+  /** What is written, for those who hear it. */
+  label: string;
+  /** After each change, also of others. */
+  onChanged?: (() => void) | undefined;
+}
+
+/**
+ * The one editor for words on a page: in boxes, shapes and cells. They get into the deck when the person pauses, at
+ * `FLUSH_TEXT_EVENT`, and when the editor goes.
+ */
+export function useTextEditing({ content, initial, save, label, onChanged }: TextEditingOptions): Editor {
+  const { store, history } = useDeck();
+  /** What is known to be in the deck, and what was typed last. */
+  const committed = useRef(content);
+  const pending = useRef<string>(undefined);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+
+  const commit = useEffectEvent(() => {
+    clearTimeout(timer.current);
+    timer.current = undefined;
+    const typed = pending.current;
+    pending.current = undefined;
+    if (typed === undefined || typed === committed.current) return;
+    const { presentation } = store.getState();
+    if (presentation) history.getState().pushSnapshot(presentation.pages);
+    committed.current = typed;
+    save(typed);
+  });
+  const changed = useEffectEvent((editor: Editor) => {
+    pending.current = storedHtml(editor);
+    clearTimeout(timer.current);
+    timer.current = setTimeout(() => commit(), QUIET_MS);
+    onChanged?.();
+  });
+  const editor = useEditor({
+    extensions: [
+      ...buildSlideRichTextExtensions(),
+      // while the keyboard is in a menu of the toolbar
+      Selection.configure({ className: "kivslide-selection" }),
+    ],
+    content: initial,
+    shouldRerenderOnTransaction: false,
+    editorProps: {
+      attributes: {
+        class: "kivslide-text-editor",
+        role: "textbox",
+        "aria-multiline": "true",
+        "aria-label": label,
+      },
+    },
+  });
+
+  useEffect(() => {
+    const hear = () => changed(editor);
+    const flush = () => commit();
+    editor.on("update", hear);
+    window.addEventListener(FLUSH_TEXT_EVENT, flush);
+    return () => {
+      editor.off("update", hear);
+      window.removeEventListener(FLUSH_TEXT_EVENT, flush);
+      commit();
+    };
+  }, [editor]);
+
+  useEffect(() => {
+    const focus = () => {
+      if (!editor.isDestroyed && !editor.isFocused) editor.commands.focus("end", { scrollIntoView: false });
+    };
+    const frame = requestAnimationFrame(focus);
+    // once more, after whatever the press that began it does with the focus
+    const again = setTimeout(focus);
+    return () => {
+      cancelAnimationFrame(frame);
+      clearTimeout(again);
+    };
+  }, [editor]);
+
+  const takeIn = useEffectEvent((html: string) => {
+    committed.current = html;
+    const isWriting = timer.current !== undefined || editor.isFocused;
+    if (isWriting || editor.isDestroyed || storedHtml(editor) === html) return;
+    editor.commands.setContent(html, { emitUpdate: false });
+    onChanged?.();
+  });
+  useEffect(() => {
+    if (content !== committed.current) takeIn(content);
+  }, [content]);
+
+  return editor;
+}
+
+const stop = (event: SyntheticEvent) => event.stopPropagation();
+
+/** For the element around an editor: what happens in it is no gesture on the page. */
+export function useEditorEvents() {
+  const { store } = useDeck();
+  return {
+    "data-canvas-ui": "true",
+    onMouseDown: stop,
+    onPointerDown: stop,
+    onClick: stop,
+    onDoubleClick: stop,
+    onKeyDown(event: KeyboardEvent) {
+      const isUndo = (event.ctrlKey || event.metaKey) && /^[zy]$/i.test(event.key);
+      // the editor has nothing more to take back: what was done before on the page comes next
+      if (isUndo && !event.defaultPrevented) store.getState().setEditing(null);
+      if (event.key !== "Escape" && !isUndo) event.stopPropagation();
+    },
+  };
+}
