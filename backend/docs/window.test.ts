@@ -1,5 +1,4 @@
 import "fake-indexeddb/auto";
-import { Window } from "happy-dom";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { type Doc, type XmlElement, XmlText } from "yjs";
 import { DOCUMENT, type DocumentAnswer, type DocumentDetail } from "#protocol/api/document.ts";
@@ -7,9 +6,9 @@ import { RESOURCE_SHARING, RESOURCE_TRASH, type SharedRole } from "#protocol/api
 import { VERSION, type VersionPage, type VersionPreviewData } from "#protocol/api/version.ts";
 import { COLLAB_PATH, sharedName } from "#protocol/collab.ts";
 import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
-import type { ApiProxyRequest } from "#protocol/host/http.ts";
 import type { DocumentSession } from "#src/docs/session/session.ts";
 import { PATIENCE_MS, TEST_TIMEOUT_MS } from "../../tests/patience.ts";
+import { OF_OTHERS, openTestWindow } from "../../tests/testWindow.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
 /** Ann's window with its editor, and Bob's, who types without one. */
@@ -33,69 +32,25 @@ vi.mock("../collab/limits.ts", async (original) => ({
   PAUSE_AFTER: { lastEdit: 50, firstEdit: 500 },
 }));
 
-/** Ann's way to the shared documents can be cut, while everything else goes on. */
-const wire = { isCut: false, isDead: false, sockets: new Set<WebSocket>() };
-const FOR_BOB = "?bob";
-
-class CuttableSocket extends WebSocket {
-  constructor(url: string | URL, protocols?: string | string[]) {
-    const isHers = String(url).includes(COLLAB_PATH.docs) && !String(url).includes(FOR_BOB);
-    super(isHers && wire.isCut ? "ws://127.0.0.1:9" : url, protocols);
-    if (isHers) wire.sockets.add(this);
-  }
-}
-function cut() {
-  wire.isCut = true;
-  for (const socket of wire.sockets) socket.close();
-  wire.sockets.clear();
-}
-const mend = () => void (wire.isCut = wire.isDead = false);
-/** Cut off, she doesn't wait for a minute until the text travels by requests. */
-const hurry = () => void (patience.untilSavedRoad = 100);
-
-const DOM = [
-  ["document", "localStorage", "sessionStorage", "matchMedia", "getComputedStyle", "getSelection"],
-  ["Node", "Element", "HTMLElement", "MutationObserver", "DOMParser", "innerHeight", "innerWidth"],
-  ["addEventListener", "removeEventListener", "requestAnimationFrame", "cancelAnimationFrame"],
-].flat();
-
 let backend: TestBackend;
 let ann: TestPerson;
 let bob: TestPerson;
 let organizationId: string;
 let endings: (() => unknown)[];
+let wire: ReturnType<typeof openTestWindow>;
 
 const pages = async () => ({
   ...(await import("#src/docs/session/session.ts")),
   ...(await import("#src/docs/session/offlineDrafts.ts")),
   ...(await import("#src/docs/session/unsentWords.ts")),
-  ...(await import("#src/services/accountsPort.ts")),
-  ...(await import("#src/services/api.ts")),
   ...(await import("#src/services/resets.ts")),
-  ...(await import("#src/realtime/gateway.ts")),
   ...(await import("#src/realtime/collabProvider.ts")),
-  ...(await import("#src/accounts/authStore.ts")),
 });
 let window: Awaited<ReturnType<typeof pages>>;
 
 beforeAll(async () => {
   backend = await startTestBackend();
-  const dom = new Window();
-  const socketBase = backend.url.replace("http", "ws");
-  Object.assign(dom, {
-    __norvaneEnvironment: {
-      BUILD_API_BASE_URL: `${backend.url}/api`,
-      BUILD_WS_BASE_URL: socketBase,
-      BUILD_COLLAB_WS_BASE: socketBase,
-    },
-    Norvane: {
-      apiRequest: carry,
-      auth: { getAccessToken: async () => ({ success: true, token: ann.token }) },
-    },
-  });
-  for (const name of DOM) vi.stubGlobal(name, dom[name as keyof Window]);
-  vi.stubGlobal("window", dom);
-  vi.stubGlobal("WebSocket", CuttableSocket);
+  wire = openTestWindow(backend, "docs");
   window = await pages();
   // most of the pages' modules are made for it
 }, 4 * TEST_TIMEOUT_MS);
@@ -106,32 +61,19 @@ beforeEach(async () => {
   const team = await backend.createTeam();
   [ann, organizationId] = [team.owner, team.id];
   bob = await team.add("editor");
-  signIn();
+  await signIn();
 });
 afterEach(async () => {
-  mend();
+  wire.mend();
   patience.untilSavedRoad = 60_000;
   for (const end of endings.toReversed()) await end();
   await window.runAllResetActions("logout");
 });
 afterAll(() => backend.close());
 
-function signIn() {
-  window.fillAccountsPort({ organizationId: () => organizationId });
-  window.useAuthStore.setState({ user: ann.user });
-  window.apiService.setAuthToken(ann.token);
-  window.reconnectGateway();
-}
-
-async function carry({ method, url, headers, body }: ApiProxyRequest) {
-  if (wire.isDead) throw new Error("no way to the server");
-  const path = url.slice(`${backend.url}/api`.length);
-  const { status, ...data } = await backend.request(method, path, {
-    headers,
-    body: body && JSON.parse(body),
-  });
-  return { status, headers: {}, data };
-}
+const signIn = () => wire.signIn(ann, organizationId);
+/** Cut off, she doesn't wait for a minute until the text travels by requests. */
+const hurry = () => void (patience.untilSavedRoad = 100);
 
 const line = (blockId: string, text: string): DocumentNode => ({
   type: "paragraph",
@@ -177,7 +119,7 @@ const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: PATIEN
 
 function openForBob(id: string) {
   const provider = new window.CollabProvider({
-    serverUrl: backend.url.replace("http", "ws") + COLLAB_PATH.docs + FOR_BOB,
+    serverUrl: backend.url.replace("http", "ws") + COLLAB_PATH.docs + OF_OTHERS,
     documentName: sharedName(organizationId, "doc", id),
     token: bob.token,
     user: { id: bob.id, name: "Bob", color: "#888888" },
@@ -232,7 +174,7 @@ test("what was written offline comes along later; words in a block that was dele
   const session = await openHere(id);
   await other.isThere();
   await session.settled(PATIENCE_MS);
-  cut();
+  wire.cut();
   session.editor.commands.insertContentAt(1, "Ann's ");
   session.editor.commands.insertContentAt(textStart(session, "b"), "secret ");
   await eventually(() => expect(session.store.getState().saveState).toBe("dirty"));
@@ -240,8 +182,8 @@ test("what was written offline comes along later; words in a block that was dele
   other.remove("b");
   other.type("c", "Bob's ");
 
-  mend();
-  signIn();
+  wire.mend();
+  await signIn();
   const back = await openHere(id);
   await eventually(() => expect(textOf(back)).toBe("Ann's Aims|Bob's Costs"));
   await eventually(async () =>
@@ -253,13 +195,13 @@ test("words that came too late for lowered rights go to the history, and the ser
   const id = await create();
   const session = await openHere(id);
   await session.settled(PATIENCE_MS);
-  cut();
+  wire.cut();
   session.editor.commands.insertContentAt(1, "Ann's ");
   await backend.request("PATCH", RESOURCE_SHARING.UPDATE_COLLABORATOR("doc", id, ann.id), {
     token: bob.token,
     body: { permission: "viewer" },
   });
-  mend();
+  wire.mend();
   await eventually(async () => expect(await draftsOf(id)).toEqual([expect.stringContaining("Ann's Aims")]));
   await eventually(() => expect(textOf(session)).toBe("Aims|Budget|Costs"));
   expect(session.store.getState()).toMatchObject({ canEdit: false, status: "ready" });
@@ -272,7 +214,7 @@ test("without a live connection it is saved by requests, and a live one takes ov
   await other.isThere();
   await session.settled(PATIENCE_MS);
   hurry();
-  cut();
+  wire.cut();
   session.editor.commands.insertContentAt(1, "Ann's ");
   await eventually(() => expect(session.store.getState()).toMatchObject({ link: "saved" }));
   await eventually(async () => expect(await stored(id)).toContain("Ann's Aims"));
@@ -281,7 +223,7 @@ test("without a live connection it is saved by requests, and a live one takes ov
   other.type("b", "Bob's ");
   await eventually(() => expect(textOf(session)).toBe("And Ann's Aims|Bob's Budget|Costs"));
 
-  mend();
+  wire.mend();
   await eventually(() => expect(session.store.getState()).toMatchObject({ link: "live", status: "ready" }));
   expect(textOf(session)).toBe("And Ann's Aims|Bob's Budget|Costs");
   session.editor.commands.insertContentAt(1, "Live ");
@@ -293,7 +235,7 @@ test("two who save by requests at once lose nothing: one text stays, the other g
   const id = await create();
   const other = openForBob(id);
   hurry();
-  cut();
+  wire.cut();
   const { session } = window.openDocument(id, { organizationId });
   await eventually(() => expect(session.store.getState()).toMatchObject({ link: "saved", status: "ready" }));
   await other.isThere();
@@ -307,17 +249,17 @@ test("two who save by requests at once lose nothing: one text stays, the other g
 test("a window that ends while nothing can be saved leaves its words for the next one", async () => {
   const id = await create();
   hurry();
-  cut();
+  wire.cut();
   const { session } = window.openDocument(id, { organizationId });
   await eventually(() => expect(session.store.getState()).toMatchObject({ link: "saved", status: "ready" }));
-  wire.isDead = true;
+  wire.kill();
   session.editor.commands.insertContentAt(1, "Ann's ");
   // before the window hears that it ends: a crash says nothing
   await eventually(async () => expect(await window.listOfflineDrafts()).toHaveLength(1));
   await closeHere();
 
-  mend();
-  signIn();
+  wire.mend();
+  await signIn();
   const back = await openHere(id);
   await eventually(() => expect(textOf(back)).toBe("Ann's Aims|Budget|Costs"));
   await eventually(async () => expect(await window.listOfflineDrafts()).toEqual([]));
@@ -328,10 +270,10 @@ test("a document that somebody deletes says so, and its unsent words can still b
   const id = await create();
   const session = await openHere(id);
   await session.settled(PATIENCE_MS);
-  cut();
+  wire.cut();
   session.editor.commands.insertContentAt(1, "Ann's ");
   await backend.request("POST", RESOURCE_TRASH.kivdoc.TRASH(id), { token: bob.token });
-  mend();
+  wire.mend();
   await eventually(() => expect(session.store.getState()).toMatchObject({ status: "gone", canEdit: false }));
   expect((await window.exportUnsentWords()).data).toContain("Ann's Aims");
 });

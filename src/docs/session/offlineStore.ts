@@ -1,64 +1,7 @@
-import { accounts } from "#src/services/accountsPort.ts";
-import { answerTo, completed } from "#src/services/indexedDb.ts";
+import { createAccountRecords } from "#src/services/accountRecords.ts";
 
-/**
- * What belongs to documents and only this computer has. Each account has a database of its own: nobody gets the words
- * and pictures of whoever used this computer before them.
- */
-const KEYS = { drafts: "documentId", pictures: "id" } as const;
-type Kind = keyof typeof KEYS;
-
-const PREFIX = "kivdoc-offline-drafts@";
-
-export async function readKept<Result>(
-  kind: Kind,
-  ask: (records: IDBObjectStore) => Promise<Result>,
-): Promise<Result> {
-  return ask((await openDatabase()).transaction(kind).objectStore(kind));
-}
-
-export async function changeKept(kind: Kind, change: (records: IDBObjectStore) => unknown): Promise<void> {
-  const transaction = (await openDatabase()).transaction(kind, "readwrite");
-  const done = completed(transaction);
-  change(transaction.objectStore(kind));
-  await done;
-}
-
-interface OpenDatabase {
-  name: string;
-  database: Promise<IDBDatabase>;
-}
-
-let opened: OpenDatabase | undefined;
-
-function openDatabase(): Promise<IDBDatabase> {
-  // after a sign-out the last words of its owner still find their way
-  const userId = accounts().userId();
-  const name = userId ? PREFIX + userId : opened?.name;
-  if (!name) return Promise.reject(new Error("nobody is signed in"));
-  if (opened?.name !== name) {
-    const next: OpenDatabase = { name, database: open(name, forget) };
-    opened = next;
-    next.database.catch(forget);
-    function forget() {
-      if (opened === next) opened = undefined;
-    }
-  }
-  return opened!.database;
-}
-
-async function open(name: string, onClosed: () => void): Promise<IDBDatabase> {
-  const opening = indexedDB.open(name, 2);
-  opening.addEventListener("upgradeneeded", () => {
-    for (const [kind, keyPath] of Object.entries(KEYS))
-      if (!opening.result.objectStoreNames.contains(kind))
-        opening.result.createObjectStore(kind, { keyPath });
-  });
-  const database = await answerTo(opening);
-  database.addEventListener("close", onClosed);
-  database.addEventListener("versionchange", () => {
-    database.close();
-    onClosed();
-  });
-  return database;
-}
+/** What belongs to documents and only this computer has. */
+export const { read: readKept, change: changeKept } = createAccountRecords("kivdoc-offline-drafts", 2, {
+  drafts: "documentId",
+  pictures: "id",
+});

@@ -1,6 +1,8 @@
 import type { Doc } from "yjs";
 import { createStore, type StoreApi } from "zustand";
-import { SLIDE } from "#protocol/api/slide.ts";
+import { SLIDE, type SlideProject } from "#protocol/api/slide.ts";
+import type { Presentation } from "#protocol/slides/model.ts";
+import { buildSlideSaveBaseline, computeSlideSaveDiff } from "#protocol/slides/saveDiff.ts";
 import type { CollabProvider, CollabProviderState } from "#src/realtime/collabProvider.ts";
 import { CollabStatus } from "#src/realtime/collabStatus.tsx";
 import { isOnline, statusAfter, statusAfterClose } from "#src/realtime/liveDocument.ts";
@@ -11,7 +13,9 @@ import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { reportSaved, reportUnsaved } from "#src/shell/unsavedResources.ts";
 import { onResourceEvent } from "#src/spaces/resourceEvents.ts";
+import { keepInHistory } from "./leftPages.ts";
 import { type LiveRoad, takeLiveRoad } from "./liveRoad.ts";
+import { type SavedRoad, takeSavedRoad } from "./savedRoad.ts";
 import { INITIAL_STATE, type SlideSessionState } from "./state.ts";
 
 export interface SlideSession {
@@ -21,21 +25,35 @@ export interface SlideSession {
   people(): CollabProvider | undefined;
   /** Everything done so far is on the server; fails when it isn't within this time. */
   settled(ms: number): Promise<void>;
+  /** The window ends. */
+  saveAtLeaving(): Promise<void>;
   /** For the button beside a failure. */
   retry(): void;
   end(): Promise<void>;
 }
 
+/** So long the live connection has to bring the first pages, before they are read by a request. */
+const FIRST_PAGES_MS = 5_000;
 /** For whoever closes a tab or the window. */
 const SETTLE_MS = 10_000;
 
 const log = createLogger("KivSlide");
 
-/** A deck that is open in this window: the document behind all panes that show it, and how it is doing. */
-export function createSession(projectId: string, organizationId: string): SlideSession {
+/**
+ * A deck that is open in this window: the document behind all panes that show it, the two roads to the server, and how all
+ * of them are doing. `shown` answers the deck as a pane has it, which is equal to the document.
+ */
+export function createSession(
+  projectId: string,
+  organizationId: string,
+  shown: () => Presentation | null,
+): SlideSession {
   const store = createStore<SlideSessionState>(() => INITIAL_STATE);
   const change = (state: Partial<SlideSessionState>) => store.setState(state);
   let live: LiveRoad | undefined;
+  let saved: SavedRoad | undefined;
+  /** The deck when the server last had all of it. */
+  let confirmed: Presentation | null = null;
   let isOver = false;
   let hasEdited = false;
   let isReported = false;
@@ -44,8 +62,7 @@ export function createSession(projectId: string, organizationId: string): SlideS
     try {
       const project = await apiService.call(SLIDE.DETAIL(projectId), { query: { content: 0 } });
       if (isOver) return;
-      change({ project });
-      showRights();
+      takeProject(project);
       // a link from elsewhere led here
       if (project.organization_id !== organizationId) void connect(project.organization_id);
     } catch (error) {
@@ -62,10 +79,24 @@ export function createSession(projectId: string, organizationId: string): SlideS
     }
   }
 
+  function takeProject({ pages: _pages, ...project }: SlideProject) {
+    change({ project });
+    showRights();
+  }
+
+  // ---- The live road
+
   async function connect(organization: string): Promise<void> {
     organizationId = organization;
     try {
-      const next = await takeLiveRoad(projectId, organization, { showDocument, follow });
+      const next = await takeLiveRoad(projectId, organization, {
+        showDocument,
+        giveWay,
+        follow,
+        confirmed: () => void (confirmed = shown()),
+        keepLost: (pages) => void keepInHistory(projectId, pages),
+        keepRefused: () => keepInHistory(projectId, ownPages()),
+      });
       if (isOver || organizationId !== organization) return next.end();
       live?.end();
       live = next;
@@ -80,6 +111,7 @@ export function createSession(projectId: string, organizationId: string): SlideS
     if (document === before && status === "ready") return;
     change({ document, status: "ready", failure: "" });
     if (document !== before) document.on("update", noteEdit);
+    showRights();
   }
 
   /** The connection's own updates come from elsewhere, and so does what it reads from this computer's copy. */
@@ -89,8 +121,18 @@ export function createSession(projectId: string, organizationId: string): SlideS
     live?.follow();
   }
 
+  /** Those that the server lacks, as far as this window knows. */
+  function ownPages() {
+    const deck = shown();
+    if (!deck || !confirmed) return deck?.pages ?? [];
+    const { changedPageIds } = computeSlideSaveDiff(deck, buildSlideSaveBaseline(confirmed));
+    return deck.pages.filter(({ id }) => changedPageIds.includes(id));
+  }
+
   function follow(state: CollabProviderState) {
     const { status, forceCloseMessage, peers } = state;
+    // nothing waits on either side: everybody edits together again
+    if (saved) return status === CollabStatus.SYNCED && saved.isSettled() ? returnToLive() : undefined;
     if (status === CollabStatus.FORCE_CLOSED && forceCloseMessage)
       change({ status: statusAfterClose(forceCloseMessage.code), failure: forceCloseMessage.message });
     const people = peers.map(({ user }) => user);
@@ -103,22 +145,58 @@ export function createSession(projectId: string, organizationId: string): SlideS
   function showRights() {
     const { project, document, canEdit: before } = store.getState();
     const { readOnly = false, status, ydoc } = live?.provider.getState() ?? {};
-    const isClosed = readOnly || status === CollabStatus.FORCE_CLOSED || ydoc !== document;
+    const isClosed = !saved && (readOnly || status === CollabStatus.FORCE_CLOSED || ydoc !== document);
     const mayEdit = !project || (project.role !== "viewer" && !project.trashed_at);
     const canEdit = document !== null && mayEdit && !isClosed;
     if (canEdit !== before) change({ canEdit });
   }
 
+  // ---- The saved road
+
+  function giveWay() {
+    if (saved || !live) return;
+    const { document } = store.getState();
+    const isOnlyHere = hasEdited || live.hadUnsentEdits;
+    live.pause();
+    change({ link: "saved" });
+    saved = takeSavedRoad(
+      {
+        projectId,
+        change,
+        shown,
+        showDocument,
+        takeProject,
+        leaveLive: () => live?.startOver(),
+        onSettled() {
+          showUnsaved();
+          live?.follow();
+        },
+      },
+      { live: document, confirmed: confirmed ?? (isOnlyHere ? null : shown()) },
+    );
+    showRights();
+  }
+
+  function returnToLive() {
+    const before = saved;
+    saved = undefined;
+    change({ link: "live" });
+    live?.resume();
+    void before?.end();
+  }
+
+  // ---- What waits
+
   async function settled(ms: number): Promise<void> {
     const late = Symbol("late");
-    const settling = live?.settled() ?? new Promise<void>(() => {});
+    const settling = saved ? saved.save() : (live?.settled() ?? new Promise<void>(() => {}));
     if ((await withTimeout(settling, ms, late)) === late)
       throw new Error("the server doesn't have all of it yet");
   }
 
   /** Normally nothing is at risk: what the server lacks is on this computer's disk. */
   function showUnsaved() {
-    const isAtRisk = hasEdited && (live?.provider.mustStayOpen() ?? false);
+    const isAtRisk = hasEdited && Boolean(saved ? !saved.isSettled() : live?.provider.mustStayOpen());
     if (isAtRisk === isReported) return;
     isReported = isAtRisk;
     if (!isAtRisk) return reportSaved({ type: "kivslide", id: projectId });
@@ -130,6 +208,7 @@ export function createSession(projectId: string, organizationId: string): SlideS
       spaceId: project?.space_id ?? null,
       status: "dirty",
       save: () => settled(SETTLE_MS),
+      discard: async () => saved?.discard(),
     });
   }
 
@@ -141,12 +220,17 @@ export function createSession(projectId: string, organizationId: string): SlideS
   }
 
   const endEvents = onResourceEvent("kivslide", ({ resource_id, type }) => {
-    if (resource_id !== projectId || type === "resource_updated") return;
+    if (resource_id !== projectId) return;
+    if (type === "resource_updated")
+      return void saved?.heard().catch((error: unknown) => log.warn("newer pages wait:", error));
     // who may do what with it has changed, or it is back from the trash
     const isClosed = !["loading", "ready"].includes(store.getState().status);
     if (isClosed) retry();
     else void load();
   });
+  const lateness = setTimeout(() => {
+    if (!store.getState().document && store.getState().project) giveWay();
+  }, FIRST_PAGES_MS);
   void connect(organizationId);
   void load();
 
@@ -155,10 +239,13 @@ export function createSession(projectId: string, organizationId: string): SlideS
     store,
     people: () => live?.provider,
     settled,
+    saveAtLeaving: async () => saved?.saveAtLeaving(),
     retry,
     async end() {
       isOver = true;
+      clearTimeout(lateness);
       endEvents();
+      await saved?.end();
       live?.end();
       reportSaved({ type: "kivslide", id: projectId });
     },

@@ -44,7 +44,7 @@ export const findDeck = (paneKey: string): OpenDeck | undefined => panes.get(pan
 
 function open(paneKey: string, projectId: string, organizationId: string): Pane {
   const shared = sessions.get(projectId) ?? {
-    session: createSession(projectId, organizationId),
+    session: createSession(projectId, organizationId, () => shownIn(projectId)),
     panes: new Set<string>(),
   };
   sessions.set(projectId, shared);
@@ -52,6 +52,12 @@ function open(paneKey: string, projectId: string, organizationId: string): Pane 
   const { session } = shared;
   const deck = createDeck();
   return { deck, session, holders: 0, end: connectDeck(deck, session) };
+}
+
+/** The deck as one of its panes has it: all of them are equal. */
+function shownIn(projectId: string) {
+  const [paneKey = ""] = sessions.get(projectId)?.panes ?? [];
+  return panes.get(paneKey)?.deck.store.getState().presentation ?? null;
 }
 
 async function close(paneKey: string): Promise<void> {
@@ -82,10 +88,9 @@ function connectDeck(deck: Deck, { projectId, store }: SlideSession): () => void
   };
   const showSaving = () => {
     const { saveStatus, saveMessage } = store.getState();
-    const { saveStatus: shown, setSaveStatus } = deck.store.getState();
-    if (shown === saveStatus) return;
-    if (saveStatus === "saved") setSaveStatus("saving");
-    setSaveStatus(saveStatus, saveMessage || null);
+    const isDirty = saveStatus === "unsaved" || saveStatus === "error";
+    if (deck.store.getState().saveStatus !== saveStatus)
+      deck.store.setState({ saveStatus, saveError: saveMessage || null, isDirty });
   };
   const endings = [
     store.subscribe(() => {

@@ -1,0 +1,277 @@
+import "fake-indexeddb/auto";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { RESOURCE_SHARING, RESOURCE_TRASH, type SharedRole } from "#protocol/api/resource.ts";
+import { SLIDE, type SlideProject } from "#protocol/api/slide.ts";
+import { VERSION, type VersionPage, type VersionPreviewData } from "#protocol/api/version.ts";
+import { COLLAB_PATH, sharedName } from "#protocol/collab.ts";
+import { editSlideDocument, readPages, type SlideDocumentEdits } from "#protocol/slides/document.ts";
+import { projectPageToSlidePage } from "#protocol/slides/record.ts";
+import { wordsOfPage } from "#protocol/slides/words.ts";
+import type { OpenDeck } from "#src/slides/sync/session.ts";
+import { PATIENCE_MS, TEST_TIMEOUT_MS } from "../../tests/patience.ts";
+import { OF_OTHERS, openTestWindow } from "../../tests/testWindow.ts";
+import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
+
+/** Ann's window with her decks, and Bob's, who edits without one. */
+
+const patience = vi.hoisted(() => ({ untilSavedRoad: 60_000 }));
+
+// what people wait for between two tries needn't be waited for here
+vi.mock("#src/realtime/collab/constants.ts", async (original) => ({
+  ...(await original<object>()),
+  RECONNECTION: { delay: 20, minDelay: 20, factor: 1.5, maxDelay: 200, jitter: true },
+  CONFIRMATION_MS: 100,
+  CONFIRMED_NOTE_DELAY_MS: 20,
+  get DISCONNECT_LIMIT_MS() {
+    return patience.untilSavedRoad;
+  },
+  RELEASE_DELAY_MS: 0,
+  TYPING_PAUSE_MS: 20,
+}));
+
+let backend: TestBackend;
+let ann: TestPerson;
+let bob: TestPerson;
+let organizationId: string;
+let endings: (() => unknown)[];
+let wire: ReturnType<typeof openTestWindow>;
+
+const pages = async () => ({
+  ...(await import("#src/slides/sync/session.ts")),
+  ...(await import("#src/slides/sync/leftPages.ts")),
+  ...(await import("#src/services/resets.ts")),
+  ...(await import("#src/realtime/collabCopies.ts")),
+  ...(await import("#src/realtime/collabDocument.ts")),
+  ...(await import("#src/realtime/collabProvider.ts")),
+});
+let window: Awaited<ReturnType<typeof pages>>;
+
+beforeAll(async () => {
+  backend = await startTestBackend();
+  wire = openTestWindow(backend, "slide");
+  window = await pages();
+  // most of the pages' modules are made for it
+}, 4 * TEST_TIMEOUT_MS);
+
+beforeEach(async () => {
+  for (const level of ["info", "debug", "warn"] as const) vi.spyOn(console, level).mockReturnValue();
+  endings = [];
+  const team = await backend.createTeam();
+  [ann, organizationId] = [team.owner, team.id];
+  bob = await team.add("editor");
+  await signIn();
+});
+afterEach(async () => {
+  wire.mend();
+  patience.untilSavedRoad = 60_000;
+  for (const end of endings.toReversed()) await end();
+  await closeHere();
+});
+afterAll(() => backend.close());
+
+const signIn = () => wire.signIn(ann, organizationId);
+const closeHere = () => window.runAllResetActions("logout");
+/** Cut off, she doesn't wait for a minute until the pages travel by requests. */
+const hurry = () => void (patience.untilSavedRoad = 100);
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: PATIENCE_MS, interval: 10 });
+
+/** Three pages with a text each. */
+async function create(role: SharedRole = "editor"): Promise<string> {
+  const page = (id: string, content: string) => ({ id, elements: [{ id: `${id}1`, type: "text", content }] });
+  const deck = [page("a", "Aims"), page("b", "Budget"), page("c", "Costs")];
+  const body = { organization_id: organizationId, name: "Plan", pages: deck };
+  const { data } = await backend.request<SlideProject>("POST", SLIDE.CREATE, { token: bob.token, body });
+  await backend.request("POST", RESOURCE_SHARING.INVITE("slide", data!.id), {
+    token: bob.token,
+    body: { user_ids: [ann.id], permission: role },
+  });
+  return data!.id;
+}
+const stored = async (id: string) =>
+  wordsOf((await backend.request<SlideProject>("GET", SLIDE.DETAIL(id), { token: bob.token })).data!.pages!);
+const wordsOf = (deck: readonly object[]) =>
+  deck.map((page) => wordsOfPage(projectPageToSlidePage(page))).join("|");
+
+const shownIn = ({ deck }: OpenDeck) => wordsOf(deck.store.getState().presentation?.pages ?? []);
+function show(id: string, pane = "pane"): OpenDeck {
+  window.openDeck(pane, id, organizationId);
+  return window.findDeck(pane)!;
+}
+async function openHere(id: string, pane?: string): Promise<OpenDeck> {
+  const opened = show(id, pane);
+  await eventually(() =>
+    expect(opened.session.store.getState()).toMatchObject({ status: "ready", canEdit: true }),
+  );
+  return opened;
+}
+function write({ deck }: OpenDeck, page: number, content: string) {
+  const { setCurrentPage, updateElement, currentPage } = deck.store.getState();
+  setCurrentPage(page);
+  updateElement(currentPage()!.elements[0]!.id, { content });
+}
+
+function openForBob(id: string) {
+  const provider = new window.CollabProvider({
+    serverUrl: backend.url.replace("http", "ws") + COLLAB_PATH.slide + OF_OTHERS,
+    documentName: sharedName(organizationId, "slide", id),
+    token: bob.token,
+    user: { id: bob.id, name: "Bob", color: "#888888" },
+    enableIndexedDB: false,
+  });
+  provider.connect();
+  endings.push(() => provider.disconnect());
+  return {
+    edit(work: (edits: SlideDocumentEdits) => void) {
+      const document = provider.getYDoc();
+      document.transact(() => work(editSlideDocument(document)));
+    },
+    words: () => wordsOf(readPages(provider.getYDoc())),
+    isThere: () => eventually(() => expect(provider.getState().status).toBe("synced")),
+  };
+}
+
+/** This computer knows that the server has all of the deck. */
+const copied = (id: string) =>
+  eventually(async () => {
+    const copy = await window.readCopyOf(sharedName(organizationId, "slide", id), ann.id);
+    expect(copy && window.holdsUnsentEdits(copy)).toBe(false);
+  });
+
+/** What Ann finds in the deck's history because it found no place. */
+async function draftsOf(id: string): Promise<string[]> {
+  const ask = <Data>(path: string) => backend.request<Data>("GET", path, { token: ann.token });
+  const { data } = await ask<VersionPage>(`${VERSION.LIST}?resource_type=kivslide&resource_id=${id}`);
+  const drafts = data!.versions.filter(({ is_draft }) => is_draft);
+  const previews = await Promise.all(
+    drafts.map((draft) => ask<VersionPreviewData>(VERSION.PREVIEW(draft.id))),
+  );
+  return previews.map((preview) => wordsOf(preview.data!.pages!));
+}
+
+test("two people and two panes edit at once, and each pane takes back only what was done there", async () => {
+  const id = await create();
+  const other = openForBob(id);
+  const [pane, second] = [await openHere(id), await openHere(id, "beside")];
+  expect(shownIn(pane)).toBe("Aims|Budget|Costs");
+  await other.isThere();
+  write(pane, 0, "Ann's aims");
+  write(second, 2, "Ann's costs");
+  expect(shownIn(pane)).toBe("Ann's aims|Budget|Ann's costs");
+  other.edit((edits) => edits.updateElement("b", "b1", { content: "Bob's budget" }));
+  await eventually(() => expect(shownIn(second)).toBe("Ann's aims|Bob's budget|Ann's costs"));
+  await pane.session.settled(PATIENCE_MS);
+  expect(await stored(id)).toBe("Ann's aims|Bob's budget|Ann's costs");
+  await eventually(() => expect(pane.deck.store.getState().saveStatus).toBe("saved"));
+  pane.deck.history.getState().undo([]);
+  await eventually(() => expect(other.words()).toBe("Aims|Bob's budget|Ann's costs"));
+});
+
+test("what was done offline comes along later; words that somebody else has replaced or deleted go to the history", async () => {
+  const id = await create();
+  const other = openForBob(id);
+  const pane = await openHere(id);
+  await other.isThere();
+  await copied(id);
+  wire.cut();
+  write(pane, 0, "Ann's aims");
+  write(pane, 1, "Secret budget");
+  await eventually(() => expect(pane.session.store.getState().saveStatus).toBe("unsaved"));
+  await closeHere();
+  other.edit((edits) => {
+    edits.deletePage("b");
+    edits.updateElement("c", "c1", { content: "Bob's costs" });
+  });
+
+  wire.mend();
+  await signIn();
+  const back = await openHere(id);
+  await eventually(() => expect(shownIn(back)).toBe("Ann's aims|Bob's costs"));
+  await eventually(async () => expect(await draftsOf(id)).toEqual(["Secret budget"]));
+});
+
+test("what came too late for lowered rights goes to the history, and the server's pages show", async () => {
+  const id = await create();
+  const pane = await openHere(id);
+  await pane.session.settled(PATIENCE_MS);
+  wire.cut();
+  write(pane, 0, "Ann's aims");
+  await backend.request("PATCH", RESOURCE_SHARING.UPDATE_COLLABORATOR("slide", id, ann.id), {
+    token: bob.token,
+    body: { permission: "viewer" },
+  });
+  wire.mend();
+  await eventually(async () => expect(await draftsOf(id)).toEqual(["Ann's aims"]));
+  await eventually(() => expect(shownIn(pane)).toBe("Aims|Budget|Costs"));
+  expect(pane.session.store.getState()).toMatchObject({ canEdit: false, status: "ready" });
+  write(pane, 0, "Again");
+  expect(shownIn(pane)).toBe("Aims|Budget|Costs");
+});
+
+test("without a live connection pages are saved by requests, and a live one takes over again", async () => {
+  const id = await create();
+  const other = openForBob(id);
+  const pane = await openHere(id);
+  await other.isThere();
+  await pane.session.settled(PATIENCE_MS);
+  hurry();
+  wire.cut();
+  write(pane, 0, "Ann's aims");
+  await eventually(() => expect(pane.session.store.getState()).toMatchObject({ link: "saved" }));
+  await eventually(async () => expect(await stored(id)).toBe("Ann's aims|Budget|Costs"));
+  // each on another page: both stay
+  other.edit((edits) => edits.updateElement("b", "b1", { content: "Bob's budget" }));
+  write(pane, 2, "Ann's costs");
+  await pane.session.settled(PATIENCE_MS);
+  await eventually(() => expect(shownIn(pane)).toBe("Ann's aims|Bob's budget|Ann's costs"));
+  // the same page: one stays, the other goes to the history
+  other.edit((edits) => edits.updateElement("a", "a1", { content: "Bob's aims" }));
+  write(pane, 0, "Lost aims");
+  await eventually(async () => expect(await draftsOf(id)).toEqual(["Lost aims"]));
+
+  wire.mend();
+  await eventually(() =>
+    expect(pane.session.store.getState()).toMatchObject({ link: "live", canEdit: true }),
+  );
+  await eventually(() => expect(shownIn(pane)).toBe("Bob's aims|Bob's budget|Ann's costs"));
+  write(pane, 0, "Live");
+  await eventually(() => expect(other.words()).toBe("Live|Bob's budget|Ann's costs"));
+});
+
+test("a window that ends while nothing can be saved leaves its pages for the next one", async () => {
+  const id = await create();
+  hurry();
+  wire.cut();
+  const pane = show(id);
+  await eventually(() =>
+    expect(pane.session.store.getState()).toMatchObject({ link: "saved", canEdit: true }),
+  );
+  wire.kill();
+  write(pane, 0, "Ann's aims");
+  // before the window hears that it ends: a crash says nothing
+  await eventually(async () => expect(await window.listLeftPages()).toHaveLength(1));
+  await closeHere();
+
+  wire.mend();
+  await signIn();
+  const back = await openHere(id);
+  await eventually(() => expect(shownIn(back)).toBe("Ann's aims|Budget|Costs"));
+  await eventually(async () => expect(await window.listLeftPages()).toEqual([]));
+  expect(await draftsOf(id)).toEqual([]);
+});
+
+test("a deck that somebody deletes says so and keeps what was shown; restored, it goes on", async () => {
+  const id = await create();
+  const pane = await openHere(id);
+  await pane.session.settled(PATIENCE_MS);
+  const ask = (path: string) => backend.request("POST", path, { token: bob.token });
+  await ask(RESOURCE_TRASH.kivslide.TRASH(id));
+  await eventually(() =>
+    expect(pane.session.store.getState()).toMatchObject({ status: "gone", canEdit: false }),
+  );
+  expect(shownIn(pane)).toBe("Aims|Budget|Costs");
+  await ask(RESOURCE_TRASH.kivslide.RESTORE(id));
+  pane.session.retry();
+  await eventually(() =>
+    expect(pane.session.store.getState()).toMatchObject({ status: "ready", canEdit: true }),
+  );
+});

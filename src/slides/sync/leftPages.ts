@@ -1,0 +1,91 @@
+import { type ProjectPage, SLIDE } from "#protocol/api/slide.ts";
+import type { SlidePage } from "#protocol/slides/model.ts";
+import { projectPageToSlidePage, slidePagesToProjectPages } from "#protocol/slides/record.ts";
+import { isSame } from "#protocol/slides/same.ts";
+import { createAccountRecords } from "#src/services/accountRecords.ts";
+import { ApiError, apiService } from "#src/services/api.ts";
+import { answerTo } from "#src/services/indexedDb.ts";
+import i18n from "#src/services/i18n.ts";
+import { toast } from "#src/ui/toast.tsx";
+import { isConflict } from "./persistence.ts";
+
+/** Pages that can't simply go to where they were made. None is dropped before it lies somewhere else. */
+
+/** What somebody has changed in a deck and no server has, one record for each deck. */
+export interface LeftPages {
+  projectId: string;
+  pages: ProjectPage[];
+  /** The version from which they began; null where they have no place in it any more. */
+  baseVersion: number | null;
+}
+
+const { read, change } = createAccountRecords("kivslide-left-pages", 1, { decks: "projectId" });
+
+export const readLeftPages = (projectId: string): Promise<LeftPages | undefined> =>
+  read("decks", (decks) => answerTo<LeftPages | undefined>(decks.get(projectId)));
+
+export const listLeftPages = (): Promise<LeftPages[]> =>
+  read("decks", (decks) => answerTo<LeftPages[]>(decks.getAll()));
+
+export const dropLeftPages = (projectId: string): Promise<void> =>
+  change("decks", (decks) => decks.delete(projectId));
+
+/** On this computer, until the server takes them. */
+export const leavePages = (
+  projectId: string,
+  pages: readonly SlidePage[],
+  baseVersion: number | null,
+): Promise<void> =>
+  change("decks", (decks) =>
+    decks.put({ projectId, pages: slidePagesToProjectPages(pages), baseVersion } satisfies LeftPages),
+  );
+
+/** Beside the versions of the deck, where their author finds them; until the server answers, on this computer. */
+export async function keepInHistory(projectId: string, pages: readonly SlidePage[]): Promise<void> {
+  if (pages.length === 0) return;
+  try {
+    await keep(projectId, slidePagesToProjectPages(pages));
+  } catch {
+    const waiting = (await readLeftPages(projectId))?.pages ?? [];
+    await leavePages(projectId, [...waiting.map(projectPageToSlidePage), ...pages], null);
+  }
+  tellKept();
+}
+
+const keep = (projectId: string, pages: ProjectPage[]) =>
+  apiService.call(SLIDE.KEEP_DRAFT(projectId), { body: { base_version: null, pages } });
+
+/**
+ * Brings what an earlier window could not save to the server: into the deck if nobody has written since, else into its
+ * history. Fails while the server can't be asked, and leaves it here.
+ */
+export async function sendLeftPages(projectId: string): Promise<void> {
+  const left = await readLeftPages(projectId);
+  if (!left) return;
+  const { pages, version, role } = await apiService.call(SLIDE.DETAIL(projectId));
+  const there = new Map(pages!.map((page) => [page.id, page]));
+  const missing = left.pages.filter((page) => !isSame(there.get(page.id), page));
+  const mayReplace = left.baseVersion === version && role !== "viewer";
+  if (missing.length > 0 && !(mayReplace && (await replace(projectId, missing, version)))) {
+    await keep(projectId, missing);
+    tellKept();
+  }
+  await dropLeftPages(projectId);
+}
+
+async function replace(projectId: string, pages: readonly ProjectPage[], base_version: number) {
+  try {
+    const changed_pages = Object.fromEntries(pages.map((page) => [page.id, page]));
+    await apiService.call(SLIDE.SAVE_CHANGED_PAGES(projectId), { body: { base_version, changed_pages } });
+    return true;
+  } catch (error) {
+    if (isConflict(error) || (error instanceof ApiError && error.status === 403)) return false;
+    throw error;
+  }
+}
+
+const tellKept = () =>
+  toast({
+    title: i18n.t("kivdoc:syncedLatest"),
+    description: i18n.t("kivdoc:keptAsDraft"),
+  });

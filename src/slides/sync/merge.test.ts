@@ -1,0 +1,34 @@
+import { expect, it } from "vitest";
+import type { SlidePage } from "#protocol/slides/model.ts";
+import { buildSlideSaveBaseline } from "#protocol/slides/saveDiff.ts";
+import { mergePages } from "./merge.ts";
+
+/** "a1 b1": pages "a" and "b", each in its first state. */
+const deck = (text: string): SlidePage[] =>
+  text
+    .split(" ")
+    .filter(Boolean)
+    .map((page) => ({ id: page[0]!, elements: [], remark: page.slice(1) }));
+const textOf = (pages: readonly SlidePage[]) => pages.map(({ id, remark }) => id + remark).join(" ");
+const baselineOf = (text: string) => buildSlideSaveBaseline({ pages: deck(text), theme: {} } as never);
+
+it.each([
+  ["nobody has changed anything", "a1 b1", "a1 b1", "a1 b1", "a1 b1", ""],
+  ["each has changed another page", "a1 b1", "a2 b1", "a1 b2", "a2 b2", ""],
+  ["both have changed the same one", "a1 b1", "a2 b1", "a3 b1", "a2 b1", "a3"],
+  ["both have changed it alike", "a1", "a2", "a2", "a2", ""],
+  ["one has deleted what the other has changed", "a1 b1", "b1", "a2 b1", "b1", "a2"],
+  ["one has deleted what the other has left alone", "a1 b1", "a1 b1", "b1", "b1", ""],
+  ["own deletion of what somebody has changed", "a1 b1", "a2 b1", "b1", "a2 b1", ""],
+  ["both have added one", "a1 b1", "a1 c1 b1", "a1 b1 d1", "a1 c1 b1 d1", ""],
+  ["own order", "a1 b1 c1", "a1 b2 c1", "c1 a1 b1", "c1 a1 b2", ""],
+  ["both have moved something", "a1 b1 c1", "b1 a1 c1", "c1 a1 b1", "b1 a1 c1", ""],
+])("%s", (_case, common, server, own, pages, left) => {
+  const merged = mergePages(deck(server), deck(own), baselineOf(common));
+  expect([textOf(merged.pages), textOf(merged.left)]).toEqual([pages, left]);
+});
+
+it("keeps both where nobody knows what they had in common", () => {
+  const { pages, left } = mergePages(deck("a1 b1"), deck("a1 b2 c1"), null);
+  expect([textOf(pages), textOf(left)]).toEqual(["a1 b1 c1", "b2"]);
+});

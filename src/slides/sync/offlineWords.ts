@@ -1,0 +1,78 @@
+import { applyUpdate, decodeStateVector, Doc, encodeStateVector, type Item, Map as SharedMap } from "yjs";
+import { readPage, slideDocument } from "#protocol/slides/document.ts";
+import type { SlidePage } from "#protocol/slides/model.ts";
+import { type CopyContent, holdsUnsentEdits } from "#src/realtime/collabDocument.ts";
+
+/** How much of everybody's edits a document holds, by client. */
+type Known = ReadonlyMap<number, number>;
+
+/** A text of a page, by the way that leads to it. */
+interface Written {
+  page: SlidePage;
+  way: readonly string[];
+  text: string;
+}
+
+/** Fields with what people have typed. */
+const TEXTS = new Set(["content", "text", "richText", "remark", "latex"]);
+
+/**
+ * Finds the pages on which this person wrote something while the server was away, where somebody else's words stand by now,
+ * or nothing any more. `copy` is what an earlier window left on this computer.
+ */
+export function watchOfflineWords(copy: CopyContent | undefined) {
+  let known: Known | undefined;
+  let written: Written[] = [];
+  let left = copy;
+  return {
+    /** The connection is back; what others did meanwhile comes next. */
+    beforeMerge(shared: Doc) {
+      if (known) written.push(...unsentTexts(shared, known));
+    },
+    /** Both sides have everything. */
+    afterMerge(shared: Doc): SlidePage[] {
+      known = decodeStateVector(encodeStateVector(shared));
+      if (left) written.push(...writtenIn(left));
+      left = undefined;
+      const lost = written.filter(({ way, text }) => textAt(shared, way) !== text);
+      written = [];
+      return [...new Map(lost.map(({ page }) => [page.id, page])).values()];
+    },
+  };
+}
+
+function writtenIn(copy: CopyContent): Written[] {
+  if (!holdsUnsentEdits(copy)) return [];
+  const document = new Doc();
+  for (const update of copy.updates) applyUpdate(document, update);
+  return unsentTexts(document, copy.known.sv);
+}
+
+function unsentTexts(document: Doc, known: Known): Written[] {
+  return [...slideDocument(document).pages].flatMap(([id, shared]) => {
+    const found = [...textsBelow(shared, [id], known)];
+    if (found.length === 0) return [];
+    const page = readPage(id, shared);
+    return found.map((text) => ({ page, ...text }));
+  });
+}
+
+function* textsBelow(
+  map: SharedMap<unknown>,
+  way: readonly string[],
+  known: Known,
+): Generator<Omit<Written, "page">> {
+  for (const [key, value] of map) {
+    const item: Item = map._map.get(key)!;
+    const isNew = item.id.clock + item.length > (known.get(item.id.client) ?? 0);
+    if (value instanceof SharedMap) yield* textsBelow(value, [...way, key], known);
+    else if (isNew && TEXTS.has(key) && typeof value === "string" && value.trim())
+      yield { way: [...way, key], text: value };
+  }
+}
+
+const textAt = (document: Doc, way: readonly string[]): unknown =>
+  way.reduce<unknown>(
+    (part, key) => (part instanceof SharedMap ? part.get(key) : undefined),
+    slideDocument(document).pages,
+  );
