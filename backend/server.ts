@@ -153,11 +153,12 @@ export async function createBackend(options: BackendOptions) {
     storage: backend.storage,
     askDevice: askDevice.bind(undefined, backend),
     async close() {
+      // first of all: nobody is promised anything any more
+      const closed = new Promise((resolve) => server.close(resolve));
+      if ("closeAllConnections" in server) server.closeAllConnections();
       await backend.jobs.close();
       for (const close of closers) await close?.();
       backend.upgrades.terminate();
-      const closed = new Promise((resolve) => server.close(resolve));
-      if ("closeAllConnections" in server) server.closeAllConnections();
       await closed;
       endShrinking();
       await Promise.all([backend.reader.close(), backend.hiddenPages.close()]);

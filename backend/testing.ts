@@ -206,8 +206,10 @@ export async function startTestBackend(
     /** Starts again on the same address, from what is on disk at this moment: as after a crash. */
     async crash() {
       const disk = mkdtempSync(join(tmpdir(), "norvane-crashed-"));
+      const isClosed = backend.close();
+      // what was answered until now is there, and nothing more is answered
       cpSync(dataDir, disk, { recursive: true });
-      await backend.close();
+      await isClosed;
       // `fetch` notices in the next turn that the connections it keeps are gone
       await nextTurn();
       rmSync(dataDir, { recursive: true });

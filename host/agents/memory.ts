@@ -20,7 +20,7 @@ interface MemoryOptions {
 /** What agents have noted of earlier work with their person, as the backend keeps it. */
 export function createMemory({ requests, agentOf, log, patienceMs = PATIENCE_MS }: MemoryOptions) {
   const asked = new WeakMap<RunRef, Promise<boolean | null>>();
-  /** By person and organisation: an answer that comes late holds for the next run. */
+  /** By person and organisation, for when nobody answers. */
   const known = new Map<string, boolean>();
 
   return {
@@ -58,17 +58,17 @@ export function createMemory({ requests, agentOf, log, patienceMs = PATIENCE_MS 
     return standing;
   }
 
+  /** What the agent may promise hangs on it, and its model is reached by the same server: so this is waited for. */
   async function ask({ session: { userId, organizationId } }: RunRef): Promise<boolean | null> {
     const key = `${userId} ${organizationId}`;
-    const asking = requests
-      .call(userId, MEMORY.PREFERENCES, { method: "GET", query: { organization_id: organizationId } })
-      .then(({ is_enabled }) => {
-        known.set(key, is_enabled);
-        return is_enabled;
-      });
-    return Promise.race([asking, timeOut(AbortSignal.timeout(patienceMs))]).catch(
-      () => known.get(key) ?? null,
-    );
+    const options = { method: "GET", query: { organization_id: organizationId } } as const;
+    try {
+      const { is_enabled: isEnabled } = await requests.call(userId, MEMORY.PREFERENCES, options);
+      known.set(key, isEnabled);
+      return isEnabled;
+    } catch {
+      return known.get(key) ?? null;
+    }
   }
 }
 

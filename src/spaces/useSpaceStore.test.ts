@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
+import { type Device, useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { registerResetAction, runResetActions } from "#src/services/resets.ts";
 import { initAppShellStores } from "./initAppShellStores.ts";
@@ -51,6 +52,22 @@ test("loading an organisation again drops what has gone there and leaves the oth
   await loadSpaces("o1");
   expect(ids().sort()).toEqual(["b", "c"]);
   expect(tellGone.mock.calls).toEqual([["a"]]);
+});
+
+test("the host hears of a workspace's folder once it is certain that it lies here", async () => {
+  const setActive = vi.fn(async () => ({ success: true }));
+  window.Norvane = { apiRequest, space: { setActive } } as never;
+  const folders = () => setActive.mock.calls.map((call: unknown[]) => call[2]);
+  const { selectSpace } = useSpaceStore.getState();
+  for (const device_id of ["elsewhere", "here"]) {
+    useDeviceStore.setState({ currentDevice: null });
+    selectSpace(workspace(device_id, "o1", { device_id, working_dir: "/work" }));
+    await vi.runAllTimersAsync();
+    useDeviceStore.setState({ currentDevice: { id: "here" } as Device });
+    await vi.runAllTimersAsync();
+  }
+  expect(folders()).toEqual([null, null, "/work"]);
+  useDeviceStore.setState({ currentDevice: null });
 });
 
 test("of a lost organisation nothing stays: neither its spaces nor the one that is open", async () => {

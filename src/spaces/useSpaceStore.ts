@@ -85,9 +85,18 @@ function tellHost(space: SpaceRecord | null): void {
   hostSpace.tell({
     spaceId: space?.id ?? null,
     organizationId: space?.organization_id ?? accounts().organizationId(),
-    workingDir: (space && workingDirHere(space)) ?? null,
+    workingDir: (space && isPlaceKnown(space) && workingDirHere(space)) || null,
   });
 }
+
+/** Before this device knows which it is, the host would ask the person about a folder that lies elsewhere. */
+const isPlaceKnown = ({ device_id }: SpaceRecord) =>
+  !device_id || useDeviceStore.getState().currentDevice !== null;
+
+useDeviceStore.subscribe(({ currentDevice }, before) => {
+  const { selectedSpace } = useSpaceStore.getState();
+  if (selectedSpace && currentDevice?.id !== before.currentDevice?.id) tellHost(selectedSpace);
+});
 
 /** The folder in which agents and people work in a space; nothing where it lies on another device. */
 export function resolveSpaceWorkingDir(spaceId: string | null | undefined): string | undefined {

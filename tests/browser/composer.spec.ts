@@ -15,8 +15,9 @@ test("half-written words come back with the caret behind them, and undo takes ba
   await page.keyboard.type("half a thought");
   await page.reload();
   await expect(composer(page)).toBeFocused();
-  // another name there would begin a new step of undo
+  // a part of the window that comes later would begin a new step of undo
   await expect(composer(page)).toHaveAttribute("placeholder", "Give Pellor a task");
+  await page.waitForLoadState("networkidle");
   await page.keyboard.type(" is whole now");
   await expect(composer(page)).toHaveValue("half a thought is whole now");
   await page.keyboard.press("Control+z");

@@ -58,10 +58,13 @@ test("an agent learns who its person is, who corrects it on one device and has i
   await press(page, "AI 分身");
   await memory(page).getByRole("tab", { name: "全部记录" }).click();
   await expect(row(page, "Ada runs a boat yard.")).toBeVisible();
-  await say("Which boats?");
-  expect(heard.at(-1)).toMatch(
-    /<context type="memory">\n.*allow nothing\.\n- \[\d+\] .*Ada runs a boat yard\./,
-  );
+  // an agent goes on without its notes rather than wait for them
+  await expect(async () => {
+    await say("Which boats?");
+    expect(heard.at(-1)).toMatch(
+      /<context type="memory">\n.*allow nothing\.\n- \[\d+\] .*Ada runs a boat yard\./,
+    );
+  }).toPass();
 
   const other = await startNorvane(backend);
   const second = await (await browser.newContext({ locale: "zh-CN" })).newPage();
