@@ -210,8 +210,11 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
   ];
   if (localBackend) {
     const onNotice = (notice: LocalNotice) => {
-      pages.emit("notification:onNotice", notice);
-      if (notice.invitation) windows?.show();
+      // a resource opens once, and not in every window
+      const window = notice.resource && workbench.lastUsed();
+      if (window) pages.emitTo(window, "notification:onNotice", notice);
+      else pages.emit("notification:onNotice", notice);
+      if (notice.invitation || notice.resource) windows?.show();
     };
     endings.push(followNotices({ send: http.send, backend: localBackend, hostId, onNotice, log }));
   }

@@ -97,10 +97,11 @@ function handOver() {
     },
   });
   // Ctrl+C reaches the child by itself (same terminal); a signal sent to this process alone must be passed on
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill(signal));
+  const signals = ["SIGINT", "SIGTERM", "SIGHUP"];
+  for (const signal of signals) process.on(signal, () => child.kill(signal));
   child.on("exit", (code, signal) => {
     if (code !== START_ANEW) process.exit(code ?? (signal === "SIGINT" ? 130 : 143));
-    process.removeAllListeners();
+    signals.forEach((signal) => process.removeAllListeners(signal));
     installPackages();
     handOver();
   });

@@ -198,6 +198,10 @@ describe("a link", () => {
   it("for the organisation lets its members in, and nobody else", async () => {
     const { share_id } = await set({ share_type: "organization", permission: "edit" });
     expect((await open(share_id)).status).toBe(403);
+    await fetch(`${backend.url}/shared/docs/${share_id}/open`, { method: "POST", redirect: "manual" });
+    await vi.waitFor(() =>
+      expect(backend.notices.at(-1)?.resource).toEqual({ type: "kivdoc", id: plan, organizationId: team.id }),
+    );
     expect((await rename(bob)).status).toBe(200);
     expect(await titlesOf(bob, { view: "shared" })).toEqual(["New"]);
     await ask(ann, "DELETE", RESOURCE_SHARING.REMOVE_LINK("doc", plan));

@@ -11,6 +11,8 @@ interface SharedPageTexts {
   overHint: string;
   membersOnly: string;
   membersOnlyHint: string;
+  openInWindow: string;
+  isInWindow: string;
 }
 
 export const SHARED_PAGE_TEXTS: Record<Language, SharedPageTexts> = {
@@ -25,6 +27,8 @@ export const SHARED_PAGE_TEXTS: Record<Language, SharedPageTexts> = {
     overHint: "链接可能已失效，请联系分享者重新发送。",
     membersOnly: "仅限组织成员查看",
     membersOnlyHint: "请在 Norvane 的云文档中打开「共享」查看。",
+    openInWindow: "在 Norvane 中打开",
+    isInWindow: "已发送到 Norvane，请切换到 Norvane 窗口查看。",
   },
   "zh-TW": {
     locked: "此內容受密碼保護",
@@ -37,6 +41,8 @@ export const SHARED_PAGE_TEXTS: Record<Language, SharedPageTexts> = {
     overHint: "連結可能已失效，請聯絡分享者重新傳送。",
     membersOnly: "僅限組織成員查看",
     membersOnlyHint: "請在 Norvane 的雲端文件中開啟「共享」查看。",
+    openInWindow: "在 Norvane 中開啟",
+    isInWindow: "已傳送到 Norvane，請切換到 Norvane 視窗查看。",
   },
   en: {
     locked: "This is protected by a password",
@@ -49,6 +55,8 @@ export const SHARED_PAGE_TEXTS: Record<Language, SharedPageTexts> = {
     overHint: "It may have ended. Ask whoever sent it for a new one.",
     membersOnly: "Only members of the organization can see this",
     membersOnlyHint: "Open Norvane and look under Shared in Drive.",
+    openInWindow: "Open in Norvane",
+    isInWindow: "It is open in the Norvane window.",
   },
   ja: {
     locked: "パスワードで保護されています",
@@ -61,6 +69,8 @@ export const SHARED_PAGE_TEXTS: Record<Language, SharedPageTexts> = {
     overHint: "期限が切れている可能性があります。共有した人に新しいリンクを依頼してください。",
     membersOnly: "組織のメンバーだけが表示できます",
     membersOnlyHint: "Norvane のドライブで「共有」を開いてください。",
+    openInWindow: "Norvaneで開く",
+    isInWindow: "Norvaneのウィンドウで開きました。",
   },
   ko: {
     locked: "비밀번호로 보호된 콘텐츠입니다",
@@ -73,6 +83,8 @@ export const SHARED_PAGE_TEXTS: Record<Language, SharedPageTexts> = {
     overHint: "만료되었을 수 있습니다. 공유한 사람에게 새 링크를 요청하세요.",
     membersOnly: "조직 구성원만 볼 수 있습니다",
     membersOnlyHint: "Norvane의 드라이브에서 ‘공유’를 열어 보세요.",
+    openInWindow: "Norvane에서 열기",
+    isInWindow: "Norvane 창에서 열렸습니다.",
   },
   de: {
     locked: "Durch ein Passwort geschützt",
@@ -85,6 +97,8 @@ export const SHARED_PAGE_TEXTS: Record<Language, SharedPageTexts> = {
     overHint: "Er ist vielleicht abgelaufen. Bitten Sie um einen neuen.",
     membersOnly: "Nur für Mitglieder der Organisation",
     membersOnlyHint: "Öffnen Sie Norvane und sehen Sie im Drive unter „Geteilt“ nach.",
+    openInWindow: "In Norvane öffnen",
+    isInWindow: "Es ist im Fenster von Norvane geöffnet.",
   },
   fr: {
     locked: "Contenu protégé par un mot de passe",
@@ -97,6 +111,8 @@ export const SHARED_PAGE_TEXTS: Record<Language, SharedPageTexts> = {
     overHint: "Il a peut-être expiré. Demandez-en un nouveau à la personne qui l’a envoyé.",
     membersOnly: "Réservé aux membres de l’organisation",
     membersOnlyHint: "Ouvrez Norvane et consultez les éléments partagés dans Drive.",
+    openInWindow: "Ouvrir dans Norvane",
+    isInWindow: "C’est ouvert dans la fenêtre de Norvane.",
   },
   es: {
     locked: "Contenido protegido con contraseña",
@@ -109,5 +125,7 @@ export const SHARED_PAGE_TEXTS: Record<Language, SharedPageTexts> = {
     overHint: "Puede que haya caducado. Pide uno nuevo a quien te lo envió.",
     membersOnly: "Solo para miembros de la organización",
     membersOnlyHint: "Abre Norvane y busca en los elementos compartidos de Drive.",
+    openInWindow: "Abrir en Norvane",
+    isInWindow: "Está abierto en la ventana de Norvane.",
   },
 };

@@ -28,7 +28,7 @@ export function sharedPages(backend: Backend, passwords: ReturnType<typeof creat
     if (!(pathId(c, "kind") in SHARED_PAGES)) return await next();
     const link = find(c);
     if (!link) return drawRefusal(c, "over", 404);
-    if (link.share_type === "organization") return drawRefusal(c, "membersOnly", 403);
+    if (link.share_type === "organization") return drawWayIn(c);
     if (link.password_hash && !hasTicket(c, link)) return askPassword(c);
     const part = Math.max(1, Math.trunc(Number(c.req.query("page"))) || 1);
     const page = await resources
@@ -41,6 +41,15 @@ export function sharedPages(backend: Backend, passwords: ReturnType<typeof creat
     headers.set("Referrer-Policy", "same-origin");
     headers.set("Cache-Control", "no-store");
     return new Response(page.body, { status: page.status, headers });
+  });
+
+  // this browser may not open the window's pages, but their host listens to us; who may read it is judged there
+  app.post(`${PATH}/open`, (c) => {
+    const link = find(c);
+    if (!link) return drawRefusal(c, "over", 404);
+    const { resource_type: type, resource_id: id, organization_id: organizationId } = link;
+    backend.notices.send(undefined, { title: "", body: "", resource: { type, id, organizationId } });
+    return c.redirect(`${c.req.path.replace(/\/open$/, "")}?opened`, 303);
   });
 
   app.post(PATH, async (c) => {
@@ -93,12 +102,25 @@ export function sharedPages(backend: Backend, passwords: ReturnType<typeof creat
   }
 }
 
-/** For whoever has a link that leads nowhere, or not for them. */
-export function drawRefusal(c: Context, what: "over" | "membersOnly", status: 403 | 404) {
+/** For whoever has a link that leads nowhere. */
+export function drawRefusal(c: Context, what: "over", status: 404) {
   const t = localized(c, SHARED_PAGE_TEXTS);
   const body = html`<h1>${t[what]}</h1>
     <p>${t[`${what}Hint`]}</p>`;
   return c.html(drawPage({ language: languageOf(c), title: t[what], body }), status, PAGE_HEADERS);
+}
+
+/** Members of the organisation read it in their window, where they are signed in. */
+function drawWayIn(c: Context) {
+  const t = localized(c, SHARED_PAGE_TEXTS);
+  const isOpened = c.req.query("opened") !== undefined;
+  const body = html`<h1>${t.membersOnly}</h1>
+    <p>${t.membersOnlyHint}</p>
+    ${isOpened && html`<p class="done" role="status">${t.isInWindow}</p>`}
+    <form method="post" action="${c.req.path}/open">
+      <button class="primary">${t.openInWindow}</button>
+    </form>`;
+  return c.html(drawPage({ language: languageOf(c), title: t.membersOnly, body }), 403, PAGE_HEADERS);
 }
 
 const languageOf = (c: Context) => languageFrom(c.req.header("Accept-Language"));

@@ -27,6 +27,9 @@ export function createWorkbench(pages: Pick<ConnectedPages, "emitTo">) {
       answer: async (requestId, result) => waiting.get(requestId)?.(result),
     }),
 
+    /** The window that somebody used last; nothing before one has shown the tasks. */
+    lastUsed: (): Page | undefined => [...windows.keys()].at(-1),
+
     async ask(
       place: { sessionId: string; spaceId: string },
       action: WorkbenchAction,

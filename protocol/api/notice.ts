@@ -1,3 +1,5 @@
+import type { ResourceType } from "./resource.ts";
+
 /**
  * What a hosted service would send by SMS or mail: the local backend hands it to the host, which shows it as a
  * notification. The address lies beside the API, not below it: pages have no business here.
@@ -38,4 +40,6 @@ export interface LocalNotice {
   code?: string;
   /** The token of an invitation link that was opened in a browser and wants to go on in the window. */
   invitation?: string;
+  /** A shared resource whose link wants to go on in the window. */
+  resource?: { type: ResourceType; id: string; organizationId: string };
 }

@@ -67,21 +67,19 @@ export async function openLocalFileInSpace(
   if (!silent && openers.some((open) => open(target, { tabScopeKey: scopeKey, line })))
     return { ok: true, in: "tab" };
 
-  const meta: LocalFileMeta = {
-    artifact_kind: "local_file",
-    path: target,
+  const facts = {
     ...(folder && { working_dir: normalizeSlashPath(folder) }),
     ...(line !== undefined && { line }),
-    opened_at: Date.now(),
   };
-  openTab(scopeKey, {
-    type: "file",
-    id: target,
-    title: title || fileNameOf(target),
-    meta: { ...meta },
-    silent,
-  });
+  const tab = localFileTab(target, facts);
+  openTab(scopeKey, { ...tab, title: title || tab.title, silent });
   return { ok: true, in: "tab" };
+}
+
+/** The tab that shows a file of this computer. */
+export function localFileTab(path: string, facts: Pick<LocalFileMeta, "working_dir" | "line"> = {}) {
+  const meta: LocalFileMeta = { artifact_kind: "local_file", path, ...facts, opened_at: Date.now() };
+  return { type: "file", id: path, title: fileNameOf(path), meta: { ...meta } };
 }
 
 /** In a tab, which also says when the folder has gone. `revealPath` is what comes into sight there. */

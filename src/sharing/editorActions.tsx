@@ -3,7 +3,7 @@ import { use } from "react";
 import { useTranslation } from "react-i18next";
 import type { RESOURCE_TRASH } from "#protocol/api/resource.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
-import { mentionTab } from "#src/opening/mentionTab.ts";
+import { mentionTab } from "#src/opening/injectContext.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { PanePlace } from "#src/shell/panePlace.ts";
 import { tabScope } from "#src/shell/useSpaceContextTabsStore.ts";

@@ -23,6 +23,8 @@ test("tabs go where somebody drags or sends them, and what begins on a new tab t
   page,
 }) => {
   await page.setViewportSize({ width: 1700, height: 900 });
+  // what glides away below a resting pointer would take the drop along
+  await page.emulateMedia({ reducedMotion: "reduce" });
   await open(page, demo);
   await page.getByRole("radio", { name: "Only the files" }).click();
   for (const name of ["price.js", "README.md", "package.json"]) await openFile(page, name);
@@ -32,9 +34,14 @@ test("tabs go where somebody drags or sends them, and what begins on a new tab t
   ];
   await page.mouse.move(first.x + 20, first.y + 10);
   await page.mouse.down();
-  await page.mouse.move(last.x + last.width - 10, last.y + 10, { steps: 5 });
   // browsers repeat the event while the pointer rests
-  await page.mouse.move(last.x + last.width - 8, last.y + 10, { steps: 2 });
+  const [x, y] = [last.x + last.width - 10, last.y + 10];
+  await expect(async () => {
+    await page.mouse.move(x, y, { steps: 5 });
+    await page.mouse.move(x + 2, y, { steps: 2 });
+    await expect(page.locator("[data-strip-entry=dragged]")).toBeVisible({ timeout: 200 });
+  }).toPass();
+  await page.mouse.move(x, y, { steps: 2 });
   await page.mouse.up();
   await expect(strip(page)).toHaveText(["README.md", "package.json", "price.js"]);
   await page.keyboard.press("Control+9");

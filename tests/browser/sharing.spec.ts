@@ -129,3 +129,35 @@ test("whoever is mentioned in a comment finds it by the bell, and answers there"
   await ask(RECORD_COMMENT.CREATE(table.id, record.id), { body: "谢谢" });
   await expect(page.getByRole("article")).toHaveText([/日期对吗/, /对的/, /谢谢/]);
 });
+
+test("a link for members leads from any browser into the window, which asks before it changes the organization", async ({
+  page,
+  browser,
+  norvane: { backend, ...norvane },
+}) => {
+  const team = await backend.createTeam();
+  const ask = (path: string, body: object) =>
+    backend.request<{ document?: { id: string }; share?: { share_id: string } }>("POST", path, {
+      token: team.owner.token,
+      body,
+    });
+  const made = await ask(String(DOCUMENT.CREATE), {
+    organization_id: team.id,
+    title: "Plan",
+    space_id: null,
+  });
+  const id = made.data!.document!.id;
+  const shared = await ask(RESOURCE_SHARING.SET_LINK("doc", id), { share_type: "organization" });
+
+  await openAs(team.owner, { backend, ...norvane }, page);
+  await expect(organizationMenu(page)).toBeVisible();
+  const elsewhere = await (await browser.newContext({ locale: "zh-CN" })).newPage();
+  await elsewhere.goto(`${backend.url}/shared/docs/${shared.data!.share!.share_id}`);
+  await press(elsewhere, "在 Norvane 中打开");
+  await expect(elsewhere.getByRole("status")).toBeVisible();
+
+  await inFront(page);
+  await page.frameLocator(`iframe[src="/overlay.html"]`).getByRole("button", { name: "切换并打开" }).click();
+  await expect(page.getByRole("tab", { name: "Plan" })).toHaveAttribute("aria-selected", "true");
+  await expect(organizationMenu(page)).toHaveText(/Team/);
+});

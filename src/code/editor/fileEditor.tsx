@@ -2,14 +2,13 @@ import type { Text } from "@codemirror/state";
 import { useEffect, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useShallow } from "zustand/react/shallow";
-import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
 import { resolveCodeLanguage } from "#src/files/codeLanguage.ts";
 import { SilentDrive } from "#src/files/silentDrive.tsx";
 import type { TextEditorProps } from "#src/files/textEditor.ts";
-import i18n from "#src/services/i18n.ts";
+import { injectContextIntoChat } from "#src/opening/injectContext.ts";
+import { localFileTab } from "#src/opening/localFiles.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
-import { toast } from "#src/ui/toast.tsx";
 import { holdDocument, saveDocument, useOpenFiles } from "../documents.ts";
 import { useBaseline } from "./baseline.ts";
 import { ChangesSwitch } from "./changesSwitch.tsx";
@@ -150,19 +149,19 @@ function FileRemark({ isWritable, hasMixedLineEnds }: FileRemarkProps) {
 const LONGEST_QUOTE = 10_000;
 
 function addSelectionToChat(
-  scopeKey: string,
+  tabScopeKey: string,
   path: string,
   name: string,
   { text, startLine, endLine }: SelectionSnapshot,
 ): void {
   const label = `${name}:${startLine}-${endLine}`;
-  addContextRef(scopeKey, {
+  const ref = {
     id: `code_selection:${path}:${startLine}-${endLine}`,
     type: "code_selection",
     resourceId: path,
     label,
     preview: text.slice(0, LONGEST_QUOTE),
     meta: { startLine, endLine, language: resolveCodeLanguage(name) },
-  });
-  toast.success(i18n.t("context:tab.menu.addToChatSuccess", "已加入对话"), { description: label });
+  };
+  injectContextIntoChat(ref, { tab: localFileTab(path), tabScopeKey });
 }

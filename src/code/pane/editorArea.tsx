@@ -1,6 +1,5 @@
 import { type DragEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
 import { mayCloseFile } from "#src/files/closing.ts";
 import { FileHeaderPlace } from "#src/files/fileHeaderPlace.ts";
 import type { TextRequest } from "#src/files/textEditor.ts";
@@ -13,7 +12,8 @@ import { cx } from "#src/ui/className.ts";
 import { copyText } from "#src/ui/copy.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
-import { toast } from "#src/ui/toast.tsx";
+import { injectContextIntoChat } from "#src/opening/injectContext.ts";
+import { localFileTab } from "#src/opening/localFiles.ts";
 import { ShownFile } from "../folder/shownFile.tsx";
 import { EDITOR_TAB_TYPE, type EditorTabDrag, parseEditorTab } from "./editorDrag.ts";
 import { EditorEmptyState } from "./editorEmptyState.tsx";
@@ -163,8 +163,8 @@ function Group({
       label: t("tab.menu.addToChat", "添加到对话"),
       onSelect() {
         const label = fileNameOf(path);
-        addContextRef(tabScopeKey, { id: `code_file:${path}`, type: "code_file", resourceId: path, label });
-        toast.success(t("tab.menu.addToChatSuccess", "已加入对话"), { description: label });
+        const ref = { id: `code_file:${path}`, type: "code_file", resourceId: path, label };
+        injectContextIntoChat(ref, { tab: localFileTab(path), tabScopeKey });
       },
     },
     { label: t("folder.labels.copyPath", "复制路径"), onSelect: () => void copyText(path) },

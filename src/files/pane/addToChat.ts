@@ -1,5 +1,5 @@
 import { addStoredFile } from "#src/chat/runtime/chatAttachments.ts";
-import { tellMentioned } from "#src/opening/mentionTab.ts";
+import { tellAdded } from "#src/opening/injectContext.ts";
 import { takeToChat } from "#src/opening/takeToChat.ts";
 import type { ContextTabItem, TabContext } from "#src/shell/contextRegistry.ts";
 import type { FileDetail } from "./cloudFile.ts";
@@ -13,5 +13,5 @@ export async function addCloudFileToChat(
   const scopeKey = takeToChat(tab, tabScopeKey);
   if (!scopeKey) return;
   await addStoredFile(scopeKey, { name: fileName, file_id: fileId, mime_type: mimeType, size: fileSize });
-  tellMentioned(fileName);
+  tellAdded(fileName, { tabScopeKey, scopeKey });
 }

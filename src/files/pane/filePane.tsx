@@ -2,7 +2,7 @@ import { useQuery } from "@tanstack/react-query";
 import { Fragment, type ReactNode, Suspense, useState } from "react";
 import { text } from "#src/bridge/values.ts";
 import { openFolderInSpace } from "#src/opening/localFiles.ts";
-import { mentionTab } from "#src/opening/mentionTab.ts";
+import { mentionTab } from "#src/opening/injectContext.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { fileNameOf } from "#src/services/paths.ts";

@@ -1,30 +1,30 @@
 import type { ContextItemRecord } from "#protocol/api/resource.ts";
-import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
 import { addStoredFile } from "#src/chat/runtime/chatAttachments.ts";
 import type { ComposerContextRef } from "#src/chat/runtime/types.ts";
-import { openTabRefs } from "#src/chat/composer/openTabRefs.ts";
+import { injectContextIntoChat, namedSpace, refOfTab, tellAdded } from "#src/opening/injectContext.ts";
 import { takeToChat } from "#src/opening/takeToChat.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
-import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { tabOfResource } from "../resourceTab.ts";
 
 /** It goes with the next message. */
 export async function addItemToChat(item: ContextItemRecord, tabScopeKey: string): Promise<void> {
-  const scopeKey = takeToChat(tabOfResource(item), tabScopeKey);
-  if (!scopeKey) return;
+  const tab = tabOfResource(item);
   const ref = refOfItem(item);
-  if (ref) addContextRef(scopeKey, ref);
-  else await addStoredFile(scopeKey, fileOfItem(item));
+  if (ref) return void injectContextIntoChat(ref, { tab, tabScopeKey });
+  const scopeKey = takeToChat(tab, tabScopeKey);
+  if (!scopeKey) return;
+  await addStoredFile(scopeKey, fileOfItem(item));
+  tellAdded(item.title, { tabScopeKey, scopeKey });
 }
 
 /** Nothing for a file, which goes along as a whole. */
 export function refOfItem(item: ContextItemRecord): ComposerContextRef | undefined {
   const { type, id, ...tab } = tabOfResource(item);
   if (type === "file") return undefined;
-  const tabKey = contextRegistry.buildTabKey(type, id);
-  const items = { [tabKey]: { tabKey, type, id, ...tab } };
-  const space = useSpaceStore.getState().spaces.find((one) => one.id === item.space_id);
-  return openTabRefs({ activeKey: tabKey, order: [], items }, { id: space?.id ?? "", name: space?.name })[0];
+  return refOfTab(
+    { tabKey: contextRegistry.buildTabKey(type, id), type, id, ...tab },
+    namedSpace(item.space_id),
+  );
 }
 
 /** As the message that carries it knows it. */

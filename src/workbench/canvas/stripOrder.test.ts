@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { moveEntry, placeFor, shiftsFor } from "./stripOrder.ts";
+import { moveTabBlock, placeFor, shiftsFor } from "./stripOrder.ts";
 
 // 100, 200 and 50 px wide, 2 px apart
 const SLOTS = [
@@ -18,5 +18,5 @@ test.each([
 ] as const)("a dragged tab: %s", (_where, dragged, x, place, shifts, order) => {
   expect(placeFor(SLOTS, dragged, x)).toBe(place);
   expect(shiftsFor(SLOTS, dragged, place)).toEqual(shifts);
-  expect(moveEntry([["a"], ["b", "c"], ["d"]], dragged, place).join(" ")).toBe(order);
+  expect(moveTabBlock([["a"], ["b", "c"], ["d"]], dragged, place).join(" ")).toBe(order);
 });

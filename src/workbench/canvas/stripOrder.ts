@@ -23,7 +23,7 @@ export function shiftsFor(slots: readonly Slot[], dragged: number, place: number
 }
 
 /** The tabs in their new order. Those that show side by side are one entry and stay together. */
-export const moveEntry = (
+export const moveTabBlock = (
   entries: readonly (readonly string[])[],
   dragged: number,
   place: number,

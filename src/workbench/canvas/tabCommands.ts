@@ -1,10 +1,7 @@
 import { RESOURCE_TYPES } from "#protocol/api/resource.ts";
 import { norvane } from "#src/bridge/host.ts";
-import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
-import { openTabRefs } from "#src/chat/composer/openTabRefs.ts";
-import type { ComposerContextRef } from "#src/chat/runtime/types.ts";
 import { openLocalFileInSpace } from "#src/opening/localFiles.ts";
-import { takeToChat } from "#src/opening/takeToChat.ts";
+import { mentionTab } from "#src/opening/injectContext.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { closeContextTab } from "#src/shell/closeContextTab.ts";
@@ -18,10 +15,10 @@ import { openTab } from "#src/shell/openTab.ts";
 import { reopenClosedTab } from "#src/shell/recentlyClosedTabs.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { workbench } from "#src/shell/workbenchPort.ts";
-import { resolveSpaceWorkingDir, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { resolveSpaceWorkingDir } from "#src/spaces/useSpaceStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { stripEntries } from "./stripEntries.ts";
-import { moveEntry } from "./stripOrder.ts";
+import { moveTabBlock } from "./stripOrder.ts";
 
 /** One after the other, as each may ask about its unsaved changes. What the person keeps stays open. */
 export async function closeTabs(tabKeys: readonly string[], context: TabContext): Promise<void> {
@@ -62,7 +59,7 @@ export function moveActiveTab(scopeKey: string, step: 1 | -1): void {
   const at = entries.findIndex((keys) => keys.includes(scope.activeKey ?? ""));
   const place = at + step;
   if (at >= 0 && place >= 0 && place < entries.length)
-    useSpaceContextTabsStore.getState().setTabOrder(scopeKey, moveEntry(entries, at, place));
+    useSpaceContextTabsStore.getState().setTabOrder(scopeKey, moveTabBlock(entries, at, place));
 }
 
 export const canRefresh = (tab: ContextTabItem | undefined): boolean =>
@@ -73,24 +70,11 @@ export const refreshTab = (tab: ContextTabItem | undefined): void =>
 
 /** Points the agent to what the tab shows, with the message that the person is writing. */
 export function addTabToChat(tab: ContextTabItem, context: TabContext): void {
-  const ref = refOfTab(tab, context);
-  if (!ref) {
+  if (contextRegistry.buildContextAttachment(tab)) mentionTab(tab, context);
+  else
     toast.error(i18n.t("context:tab.menu.addToChatFailedTitle", "当前标签不支持加入对话"), {
       description: i18n.t("context:tab.menu.addToChatFailedDesc", "请等待页面加载完成后再试"),
     });
-    return;
-  }
-  const scopeKey = takeToChat(tab, context.tabScopeKey);
-  if (!scopeKey) return;
-  addContextRef(scopeKey, ref);
-  toast.success(i18n.t("context:tab.menu.addToChatSuccess", "已加入对话"), { description: ref.label });
-}
-
-/** Nothing for a tab that no agent can be pointed to, or not yet. */
-export function refOfTab(tab: ContextTabItem, { spaceId }: TabContext): ComposerContextRef | undefined {
-  const space = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId);
-  const { tabKey } = tab;
-  return space && openTabRefs({ activeKey: tabKey, order: [], items: { [tabKey]: tab } }, space)[0];
 }
 
 /** What can be begun there: without a workspace there is no folder for a terminal to work in. */

@@ -2,6 +2,7 @@ import { ChevronDown, Columns2, X } from "lucide-react";
 import { Fragment, type MouseEvent, type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { writeContextDragData } from "#src/chat/runtime/dragData.ts";
+import { namedSpace, refOfTab } from "#src/opening/injectContext.ts";
 import type { ContextTabItem, TabContext } from "#src/shell/contextRegistry.ts";
 import { type TabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
@@ -14,13 +15,13 @@ import { type CanvasHome, HomeTab } from "./canvasHome.tsx";
 import { NewTabButton, NewTabMenu } from "./newTabMenu.tsx";
 import { panelIdOf } from "./panes.tsx";
 import { stripEntries } from "./stripEntries.ts";
-import { closeTabs, refOfTab } from "./tabCommands.ts";
+import { closeTabs } from "./tabCommands.ts";
 import { TabDirtyIndicator } from "./tabDirtyIndicator.tsx";
 import { endTabDrag, startTabDrag } from "./tabDrag.ts";
 import { currentItem, iconOf, labelOf } from "./tabLook.tsx";
 import { useTabMenu } from "./tabMenu.tsx";
-import { useLeavingTabs } from "./useLeavingTabs.ts";
-import { endSplit, useStripDrag } from "./useStripDrag.ts";
+import { useCloseAnimation } from "./useCloseAnimation.ts";
+import { endSplit, useTabReorderDrag } from "./useTabReorderDrag.ts";
 
 export interface TabStripProps {
   context: TabContext;
@@ -38,10 +39,10 @@ export function TabStrip({ context, scope, activeKey, home, children }: TabStrip
   const menuItem = menu ? scope.items[menu.tabKey] : undefined;
   const entries = useTabMenu(menuItem, scope, context);
   const strip = useRef<HTMLDivElement>(null);
-  const hidden = useTabsOutOfSight(strip, scope, activeKey);
+  const hidden = useTabOverflow(strip, scope, activeKey);
   const places = stripEntries(scope);
-  const drag = useStripDrag(strip, context.tabScopeKey, places);
-  const leaving = useLeavingTabs(context.tabScopeKey, scope);
+  const drag = useTabReorderDrag(strip, context.tabScopeKey, places);
+  const leaving = useCloseAnimation(context.tabScopeKey, scope);
   const leavingBehind = (key: string | null) =>
     leaving.map(({ item, behind }) => behind === key && <LeavingTab key={item.tabKey} item={item} />);
 
@@ -90,7 +91,7 @@ export function TabStrip({ context, scope, activeKey, home, children }: TabStrip
             <Fragment key={keys.join()}>
               <div
                 role="presentation"
-                data-strip-entry=""
+                data-strip-entry={drag.isDragged(index) ? "dragged" : ""}
                 style={{ translate: shift === undefined ? undefined : `${shift}px` }}
                 className={cx(
                   "flex shrink-0",
@@ -130,7 +131,7 @@ export function TabStrip({ context, scope, activeKey, home, children }: TabStrip
           );
         })}
       </div>
-      {hidden.length > 0 && <HiddenTabs tabKeys={hidden} scope={scope} context={context} />}
+      {hidden.length > 0 && <TabOverflowMenu tabKeys={hidden} scope={scope} context={context} />}
       {home ? <NewTabMenu context={context} /> : <NewTabButton context={context} />}
       <span className="flex-1" />
       {children}
@@ -170,7 +171,7 @@ function TabButton({ item, context, isActive, isStop, isSegment, onMenu }: TabBu
       data-tab-key={tabKey}
       onDragStart={(event) => {
         event.dataTransfer.setData("text/plain", label);
-        writeContextDragData(event.dataTransfer, refOfTab(item, context));
+        writeContextDragData(event.dataTransfer, refOfTab(item, namedSpace(context.spaceId)));
         // to another place on the canvas, or as a reference to the composer
         event.dataTransfer.effectAllowed = "copyMove";
         startTabDrag({ scopeKey: context.tabScopeKey, tabKey });
@@ -245,13 +246,13 @@ function LeavingTab({ item }: { item: ContextTabItem }) {
   );
 }
 
-interface HiddenTabsProps {
+interface TabOverflowMenuProps {
   tabKeys: readonly string[];
   scope: TabScope;
   context: TabContext;
 }
 
-function HiddenTabs({ tabKeys, scope, context }: HiddenTabsProps) {
+function TabOverflowMenu({ tabKeys, scope, context }: TabOverflowMenuProps) {
   const { t } = useTranslation("context");
   const items = tabKeys.flatMap((key) => (scope.items[key] ? [currentItem(scope.items[key], context)] : []));
   return (
@@ -278,7 +279,7 @@ function HiddenTabs({ tabKeys, scope, context }: HiddenTabsProps) {
 }
 
 /** Keeps the active tab in sight, and tells which others have no room. */
-function useTabsOutOfSight(
+function useTabOverflow(
   strip: { readonly current: HTMLElement | null },
   scope: TabScope,
   activeKey: string | null,
@@ -315,8 +316,10 @@ function tabsBeyondEdges(strip: HTMLElement): string[] {
   const edges = strip.getBoundingClientRect();
   const tabs = [...strip.querySelectorAll<HTMLElement>("[data-tab-key]")];
   const hidden = tabs.filter((tab) => {
-    const { left, right } = tab.getBoundingClientRect();
-    return left < edges.left - 1 || right > edges.right + 1;
+    // one that is cut off a little is still there to be pressed
+    const { left, width } = tab.getBoundingClientRect();
+    const middle = left + width / 2;
+    return middle < edges.left || middle > edges.right;
   });
   return hidden.map((tab) => tab.dataset["tabKey"]!);
 }

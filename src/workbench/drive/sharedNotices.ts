@@ -35,10 +35,18 @@ async function openFromBell(
   const type = contextRegistry.normalizeBackendType(text(metadata["resource_type"]) ?? "");
   if (!id || !organizationId)
     return void toast.info(i18n.t("common:share.toast.summaryNoNavigate", "汇总通知，详情见列表"));
-  if (organizationId !== accounts().organizationId() && !(await openOrganization(organizationId))) return;
   const facts = Object.entries({ ...place, title: text(metadata["resource_title"]) });
   const meta = Object.fromEntries(facts.flatMap(([name, value]) => (value ? [[name, value]] : [])));
-  const pointer = parseResourcePointer(serializeSelfFormat({ type, id, meta }));
+  await openInDrive(organizationId, { type, id, meta });
+}
+
+/** Goes to the organisation first where the person is in another one, unless they want to stay. */
+export async function openInDrive(
+  organizationId: string,
+  resource: { type: string; id: string; meta?: Record<string, string> },
+): Promise<void> {
+  if (organizationId !== accounts().organizationId() && !(await openOrganization(organizationId))) return;
+  const pointer = parseResourcePointer(serializeSelfFormat(resource));
   const outcome = await resourceRouter.open(null, pointer, { tabScopeKey: driveScopeKey(organizationId) });
   if (outcome.outcome === "error") toast.error(outcome.errorMessage);
 }

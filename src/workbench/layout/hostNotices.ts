@@ -1,5 +1,5 @@
 import type { LocalNotice } from "#protocol/api/notice.ts";
-import { useAuthStore } from "#src/accounts/authStore.ts";
+import { selectIsSignedIn, useAuthStore } from "#src/accounts/authStore.ts";
 import { CODE_NOTICE_ID } from "#src/accounts/codeNotice.ts";
 import { useInvitationLinkStore } from "#src/accounts/invitationLink.ts";
 import { norvane } from "#src/bridge/host.ts";
@@ -14,7 +14,9 @@ import { message, toast } from "#src/ui/toast.tsx";
 export function followHostNotices(): () => void {
   const endNotices = norvane()?.notification?.onNotice?.(showNotice);
   const endAuth = useAuthStore.subscribe(({ authPhase }, before) => {
-    if (authPhase === "authenticated" && before.authPhase !== authPhase) message.destroy(CODE_NOTICE_ID);
+    if (authPhase !== "authenticated" || before.authPhase === authPhase) return;
+    message.destroy(CODE_NOTICE_ID);
+    if (waiting) void openOnceSignedIn(waiting);
   });
   return () => {
     endNotices?.();
@@ -22,8 +24,9 @@ export function followHostNotices(): () => void {
   };
 }
 
-function showNotice({ title, body, code, invitation }: LocalNotice): void {
+function showNotice({ title, body, code, invitation, resource }: LocalNotice): void {
   if (invitation) return useInvitationLinkStore.getState().open(invitation);
+  if (resource) return void openOnceSignedIn(resource);
   toast({
     id: code && CODE_NOTICE_ID,
     title,
@@ -33,6 +36,18 @@ function showNotice({ title, body, code, invitation }: LocalNotice): void {
       ? { label: i18n.t("common:notice.copyCode", "复制"), onClick: () => void copy(code) }
       : undefined,
   });
+}
+
+/** Behind a sign-in, the last link of them all. */
+let waiting: LocalNotice["resource"];
+
+async function openOnceSignedIn(resource: LocalNotice["resource"]): Promise<void> {
+  waiting = resource;
+  if (!selectIsSignedIn(useAuthStore.getState())) return;
+  const { openResourceLinkFromDeepLink } = await import("../drive/openFromOutside.ts");
+  const link = waiting;
+  waiting = undefined;
+  if (link) await openResourceLinkFromDeepLink(link);
 }
 
 /** The toast closes with the press: a code that did not reach the clipboard has to be read off another one. */

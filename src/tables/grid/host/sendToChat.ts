@@ -1,7 +1,5 @@
 import type { TableField, TableRecord } from "#protocol/tables/model.ts";
-import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
-import { tellMentioned } from "#src/opening/mentionTab.ts";
-import { takeToChat } from "#src/opening/takeToChat.ts";
+import { injectContextIntoChat } from "#src/opening/injectContext.ts";
 import i18n from "#src/services/i18n.ts";
 import { contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
 import { stableHash } from "#src/ui/colors.ts";
@@ -88,10 +86,8 @@ export async function sendToChat(
   const tabKey = contextRegistry.buildTabKey("kivdata", session.tableId);
   if (!reference || !tabKey) return;
   const tab = { tabKey, type: "kivdata", id: session.tableId, title: table?.name ?? "" };
-  const scopeKey = takeToChat(tab, pane.tabScopeKey);
-  if (!scopeKey) return;
   // another selection stands beside this one
   const hash = stableHash(JSON.stringify(reference.meta)).toString(36);
-  addContextRef(scopeKey, { ...reference, id: `table_selection:${session.tableId}:${hash}` });
-  tellMentioned(reference.label);
+  const ref = { ...reference, id: `table_selection:${session.tableId}:${hash}` };
+  injectContextIntoChat(ref, { tab, tabScopeKey: pane.tabScopeKey });
 }

@@ -12,7 +12,7 @@ export interface LeavingTab {
 }
 
 /** The tabs that have just been closed: they give their room back to the others step by step. */
-export function useLeavingTabs(scopeKey: string, { order, items }: TabScope): readonly LeavingTab[] {
+export function useCloseAnimation(scopeKey: string, { order, items }: TabScope): readonly LeavingTab[] {
   const [before, setBefore] = useState({ scopeKey, order, items });
   const [leaving, setLeaving] = useState<readonly LeavingTab[]>([]);
   if (before.scopeKey !== scopeKey || before.order !== order || before.items !== items) {

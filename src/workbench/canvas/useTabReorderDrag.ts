@@ -1,7 +1,7 @@
 import { type DragEvent, type RefObject, useState } from "react";
 import { splitKeys } from "#src/shell/splits.ts";
 import { splitOf, tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
-import { moveEntry, placeFor, shiftsFor, type Slot } from "./stripOrder.ts";
+import { moveTabBlock, placeFor, shiftsFor, type Slot } from "./stripOrder.ts";
 import { endTabDrag, useTabDragStore } from "./tabDrag.ts";
 
 interface Preview {
@@ -15,7 +15,7 @@ interface Preview {
  * What happens to a tab that is dragged along its strip: the others make room for it. A pane that comes from the canvas
  * leaves its split there.
  */
-export function useStripDrag(
+export function useTabReorderDrag(
   strip: RefObject<HTMLElement | null>,
   scopeKey: string,
   entries: readonly (readonly string[])[],
@@ -67,7 +67,7 @@ export function useStripDrag(
         endTabDrag();
         if (drag.isPane) endSplit(scopeKey, drag.tabKey);
         else if (place !== dragged)
-          useSpaceContextTabsStore.getState().setTabOrder(scopeKey, moveEntry(entries, dragged, place));
+          useSpaceContextTabsStore.getState().setTabOrder(scopeKey, moveTabBlock(entries, dragged, place));
       },
     },
   };
