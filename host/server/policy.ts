@@ -18,7 +18,8 @@ export function contentPolicy(
     "worker-src": ["'self'", "blob:"],
     // components set styles of their own while they run
     "style-src": ["'self'", "'unsafe-inline'"],
-    "font-src": ["'self'", "data:"],
+    // presentations bring fonts along
+    "font-src": ["'self'", "data:", contentOrigin],
     // pictures in documents and messages come from anywhere
     "img-src": ["'self'", "data:", "blob:", "https:", ...web],
     "media-src": ["'self'", "blob:", "https:", ...web],

@@ -4,6 +4,8 @@ import { SLIDE, type SlideProject } from "#protocol/api/slide.ts";
 import { projectToPresentation } from "#protocol/slides/record.ts";
 import { type AssetAddress, dataAddress, SlideAssets, STORED_ASSET } from "./elements/assets.ts";
 import { SlidePageView } from "./elements/slidePageView.tsx";
+import { injectEmbeddedFonts, normalizeEmbeddedFonts, themeFontVariables } from "./fonts/deckFonts.ts";
+import { preloadDeckFonts } from "./fonts/preloadDeckFonts.ts";
 
 /**
  * All pages of a deck below each other, at their own size. `data-state` of the root tells when they are drawn ("ready") or
@@ -15,20 +17,26 @@ export function DrawingPage({ ticket }: { ticket: string }) {
     const root = document.documentElement;
     readDeck(ticket).then(setProject, () => (root.dataset["state"] = "failed"));
   }, [ticket]);
-  useEffect(() => {
-    if (project) document.documentElement.dataset["state"] = "ready";
-  }, [project]);
-
   const presentation = useMemo(() => project && projectToPresentation(project), [project]);
+  useEffect(() => {
+    if (!project || !presentation) return;
+    const root = document.documentElement;
+    injectEmbeddedFonts(root, normalizeEmbeddedFonts(project.embedded_fonts));
+    // a font that doesn't come has others in its place
+    const loading = preloadDeckFonts(presentation).then(() => document.fonts.ready);
+    void loading.catch(() => undefined).then(() => (root.dataset["state"] = "ready"));
+  }, [project, presentation]);
   if (!project || !presentation) return null;
   const { pages, ...deck } = presentation;
   const addressOf: AssetAddress = (src) =>
     src.startsWith(STORED_ASSET) ? project.assets[src.slice(STORED_ASSET.length)]?.url : dataAddress(src);
   return (
     <SlideAssets value={addressOf}>
-      {pages.map((page) => (
-        <SlidePageView key={page.id} page={page} {...deck} mode="print" />
-      ))}
+      <div style={themeFontVariables(project.theme_fonts)}>
+        {pages.map((page) => (
+          <SlidePageView key={page.id} page={page} {...deck} mode="print" />
+        ))}
+      </div>
     </SlideAssets>
   );
 }

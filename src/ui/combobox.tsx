@@ -18,6 +18,8 @@ export interface ComboboxSelectProps<Value extends string> {
   value?: Value | null;
   options: readonly (ComboboxOption<Value> | ComboboxSection<Value>)[];
   onSelect: (value: Value) => void;
+  /** By a press or a key, for what may only be asked then. */
+  onOpen?: () => void;
   placeholder?: string;
   searchPlaceholder?: string;
   noResults?: string;
@@ -43,6 +45,7 @@ export function ComboboxSelect<Value extends string>({
   value,
   options,
   onSelect,
+  onOpen,
   placeholder = "",
   searchPlaceholder = "Search...",
   noResults = "No results",
@@ -59,6 +62,10 @@ export function ComboboxSelect<Value extends string>({
   ...rest
 }: ComboboxSelectProps<Value>) {
   const [open, setOpen] = useState(false);
+  const changeOpen = (next: boolean) => {
+    if (next && !open) onOpen?.();
+    setOpen(next);
+  };
   const entries = useMemo(() => options.flatMap(entriesOf<Value>), [options]);
   const chosen = entries.find((entry) => "value" in entry && entry.value === value) as
     | ComboboxOption<Value>
@@ -74,11 +81,11 @@ export function ComboboxSelect<Value extends string>({
   const openByArrow = (event: KeyboardEvent) => {
     if (event.key !== "ArrowDown" && event.key !== "ArrowUp") return;
     event.preventDefault();
-    setOpen(true);
+    changeOpen(true);
   };
 
   return (
-    <Popover open={open} onOpenChange={setOpen}>
+    <Popover open={open} onOpenChange={changeOpen}>
       <PopoverTrigger>
         <Button
           {...wiring}
@@ -100,7 +107,9 @@ export function ComboboxSelect<Value extends string>({
           )}
         >
           {chosen?.icon}
-          <span className="min-w-0 flex-1 truncate text-left">{chosen?.label ?? placeholder}</span>
+          <span className="min-w-0 flex-1 truncate text-left" style={chosen?.style}>
+            {chosen?.label ?? placeholder}
+          </span>
           <ChevronDown size={size === "small" ? 12 : 14} aria-hidden className="text-faint" />
         </Button>
       </PopoverTrigger>

@@ -1,10 +1,12 @@
 import { type CSSProperties, type ReactNode, useEffect, useRef } from "react";
+import type { SlideFonts } from "#protocol/slides/document.ts";
 import type { Presentation } from "#protocol/slides/model.ts";
 import type { CollabPeer } from "#src/realtime/collabProvider.ts";
 import { cx } from "#src/ui/className.ts";
 import { useElementSize } from "#src/ui/useElementSize.ts";
 import type { SlidePeer } from "../canvas/peers.ts";
 import { SlideCanvas, type SlideCanvasProps } from "../canvas/slideCanvas.tsx";
+import { DeckFonts, NO_FONTS, useDeckFonts } from "../fonts/useDeckFonts.ts";
 import { useDeck } from "../store/deckScope.tsx";
 import { PageList } from "./pages/pageList.tsx";
 import { SlideSidebar } from "./sidebar/slideSidebar.tsx";
@@ -24,6 +26,8 @@ export interface SlideEditorViewProps extends Pick<
   topBarActions?: ReactNode;
   /** Others who have the deck open. */
   remotePeers?: readonly CollabPeer[];
+  /** Those that the deck brings along. */
+  fonts?: SlideFonts;
   className?: string;
   style?: CSSProperties;
 }
@@ -38,6 +42,7 @@ export function SlideEditorView({
   canEdit = true,
   topBarActions,
   remotePeers = [],
+  fonts = NO_FONTS,
   className,
   style,
   ...canvas
@@ -49,24 +54,27 @@ export function SlideEditorView({
     history.getState().clear();
   }, [data, store, history]);
   useChangeReports(onChange);
+  const fontStyle = useDeckFonts(fonts);
   const frame = useRef<HTMLDivElement>(null);
   const { width } = useElementSize(frame);
 
   return (
-    <div
-      ref={frame}
-      style={style}
-      className={cx("slide-editor-container flex min-h-0 min-w-0 flex-1 flex-col bg-surface", className)}
-    >
-      <SlideEditorHeader actions={topBarActions} canEdit={canEdit} />
-      <div className="relative flex min-h-0 flex-1 border-t border-line">
-        <div className="flex min-w-0 flex-1 flex-col">
-          <SlideCanvas {...canvas} isReadOnly={!canEdit} peers={remotePeers.flatMap(toSlidePeer)} />
-          <PageList canEdit={canEdit} peers={remotePeers} />
+    <DeckFonts value={fonts}>
+      <div
+        ref={frame}
+        style={{ ...fontStyle, ...style }}
+        className={cx("slide-editor-container flex min-h-0 min-w-0 flex-1 flex-col bg-surface", className)}
+      >
+        <SlideEditorHeader actions={topBarActions} canEdit={canEdit} />
+        <div className="relative flex min-h-0 flex-1 border-t border-line">
+          <div className="flex min-w-0 flex-1 flex-col">
+            <SlideCanvas {...canvas} isReadOnly={!canEdit} peers={remotePeers.flatMap(toSlidePeer)} />
+            <PageList canEdit={canEdit} peers={remotePeers} />
+          </div>
+          {canEdit && width > 0 && <SlideSidebar {...canvas} isNarrow={width < ROOM_FOR_PANEL_PX} />}
         </div>
-        {canEdit && width > 0 && <SlideSidebar {...canvas} isNarrow={width < ROOM_FOR_PANEL_PX} />}
       </div>
-    </div>
+    </DeckFonts>
   );
 }
 

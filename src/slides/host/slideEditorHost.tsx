@@ -10,6 +10,7 @@ import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { LinkContext } from "#src/ui/linkContext.ts";
 import { Spinner } from "#src/ui/progress.tsx";
+import { useFontsIn } from "../fonts/useFontsIn.ts";
 import { SlideEditorView } from "../frame/slideEditorView.tsx";
 import { DeckScope, markDeckUsed } from "../store/deckScope.tsx";
 import { findDeck, type OpenDeck, openDeck } from "../sync/session.ts";
@@ -53,7 +54,8 @@ function useOpenDeck(projectId: string, organizationId: string | null): OpenDeck
 function OpenedDeck({ deck, session, isPaneActive }: OpenDeck & { isPaneActive: boolean }) {
   const { t } = useTranslation("kivslide");
   const presentation = useStore(deck.store, (state) => state.presentation);
-  const { status, failure, project, canEdit } = useStore(session.store);
+  const { status, failure, project, canEdit, document } = useStore(session.store);
+  const fonts = useFontsIn(document);
   const peers = useAwarenessPeers(session.people() ?? null);
   useTabTitle(session.projectId, presentation?.name);
   useEffect(() => {
@@ -71,6 +73,7 @@ function OpenedDeck({ deck, session, isPaneActive }: OpenDeck & { isPaneActive: 
         <SlideEditorView
           data={presentation}
           canEdit={canEdit}
+          fonts={fonts}
           remotePeers={peers}
           topBarActions={<DeckActions session={session} name={presentation.name} />}
         />

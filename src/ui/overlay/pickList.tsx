@@ -1,6 +1,7 @@
 import { defaultFilter } from "cmdk";
 import { Check, Search } from "lucide-react";
 import {
+  type CSSProperties,
   type KeyboardEvent,
   type ReactNode,
   useEffectEvent,
@@ -19,6 +20,8 @@ export interface PickOption<Value extends string> {
   value: Value;
   label: string;
   icon?: ReactNode;
+  /** Of the label: a font shows as it looks. */
+  style?: CSSProperties;
   /** A second, quieter line. */
   description?: string;
   /** At the end of the line: a size, a count. */
@@ -139,7 +142,9 @@ export function PickList<Value extends string>({
               </span>
               {entry.icon && <span className={SIGN}>{entry.icon}</span>}
               <span className="min-w-0 flex-1">
-                <span className="block truncate">{entry.label}</span>
+                <span className="block truncate" style={entry.style}>
+                  {entry.label}
+                </span>
                 {entry.description && <span className="block text-sm text-muted">{entry.description}</span>}
               </span>
               {entry.suffix && <span className="text-xs text-faint">{entry.suffix}</span>}
