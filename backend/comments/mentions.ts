@@ -1,3 +1,4 @@
+import { z } from "zod";
 import type { ProfileRecord } from "#protocol/api/organization.ts";
 import { named, nameIn } from "../access/grants.ts";
 import { roleOn } from "../access/roles.ts";
@@ -8,11 +9,16 @@ import { profilesIn } from "../organizations/profiles.ts";
 
 const LONGEST_QUOTE = 200;
 
+export const mentionQuery = z.object({
+  q: z.string().trim().optional(),
+  limit: z.coerce.number().int().min(1).max(200).default(50),
+});
+
 /** Everybody in the organisation whose name holds these letters; those who may read the resource come first. */
 export function mentionable(
   backend: Backend,
   facts: ResourceFacts,
-  { q = "", limit }: { q?: string | undefined; limit: number },
+  { q = "", limit }: z.infer<typeof mentionQuery>,
 ): ProfileRecord[] {
   const members = backend.sessions.membersOf(facts.organization_id);
   const letters = q.toLowerCase();

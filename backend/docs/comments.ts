@@ -12,7 +12,7 @@ import {
   documentTopic,
 } from "#protocol/api/document.ts";
 import { requireOn } from "../access/roles.ts";
-import { tellMentioned } from "../comments/mentions.ts";
+import { mentionable, mentionQuery, tellMentioned } from "../comments/mentions.ts";
 import type { Commenter, CommentPlace } from "../comments/place.ts";
 import { type CommentThread, readComment, readThreads, toAttachment } from "../comments/readComments.ts";
 import { FILE_CONTEXT } from "../comments/schema.ts";
@@ -27,7 +27,7 @@ import {
 } from "../comments/writeComments.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
-import { answer, pathId, readBody, route } from "../core/http.ts";
+import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { contentType } from "../storage/contentType.ts";
 import { placeOf } from "./catalog/records.ts";
 import { findDocument } from "./schema.ts";
@@ -35,9 +35,24 @@ import { findDocument } from "./schema.ts";
 const MAX_ANCHOR = 20_000;
 
 const scope = z.enum(["document", "text_range", "block"]);
+const word = z.string().optional();
+const count = z.number().int().min(0).optional();
 /** Kept as it was sent: each window finds the place by itself. */
 const anchor = z
-  .looseObject({})
+  .looseObject({
+    block_ids: z.array(z.string()).optional(),
+    block_type: word,
+    selected_text: word,
+    start_offset: count,
+    end_offset: count,
+    prefix_text: word,
+    suffix_text: word,
+    node_offset: count,
+    node_size: count,
+    node_id: word,
+    yjs_from: word,
+    yjs_to: word,
+  })
   .refine((value) => JSON.stringify(value).length <= MAX_ANCHOR)
   .transform((value) => value as CommentAnchorRecord);
 const selectedText = z.string().max(COMMENT_MAX_LENGTH);
@@ -176,6 +191,12 @@ export function documentComments(backend: Backend) {
       .find(({ file_id }) => file_id === fileId);
     if (!file) throw failure("NOT_FOUND");
     return answer<typeof DOCUMENT_COMMENT.ATTACHMENT>(c, { preview_url: file.preview_url });
+  });
+
+  api.get(route(DOCUMENT_COMMENT.MENTION_CANDIDATES, "id"), (c) => {
+    const { place } = admit(c);
+    const candidates = mentionable(backend, resources.facts("kivdoc", place.id)!, readQuery(c, mentionQuery));
+    return answer<typeof DOCUMENT_COMMENT.MENTION_CANDIDATES>(c, { candidates });
   });
 
   // the same comments, as far as they are about the whole

@@ -2,7 +2,7 @@ import type { Context } from "hono";
 import { z } from "zod";
 import { COMMENT_MAX_LENGTH, type CommentQuery } from "#protocol/api/comment.ts";
 import { RECORD_COMMENT, RECORD_COMMENT_MESSAGE, type RecordCommentMessage } from "#protocol/api/table.ts";
-import { mentionable, tellMentioned } from "../comments/mentions.ts";
+import { mentionable, mentionQuery, tellMentioned } from "../comments/mentions.ts";
 import type { Commenter, CommentPlace } from "../comments/place.ts";
 import { countThreads, readComment, readComments } from "../comments/readComments.ts";
 import { addComment, deleteComment, setThreadStatus } from "../comments/writeComments.ts";
@@ -29,10 +29,6 @@ const requests = {
     client_request_id: z.string().max(100).optional(),
   }),
   status: z.object({ status }),
-  candidates: z.object({
-    q: z.string().trim().optional(),
-    limit: z.coerce.number().int().min(1).max(200).default(50),
-  }),
   counts: z.object({
     record_ids: z
       .string()
@@ -93,7 +89,7 @@ export function recordComments(backend: Backend) {
     const candidates = mentionable(
       backend,
       resources.facts("kivdata", table.id)!,
-      readQuery(c, requests.candidates),
+      readQuery(c, mentionQuery),
     );
     return answer<typeof RECORD_COMMENT.MENTION_CANDIDATES>(c, { candidates });
   });

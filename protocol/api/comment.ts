@@ -69,6 +69,8 @@ export interface CreateCommentRequest {
   /** Begins a thread without it. */
   parent_id?: string;
   mention_user_ids?: string[];
+  /** Of files that were uploaded for it, where comments take any. */
+  attachment_ids?: string[];
   /** Sent again with the same one, it answers the comment that stands. */
   client_request_id?: string;
 }

@@ -1,5 +1,6 @@
 import type { DocumentNode } from "../docs/nodes.ts";
 import type { CommentAttachmentRecord, CommentRecord, CreateCommentRequest } from "./comment.ts";
+import type { ProfileRecord } from "./organization.ts";
 import { get, patch, path, post, remove } from "./path.ts";
 import type { ResourceRole } from "./resource.ts";
 
@@ -97,6 +98,13 @@ export const DOCUMENT_COMMENT = {
   /** A fresh address. */
   ATTACHMENT: (documentId: string, fileId: string) =>
     get<{ preview_url: string }>`/kivdoc/documents/${documentId}/comment-attachments/${fileId}`,
+
+  /** Everybody in the organisation; those who may read the document come first. */
+  MENTION_CANDIDATES: (documentId: string) =>
+    get<
+      { candidates: ProfileRecord[] },
+      { q?: string; limit?: number }
+    >`/kivdoc/documents/${documentId}/comment-mention-candidates`,
 
   /** The threads on the document as a whole, as a flat list. */
   SIMPLE_LIST: (documentId: string) =>
@@ -344,13 +352,7 @@ export interface CommentAttachmentUploadRecord {
   expires_in: number;
 }
 
-export interface AddCommentMessageRequest {
-  body: string;
-  attachment_ids?: string[];
-  mention_user_ids?: string[];
-  client_request_id?: string;
-  author_name?: string;
-}
+export type AddCommentMessageRequest = Omit<CreateCommentRequest, "parent_id">;
 
 export interface CreateCommentThreadRequest extends AddCommentMessageRequest {
   /** "document" unless given. */

@@ -28,7 +28,7 @@ export function start(): void {
     persistOnly: true,
     keepAlive: true,
     keepAliveSuspendMode: "visibility",
-    transientMeta: ["focusTitle", "showVersionHistory"],
+    transientMeta: ["focusTitle", "showVersionHistory", "commentId", "opened_at"],
     prefetch: load,
     renderPane: ({ id, meta = {} }, { spaceId, isPaneActive, isVisible }) =>
       createElement(KivdocPanelApp, {
@@ -39,6 +39,8 @@ export function start(): void {
         organizationIdOverride: text(meta["organizationId"]) ?? null,
         focusTitle: meta["focusTitle"] === true,
         initialShowVersionHistory: meta["showVersionHistory"] === true,
+        commentId: text(meta["commentId"]),
+        openedAt: text(meta["opened_at"]),
         isPaneActive,
         isVisible,
       }),

@@ -6,8 +6,11 @@ import { newId } from "#protocol/ids.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { ApiError } from "#src/services/api.ts";
 import { IconButton } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
+import type { CommentFiles } from "./commentFiles.ts";
 import type { MentionCandidate } from "./mentionCandidate.ts";
-import { NO_DRAFT, useCommentDraft } from "./comments/commentDraft.ts";
+import { type CommentDraft, isWritten, NO_DRAFT, useCommentDraft } from "./comments/commentDraft.ts";
+import { ChosenImages, ImageButton, useCommentImages } from "./comments/commentImages.tsx";
 import { caretToEnd } from "./comments/editing.ts";
 import { MentionField } from "./comments/mentionField.tsx";
 import { mentionedIn, textOf } from "./comments/segments.ts";
@@ -22,6 +25,10 @@ export interface CommentComposerProps {
   /** For places with more people than `candidates` holds. */
   onMentionQuery?: ((query: string) => void) | undefined;
   placeholder?: string | undefined;
+  /** Where pictures go with comments. */
+  files?: CommentFiles | undefined;
+  /** One line until somebody writes in it. */
+  isLow?: boolean;
   /** Refuses with the error when it couldn't be sent; the words stay in the field then. */
   onSubmit: (comment: CreateCommentRequest) => Promise<unknown>;
 }
@@ -29,31 +36,44 @@ export interface CommentComposerProps {
 export interface CommentComposerHandle {
   /** What is written next answers this comment. */
   replyTo(comment: CommentRecord): void;
+  focus(): void;
+  isEmpty(): boolean;
 }
 
 /** The field for a new comment, with "@" for people. */
 export function CommentComposer(props: CommentComposerProps) {
-  const { ref, draftKey, candidates, onMentionQuery, onSubmit } = props;
+  const { ref, draftKey, candidates, onMentionQuery, files, isLow = false, onSubmit } = props;
   const { t } = useTranslation("record");
   const { placeholder = t("comments.placeholder", "添加评论，输入 @ 提及成员") } = props;
-  const [draft, setDraft] = useCommentDraft(draftKey);
+  const [draft, changeDraft] = useCommentDraft(draftKey);
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState("");
   const field = useRef<HTMLDivElement>(null);
   const { showUser, card } = useUserCard();
-  const { segments, replyTo } = draft;
+  const { segments, replyTo, images = [] } = draft;
   const body = textOf(segments).trim();
+  const { uploading, add: addImages } = useCommentImages({
+    files,
+    count: images.length,
+    onUploaded: (image) => changeDraft((now) => ({ ...unsent(now), images: [...(now.images ?? []), image] })),
+    onFailed: setError,
+  });
+  const canSend = isWritten(draft) && uploading.length === 0;
 
   const answer = (comment: CommentRecord | null) => {
-    setDraft({ segments, replyTo: comment });
+    changeDraft((now) => ({ ...unsent(now), replyTo: comment }));
     caretToEnd(field.current!);
   };
-  useImperativeHandle(ref, () => ({ replyTo: answer }));
+  useImperativeHandle(ref, () => ({
+    replyTo: answer,
+    focus: () => caretToEnd(field.current!),
+    isEmpty: () => !isWritten(draft) && uploading.length === 0,
+  }));
 
   const submit = async () => {
-    if (!body || isBusy) return;
+    if (!canSend || isBusy) return;
     const requestId = draft.requestId ?? newId();
-    setDraft({ ...draft, requestId });
+    changeDraft((now) => ({ ...now, requestId }));
     setBusy(true);
     setError("");
     try {
@@ -62,8 +82,9 @@ export function CommentComposer(props: CommentComposerProps) {
         mention_user_ids: mentionedIn(segments, candidates),
         client_request_id: requestId,
         ...(replyTo && { parent_id: replyTo.id }),
+        ...(images.length > 0 && { attachment_ids: images.map(({ file_id }) => file_id) }),
       });
-      setDraft(NO_DRAFT);
+      changeDraft(() => NO_DRAFT);
     } catch (failure) {
       const isLost = failure instanceof ApiError && failure.status === 0;
       setError(
@@ -76,7 +97,7 @@ export function CommentComposer(props: CommentComposerProps) {
   };
 
   return (
-    <div className="rounded-sheet border border-line-strong bg-raised focus-within:border-muted/70">
+    <div className="group/composer rounded-sheet border border-line-strong bg-raised focus-within:border-muted/70">
       {replyTo && (
         <div className="flex items-center gap-1 border-b border-line py-1 pr-1.5 pl-3 text-sm text-muted">
           <span className="min-w-0 flex-1 truncate">
@@ -90,23 +111,42 @@ export function CommentComposer(props: CommentComposerProps) {
       <MentionField
         ref={field}
         value={segments}
-        onChange={(next) => setDraft({ segments: next, replyTo })}
+        onChange={(next) => changeDraft((now) => ({ ...unsent(now), segments: next }))}
         candidates={candidates}
         onMentionQuery={onMentionQuery}
         placeholder={placeholder}
         isBusy={isBusy}
         onEnter={() => void submit()}
         onShowUser={showUser}
+        onFiles={addImages}
+        isLow={isLow}
       />
-      <div className="flex items-end gap-2 px-1.5 pb-1.5">
+      <ChosenImages
+        files={files}
+        images={images}
+        uploading={uploading}
+        onRemove={(id) =>
+          changeDraft((now) => ({
+            ...unsent(now),
+            images: now.images?.filter(({ file_id }) => file_id !== id) ?? [],
+          }))
+        }
+      />
+      <div
+        className={cx(
+          "flex items-end gap-1 px-1.5 pb-1.5",
+          isLow && !canSend && !isBusy && !error && "not-group-focus-within/composer:hidden",
+        )}
+      >
         <p role="alert" className="min-w-0 flex-1 px-1.5 text-sm text-danger">
           {error}
         </p>
+        {addImages && <ImageButton onChoose={addImages} />}
         <IconButton
           label={t("comments.submit", "发送评论")}
-          variant={body ? "primary" : "ghost"}
-          className={body ? undefined : "bg-hover"}
-          disabled={!body}
+          variant={canSend ? "primary" : "ghost"}
+          className={canSend ? undefined : "bg-hover"}
+          disabled={!canSend}
           loading={isBusy}
           onClick={() => {
             void submit();
@@ -120,3 +160,10 @@ export function CommentComposer(props: CommentComposerProps) {
     </div>
   );
 }
+
+/** What is changed after a try is another comment. */
+const unsent = ({ segments, replyTo, images = [] }: CommentDraft): CommentDraft => ({
+  segments,
+  replyTo,
+  images,
+});

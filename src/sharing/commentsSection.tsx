@@ -1,10 +1,8 @@
-import { type ReactNode, useRef, useState } from "react";
+import { useRef } from "react";
 import { useTranslation } from "react-i18next";
-import type { CommentRecord, ThreadStatus } from "#protocol/api/comment.ts";
+import type { CommentRecord } from "#protocol/api/comment.ts";
 import { Button } from "#src/ui/button.tsx";
-import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
-import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { ListRowsSkeleton } from "#src/ui/skeleton.tsx";
 import {
   CommentComposer,
@@ -13,9 +11,11 @@ import {
 } from "./commentComposer.tsx";
 import { ThreadView } from "./comments/threadView.tsx";
 import { threadsOf } from "./comments/threads.ts";
+import { useDeleteQuestion } from "./comments/useDeleteQuestion.tsx";
 import { useFollowComments } from "./comments/useFollowComments.ts";
 import { usePeople } from "./comments/usePeople.ts";
 import { useUserCard } from "./comments/userCard.tsx";
+import { ThreadFilter, type ThreadFilterProps } from "./threadFilter.tsx";
 
 export interface CommentsSectionProps extends Omit<CommentComposerProps, "ref"> {
   /** From the oldest to the newest, those of all threads together. */
@@ -32,11 +32,7 @@ export interface CommentsSectionProps extends Omit<CommentComposerProps, "ref"> 
   onResolve?: (threadId: string) => void;
   onReopen?: (threadId: string) => void;
   /** Which threads `comments` holds, with the choice above the list. */
-  filter?: {
-    value: ThreadStatus | "all";
-    onChange: (value: ThreadStatus | "all") => void;
-    openCount?: number | undefined;
-  };
+  filter?: ThreadFilterProps;
   isLoading?: boolean;
   /** Why they couldn't be loaded. */
   error?: string | null;
@@ -55,7 +51,7 @@ export function CommentsSection(props: CommentsSectionProps) {
   const box = useFollowComments(comments, highlightedCommentId);
   const people = usePeople(comments);
   const { showUser, card } = useUserCard();
-  const [toDelete, setToDelete] = useState<CommentRecord | null>(null);
+  const { askToDelete, question } = useDeleteQuestion(onDelete);
   const threads = threadsOf(comments);
   return (
     <section aria-label={t("comments.title", "评论")} className="flex min-h-0 flex-1 flex-col">
@@ -79,7 +75,7 @@ export function CommentsSection(props: CommentsSectionProps) {
               deletingIds={deletingIds}
               isBusy={busyThreadIds?.has(thread.id) ?? false}
               onReply={(comment) => composer.current?.replyTo(comment)}
-              onDelete={onDelete && setToDelete}
+              onDelete={askToDelete}
               onResolve={onResolve}
               onReopen={onReopen}
               onShowUser={showUser}
@@ -90,15 +86,7 @@ export function CommentsSection(props: CommentsSectionProps) {
       </div>
       {!isReadOnly && <CommentComposer key={props.draftKey} ref={composer} {...composerProps(props)} />}
       {card}
-      <ConfirmDialog
-        open={toDelete !== null}
-        onOpenChange={() => setToDelete(null)}
-        variant="destructive"
-        title={t("comments.deleteQuestion", "删除这条评论？")}
-        description={<span className="line-clamp-4">{toDelete?.body}</span>}
-        confirmText={t("comments.delete", "删除")}
-        onConfirm={() => toDelete && onDelete?.(toDelete.id)}
-      />
+      {question}
     </section>
   );
 }
@@ -116,29 +104,6 @@ const composerProps = ({
   placeholder,
   onSubmit,
 });
-
-function ThreadFilter({ value, onChange, openCount }: NonNullable<CommentsSectionProps["filter"]>) {
-  const { t } = useTranslation("record");
-  const open: ReactNode = (
-    <>
-      {t("comments.filterOpen", "未解决")}
-      {openCount ? <span className="text-muted tabular-nums">{openCount}</span> : null}
-    </>
-  );
-  return (
-    <SegmentedControl
-      aria-label={t("comments.title", "评论")}
-      value={value}
-      onValueChange={onChange}
-      options={[
-        { value: "open", label: open },
-        { value: "resolved", label: t("comments.filterResolved", "已解决") },
-        { value: "all", label: t("comments.filterAll", "全部") },
-      ]}
-      className="self-start"
-    />
-  );
-}
 
 /** What stands in the place of comments, or below those that are still there. */
 function ListState({ comments, isLoading = false, error, onRetry }: CommentsSectionProps) {

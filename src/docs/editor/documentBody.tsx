@@ -9,7 +9,7 @@ import "./document.css";
 import { FormulaEditor } from "./formulas/formulaEditor.tsx";
 import { usePaneActions } from "./paneActions.ts";
 import { ImageBubbleMenu } from "./selection/docBubbleMenu.tsx";
-import { SelectionMenu } from "./selection/selectionMenu.tsx";
+import { ReaderMenu, SelectionMenu } from "./selection/selectionMenu.tsx";
 import { SlashMenu } from "./slash/slashMenu.tsx";
 import { TableChrome } from "./tables/tableChrome.tsx";
 
@@ -53,6 +53,7 @@ export function DocumentBody({
   return (
     <div ref={column} className="relative">
       <div ref={place} />
+      {!isEditable && selectionTools && <ReaderMenu {...tools}>{selectionTools}</ReaderMenu>}
       {isEditable && (
         <>
           <BlockHandle {...tools} columnRef={column} />

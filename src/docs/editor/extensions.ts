@@ -4,6 +4,7 @@ import { Plugin } from "@tiptap/pm/state";
 import type { NodeName } from "#protocol/docs/nodes.ts";
 import { takesDrops } from "../blocks/drops.ts";
 import { blockViews } from "../blocks/views.ts";
+import { commentMarks } from "../comments/commentMarks.ts";
 import { writesBelow } from "./belowText.ts";
 import { givesBlockIds } from "./blockIds.ts";
 import { codeBlocks } from "./code.ts";
@@ -22,6 +23,8 @@ export function documentExtensions(): Extensions {
     ...documentNodes().map(withView),
     documentKeys,
     givesBlockIds,
+    // before links, which open where nobody can write
+    commentMarks,
     codeBlocks,
     leavesTables,
     pastes,

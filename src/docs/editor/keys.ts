@@ -58,6 +58,7 @@ const PANE_KEYS = [
   ["Mod+Shift+K", "openLinkField"],
   ["Mod+/", "openBlockMenu"],
   ["Alt+F10", "focusTools"],
+  ["Mod+Alt+M", "startComment"],
 ] as const;
 
 /** A letter, typed while a whole table or page of HTML is chosen, would replace it. */

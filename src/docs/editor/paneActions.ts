@@ -25,6 +25,9 @@ export interface PaneActions {
   openBlockMenu?(): void;
   /** Mod+Shift+K: the field for an address. */
   openLinkField?(): void;
+  /** Mod+Alt+M: about what is selected, or in the thread at the caret. Left out where nobody comments. */
+  startComment?: (() => void) | undefined;
+  openComment?(threadId: string): void;
   /** Alt+F10, as in other editors: the keyboard goes to the tools for the selection. */
   focusTools?: (() => void) | undefined;
 }

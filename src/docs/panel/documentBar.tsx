@@ -5,7 +5,7 @@ import { useStore } from "zustand";
 import type { DocumentStatus } from "#protocol/api/document.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { AskToEdit } from "#src/sharing/askForAccess.tsx";
-import { EditorActions } from "#src/sharing/editorActions.tsx";
+import { EditorActions, type EditorActionsProps } from "#src/sharing/editorActions.tsx";
 import { restoreFromEditor } from "#src/sharing/trashFromEditor.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -23,11 +23,12 @@ export interface DocumentBarProps {
   session: DocumentSession;
   canEdit: boolean;
   titleRef: React.RefObject<HTMLTextAreaElement | null>;
+  comments: EditorActionsProps["comments"];
   onHistory: () => void;
 }
 
 /** How the document is doing, and what can be done with it as a whole. */
-export function DocumentBar({ session, canEdit, titleRef, onHistory }: DocumentBarProps) {
+export function DocumentBar({ session, canEdit, titleRef, comments, onHistory }: DocumentBarProps) {
   const { t } = useTranslation(["kivdoc", "context"]);
   const { document, people, status, failure, saveState, saveMessage } = useStore(session.store);
   const { documentId } = session;
@@ -107,6 +108,7 @@ export function DocumentBar({ session, canEdit, titleRef, onHistory }: DocumentB
         title={document?.title ?? ""}
         organizationId={document?.organization_id}
         people={people}
+        comments={comments}
         onRename={canEdit ? () => titleRef.current?.select() : undefined}
         canManage={document?.can_manage ?? false}
         entries={[

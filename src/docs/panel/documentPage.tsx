@@ -20,6 +20,10 @@ import { addPictures, reuploadOfflineImages, tellSent } from "../blocks/images/a
 import { ImageTools } from "../blocks/images/imageTools.tsx";
 import { CanEdit } from "../blocks/paneState.ts";
 import { TablePicker } from "../blocks/tables/tablePicker.tsx";
+import { CommentRail } from "../comments/commentRail.tsx";
+import { DocumentCommentThreadsSection } from "../comments/documentCommentThreadsSection.tsx";
+import { SendToChatButton, StartCommentButton } from "../comments/selectionButtons.tsx";
+import { useDocumentComments, type WantedComment } from "../comments/useDocumentComments.ts";
 import { DocumentBody } from "../editor/documentBody.tsx";
 import { DocumentNavigation } from "../editor/documentNavigation.tsx";
 import { usePaneActions } from "../editor/paneActions.ts";
@@ -31,7 +35,7 @@ import { DocumentTitle, useWayToTitle } from "./documentTitle.tsx";
 import { CoverUploadError, uploadDocumentCover } from "./uploadCover.ts";
 import { useReveal } from "./useReveal.ts";
 
-export interface DocumentPageProps {
+export interface DocumentPageProps extends WantedComment {
   session: DocumentSession;
   isReadonly: boolean;
   focusTitle: boolean;
@@ -40,7 +44,13 @@ export interface DocumentPageProps {
 }
 
 /** A document to read and to write: one quiet bar, below it the page. */
-export function DocumentPage({ session, isReadonly, focusTitle, showHistory }: DocumentPageProps) {
+export function DocumentPage({
+  session,
+  isReadonly,
+  focusTitle,
+  showHistory,
+  ...wantedComment
+}: DocumentPageProps) {
   const { t } = useTranslation("kivdoc");
   const {
     document,
@@ -65,6 +75,7 @@ export function DocumentPage({ session, isReadonly, focusTitle, showHistory }: D
     isWanted: showHistory,
   });
   useTabLook(session.documentId, document?.title, document?.icon);
+  const comments = useDocumentComments(session, session.editor, scroller, wantedComment);
 
   const change = (fields: UpdateDocumentRequest) =>
     void session
@@ -84,57 +95,68 @@ export function DocumentPage({ session, isReadonly, focusTitle, showHistory }: D
 
   return (
     <div className="relative flex min-h-0 flex-1 flex-col bg-surface">
-      <DocumentBar session={session} canEdit={canEdit} titleRef={title} onHistory={history.open} />
-      <div className="relative min-h-0 flex-1">
-        <div ref={scroller} className="relative h-full overflow-auto px-14">
-          <div ref={printable} className="mx-auto max-w-[720px] pt-2">
-            {document && (
-              <div className="group/head">
-                <DocumentCover
-                  document={document}
-                  pictures={session.scope.pictures}
-                  canEdit={canEdit}
-                  onChange={change}
-                  onPick={pickCover}
-                />
-                <div className="flex min-h-8 items-end gap-1 pt-2">
-                  {document.icon && (
-                    <DocumentIcon
-                      icon={document.icon}
-                      canEdit={canEdit}
-                      onChange={(icon) => change({ icon })}
-                    />
-                  )}
-                  {canEdit && (
-                    <div className="-ml-2 flex gap-1 opacity-0 transition-opacity duration-(--motion-fast) focus-within:opacity-100 group-hover/head:opacity-100 has-data-[state=open]:opacity-100">
-                      {!document.icon && (
-                        <DocumentIcon icon="" canEdit onChange={(icon) => change({ icon })} />
-                      )}
-                      {!document.cover_image && (
-                        <Button
-                          variant="quiet"
-                          size="small"
-                          icon={<ImageIcon size={14} />}
-                          onClick={pickCover}
-                        >
-                          {t("addCover", "添加封面")}
-                        </Button>
-                      )}
-                    </div>
-                  )}
+      <DocumentBar
+        session={session}
+        canEdit={canEdit}
+        titleRef={title}
+        comments={{ isOpen: comments.isOpen, onToggle: () => comments.setOpen(!comments.isOpen) }}
+        onHistory={history.open}
+      />
+      <div className="@container/pane relative flex min-h-0 flex-1">
+        <div className="relative min-h-0 min-w-0 flex-1">
+          <div ref={scroller} className="relative h-full overflow-auto px-14">
+            <div ref={printable} className="mx-auto max-w-[720px] pt-2">
+              {document && (
+                <div className="group/head">
+                  <DocumentCover
+                    document={document}
+                    pictures={session.scope.pictures}
+                    canEdit={canEdit}
+                    onChange={change}
+                    onPick={pickCover}
+                  />
+                  <div className="flex min-h-8 items-end gap-1 pt-2">
+                    {document.icon && (
+                      <DocumentIcon
+                        icon={document.icon}
+                        canEdit={canEdit}
+                        onChange={(icon) => change({ icon })}
+                      />
+                    )}
+                    {canEdit && (
+                      <div className="-ml-2 flex gap-1 opacity-0 transition-opacity duration-(--motion-fast) focus-within:opacity-100 group-hover/head:opacity-100 has-data-[state=open]:opacity-100">
+                        {!document.icon && (
+                          <DocumentIcon icon="" canEdit onChange={(icon) => change({ icon })} />
+                        )}
+                        {!document.cover_image && (
+                          <Button
+                            variant="quiet"
+                            size="small"
+                            icon={<ImageIcon size={14} />}
+                            onClick={pickCover}
+                          >
+                            {t("addCover", "添加封面")}
+                          </Button>
+                        )}
+                      </div>
+                    )}
+                  </div>
+                  <DocumentTitle session={session} canEdit={canEdit} titleRef={title} />
                 </div>
-                <DocumentTitle session={session} canEdit={canEdit} titleRef={title} />
-              </div>
-            )}
-            <Body
-              key={generation}
-              {...{ session, focusTitle, canEdit }}
-              scrollerRef={scroller}
-              titleRef={title}
-            />
+              )}
+              <Body
+                key={generation}
+                {...{ session, focusTitle, canEdit }}
+                canComment={comments.canComment}
+                scrollerRef={scroller}
+                titleRef={title}
+              />
+            </div>
+            <DocumentCommentThreadsSection comments={comments} />
           </div>
+          <DocumentNavigation key={generation} editor={session.editor} scrollerRef={scroller} />
         </div>
-        <DocumentNavigation key={generation} editor={session.editor} scrollerRef={scroller} />
+        <CommentRail comments={comments} />
       </div>
       <CanEdit value={canEdit}>
         <DocumentPortals key={`portals ${generation}`} portals={session.portals} />
@@ -156,14 +178,15 @@ interface BodyProps {
   session: DocumentSession;
   focusTitle: boolean;
   canEdit: boolean;
+  canComment: boolean;
   scrollerRef: React.RefObject<HTMLDivElement | null>;
   titleRef: React.RefObject<HTMLTextAreaElement | null>;
 }
 
-function Body({ session, focusTitle, canEdit, scrollerRef, titleRef }: BodyProps) {
+function Body({ session, focusTitle, canEdit, canComment, scrollerRef, titleRef }: BodyProps) {
   const { t } = useTranslation("kivdoc");
   const { editor, element, scope } = session;
-  const organizationId = useStore(session.store, ({ document }) => document?.organization_id ?? null);
+  const document = useStore(session.store, (state) => state.document);
   useWayToTitle(editor, titleRef);
   useReveal(session.documentId, editor);
   usePaneActions(editor, {
@@ -190,9 +213,20 @@ function Body({ session, focusTitle, canEdit, scrollerRef, titleRef }: BodyProps
         editor={editor}
         element={element}
         scrollerRef={scrollerRef}
-        imageTools={<ImageTools editor={editor} />}
+        selectionTools={
+          <>
+            {canComment && <StartCommentButton editor={editor} />}
+            {document && <SendToChatButton editor={editor} document={document} />}
+          </>
+        }
+        imageTools={
+          <>
+            <ImageTools editor={editor} />
+            {canComment && <StartCommentButton editor={editor} />}
+          </>
+        }
       />
-      <TablePicker editor={editor} organizationId={organizationId} />
+      <TablePicker editor={editor} organizationId={document?.organization_id ?? null} />
     </div>
   );
 }

@@ -9,12 +9,13 @@ import { EmptyState } from "#src/ui/emptyState.tsx";
 import { LinkContext } from "#src/ui/linkContext.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { PaneState } from "../blocks/paneState.ts";
+import type { WantedComment } from "../comments/useDocumentComments.ts";
 import { useDocumentSession } from "../session/useDocumentSession.ts";
 import { DocumentPage, type DocumentPageProps } from "./documentPage.tsx";
 import { useDocumentRuntime } from "./useDocumentRuntime.ts";
 import { useHolder } from "./useHolder.ts";
 
-export interface KivdocPanelAppProps {
+export interface KivdocPanelAppProps extends WantedComment {
   appId?: string;
   spaceId?: string | null;
   documentId: string;
@@ -36,6 +37,8 @@ export function KivdocPanelApp({
   isReadonly = false,
   focusTitle = false,
   initialShowVersionHistory: showHistory = false,
+  commentId,
+  openedAt,
 }: KivdocPanelAppProps) {
   const current = useSyncExternalStore(onOrganizationChange, () => accounts().organizationId());
   const session = useDocumentSession(documentId, organizationIdOverride ?? current);
@@ -45,7 +48,9 @@ export function KivdocPanelApp({
     session && (
       <LinkContext value={openLink}>
         <PaneState value={paneState}>
-          <OpenDocument {...{ session, isVisible, isReadonly, focusTitle, showHistory }} />
+          <OpenDocument
+            {...{ session, isVisible, isReadonly, focusTitle, showHistory, commentId, openedAt }}
+          />
         </PaneState>
       </LinkContext>
     )

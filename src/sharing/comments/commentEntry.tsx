@@ -7,9 +7,11 @@ import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { formatMoment, formatSmartTime } from "#src/ui/times.ts";
 import { Tooltip } from "#src/ui/tooltip.tsx";
+import type { CommentFiles } from "../commentFiles.ts";
 import type { MentionCandidate } from "../mentionCandidate.ts";
 import { ParticipantAvatar } from "../presenceAvatars.tsx";
 import { CommentBody } from "./commentBody.tsx";
+import { CommentAttachments } from "./commentImages.tsx";
 import type { ShowUser } from "./userCard.tsx";
 
 export interface CommentEntryProps {
@@ -17,6 +19,7 @@ export interface CommentEntryProps {
   /** What it answers, where that doesn't stand right above. */
   answered: CommentRecord["reply_to"];
   people: readonly MentionCandidate[];
+  files?: CommentFiles | undefined;
   isHighlighted: boolean;
   isDeleting: boolean;
   /** Left out where nobody can. */
@@ -27,6 +30,7 @@ export interface CommentEntryProps {
 
 export function CommentEntry(props: CommentEntryProps) {
   const { comment, answered, people, isHighlighted, isDeleting, onReply, onDelete, onShowUser } = props;
+  const { files } = props;
   const { t } = useTranslation("record");
   const { author_name: name, author_user_id: authorId, created_at, selected_text, is_deleted } = comment;
   const isAgent = comment.author_type === "agent";
@@ -116,12 +120,17 @@ export function CommentEntry(props: CommentEntryProps) {
         {is_deleted ? (
           <p className="text-muted">{deleted}</p>
         ) : (
-          <CommentBody
-            body={comment.body}
-            mentionedIds={comment.mention_user_ids}
-            people={people}
-            onShowUser={onShowUser}
-          />
+          <>
+            {comment.body && (
+              <CommentBody
+                body={comment.body}
+                mentionedIds={comment.mention_user_ids}
+                people={people}
+                onShowUser={onShowUser}
+              />
+            )}
+            <CommentAttachments attachments={comment.attachments} files={files} />
+          </>
         )}
       </div>
     </article>

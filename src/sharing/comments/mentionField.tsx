@@ -10,6 +10,7 @@ import {
 } from "react";
 import { useTranslation } from "react-i18next";
 import { UserAvatar } from "#src/ui/avatar.tsx";
+import { cx } from "#src/ui/className.ts";
 import { typedKey } from "#src/ui/ime.ts";
 import { type Mention, mentionAt } from "#src/ui/mention.ts";
 import { Suggestions } from "#src/ui/suggestions.tsx";
@@ -39,6 +40,10 @@ export interface MentionFieldProps {
   /** Enter; with Shift it begins a new line. */
   onEnter: () => void;
   onShowUser: ShowUser;
+  /** Pasted or dropped ones; left out where comments take none. */
+  onFiles?: ((files: readonly File[]) => void) | undefined;
+  /** As low as other fields, as long as there is one line. */
+  isLow?: boolean;
 }
 
 /**
@@ -47,6 +52,7 @@ export interface MentionFieldProps {
  */
 export function MentionField(props: MentionFieldProps) {
   const { ref, value, onChange, candidates, placeholder, isBusy, onEnter, onShowUser } = props;
+  const { onFiles, isLow = false } = props;
   const { t } = useTranslation("record");
   const mentions = useMentions(props);
   const labelOf = (name: string) => t("comments.showUser", "查看 {{name}} 的用户信息", { name });
@@ -76,6 +82,11 @@ export function MentionField(props: MentionFieldProps) {
     return () => field.removeEventListener("beforeinput", listen);
   }, [ref]);
 
+  const takeFiles = ({ files }: DataTransfer) => {
+    if (!onFiles || files.length === 0) return false;
+    onFiles([...files]);
+    return true;
+  };
   const pick = (userId: string) => {
     const candidate = candidates.find((one) => one.userId === userId);
     if (!candidate || mentions.query === null) return;
@@ -114,7 +125,13 @@ export function MentionField(props: MentionFieldProps) {
       {({ wiring, readKey }) => (
         <div className="relative">
           {textOf(value) === "" && (
-            <span aria-hidden className="pointer-events-none absolute inset-x-3 top-2.5 truncate text-faint">
+            <span
+              aria-hidden
+              className={cx(
+                "pointer-events-none absolute inset-x-3 truncate text-faint",
+                isLow ? "top-1" : "top-2.5",
+              )}
+            >
               {placeholder}
             </span>
           )}
@@ -139,12 +156,20 @@ export function MentionField(props: MentionFieldProps) {
             onKeyDown={(event) => readKey(event) || readKeys(event)}
             onPaste={(event) => {
               event.preventDefault();
-              if (!isBusy) insertText(event.clipboardData.getData("text/plain"));
+              if (isBusy || takeFiles(event.clipboardData)) return;
+              insertText(event.clipboardData.getData("text/plain"));
             }}
-            onDrop={(event) => !isBusy && dropText(event)}
+            onDrop={(event) => {
+              if (isBusy) return;
+              if (takeFiles(event.dataTransfer)) event.preventDefault();
+              else dropText(event);
+            }}
             // moved within the field, words would be there twice
             onDragStart={(event) => event.preventDefault()}
-            className="max-h-60 min-h-10 overflow-y-auto px-3 py-2.5 [overflow-wrap:anywhere] whitespace-pre-wrap outline-none [unicode-bidi:plaintext]"
+            className={cx(
+              "max-h-60 overflow-y-auto px-3 [overflow-wrap:anywhere] whitespace-pre-wrap outline-none [unicode-bidi:plaintext]",
+              isLow ? "py-1" : "min-h-10 py-2.5",
+            )}
           />
         </div>
       )}

@@ -1,7 +1,8 @@
-import { type Editor, posToDOMRect } from "@tiptap/core";
+import type { Editor } from "@tiptap/core";
 import { TextSelection } from "@tiptap/pm/state";
 import { useEditorState } from "@tiptap/react";
 import { type RefObject, useEffect, useEffectEvent, useState } from "react";
+import { bringIntoSight } from "../bringIntoSight.ts";
 import { usePaneActions } from "../paneActions.ts";
 import { findKey, showFound } from "./findPlugin.ts";
 import { type FindMatch, findTextMatches } from "./findTextMatches.ts";
@@ -32,14 +33,14 @@ export function useFind(editor: Editor, scrollerRef: RefObject<HTMLElement | nul
     const { from } = editor.state.selection;
     const next = matches.findIndex((match) => match.from >= from);
     show(matches, Math.max(next, 0));
-    if (matches.length > 0) scrollTo(editor, scrollerRef.current, matches[Math.max(next, 0)]!);
+    if (matches.length > 0) bringIntoSight(editor, scrollerRef.current, matches[Math.max(next, 0)]!);
   };
   const step = (by: 1 | -1) => {
     const matches = findKey.getState(editor.state)?.matches ?? [];
     if (matches.length === 0) return;
     const index = (currentIndex + by + matches.length) % matches.length;
     show(matches, index);
-    scrollTo(editor, scrollerRef.current, matches[index]!);
+    bringIntoSight(editor, scrollerRef.current, matches[index]!);
   };
   const openBar = () => {
     const { from, to } = editor.state.selection;
@@ -98,13 +99,4 @@ export function useFind(editor: Editor, scrollerRef: RefObject<HTMLElement | nul
     onNext: () => step(1),
     onPrevious: () => step(-1),
   };
-}
-
-/** The bar keeps the keyboard. */
-function scrollTo({ view }: Editor, scroller: HTMLElement | null, { from, to }: FindMatch): void {
-  if (!scroller) return;
-  const { top, bottom } = posToDOMRect(view, from, to);
-  const around = scroller.getBoundingClientRect();
-  if (top >= around.top + 48 && bottom <= around.bottom - 24) return;
-  scroller.scrollTop += top - around.top - scroller.clientHeight / 3;
 }

@@ -1,9 +1,11 @@
 import type { Editor } from "@tiptap/core";
+import { useEditorState } from "@tiptap/react";
 import { type ReactNode, type RefObject, useState } from "react";
+import { useTranslation } from "react-i18next";
 import { usePaneActions } from "../paneActions.ts";
 import { TableSelectionDeleteButton } from "../tables/tableSelectionDeleteButton.tsx";
 import { ColorSelector } from "./colorSelector.tsx";
-import { DocBubbleMenu } from "./docBubbleMenu.tsx";
+import { DocBubbleMenu, SelectionBox } from "./docBubbleMenu.tsx";
 import { LinkCard } from "./linkCard.tsx";
 import { LinkSelector } from "./linkSelector.tsx";
 import { MathSelector } from "./mathSelector.tsx";
@@ -51,6 +53,24 @@ export function SelectionMenu({ editor, boundaryRef, children }: SelectionMenuPr
         <TableSelectionDeleteButton editor={editor} />
       </DocBubbleMenu>
     </>
+  );
+}
+
+/** For whoever may not write: they still comment on words, and take them to the chat. */
+export function ReaderMenu({ editor, boundaryRef, children }: SelectionMenuProps) {
+  const { t } = useTranslation("kivdoc");
+  const isShown = useEditorState({ editor, selector: () => !editor.state.selection.empty });
+  return (
+    <SelectionBox
+      editor={editor}
+      isShown={isShown}
+      isKept={false}
+      boundaryRef={boundaryRef}
+      label={t("selection.tools", "文字工具")}
+      className="kivdoc-bubble-menu"
+    >
+      {children}
+    </SelectionBox>
   );
 }
 

@@ -4,8 +4,8 @@ import { useTranslation } from "react-i18next";
 import type { CreateCommentRequest, ThreadStatus } from "#protocol/api/comment.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { CommentsSection } from "#src/sharing/commentsSection.tsx";
+import { useCommentWork } from "#src/sharing/useCommentWork.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
-import { toast } from "#src/ui/toast.tsx";
 import { followComments, tellComments } from "#src/tables/data/commentChanges.ts";
 import { RecordCommentApiService as api } from "./recordCommentApi.ts";
 
@@ -16,7 +16,6 @@ interface RecordCommentsProps {
 }
 
 const PAGE = 30;
-const NOBODY: ReadonlySet<string> = new Set();
 
 /** What people have said about a record. */
 export function RecordComments({ recordId, commentId }: RecordCommentsProps) {
@@ -27,8 +26,6 @@ export function RecordComments({ recordId, commentId }: RecordCommentsProps) {
   // the thread that somebody came for may be done by now
   const [filter, setFilter] = useState<ThreadStatus | "all">(commentId ? "all" : "open");
   const [mentionQuery, setMentionQuery] = useState("");
-  const [deletingIds, setDeletingIds] = useState(NOBODY);
-  const [busyThreadIds, setBusyThreadIds] = useState(NOBODY);
   const client = useQueryClient();
   const key = ["record-comments", session.tableId, recordId];
 
@@ -64,29 +61,10 @@ export function RecordComments({ recordId, commentId }: RecordCommentsProps) {
     // waits for what that has begun
     await client.invalidateQueries({ queryKey: key }, { cancelRefetch: false });
   };
-  /** One after the other: what was asked for shows at once as being under way. */
-  const run = async (
-    id: string,
-    setIds: typeof setDeletingIds,
-    change: () => Promise<void>,
-    whatFailed: string,
-  ) => {
-    setIds((ids) => new Set([...ids, id]));
-    try {
-      await change();
-      await changed();
-    } catch (error) {
-      toast.error(failureText(error, whatFailed));
-    }
-    setIds((ids) => new Set([...ids].filter((one) => one !== id)));
-  };
-  const setStatus = (threadId: string, status: ThreadStatus) =>
-    void run(
-      threadId,
-      setBusyThreadIds,
-      () => api.updateThreadStatus(record, threadId, status),
-      t("comments.statusFailed", "更新评论状态失败"),
-    );
+  const work = useCommentWork({
+    remove: (commentId) => api.deleteComment(record, commentId).then(changed),
+    setStatus: (threadId, status) => api.updateThreadStatus(record, threadId, status).then(changed),
+  });
 
   const submit = async (comment: CreateCommentRequest) => {
     await api.createComment(record, comment);
@@ -102,20 +80,9 @@ export function RecordComments({ recordId, commentId }: RecordCommentsProps) {
       onMentionQuery={setMentionQuery}
       isReadOnly={isArchived}
       highlightedCommentId={commentId ?? null}
-      deletingIds={deletingIds}
-      busyThreadIds={busyThreadIds}
       draftKey={`record:${recordId}`}
       onSubmit={submit}
-      onDelete={(id) =>
-        void run(
-          id,
-          setDeletingIds,
-          () => api.deleteComment(record, id),
-          t("comments.deleteFailed", "删除评论失败"),
-        )
-      }
-      onResolve={(threadId) => setStatus(threadId, "resolved")}
-      onReopen={(threadId) => setStatus(threadId, "open")}
+      {...work}
       filter={{ value: filter, onChange: setFilter, openCount }}
       isLoading={pages.isPending}
       error={pages.isError ? failureText(pages.error, t("comments.loadFailed", "加载评论失败")) : null}

@@ -1,0 +1,19 @@
+import { useState } from "react";
+import { keptDrafts } from "#src/services/keptDrafts.ts";
+import type { CommentPlace } from "./buildAnchor.ts";
+
+/** Its words move along like those of a thread. */
+export const NEW_THREAD = "new";
+
+/** With the words, which the composer keeps. */
+const places = keptDrafts<CommentPlace>("comment-place");
+
+/** What the comment is about that the person is writing, also after a reload; null for the whole document. */
+export function useNewPlace(documentId: string) {
+  const [place, setPlace] = useState(() => places.read(documentId));
+  const change = (next: CommentPlace | null) => {
+    setPlace(next);
+    places.keep(documentId, next);
+  };
+  return [place, change] as const;
+}
