@@ -283,7 +283,7 @@ describe("automations", () => {
     await ada.ask("DELETE", AGENT.DETAIL(agent.data!.id));
     const { id, status } = await ada.now();
     expect(status).toBe("paused");
-    expect(await ada.ask("POST", TRACKER.RESUME(id))).toMatchObject({ code: "NO_WORKSPACE" });
+    expect(await ada.ask("POST", TRACKER.RESUME(id))).toMatchObject({ code: "AGENT_RESTS" });
 
     const other = await backend.createWorkspace(ada.person);
     await ada.ask("DELETE", WORKSPACE.DELETE(ada.workspace.id));

@@ -17,6 +17,11 @@ export const automationFailure = failuresOf({
     en: "Its time has passed. Choose a new one first.",
   },
   ALREADY_RUNNING: { status: 409, zh: "任务正在执行中", en: "This task is already running." },
+  AGENT_RESTS: {
+    status: 409,
+    zh: "它的 AI 分身已停用，请先恢复",
+    en: "Its AI agent is deactivated. Restore it first.",
+  },
   NO_WORKSPACE: {
     status: 409,
     zh: "请先为任务选择 Agent 和工作空间",

@@ -248,7 +248,7 @@ export const automations: BackendPart = (backend) => {
     if (!isThere || !ownsWorkspace(backend, userId, workspace_id)) throw failure("NOT_FOUND");
     const agent = readAgent(backend, userId, agent_id);
     if (agent.organization_id !== organization_id) throw failure("NOT_FOUND");
-    if (!agent.is_active) throw automationFailure("NO_WORKSPACE");
+    if (!agent.is_active) throw automationFailure("AGENT_RESTS");
   }
 
   /** From now on it begins by itself, and what went wrong before doesn't count. */

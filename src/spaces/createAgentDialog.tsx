@@ -88,7 +88,7 @@ function CreateAgentForm({ organizationId, onCreated, isBusy, onBusyChange, onCl
   return (
     <form onSubmit={(event) => void submit(event)} className="flex flex-col gap-4">
       <DialogHeader>
-        <DialogTitle>{t("agentCreate.title", "创建 Agent")}</DialogTitle>
+        <DialogTitle>{t("agentCreate.title", "开新分身")}</DialogTitle>
       </DialogHeader>
       <Templates chosenId={template?.id} isDisabled={isBusy} onChoose={begin} />
       <Field label={t("create.name", "名称")}>

@@ -100,7 +100,7 @@ test("an agent made in a conversation answers there from the next message on, an
   expect(await say("Hello", 1)).not.toContain("Always rhyme.");
 
   await agent.click();
-  await page.getByRole("menuitem", { name: "Create Agent" }).click();
+  await page.getByRole("menuitem", { name: "New AI agent" }).click();
   await page.getByLabel("Name").fill("Poet");
   await page.getByLabel("Rules (optional)").fill("Always rhyme.");
   await press(page, "Create");

@@ -291,6 +291,8 @@ const FAILURES: Record<
   readonly ["request_timeout" | "permission_denied" | "upstream_error", string]
 > = {
   TIMEOUT: ["request_timeout", "It doesn't answer."],
+  UNREACHABLE: ["upstream_error", "It can't be reached. Its service may be down, or this computer offline."],
+  PROGRAM_NOT_FOUND: ["upstream_error", "Its program isn't installed on this computer."],
   CRASHED: ["upstream_error", "Its program has ended. The person sees why at the connector."],
   DISABLED: ["permission_denied", "The person has switched it off."],
   PROGRAM_NOT_ALLOWED: ["permission_denied", "The person must allow its program first, at the connector."],

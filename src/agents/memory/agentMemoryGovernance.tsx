@@ -67,11 +67,7 @@ export function AgentMemoryGovernance({ agent }: AgentCardProps) {
           />
         )}
         <TabPanel value="overview">
-          {isEnabled === false ? (
-            <p className="px-4 py-3 text-muted">{t("space:userPortrait.disabled")}</p>
-          ) : (
-            <UserPortraitSection agent={agent} />
-          )}
+          {isEnabled === false ? <div className="h-3" /> : <UserPortraitSection agent={agent} />}
         </TabPanel>
         <TabPanel value="records">
           <AgentMemoryRecords agent={agent} highlightMemoryId={focusMemoryId} />

@@ -36,7 +36,7 @@ export function PortraitHintInput({ agentName, onSubmit, disabled }: PortraitHin
     : hint.length > HINT_LENGTH.advised &&
       t("userPortrait.hintInput.softLimit", { limit: HINT_LENGTH.advised });
   return (
-    <Field label={`💬 ${t("userPortrait.hintInput.label", { name: agentName })}`}>
+    <Field label={t("userPortrait.hintInput.label", { name: agentName })}>
       <Textarea
         rows={2}
         autoGrow

@@ -1,3 +1,4 @@
+import { Sprout } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { Portrait } from "#protocol/api/memory.ts";
@@ -36,6 +37,7 @@ export function UserPortraitSection({ agent }: { agent: Agent }) {
     return () => clearTimeout(timer);
   }, [notice]);
   const name = agent.name || t("userPortrait.defaultAgentName", "Pellor");
+  const hasFailed = portrait?.last_distill_status === "failed";
   const scheduled = t("userPortrait.distillScheduled", "已开始整理这一份画像，请稍候…");
 
   const submitHint = async (text: string) => {
@@ -100,7 +102,7 @@ export function UserPortraitSection({ agent }: { agent: Agent }) {
           }
         />
       )}
-      {portrait?.last_distill_status === "failed" && (
+      {hasFailed && (
         <StatusNotice
           tone="warning"
           title={t("userPortrait.failed.title", "上次整理失败")}
@@ -114,7 +116,9 @@ export function UserPortraitSection({ agent }: { agent: Agent }) {
           }
         />
       )}
-      {notice && <StatusNotice tone={notice.tone} description={notice.text} />}
+      {notice && !(hasFailed && notice.text === scheduled) && (
+        <StatusNotice tone={notice.tone} description={notice.text} />
+      )}
       <div className="relative min-h-[200px]">
         <PortraitText portrait={portrait} name={name} />
         {isDistilling && (
@@ -149,11 +153,7 @@ function PortraitText({ portrait, name }: { portrait: Portrait | undefined; name
   return (
     <div className="flex h-[200px] items-center justify-center">
       <EmptyState
-        icon={
-          <span aria-hidden className="text-2xl">
-            🌱
-          </span>
-        }
+        icon={<Sprout size={28} strokeWidth={1.5} aria-hidden />}
         title={t("userPortrait.empty.title", { name })}
         description={<span className="whitespace-pre-line">{t("userPortrait.empty.hint", { name })}</span>}
       />

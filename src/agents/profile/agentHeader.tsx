@@ -99,7 +99,9 @@ export function AgentHeader({ agent, mayChange }: AgentCardProps) {
         description={t("myAgents.deactivateConfirmDesc", { name: agent.name })}
         confirmText={t("myAgents.confirmDeactivate", "停用")}
         onConfirm={() => deactivate(agent)}
-      />
+      >
+        <p className="text-muted">{t("myAgents.deactivatePauses", "它的自动化会暂停，恢复后可重新开启。")}</p>
+      </ConfirmDialog>
     </header>
   );
 

@@ -49,7 +49,7 @@ export function TrackerTimePicker({ value, onChange, label }: TrackerTimePickerP
           onChange={({ target }) => setDraft(target.value)}
           onEnter={confirm}
         />
-        <Button variant="primary" onClick={confirm} data-testid="tracker-at-confirm">
+        <Button onClick={confirm} data-testid="tracker-at-confirm">
           {t("createDialog.confirmTime", "确认")}
         </Button>
       </PopoverContent>

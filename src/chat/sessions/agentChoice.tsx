@@ -39,7 +39,7 @@ export function AgentChoice(place: AgentPlace) {
           })),
           "separator",
           canCreate && {
-            label: t("space:agentCreate.title", "创建 Agent"),
+            label: t("space:agentCreate.title", "开新分身"),
             icon: <Plus />,
             onSelect: () => setIsCreating(true),
           },

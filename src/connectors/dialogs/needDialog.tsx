@@ -5,7 +5,7 @@ import { norvane } from "#src/bridge/host.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { Card } from "#src/ui/page.tsx";
 import { toastActionFailed } from "../data/errors.ts";
-import { localMcp } from "../data/queries.ts";
+import { openTo } from "../flow/actions.ts";
 
 interface NeedDialogProps {
   connection: McpConnection;
@@ -26,8 +26,7 @@ export function NeedDialog({ connection, folder, onClose, onMet }: NeedDialogPro
         ? [folder]
         : await norvane()!.showOpenDialog!({ properties: ["openDirectory"], defaultFolder: folder });
       if (!chosen) throw new Error(t("folder.notAllowed", "Norvane 还不能使用这个文件夹"));
-      const { folders = [], ports = [] } = connection.reach ?? {};
-      await localMcp().setReach(connection.id, { folders: [...new Set([...folders, chosen])], ports });
+      await openTo(connection.id, chosen);
     } catch (error) {
       toastActionFailed(error);
       throw error;

@@ -24,12 +24,18 @@ export function needIn(error: string | undefined): Need | undefined {
 }
 
 /** Tries a connector. What it lacks, `onNeed` asks the person for. Answers whether it works. */
-export async function probe(connection: McpConnection, onNeed: (need: Need) => void): Promise<boolean> {
+export async function probe(
+  connection: McpConnection,
+  onNeed: (need: Need) => void,
+  { isAsked = true } = {},
+): Promise<boolean> {
   let isWorking = false;
   await runManagedAction(`probe:${connection.id}`, async () => {
     const { ok, error } = await localMcp().probeConnection(connection.id);
     isWorking = ok;
-    if (ok) return void toast.success(i18n.t("space:mcpConnections.probeSuccess", "探测成功"));
+    // on its way to an agent a connector that works asks for no attention
+    if (ok && isAsked) toast.success(i18n.t("space:mcpConnections.probeSuccess", "探测成功"));
+    if (ok) return;
     const need = needIn(error);
     if (need) onNeed(need);
     else

@@ -89,8 +89,7 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
     configureAgents: (connection: McpConnection) => setOpen({ kind: "agents", connection }),
     remove: (connection: McpConnection) => setOpen({ kind: "delete", connection }),
     unshare: (each: OrgMcpConnection) => setOpen({ kind: "unshare", shared: each }),
-    test: (connection: McpConnection) =>
-      probe(connection, (need) => void ask(connection, need).catch(toastActionFailed)),
+    test: (connection: McpConnection) => probe(connection, askFor(connection)),
 
     async edit({ id }: McpConnection) {
       await runManagedAction(`edit:${id}`, async () => {
@@ -175,7 +174,7 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
 
   /** One that works is of use when some agent has it. */
   async function begin(connection: McpConnection) {
-    if (await flow.test(connection)) await offerAgents(connection);
+    if (await probe(connection, askFor(connection), { isAsked: false })) await offerAgents(connection);
   }
 
   async function offerAgents({ id }: McpConnection) {
@@ -183,6 +182,10 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
     const isCarried = agents.some((each) => latest?.attachedAgentIds.includes(each.id));
     if (latest && !isCarried && agents.length > 0) setOpen({ kind: "agents", connection: latest });
     else close();
+  }
+
+  function askFor(connection: McpConnection) {
+    return (need: Need) => void ask(connection, need).catch(toastActionFailed);
   }
 
   async function ask(connection: McpConnection, need: Need) {

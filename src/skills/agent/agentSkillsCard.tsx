@@ -13,6 +13,7 @@ import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { TitledCard } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { toast } from "#src/ui/toast.tsx";
+import { useSkillLibraryContextSpaceId } from "../catalog/contextSpace.ts";
 import { refreshSkills } from "../catalog/keys.ts";
 import { useAgentSkillsQuery, useSkillLocalChanges, useSkillsQuery } from "../catalog/queries.ts";
 import { skillKeyOf } from "../catalog/records.ts";
@@ -28,7 +29,7 @@ export default function AgentSkillsCard({ agent }: AgentCardProps) {
   const { t } = useTranslation(["context", "settings"]);
   const userId = useAuthStore((state) => state.user?.id);
   const { data: carried, isError, refetch } = useAgentSkillsQuery(agent.id);
-  const { skills = [] } = useSkillsQuery(null, agent.id);
+  const { skills = [] } = useSkillsQuery(useSkillLibraryContextSpaceId(), agent.id);
   const { statusOf, show, overlays } = useSkillList(agent.organization_id, skills);
   const pending = usePendingSwitches();
   const changed = useSkillLocalChanges(agent.organization_id, skills);

@@ -4,9 +4,9 @@ import type { CarriedSkill, SkillRecord } from "#protocol/api/skills.ts";
 import type { Agent } from "#src/spaces/useAgentStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
-import { getSkillOriginGroup } from "../catalog/origins.ts";
 import { getSkillDisplayName } from "../catalog/records.ts";
 import { SkillSign } from "../panel/skillSign.tsx";
+import { SkillSource } from "../panel/skillSourceBadge.tsx";
 import { SkillSwitch } from "../panel/skillSwitch.tsx";
 
 interface CarriedSkillRowProps {
@@ -31,7 +31,8 @@ export function CarriedSkillRow({
 }: CarriedSkillRowProps) {
   const { t } = useTranslation("context");
   const name = getSkillDisplayName(skill);
-  const isOn = link.enabled && link.user_enabled;
+  // nobody follows another text than the one that was switched on
+  const isOn = link.enabled && link.user_enabled && skill.meta?.["has_changed"] !== true;
   const gate = !link.user_enabled && t("skills.agentSkills.userGateOff", "总闸关");
   return (
     <li className="group/skill relative flex min-h-11 items-center gap-3 px-4 hover:bg-hover">
@@ -46,7 +47,7 @@ export function CarriedSkillRow({
           {name}
         </button>
         <div className="truncate text-sm text-muted">
-          {t(`skills.sourceGroup5.${getSkillOriginGroup(skill, userId)}`)}
+          <SkillSource skill={skill} userId={userId} />
           {(gate || notice) && (
             <span
               className="text-warning"

@@ -6,8 +6,12 @@ import { type SkillRecord, SKILLS } from "#protocol/api/skills.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { norvane } from "#src/bridge/host.ts";
+import { SKILL_MD } from "#protocol/skills/files.ts";
+import { useFolderWatchBatches } from "#src/code/watch.ts";
 import { apiService } from "#src/services/api.ts";
-import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { pathBelow } from "#src/services/paths.ts";
+import { queryClient } from "#src/services/queryClient.ts";
+import { resolveSpaceWorkingDir, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { refreshSkills, skillQueryKeys } from "./keys.ts";
 import { localizeSkillForLanguage } from "./localize.ts";
 import { mergeSkillCatalog } from "./merge.ts";
@@ -33,6 +37,14 @@ export function useWorkspaceSkills(spaceId: string | null) {
         workspaceId: space!.id,
       })) ?? { truncated: false, skills: [] },
     enabled: space !== undefined,
+  });
+  const folder = resolveSpaceWorkingDir(spaceId);
+  // the first batch comes at once: much may have happened since the last look
+  useFolderWatchBatches(folder ? [{ id: folder, rootPath: folder }] : [], (_id, changes) => {
+    const isOfSkill = (path: string) =>
+      path.endsWith(SKILL_MD) || data?.skills.some(({ realpath }) => pathBelow(realpath, path) !== undefined);
+    if (!changes.some(({ isGlobal, fullPath }) => isGlobal || !fullPath || isOfSkill(fullPath))) return;
+    void queryClient.invalidateQueries({ queryKey: skillQueryKeys.workspaceScan(spaceId!) });
   });
   return useMemo(
     () =>

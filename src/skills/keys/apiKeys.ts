@@ -3,6 +3,7 @@ import { VAULT, type VaultEntry } from "#protocol/api/vault.ts";
 import { apiService } from "#src/services/api.ts";
 import { queryClient } from "#src/services/queryClient.ts";
 import { refreshSkills } from "../catalog/keys.ts";
+import { envKeyToServiceName } from "./services.ts";
 
 const API_KEYS = ["vault", "api_key"];
 
@@ -13,6 +14,13 @@ export const useApiKeys = () =>
     queryFn: () => apiService.call(VAULT.LIST, { query: { category: "api_key" } }),
     staleTime: 0,
   });
+
+/** Those that a skill could use; nothing while they load. */
+export function useFittingKeys(primaryEnv: string | undefined): VaultEntry[] | undefined {
+  const { data: all } = useApiKeys();
+  const service = primaryEnv && envKeyToServiceName(primaryEnv);
+  return service ? all?.filter(({ service_name }) => service_name === service) : all;
+}
 
 export interface NewApiKey {
   name: string;

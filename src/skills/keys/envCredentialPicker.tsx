@@ -5,7 +5,7 @@ import { RadioGroup } from "#src/ui/choice.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { Select } from "#src/ui/select.tsx";
-import { useApiKeys } from "./apiKeys.ts";
+import { useFittingKeys } from "./apiKeys.ts";
 import { credentialOptionLabel, envKeyToServiceName, serviceDisplayName } from "./services.ts";
 
 export type CredentialMode = "existing" | "manual";
@@ -34,9 +34,8 @@ export function EnvCredentialPicker({
   onLeave,
 }: EnvCredentialPickerProps) {
   const { t } = useTranslation("context");
-  const { data: all } = useApiKeys();
   const service = envKeyToServiceName(primaryEnv);
-  const keys = service ? all?.filter(({ service_name }) => service_name === service) : all;
+  const keys = useFittingKeys(primaryEnv);
   const addInVault = () => {
     onLeave();
     useSettingsSpaceStore.getState().setRoute({ category: "profile", section: "credentials-ai" });

@@ -16,7 +16,7 @@ import { Field, Input } from "#src/ui/input.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { refreshSkills } from "../catalog/keys.ts";
 import { getSkillDisplayName, skillKeyOf } from "../catalog/records.ts";
-import { addApiKey } from "./apiKeys.ts";
+import { addApiKey, useFittingKeys } from "./apiKeys.ts";
 import { type CredentialMode, EnvCredentialPicker } from "./envCredentialPicker.tsx";
 import { envKeyToServiceName, serviceDisplayName } from "./services.ts";
 
@@ -40,7 +40,9 @@ export function SkillConfigDialog({
   const { t } = useTranslation("context");
   const { primary_env: primaryEnv, requires } = skill;
   const others = (requires?.env ?? []).filter((name) => name !== primaryEnv);
-  const [mode, setMode] = useState<CredentialMode>("existing");
+  const [chosenMode, setMode] = useState<CredentialMode>();
+  const hasNoKey = useFittingKeys(primaryEnv)?.length === 0;
+  const mode = chosenMode ?? (hasNoKey ? "manual" : "existing");
   const [credentialId, setCredentialId] = useState(config?.credential_id ?? null);
   const [manualKey, setManualKey] = useState("");
   // as it was shown, a value stays what it is

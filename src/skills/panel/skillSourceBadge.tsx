@@ -1,20 +1,27 @@
 import { useTranslation } from "react-i18next";
 import type { SkillRecord } from "#protocol/api/skills.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { Badge } from "#src/ui/badge.tsx";
-import { isWorkspaceSkill } from "../catalog/records.ts";
+import { isWorkspaceSkill, skillKeyOf } from "../catalog/records.ts";
 import { getSkillOriginGroup } from "../catalog/origins.ts";
 
-/** From whom a skill comes; one of a working folder says of which. */
-export function SkillSourceBadge({ skill, userId }: { skill: SkillRecord; userId: string | undefined }) {
-  const { t } = useTranslation("context");
-  const workspace = skill.meta?.["workspace_space_name"];
-  return (
-    <Badge className="max-w-32 truncate">
-      {isWorkspaceSkill(skill)
-        ? typeof workspace === "string" && workspace
-          ? workspace
-          : t("skills.panel.mineScope.workspace", "工作空间")
-        : t(`skills.sourceGroup5.${getSkillOriginGroup(skill, userId)}`)}
-    </Badge>
-  );
+interface SkillSourceProps {
+  skill: SkillRecord;
+  userId: string | undefined;
 }
+
+/** From whom a skill comes; one of a working folder says of which. */
+export function SkillSource({ skill, userId }: SkillSourceProps) {
+  const { t } = useTranslation("context");
+  // "workspace:<id>/<where it lies>"
+  const [, workspaceId] = /^workspace:([^/]+)/.exec(skillKeyOf(skill)) ?? [];
+  const workspace = useSpaceStore(({ spaces }) => spaces.find(({ id }) => id === workspaceId)?.name.trim());
+  if (isWorkspaceSkill(skill)) return workspace || t("skills.panel.mineScope.workspace", "工作空间");
+  return t(`skills.sourceGroup5.${getSkillOriginGroup(skill, userId)}`);
+}
+
+export const SkillSourceBadge = (source: SkillSourceProps) => (
+  <Badge className="max-w-32 truncate">
+    <SkillSource {...source} />
+  </Badge>
+);
