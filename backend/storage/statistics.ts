@@ -36,7 +36,7 @@ interface Viewer {
 
 /** What fills an organisation's storage. */
 export function createStatistics(
-  { db, now }: Pick<Backend, "db" | "now">,
+  { db, now, resources }: Pick<Backend, "db" | "now" | "resources">,
   disk: () => Disk,
   mayRead: (userId: string, file: FileRow) => boolean,
 ) {
@@ -92,14 +92,16 @@ export function createStatistics(
     return db.all<FileRow>`SELECT * FROM files WHERE organization_id = ${organizationId} AND size >= ${LARGE_BYTES}
         AND confirmed_at IS NOT NULL ORDER BY size DESC, id LIMIT ${MOST_LARGE_FILES}`.map((file) => {
       const { id, size, content_type, context_id, claimed_at } = file;
-      const type = claimed_at ? RESOURCES[file.context_type!] : undefined;
+      const resourceType = claimed_at ? RESOURCES[file.context_type!] : undefined;
+      const facts = resourceType && resources.facts(resourceType, context_id!);
       return {
         id,
         type: kindOf(content_type),
         bytes: size,
         ...(mayRead(userId, file) && {
           name: file.name,
-          ...(type && { resource: { type, id: context_id! } }),
+          ...(facts &&
+            !facts.trashed_at && { resource: { type: resourceType!, id: context_id!, title: facts.title } }),
         }),
       };
     });

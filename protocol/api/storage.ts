@@ -132,7 +132,7 @@ export interface LargeFile {
   /** Missing where whoever asks may not read it. */
   name?: string;
   /** To which document, table or entry of the lists it belongs. */
-  resource?: { type: ResourceType; id: string };
+  resource?: { type: ResourceType; id: string; title: string };
 }
 
 export type ConfirmUploadRequest = PresignRequest & { object_key: string };

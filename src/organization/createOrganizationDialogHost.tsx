@@ -6,11 +6,12 @@ import { openOrganization } from "#src/accounts/openOrganization.ts";
 import { OrganizationApiService } from "#src/accounts/organizationApi.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { norvane } from "#src/bridge/host.ts";
-import { failureText, errorCodeOf } from "#src/services/failureText.ts";
+import { failureText } from "#src/services/failureText.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
-import { AvatarCropUploader } from "#src/settings/avatarCropUploader.tsx";
 import { CreateOrganizationDialog, type OrganizationFormValues } from "./createOrganizationDialog.tsx";
+import { OrganizationLogoField } from "./general/logoField.tsx";
+import { isNameTaken } from "./general/nameTaken.ts";
 
 export interface CreateOrganizationDialogHostProps {
   isOpen: boolean;
@@ -26,7 +27,7 @@ export function CreateOrganizationDialogHost({
   onClose,
   onCreated,
 }: CreateOrganizationDialogHostProps) {
-  const { t } = useTranslation(["organization", "settings"]);
+  const { t } = useTranslation("organization");
   const userId = useAuthStore((state) => state.user?.id);
   // not `isLoading`: a list that loads in the background must not take the fields away from who is typing
   const isBusy = useOrganizationStore((state) => state.isMutating);
@@ -76,24 +77,13 @@ export function CreateOrganizationDialogHost({
       onClose={close}
       onSubmit={create}
       avatarSlot={
-        <AvatarCropUploader
-          currentAvatar={logoUrl}
+        <OrganizationLogoField
+          organizationId={newOrganizationId}
+          organizationName={t("create.defaultAvatarName", "组织")}
+          currentLogo={logoUrl}
           disabled={isBusy || !userId}
-          label={t("create.defaultAvatarName", "组织")}
-          hint={t("settings:settings.avatar.hint")}
-          cropTitle={t("settings:settings.avatar.cropTitle")}
-          previewSize={48}
-          previewRounded={false}
-          uploadOptions={{
-            module: "norvanespace",
-            folder: "org-logos",
-            contextType: "organization",
-            contextId: newOrganizationId,
-            fileNamePrefix: `org-${newOrganizationId}`,
-            isPublic: true,
-          }}
-          onUploadComplete={setLogoUrl}
-          onRemove={() => setLogoUrl(null)}
+          onLogoUploaded={setLogoUrl}
+          onLogoRemoved={() => setLogoUrl(null)}
         />
       }
     />
@@ -146,12 +136,4 @@ function creationFailure(error: unknown): string {
   return isNameTaken(error)
     ? i18n.t("organization:create.errors.nameConflict")
     : failureText(error, i18n.t("organization:create.errors.failed"));
-}
-
-/** Servers say it in a code or in words. */
-function isNameTaken(error: unknown): boolean {
-  const { message = "" } = error as { message?: string };
-  return /ORGANIZATION_NAME_CONFLICT|已存在同名组织|organization with this name already exists/i.test(
-    `${errorCodeOf(error)} ${message}`,
-  );
 }

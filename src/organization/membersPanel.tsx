@@ -9,13 +9,12 @@ import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { ListCard, Page } from "#src/ui/page.tsx";
 import { CreateOrganizationDialogHost } from "./createOrganizationDialogHost.tsx";
+import { setInviting, useInvitingStore } from "./invitePeople.ts";
 import { InviteDialog } from "./members/inviteDialog.tsx";
 import { LinkInvitationRow, PendingInvitationRow } from "./members/invitationRows.tsx";
 import { MemberList } from "./members/memberList.tsx";
-import { Membership } from "./members/membership.tsx";
 import { mayManageMembers, rolesToGive } from "./members/rights.ts";
 import { useInvitations } from "./members/useInvitations.ts";
-import { leadTourThroughInviting } from "./tour/inviting.ts";
 
 /** The settings section with the people of the organisation that the workbench is in. */
 export default function OrganizationMembersPanel() {
@@ -34,15 +33,9 @@ function Members({ organization }: { organization: Organization }) {
   const { members, currentUserRole: ownRole } = useOrganizationStore();
   const mayManage = mayManageMembers(ownRole);
   const { invitations, error, refetch, cancellingId, cancel } = useInvitations(organization.id, mayManage);
-  const [isInviting, setIsInviting] = useState(false);
+  const isInviting = useInvitingStore((state) => state.isOpen) && mayManage;
   const links = invitations.filter(({ invite_type }) => invite_type === "link");
   const others = invitations.filter(({ invite_type }) => invite_type !== "link");
-  // another role than a moment ago: nobody invites any more
-  if (isInviting && !mayManage) setIsInviting(false);
-  const setInviting = (next: boolean) => {
-    leadTourThroughInviting(next);
-    setIsInviting(next);
-  };
 
   return (
     <Page
@@ -105,7 +98,6 @@ function Members({ organization }: { organization: Organization }) {
           ))}
         </ListCard>
       )}
-      <Membership organization={organization} members={members} ownRole={ownRole} />
       {isInviting && (
         <InviteDialog
           organizationId={organization.id}

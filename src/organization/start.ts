@@ -1,10 +1,18 @@
-import { Cpu, ShieldCheck, UsersRound } from "lucide-react";
+import { Building2, ChartColumn, Cpu, HardDrive, ShieldCheck, Trash2, UsersRound } from "lucide-react";
 import { registerSettingsSections } from "#src/shell/settingsSections.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 
 /** Called once, when the window starts. */
 export function start(): void {
   registerSettingsSections(
+    {
+      group: "team",
+      category: "organization",
+      section: "general",
+      titleKey: "settings:sections.organizationGeneral",
+      icon: Building2,
+      Panel: preloadable(() => import("./general/generalPanel.tsx")),
+    },
     {
       group: "team",
       category: "organization",
@@ -30,6 +38,30 @@ export function start(): void {
       icon: ShieldCheck,
       Panel: preloadable(() => import("./approvalsPanel.tsx")),
       isForTeams: true,
+    },
+    {
+      group: "team",
+      category: "organization",
+      section: "usage",
+      titleKey: "settings:sections.organizationUsage",
+      icon: ChartColumn,
+      Panel: preloadable(() => import("./usage/usagePanel.tsx")),
+    },
+    {
+      group: "team",
+      category: "organization",
+      section: "storage",
+      titleKey: "settings:sections.storageStatus",
+      icon: HardDrive,
+      Panel: preloadable(() => import("./storage/storagePanel.tsx")),
+    },
+    {
+      group: "team",
+      category: "organization",
+      section: "trashedResources",
+      titleKey: "settings:sections.systemCenter",
+      icon: Trash2,
+      Panel: preloadable(() => import("./trash/trashPanel.tsx")),
     },
   );
 }

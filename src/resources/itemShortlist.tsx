@@ -11,7 +11,7 @@ import { openItem, trashEntries } from "./library/entryActions.ts";
 import { useEntryMenu } from "./library/entryMenu.tsx";
 import { EntryIcon } from "./library/entryParts.tsx";
 import type { LibraryPlace } from "./place.ts";
-import { useServerChanges } from "./library/serverChanges.ts";
+import { useServerChanges } from "./serverChanges.ts";
 import { formatRelativeTime } from "./library/times.ts";
 import { usePagesOf } from "./library/useListing.ts";
 import { tabOfResource } from "./resourceTab.ts";

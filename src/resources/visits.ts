@@ -3,7 +3,7 @@ import { text } from "#src/bridge/values.ts";
 import { apiService } from "#src/services/api.ts";
 import { createLogger } from "#src/services/log.ts";
 import type { ContextTabItem } from "#src/shell/contextRegistry.ts";
-import { tellLists } from "./library/serverChanges.ts";
+import { tellLists } from "./serverChanges.ts";
 
 const log = createLogger("Visits");
 /** Whoever steps through their tabs visits none of them anew. */

@@ -32,6 +32,8 @@ export interface ConfirmDialogProps extends Pick<
   /** The dialog closes when this succeeds. On a failure it stays: say in a toast what went wrong. */
   onConfirm: () => unknown;
   isLoading?: boolean;
+  /** False until the fields are filled in as they must be. */
+  canConfirm?: boolean;
   /** On closing, go near the place that opened the dialog, or where `onRestoreFocus` goes. */
   restoreFocusOnClose?: boolean;
   onRestoreFocus?: () => void;
@@ -49,6 +51,7 @@ export function ConfirmDialog({
   variant = "default",
   onConfirm,
   isLoading = false,
+  canConfirm = true,
   restoreFocusOnClose = false,
   onRestoreFocus,
   ...contentProps
@@ -112,7 +115,7 @@ export function ConfirmDialog({
             ref={confirmButton}
             variant={variant === "destructive" ? "danger" : "primary"}
             className={cx(variant === "destructive" && "border-transparent bg-danger-fill text-white")}
-            disabled={isWaiting}
+            disabled={isWaiting || !canConfirm}
             onClick={confirm}
           >
             {isWaiting ? t("common.processing") : (confirmText ?? t("common.confirm"))}

@@ -117,7 +117,8 @@ test("an owner may invite in every window, however often they switch, and leavin
   }
 
   await enter(other, "Team 3");
-  await press(page, "退出组织");
+  await press(page, "基础信息");
+  await page.getByRole("button", { name: /^退出组织/ }).click();
   await page.getByRole("dialog").getByRole("button", { name: "退出组织" }).click();
   for (const window of windows) await expect(organizationMenu(window)).toContainText("个人账号");
   await expect(other.getByText("已被移出")).toHaveCount(0);

@@ -11,7 +11,11 @@ import { Card } from "#src/ui/page.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
+import { MemberBudgetDialog } from "./budgetDialogs.tsx";
+import { useBudgets, useCommonBudget } from "./budgets.ts";
+import { CommonBudgetCard } from "./commonBudget.tsx";
 import { MemberRow, nameOfMember } from "./memberRow.tsx";
+import { mayManageMembers } from "./rights.ts";
 
 export interface MemberListProps {
   organizationId: string;
@@ -34,6 +38,9 @@ export function MemberList({ organizationId, members, ownId, ownRole }: MemberLi
   const [leaving, setLeaving] = useState<OrganizationMember | null>(null);
   const [search, setSearch] = useState("");
   const [role, setRole] = useState<RoleFilter>("all");
+  const [limited, setLimited] = useState<OrganizationMember | null>(null);
+  const budgets = useBudgets(organizationId);
+  const common = useCommonBudget(organizationId, mayManageMembers(ownRole));
   const found = members.filter((member) => matches(member, search, role));
 
   const changeRole = async ({ user_id }: OrganizationMember, next: OrganizationRole) => {
@@ -56,6 +63,9 @@ export function MemberList({ organizationId, members, ownId, ownRole }: MemberLi
 
   return (
     <>
+      {common && (
+        <CommonBudgetCard organizationId={organizationId} common={common} isOwner={ownRole === "owner"} />
+      )}
       {members.length >= SEARCHED_FROM && (
         <div className="flex gap-2">
           <Input
@@ -84,7 +94,7 @@ export function MemberList({ organizationId, members, ownId, ownRole }: MemberLi
       )}
       {/* the page's own title names it already */}
       <section aria-label={t("members.title")}>
-        <Card>
+        <Card className="@container">
           <VirtualList
             inPage
             role="list"
@@ -99,6 +109,8 @@ export function MemberList({ organizationId, members, ownId, ownRole }: MemberLi
                 isSelf={member.user_id === ownId}
                 ownRole={ownRole}
                 isBusy={isChanging}
+                budget={budgets.get(member.user_id)}
+                onEditBudget={common && setLimited}
                 onChangeRole={changeRole}
                 onRemove={setLeaving}
               />
@@ -109,6 +121,14 @@ export function MemberList({ organizationId, members, ownId, ownRole }: MemberLi
           )}
         </Card>
       </section>
+      {limited && common && (
+        <MemberBudgetDialog
+          organizationId={organizationId}
+          common={common}
+          member={limited}
+          onClose={() => setLimited(null)}
+        />
+      )}
       <ConfirmDialog
         open={leaving !== null}
         onOpenChange={() => setLeaving(null)}

@@ -1,5 +1,6 @@
 import { Ellipsis, UserMinus } from "lucide-react";
 import { useTranslation } from "react-i18next";
+import type { MemberBudgetUse } from "#protocol/api/billing.ts";
 import type { OrganizationRole } from "#protocol/api/organization.ts";
 import type { OrganizationMember } from "#src/accounts/memberApi.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
@@ -9,6 +10,8 @@ import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#src/ui/menu.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { formatDay } from "#src/ui/times.ts";
+import { BudgetCell } from "./budgetCell.tsx";
+import { mayLimit } from "./budgets.ts";
 import { Row } from "./parts.tsx";
 import { mayActOn, rolesToGive } from "./rights.ts";
 
@@ -19,11 +22,23 @@ export interface MemberRowProps {
   ownRole: OrganizationRole | null;
   /** Another change is still on its way. */
   isBusy: boolean;
+  budget: MemberBudgetUse | undefined;
+  /** Nothing while it can't be changed. */
+  onEditBudget: ((member: OrganizationMember) => void) | undefined;
   onChangeRole: (member: OrganizationMember, role: OrganizationRole) => void;
   onRemove: (member: OrganizationMember) => void;
 }
 
-export function MemberRow({ member, isSelf, ownRole, isBusy, onChangeRole, onRemove }: MemberRowProps) {
+export function MemberRow({
+  member,
+  isSelf,
+  ownRole,
+  isBusy,
+  budget,
+  onEditBudget,
+  onChangeRole,
+  onRemove,
+}: MemberRowProps) {
   const { t, i18n } = useTranslation("organization");
   const kitTexts = useKitTexts();
   const { user_id, user, role, joined_at } = member;
@@ -41,39 +56,48 @@ export function MemberRow({ member, isSelf, ownRole, isBusy, onChangeRole, onRem
         </>
       }
       actions={
-        !isSelf && mayActOn(ownRole, role) ? (
-          <>
-            <Select
-              quiet
-              align="end"
-              aria-label={`${name}: ${t("members.fields.role")}`}
-              value={role}
-              onValueChange={(next) => onChangeRole(member, next)}
-              disabled={isBusy}
-              options={rolesToGive(ownRole).map((value) => ({
-                value,
-                label: t(`members.roles.${value}`),
-                description: t(`members.roleDescriptions.${value}`),
-              }))}
-              className="text-muted"
+        <>
+          {budget && (
+            <BudgetCell
+              name={name}
+              budget={budget}
+              onEdit={onEditBudget && mayLimit(ownRole, role) ? () => onEditBudget(member) : undefined}
             />
-            <Menu>
-              <MenuTrigger>
-                <IconButton label={`${name}: ${kitTexts("common.more")}`} disabled={isBusy}>
-                  <Ellipsis size={16} />
-                </IconButton>
-              </MenuTrigger>
-              <MenuContent align="end">
-                <MenuItem icon={<UserMinus />} danger onSelect={() => onRemove(member)}>
-                  {t("members.actions.remove")}
-                </MenuItem>
-              </MenuContent>
-            </Menu>
-          </>
-        ) : (
-          // in line with the roles that can be changed
-          <span className="mr-15 text-muted">{t(`members.roles.${role}`)}</span>
-        )
+          )}
+          {!isSelf && mayActOn(ownRole, role) ? (
+            <>
+              <Select
+                quiet
+                align="end"
+                aria-label={`${name}: ${t("members.fields.role")}`}
+                value={role}
+                onValueChange={(next) => onChangeRole(member, next)}
+                disabled={isBusy}
+                options={rolesToGive(ownRole).map((value) => ({
+                  value,
+                  label: t(`members.roles.${value}`),
+                  description: t(`members.roleDescriptions.${value}`),
+                }))}
+                className="w-32 text-right text-muted"
+              />
+              <Menu>
+                <MenuTrigger>
+                  <IconButton label={`${name}: ${kitTexts("common.more")}`} disabled={isBusy}>
+                    <Ellipsis size={16} />
+                  </IconButton>
+                </MenuTrigger>
+                <MenuContent align="end">
+                  <MenuItem icon={<UserMinus />} danger onSelect={() => onRemove(member)}>
+                    {t("members.actions.remove")}
+                  </MenuItem>
+                </MenuContent>
+              </Menu>
+            </>
+          ) : (
+            // in line with the roles that can be changed
+            <span className="mr-15 w-25 truncate text-right text-muted">{t(`members.roles.${role}`)}</span>
+          )}
+        </>
       }
     />
   );

@@ -18,7 +18,7 @@ import { toast } from "#src/ui/toast.tsx";
 import { tabOfResource } from "../resourceTab.ts";
 import { type Entry, nameOf } from "./entries.ts";
 import type { FolderTarget } from "../place.ts";
-import { tellLists } from "./serverChanges.ts";
+import { tellLists } from "../serverChanges.ts";
 
 /** What people do with the entries of a library. Each says by itself what went wrong. */
 

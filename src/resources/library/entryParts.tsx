@@ -8,7 +8,7 @@ import type { useInlineEdit } from "#src/ui/inlineEdit.tsx";
 import { isWorkspaceFolder } from "../place.ts";
 import { canBeRenamed, type Entry, nameOf } from "./entries.ts";
 import { isPinned, renameEntry } from "./entryActions.ts";
-import { iconOfItem } from "./kinds.ts";
+import { iconOfItem } from "../kinds.ts";
 
 /**
  * What rows and tiles have in common. Whoever scrolls fast has dozens of them drawn in each frame: what shows only under

@@ -8,7 +8,7 @@ import { Input } from "#src/ui/input.tsx";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { useFolderDrop } from "./dragEntries.ts";
-import { openableKinds } from "./kinds.ts";
+import { openableKinds } from "../kinds.ts";
 import { type FolderTarget, targetOf } from "../place.ts";
 import { useViewModeStore } from "./viewMode.ts";
 

@@ -11,7 +11,7 @@ import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { type MenuEntry, MenuEntries } from "#src/ui/menuEntries.tsx";
 import { useIsAppEnabled } from "../appSettings.ts";
 import type { FolderTarget, LibraryPlace } from "../place.ts";
-import { tellLists } from "./serverChanges.ts";
+import { tellLists } from "../serverChanges.ts";
 import { uploadFiles } from "./uploads.ts";
 
 interface NewMenuProps {

@@ -15,7 +15,7 @@ import { EntryIcon } from "./entryParts.tsx";
 import { ROW_HEIGHT, WaitingRow } from "./libraryRow.tsx";
 import type { LibraryPlace } from "../place.ts";
 import { PAGE_SIZE } from "./loadItems.ts";
-import { useServerChanges } from "./serverChanges.ts";
+import { useServerChanges } from "../serverChanges.ts";
 import { formatRelativeTime } from "./times.ts";
 
 /** What was deleted lately, with the way back. */

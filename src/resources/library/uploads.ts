@@ -17,7 +17,7 @@ import { registerResetAction } from "#src/services/resets.ts";
 import { useUploadQueueStore } from "#src/services/uploadQueue.ts";
 import { toast } from "#src/ui/toast.tsx";
 import type { FolderTarget } from "../place.ts";
-import { tellLists } from "./serverChanges.ts";
+import { tellLists } from "../serverChanges.ts";
 
 /** Files on their way into a library, however many, whatever the window shows meanwhile. */
 

@@ -5,7 +5,7 @@ import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { type Entry, folderEntry, itemEntry } from "./entries.ts";
 import { type Listing, loadItems, PAGE_SIZE } from "./loadItems.ts";
 import { pathTo } from "../place.ts";
-import { useServerChanges } from "./serverChanges.ts";
+import { useServerChanges } from "../serverChanges.ts";
 import { useFolders } from "./useFolders.ts";
 
 /** Folders first, then the items, of which the window has those near the part in sight. */

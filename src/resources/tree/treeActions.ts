@@ -4,7 +4,7 @@ import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { tellLists } from "../library/serverChanges.ts";
+import { tellLists } from "../serverChanges.ts";
 
 /** Below another page, or with null to the top of the tree. */
 export const nestItem = (itemId: string, parent_id: string | null): Promise<void> =>

@@ -4,7 +4,7 @@ import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { strings } from "#src/bridge/values.ts";
 import { apiService } from "#src/services/api.ts";
 import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
-import { useServerChanges } from "../library/serverChanges.ts";
+import { useServerChanges } from "../serverChanges.ts";
 
 /** The person's documents and tables, each with those below it. */
 export function useKnowledgeTree(organizationId: string, isHeld: boolean) {

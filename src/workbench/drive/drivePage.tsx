@@ -11,7 +11,7 @@ import { useTabKeys } from "../canvas/useTabKeys.ts";
 import { Stage } from "../layout/stage.tsx";
 import { SHEET } from "../tasks/sheets.tsx";
 import { CloudDocsSidebar } from "./cloudDocsSidebar.tsx";
-import { driveScopeKey } from "./driveScope.ts";
+import { driveScopeKey } from "#src/resources/driveScope.ts";
 
 /** Everything that the person, and agents for them, have made in this organisation. */
 export default function DrivePage({ isInSight }: { isInSight: boolean }) {

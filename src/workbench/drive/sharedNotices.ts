@@ -7,7 +7,7 @@ import { accounts } from "#src/services/accountsPort.ts";
 import i18n from "#src/services/i18n.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { driveScopeKey } from "./driveScope.ts";
+import { driveScopeKey } from "#src/resources/driveScope.ts";
 
 /** What somebody shared, or mentioned the person in, opens from the bell, in the Drive where it stands. */
 export function registerSharedNotices(): void {

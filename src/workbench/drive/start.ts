@@ -5,7 +5,7 @@ import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { registerDomain } from "#src/shell/domains.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
-import { DRIVE, driveScopeKey, isDriveScopeKey } from "./driveScope.ts";
+import { DRIVE, driveScopeKey, isDriveScopeKey } from "#src/resources/driveScope.ts";
 import { registerSharedNotices } from "./sharedNotices.ts";
 
 /** Called once, when the window starts. */

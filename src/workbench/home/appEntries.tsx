@@ -5,7 +5,7 @@ import { openEmbeddedWebApp, webApps } from "#src/browser/webApps.ts";
 import { useIsAppEnabled } from "#src/resources/appSettings.ts";
 import type { TabContext } from "#src/shell/contextRegistry.ts";
 import { useNewTabEntries } from "../canvas/newTabMenu.tsx";
-import { DRIVE } from "../drive/driveScope.ts";
+import { DRIVE } from "#src/resources/driveScope.ts";
 import { appHomes } from "./appHomes.tsx";
 import { openAppHome } from "./homeTabs.ts";
 import { usePinnedApps } from "./usePinnedApps.ts";

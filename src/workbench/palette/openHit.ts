@@ -14,7 +14,7 @@ import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 import type { SearchHighlight } from "#protocol/api/search.ts";
 import { termsOf } from "#protocol/search/terms.ts";
-import { shownDriveKey } from "../drive/driveScope.ts";
+import { shownDriveKey } from "#src/resources/driveScope.ts";
 import type { OpenedHit } from "./searchMemory.ts";
 
 export type HitToOpen = OpenedHit & { snippet?: string; highlight?: SearchHighlight };

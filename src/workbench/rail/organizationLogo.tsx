@@ -3,7 +3,7 @@ import type { Organization } from "#src/accounts/organizationStore.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 import { cx } from "#src/ui/className.ts";
 
-/** An organisation's logo; a personal account has a person's sign. */
+/** An organisation's logo; a personal account without one has a person's sign. */
 export function OrganizationLogo({
   organization: { id, name, type, icon, settings },
   size = 16,
@@ -12,7 +12,8 @@ export function OrganizationLogo({
   size?: 16 | 32;
 }) {
   const isLarge = size === 32;
-  if (type === "personal")
+  const logo = typeof settings?.["logo_url"] === "string" ? settings["logo_url"] : icon;
+  if (type === "personal" && !logo)
     return (
       <span
         aria-hidden
@@ -21,7 +22,6 @@ export function OrganizationLogo({
         <UserRound size={isLarge ? 20 : 16} strokeWidth={isLarge ? 1.6 : undefined} />
       </span>
     );
-  const logo = typeof settings?.["logo_url"] === "string" ? settings["logo_url"] : icon;
   return (
     <UserAvatar
       name={name}

@@ -1,10 +1,13 @@
-import { Building2, Link, Plus } from "lucide-react";
+import { Building2, Link, Plus, Settings, UserPlus } from "lucide-react";
 import { Suspense, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useInvitationLinkStore } from "#src/accounts/invitationLink.ts";
 import { openOrganization } from "#src/accounts/openOrganization.ts";
 import { shownNameOf } from "#src/accounts/organizationName.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { useHasRole } from "#src/accounts/ownRole.ts";
+import { invitePeople } from "#src/organization/invitePeople.ts";
+import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { late } from "#src/ui/late.ts";
 import {
@@ -26,13 +29,14 @@ const CreateOrganizationDialogHost = late(async () => ({
 
 /** In which organisation the window works, with the way into another one. */
 export function OrganizationSwitcher() {
-  const { t } = useTranslation(["settings", "workspace"]);
+  const { t } = useTranslation(["settings", "workspace", "organization"]);
   const kitTexts = useKitTexts();
   const organizations = useOrganizationStore((state) => state.organizations);
   const current = useOrganizationStore((state) => state.getEffectiveOrganization());
   const isLoadingList = useOrganizationStore((state) => state.isLoadingList);
   const isSelecting = useOrganizationStore((state) => state.isSelecting);
   const askForLink = useInvitationLinkStore((state) => state.askForLink);
+  const mayInvite = useHasRole("admin");
   const [isCreating, setIsCreating] = useState(false);
   const name = current ? shownNameOf(t, current) : t("teamSwitcher.empty", "暂无组织");
   return (
@@ -72,6 +76,19 @@ export function OrganizationSwitcher() {
               </MenuRadioItem>
             ))}
           </MenuRadioGroup>
+          {current && (
+            <>
+              <MenuSeparator />
+              {current.type === "team" && mayInvite && (
+                <MenuItem icon={<UserPlus />} onSelect={invitePeople}>
+                  {t("organization:members.actions.invite")}
+                </MenuItem>
+              )}
+              <MenuItem icon={<Settings />} onSelect={openOrganizationSettings}>
+                {current.type === "team" ? t("organization:settings.title") : t("settings:title")}
+              </MenuItem>
+            </>
+          )}
           <MenuSeparator />
           <MenuItem
             icon={<Plus />}
@@ -95,3 +112,6 @@ export function OrganizationSwitcher() {
     </>
   );
 }
+
+const openOrganizationSettings = () =>
+  useSettingsSpaceStore.getState().setRoute({ category: "organization", section: "general" });

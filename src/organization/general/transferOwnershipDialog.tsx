@@ -17,7 +17,7 @@ import {
 import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { nameOfMember } from "./memberRow.tsx";
+import { nameOfMember } from "../members/memberRow.tsx";
 
 export interface TransferOwnershipDialogProps {
   organization: Organization;

@@ -1,0 +1,181 @@
+import { Trash2 } from "lucide-react";
+import { useMemo, useState, useSyncExternalStore } from "react";
+import { useTranslation } from "react-i18next";
+import { ORGANIZATION } from "#protocol/api/organization.ts";
+import type { ContextItemRecord, ResourceType } from "#protocol/api/resource.ts";
+import { useSelectedOrganizationId } from "#src/accounts/organizationStore.ts";
+import { openableKinds } from "#src/resources/kinds.ts";
+import { tellLists, useServerChanges } from "#src/resources/serverChanges.ts";
+import { apiService } from "#src/services/api.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { createPages } from "#src/services/pages.ts";
+import { Button } from "#src/ui/button.tsx";
+import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
+import { EmptyState } from "#src/ui/emptyState.tsx";
+import { StatusNotice } from "#src/ui/notices.tsx";
+import { Card, Page } from "#src/ui/page.tsx";
+import { SegmentedControl } from "#src/ui/segmented.tsx";
+import { toast } from "#src/ui/toast.tsx";
+import { VirtualList } from "#src/ui/virtualList.tsx";
+import { resolveTrashActions } from "./actions.ts";
+import { TRASH_COLUMNS, TrashRow, WaitingTrashRow, WIDE_ONLY } from "./trashRow.tsx";
+
+const PAGE_SIZE = 100;
+const ROW_PX = 40;
+
+/** The settings section with everything that was deleted lately, and the way back for it. */
+export default function OrganizationResourceTrashPanel() {
+  const organizationId = useSelectedOrganizationId();
+  return organizationId && <Trash key={organizationId} organizationId={organizationId} />;
+}
+
+function Trash({ organizationId }: { organizationId: string }) {
+  const { t } = useTranslation(["space", "context"]);
+  const [type, setType] = useState<ResourceType | "all">("all");
+  const [isEmptying, setIsEmptying] = useState(false);
+  const { total, error, itemAt, see, readAgain } = useTrash(organizationId, type);
+  const places = useMemo(() => Array.from({ length: total ?? 0 }, (_, at) => at), [total]);
+  const [leaving, setLeaving] = useState<ContextItemRecord | null>(null);
+
+  const restore = async (item: ContextItemRecord) => {
+    try {
+      await resolveTrashActions(item.item_type, organizationId)?.restore(item.resource_id);
+      toast.success(t("trash.restoreSuccess", { name: nameOf(item) }));
+    } catch (reason) {
+      toast.error(failureText(reason, t("trash.restoreFailed")));
+    }
+    tellLists();
+  };
+  const removeForGood = async (item: ContextItemRecord) => {
+    try {
+      await resolveTrashActions(item.item_type, organizationId)?.permanentDelete(item.resource_id);
+      toast.success(t("trash.deleteSuccess", { name: nameOf(item) }));
+    } catch (reason) {
+      toast.error(failureText(reason, t("trash.deleteFailed")));
+      throw reason;
+    } finally {
+      tellLists();
+    }
+  };
+  const removeAll = async () => {
+    try {
+      const { deleted } = await apiService.call(ORGANIZATION.TRASH_EMPTY(organizationId), { method: "POST" });
+      toast.success(t("trash.emptyTrashSuccess", { count: deleted }));
+    } catch (reason) {
+      toast.error(failureText(reason, t("trash.emptyTrashFailed")));
+      throw reason;
+    } finally {
+      tellLists();
+    }
+  };
+  const nameOf = ({ title }: ContextItemRecord) => title || t("trash.untitled");
+
+  return (
+    <Page
+      title={t("trash.title")}
+      subtitle={t("trash.hint", "在这里放满 30 天的内容会被永久删除。")}
+      actions={
+        <Button variant="danger" disabled={type === "all" && !total} onClick={() => setIsEmptying(true)}>
+          {t("trash.emptyTrash")}
+        </Button>
+      }
+    >
+      {error !== undefined && (
+        <StatusNotice
+          tone="danger"
+          description={failureText(error, t("trash.loadFailed", "回收站加载失败"))}
+          actions={
+            <Button size="small" onClick={readAgain}>
+              {t("common:retry")}
+            </Button>
+          }
+        />
+      )}
+      <Card className="@container">
+        <div className={`${TRASH_COLUMNS} min-h-11 border-b border-line py-1.5 text-sm text-muted`}>
+          <SegmentedControl
+            aria-label={t("context:home.assetBrowser.typeFilterAll")}
+            className="col-span-full @min-[44rem]:col-span-1"
+            value={type}
+            onValueChange={setType}
+            options={[
+              { value: "all", label: t("context:home.assetBrowser.typeFilterAll") },
+              ...openableKinds().map((kind) => ({ value: kind.type, label: t(kind.label) })),
+            ]}
+          />
+          <span aria-hidden className={WIDE_ONLY}>
+            {t("trash.columns.deleted", "删除时间")}
+          </span>
+          <span aria-hidden className={WIDE_ONLY}>
+            {t("trash.columns.left", "剩余")}
+          </span>
+        </div>
+        <VirtualList
+          inPage
+          role="list"
+          aria-label={t("trash.title")}
+          items={places}
+          keyOf={(at) => itemAt(at)?.id ?? String(at)}
+          rowHeight={ROW_PX}
+          onSight={see}
+          listClassName="divide-y divide-line"
+        >
+          {(at) => {
+            const item = itemAt(at);
+            if (!item) return <WaitingTrashRow />;
+            return (
+              <TrashRow
+                item={item}
+                name={nameOf(item)}
+                isKnown={resolveTrashActions(item.item_type, organizationId) !== undefined}
+                onRestore={() => restore(item)}
+                onRemove={() => setLeaving(item)}
+              />
+            );
+          }}
+        </VirtualList>
+        {total === 0 && (
+          <EmptyState
+            className="py-10"
+            icon={<Trash2 size={28} strokeWidth={1.5} aria-hidden />}
+            title={t("trash.empty")}
+          />
+        )}
+      </Card>
+      <ConfirmDialog
+        open={leaving !== null}
+        onOpenChange={() => setLeaving(null)}
+        variant="destructive"
+        title={t("trash.deleteConfirmTitle")}
+        description={leaving && t("trash.deleteConfirm", { name: nameOf(leaving) })}
+        confirmText={t("trash.permanentDelete")}
+        onConfirm={() => removeForGood(leaving!)}
+      />
+      <ConfirmDialog
+        open={isEmptying}
+        onOpenChange={setIsEmptying}
+        variant="destructive"
+        title={t("trash.emptyTrash")}
+        description={t("trash.emptyTrashConfirm")}
+        confirmText={t("trash.permanentDelete")}
+        onConfirm={removeAll}
+      />
+    </Page>
+  );
+}
+
+function useTrash(organizationId: string, type: ResourceType | "all") {
+  const pages = useMemo(
+    () =>
+      createPages({
+        pageSize: PAGE_SIZE,
+        load: (page) =>
+          apiService.call(ORGANIZATION.TRASH(organizationId), {
+            query: { page, page_size: PAGE_SIZE, ...(type !== "all" && { item_type: type }) },
+          }),
+      }),
+    [organizationId, type],
+  );
+  useServerChanges(pages.readAgain, false);
+  return { ...useSyncExternalStore(pages.subscribe, pages.list), see: pages.see, readAgain: pages.readAgain };
+}
