@@ -49,7 +49,7 @@ demoTest(
     await page.keyboard.press("Escape");
 
     await press(page, "AI 分身");
-    const carried = page.getByRole("region", { name: "携带的技能" });
+    const carried = page.getByRole("region", { name: "携带的 Skill" });
     await carried.getByRole("switch", { name: /Weekly Report/ }).click();
     await expect(carried.getByRole("switch", { name: /Weekly Report/ })).not.toBeChecked();
     await press(page, "任务");

@@ -3,6 +3,7 @@ import { type FormEvent, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { TRACKER, type TrackerRecord } from "#protocol/api/tracker.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { effectiveMode, useApprovalLimits } from "#src/chat/runtime/approvalLimits.ts";
 import { openTaskWith } from "#src/chat/sessions/openTaskWith.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
@@ -195,6 +196,7 @@ function PlaceFields({ form, organizationId, onChange }: PlaceFieldsProps) {
         .loadAgents(organizationId)
         .catch((error) => log.warn("the agents are those that this window knows:", error));
   }, [organizationId]);
+  const asksAlways = effectiveMode("auto", useApprovalLimits(form.workspaceId)) === "always_ask";
   return (
     <div className="grid gap-4 sm:grid-cols-2">
       <Field label={t("createDialog.agent", "Agent")} required>
@@ -209,7 +211,14 @@ function PlaceFields({ form, organizationId, onChange }: PlaceFieldsProps) {
           }))}
         />
       </Field>
-      <Field label={t("panel.columns.workspace", "工作空间")} required>
+      <Field
+        label={t("panel.columns.workspace", "工作空间")}
+        // else its person finds it waiting in the morning
+        hint={
+          form.workspaceId && asksAlways && t("createDialog.asksAlways", "在这里，每次更改前都会先问你。")
+        }
+        required
+      >
         <Select
           value={form.workspaceId ?? undefined}
           placeholder={t("createDialog.choose", "请选择")}

@@ -322,7 +322,7 @@ function Cards<Item extends { id: string }>({
   return (
     <section aria-label={title} className="flex flex-col gap-2">
       <h2 className="font-semibold">{title}</h2>
-      <ul className="grid gap-3 sm:grid-cols-[repeat(auto-fill,minmax(15.5rem,1fr))]">
+      <ul className="grid gap-3 sm:grid-cols-[repeat(auto-fill,minmax(max(15.5rem,30%),1fr))]">
         {items.map((item) => (
           <li key={item.id} className="flex min-w-0">
             {children(item)}

@@ -50,7 +50,7 @@ export default function AgentSkillsCard({ agent }: AgentCardProps) {
 
   return (
     <TitledCard
-      title={t("settings:myAgents.workbench.skillsPreview", "携带的技能")}
+      title={t("settings:myAgents.workbench.skillsPreview", "携带的 Skill")}
       action={
         <Button size="small" icon={<Plus size={14} />} onClick={() => openCapabilities("skills", agent)}>
           {t("skills.agentSkills.add", "添加")}
@@ -85,7 +85,7 @@ export default function AgentSkillsCard({ agent }: AgentCardProps) {
       ) : (
         <div className="flex items-center gap-2 px-4 py-3 text-muted">
           {carried ? (
-            t("skills.agentSkills.empty", "它还没有携带技能")
+            t("skills.agentSkills.empty", "它还没有携带 Skill")
           ) : isError ? (
             <>
               {t("skills.panel.loadFailed", "Skill 列表加载失败")}
@@ -106,7 +106,7 @@ export default function AgentSkillsCard({ agent }: AgentCardProps) {
           agent: agent.name,
           skill: detached?.name ?? "",
         })}
-        description={t("skills.agentSkills.detachHint", "技能仍留在你的技能库里。")}
+        description={t("skills.agentSkills.detachHint", "Skill 仍留在你的技能库里。")}
         confirmText={t("skills.agentSkills.detachAction", "收回")}
         onConfirm={() => detach(detached!)}
       />
