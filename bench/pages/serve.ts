@@ -45,6 +45,7 @@ export const serveConversation = () => serveScenes("conversation.html");
 export const serveDocument = () => serveScenes("document.html");
 export const serveTable = () => serveScenes("table.html");
 export const serveComments = () => serveScenes("comments.html");
+export const serveSlides = () => serveScenes("slides.html");
 export const serveCells = () => serveScenes("cells.html");
 
 const isNamed = (plugin: unknown, names: readonly string[]) =>

@@ -60,6 +60,8 @@ export const endLive = ({ live }: CanvasTools): void => live.setState(RESTING);
 
 // ---- The page on the screen
 
+type Room = Pick<Box, "width" | "height">;
+
 interface PagePlace {
   canvasWidth: number;
   canvasHeight: number;
@@ -72,19 +74,21 @@ interface PagePlace {
 const MARGIN = 60;
 
 /** The page's upper left corner, from that of the canvas. On whole pixels, so that text stays sharp. */
-export function originOf(place: PagePlace, room: Pick<Box, "width" | "height">): Point {
+export function originOf(place: PagePlace, room: Room): Point {
+  const { x, y } = exactOrigin(place, room);
+  return { x: Math.round(x), y: Math.round(y) };
+}
+
+function exactOrigin(place: PagePlace, room: Room): Point {
   const { canvasWidth, canvasHeight, zoom } = place;
   const { x, y } = withinReach(place, room);
-  return {
-    x: Math.round((room.width - canvasWidth * zoom) / 2 + x),
-    y: Math.round((room.height - canvasHeight * zoom) / 2 + y),
-  };
+  return { x: (room.width - canvasWidth * zoom) / 2 + x, y: (room.height - canvasHeight * zoom) / 2 + y };
 }
 
 /** A page that has room can't be moved, and none can be lost. */
 export function withinReach(
   { canvasWidth, canvasHeight, zoom, panX, panY }: PagePlace,
-  { width, height }: Pick<Box, "width" | "height">,
+  { width, height }: Room,
 ): Point {
   const reach = (page: number, room: number) => Math.max(0, (page * zoom + 2 * MARGIN - room) / 2);
   const [reachX, reachY] = [reach(canvasWidth, width), reach(canvasHeight, height)];
@@ -104,8 +108,9 @@ export function pagePlace({ deck }: CanvasTools): PagePlace {
 export function toPage(
   tools: CanvasTools,
   { clientX, clientY }: Pick<MouseEvent, "clientX" | "clientY">,
+  /** The canvas in the window: asking for it at each movement costs a layout. */
+  room: DOMRect = tools.viewport().getBoundingClientRect(),
 ): Point {
-  const room = tools.viewport().getBoundingClientRect();
   const place = pagePlace(tools);
   const origin = originOf(place, room);
   return {
@@ -126,20 +131,22 @@ export function panTo(tools: CanvasTools, panX: number, panY: number): void {
 export function zoomAt(
   tools: CanvasTools,
   wanted: number,
-  pointer: Pick<MouseEvent, "clientX" | "clientY">,
+  { clientX, clientY }: Pick<MouseEvent, "clientX" | "clientY">,
 ): void {
-  const { deck, viewport } = tools;
-  const held = toPage(tools, pointer);
-  deck.store.getState().setZoom(wanted);
-  const place = pagePlace(tools);
-  const room = viewport().getBoundingClientRect();
-  const middle = { x: held.x - place.canvasWidth / 2, y: held.y - place.canvasHeight / 2 };
+  const { setZoom, setPan } = tools.deck.store.getState();
+  const room = tools.viewport().getBoundingClientRect();
+  const before = pagePlace(tools);
+  const origin = exactOrigin(before, room);
+  const [x, y] = [clientX - room.left, clientY - room.top];
+  setZoom(wanted);
+  const after = pagePlace(tools);
+  const ratio = after.zoom / before.zoom;
   const pan = {
-    panX: pointer.clientX - room.left - room.width / 2 - middle.x * place.zoom,
-    panY: pointer.clientY - room.top - room.height / 2 - middle.y * place.zoom,
+    panX: x - (x - origin.x) * ratio - (room.width - after.canvasWidth * after.zoom) / 2,
+    panY: y - (y - origin.y) * ratio - (room.height - after.canvasHeight * after.zoom) / 2,
   };
-  const { x, y } = withinReach({ ...place, ...pan }, room);
-  deck.store.getState().setPan(x, y);
+  const reached = withinReach({ ...after, ...pan }, room);
+  setPan(reached.x, reached.y);
 }
 
 // ---- Writing
@@ -149,19 +156,19 @@ export function zoomAt(
  * they have changed otherwise stays as it is.
  */
 export function writeDrafts(
-  { deck: { store, history } }: CanvasTools,
+  { deck }: CanvasTools,
   before: readonly SlideElement[],
   drafts: Drafts,
   /** Of changes that follow each other quickly, all are one step. */
   { isSeries = false } = {},
 ): void {
-  const { presentation, updateElements } = store.getState();
   const changes = before.flatMap((element) => {
     const updates = changedFields(element, drafts.get(element.id) ?? element);
     return updates ? [{ id: element.id, updates }] : [];
   });
+  const { presentation, updateElements } = deck.store.getState();
   if (!presentation || changes.length === 0) return;
-  const { pushSnapshot, pushSnapshotDebounced } = history.getState();
+  const { pushSnapshot, pushSnapshotDebounced } = deck.history.getState();
   (isSeries ? pushSnapshotDebounced : pushSnapshot)(presentation.pages);
   updateElements(changes);
 }

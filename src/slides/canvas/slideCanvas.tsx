@@ -159,6 +159,7 @@ function DrawnPage({ presentation, page, zoom }: DrawnPageProps) {
   const { theme, canvasWidth, canvasHeight } = presentation;
   const elements = useCanvasLive(({ drafts }) => drafts);
   const drawn = redrawnOf(page.elements, elements);
+  const { showGrid, gridSize } = useSlideEditorStore((deck) => deck.editorConfig);
   return (
     <SlidePageView
       page={drawn === page.elements ? page : { ...page, elements: drawn }}
@@ -167,6 +168,8 @@ function DrawnPage({ presentation, page, zoom }: DrawnPageProps) {
       canvasHeight={canvasHeight}
       scale={zoom}
       mode="edit"
+      showGrid={showGrid}
+      gridSize={gridSize}
     />
   );
 }

@@ -5,6 +5,7 @@ import type { SlideElement } from "#protocol/slides/model.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { copyElements } from "../../store/copies.ts";
 import type { Deck } from "../../store/deck.ts";
+import { editInStep } from "../../store/editInStep.ts";
 import { useDeck } from "../../store/deckScope.tsx";
 
 const OFFSET = 20;
@@ -35,40 +36,34 @@ export const useSlideClipboardStore = create<SlideClipboard>((set) => ({
 registerStoreReset("slides:elementClipboard", useSlideClipboardStore);
 
 /** What can be done with it on one deck. */
-export function slideClipboard({ store, history }: Deck) {
+export function slideClipboard(deck: Deck) {
   const clipboard = useSlideClipboardStore.getState;
-  const beginStep = () => history.getState().pushSnapshot(store.getState().presentation?.pages ?? []);
+  const selected = () => deck.store.getState().selectedElements();
 
   function copy() {
-    const selected = store.getState().selectedElements();
-    if (selected.length > 0) clipboard().setItems(selected);
+    if (selected().length > 0) clipboard().setItems(selected());
   }
 
   function cut() {
-    const { selectedElements, deleteElements } = store.getState();
-    const free = selectedElements().filter(({ locked }) => !locked);
+    const free = selected().filter(({ locked }) => !locked);
     if (free.length === 0) return;
-    beginStep();
     clipboard().setItems(free, true);
-    deleteElements(free.map(({ id }) => id));
+    editInStep(deck, ({ deleteElements }) => deleteElements(free.map(({ id }) => id)));
   }
 
   function paste() {
     const { items, isCutting, incrementPasteOffset, setNotCutting } = clipboard();
-    if (items.length === 0 || !store.getState().presentation) return;
-    beginStep();
+    if (items.length === 0 || !deck.store.getState().presentation) return;
     if (isCutting) setNotCutting();
     else incrementPasteOffset(OFFSET);
     const { pasteOffset } = clipboard();
-    const { copies } = copyElements(items);
-    store.getState().addElements(
-      copies.map((element) => ({
-        ...element,
-        x: element.x + pasteOffset,
-        y: element.y + pasteOffset,
-        locked: false,
-      })),
-    );
+    const copies = copyElements(items).copies.map((element) => ({
+      ...element,
+      x: element.x + pasteOffset,
+      y: element.y + pasteOffset,
+      locked: false,
+    }));
+    editInStep(deck, ({ addElements }) => addElements(copies));
   }
 
   return {

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent } from "react";
 import { createElementId } from "#protocol/slides/ids.ts";
-import type { SlideElement } from "#protocol/slides/model.ts";
+import type { SlideElement, SlideTextElement } from "#protocol/slides/model.ts";
+import { editInStep } from "../../store/editInStep.ts";
 import { sanitizeSlideHtml } from "../../text/sanitizeSlideHtml.ts";
 import type { CanvasTools } from "../canvasTools.ts";
 import { insertImages, isImageFile, type SlideImageOptions } from "../images/insertImages.ts";
@@ -135,14 +136,13 @@ const HEIGHT = 120;
 
 /** As a new text box; false when there is nothing to see in it. */
 function pasteText({ deck }: CanvasTools, html: string, text: string): boolean {
-  const { presentation, addElement } = deck.store.getState();
+  const { presentation } = deck.store.getState();
   const clean = html ? sanitizeSlideHtml(html).trim() : "";
   const content = hasWords(clean) ? clean : text.trim() ? plainTextToHtml(text) : "";
   if (!presentation || !content) return false;
-  const { canvasWidth, canvasHeight, theme, pages } = presentation;
+  const { canvasWidth, canvasHeight, theme } = presentation;
   const width = Math.min(MOST_WIDTH, canvasWidth - 2 * MARGIN);
-  deck.history.getState().pushSnapshot(pages);
-  addElement({
+  const box: SlideTextElement = {
     id: createElementId(),
     type: "text",
     x: Math.max(MARGIN, Math.round((canvasWidth - width) / 2)),
@@ -157,7 +157,8 @@ function pasteText({ deck }: CanvasTools, html: string, text: string): boolean {
     defaultColor: theme.fontColor || "#1f2937",
     verticalAlign: "top",
     autoFit: "resize",
-  });
+  };
+  editInStep(deck, ({ addElement }) => addElement(box));
   return true;
 }
 

@@ -39,6 +39,7 @@ export function drag(
 ): void {
   const listening = new AbortController();
   const { signal } = listening;
+  const room = tools.viewport().getBoundingClientRect();
   let latest = press;
   let keys = keysOf(press);
   let gesture: Gesture | undefined;
@@ -47,8 +48,8 @@ export function drag(
   const run = () => {
     frame = 0;
     if (!gesture) return;
-    const goesOn = pans && panAtEdge(tools, latest);
-    gesture.move({ at: toPage(tools, latest), event: latest, ...keys });
+    const goesOn = pans && panAtEdge(tools, latest, room);
+    gesture.move({ at: toPage(tools, latest, room), event: latest, ...keys });
     if (goesOn) schedule();
   };
   const schedule = () => {
@@ -62,7 +63,7 @@ export function drag(
   const finish = () => {
     stop();
     if (!gesture) return click?.();
-    gesture.move({ at: toPage(tools, latest), event: latest, ...keys });
+    gesture.move({ at: toPage(tools, latest, room), event: latest, ...keys });
     gesture.end();
   };
   const stopEscape = onEscape(() => {
@@ -107,8 +108,7 @@ const EDGE = 16;
 const SPEED = 0.3;
 
 /** True while there is more of the page in that direction. */
-function panAtEdge(tools: CanvasTools, { clientX, clientY }: MouseEvent): boolean {
-  const room = tools.viewport().getBoundingClientRect();
+function panAtEdge(tools: CanvasTools, { clientX, clientY }: MouseEvent, room: DOMRect): boolean {
   const beyond = (at: number, from: number, to: number) =>
     Math.max(0, from + EDGE - at) - Math.max(0, at - to + EDGE);
   const x = beyond(clientX, room.left, room.right) * SPEED;

@@ -1,6 +1,7 @@
 import { createElementId } from "#protocol/slides/ids.ts";
 import type { SlideImageElement } from "#protocol/slides/model.ts";
 import { isImageType, validateUploadFile } from "#src/services/uploadRules.ts";
+import { editInStep } from "../../store/editInStep.ts";
 import type { ArrivingImage, CanvasTools } from "../canvasTools.ts";
 import { createImageElementFromSrc } from "./createImage.ts";
 
@@ -105,12 +106,12 @@ function asData(file: File): Promise<string> {
 
 /** The person may have gone on to another page meanwhile, or somebody has deleted this one. */
 function addToPage({ deck }: CanvasTools, pageId: string, elements: readonly SlideImageElement[]): boolean {
-  const { presentation, currentPageIndex, selectedElementIds, addElements, selectElements } =
-    deck.store.getState();
+  const { presentation, currentPageIndex, selectedElementIds } = deck.store.getState();
   const at = presentation?.pages.findIndex(({ id }) => id === pageId) ?? -1;
-  if (!presentation || at < 0 || elements.length === 0) return false;
-  deck.history.getState().pushSnapshot(presentation.pages);
-  addElements(elements, at);
-  if (at !== currentPageIndex) selectElements(selectedElementIds);
+  if (at < 0 || elements.length === 0) return false;
+  editInStep(deck, ({ addElements, selectElements }) => {
+    addElements(elements, at);
+    if (at !== currentPageIndex) selectElements(selectedElementIds);
+  });
   return true;
 }

@@ -2,7 +2,7 @@ import { isDeckUsed } from "../../store/deckScope.tsx";
 import type { CanvasTools } from "../canvasTools.ts";
 
 /** The frame of the editor, whose buttons are about what is selected on the canvas. */
-const EDITOR = "[data-slide-editor]";
+const EDITOR = ".slide-editor-container";
 const TEXT_FIELDS = "input, textarea, select, [contenteditable]:not([contenteditable=false])";
 
 /** Whether a key is meant for the canvas: the keyboard is in this editor, or nowhere since the person was here last. */

@@ -2,7 +2,9 @@ import { useEffect } from "react";
 import { middleOf, type Point } from "#protocol/slides/boxes.ts";
 import type { SlideElement } from "#protocol/slides/model.ts";
 import { registerShortcuts, type Shortcut } from "#src/ui/shortcuts.ts";
+import { editInStep } from "../../store/editInStep.ts";
 import { movable } from "../../store/layers.ts";
+import type { SlideEditorActions } from "../../store/state.ts";
 import { type CanvasTools, writeDrafts } from "../canvasTools.ts";
 import { type Drafts, movedBy, resizedInto, turnedBy } from "../geometry/drafts.ts";
 import { needsRatio } from "../geometry/resize.ts";
@@ -31,14 +33,15 @@ function canvasShortcuts(tools: CanvasTools, isReadOnly: boolean): Shortcut[] {
   const hasSelection = () => canEdit() && deck().selectedElementIds.length > 0;
 
   /** One step to undo for each press. */
-  const act = (id: string, keys: string | string[], run: (ids: readonly string[]) => void): Shortcut => ({
+  const act = (
+    id: string,
+    keys: string | string[],
+    run: (actions: SlideEditorActions, ids: readonly string[]) => void,
+  ): Shortcut => ({
     id: `slides.${id}`,
     keys,
     isEnabled: hasSelection,
-    run() {
-      history.getState().pushSnapshot(deck().presentation!.pages);
-      run(deck().selectedElementIds);
-    },
+    run: () => editInStep(tools.deck, (actions) => run(actions, deck().selectedElementIds)),
   });
   const always = (id: string, keys: string | string[], run: () => void): Shortcut => ({
     id: `slides.${id}`,
@@ -60,15 +63,15 @@ function canvasShortcuts(tools: CanvasTools, isReadOnly: boolean): Shortcut[] {
   return [
     back("undo", "Mod+Z"),
     back("redo", ["Mod+Shift+Z", "Mod+Y"]),
-    act("delete", ["Delete", "Backspace"], (ids) => deck().deleteElements(ids)),
-    act("duplicate", "Mod+D", (ids) => deck().duplicateElements(ids)),
-    act("group", "Mod+G", (ids) => deck().groupElements(ids)),
-    act("ungroup", "Mod+Shift+G", (ids) => deck().ungroupElements(ids)),
+    act("delete", ["Delete", "Backspace"], (actions, ids) => actions.deleteElements(ids)),
+    act("duplicate", "Mod+D", (actions, ids) => actions.duplicateElements(ids)),
+    act("group", "Mod+G", (actions, ids) => actions.groupElements(ids)),
+    act("ungroup", "Mod+Shift+G", (actions, ids) => actions.ungroupElements(ids)),
     // with Shift, many keyboards write another sign
-    act("front", ["Mod+Shift+]", "Mod+}"], (ids) => deck().bringSelectionToFront(ids)),
-    act("back", ["Mod+Shift+[", "Mod+{"], (ids) => deck().sendSelectionToBack(ids)),
-    act("forward", "Mod+]", (ids) => deck().bringForwardSelection(ids)),
-    act("backward", "Mod+[", (ids) => deck().sendBackwardSelection(ids)),
+    act("front", ["Mod+Shift+]", "Mod+}"], (actions, ids) => actions.bringSelectionToFront(ids)),
+    act("back", ["Mod+Shift+[", "Mod+{"], (actions, ids) => actions.sendSelectionToBack(ids)),
+    act("forward", "Mod+]", (actions, ids) => actions.bringForwardSelection(ids)),
+    act("backward", "Mod+[", (actions, ids) => actions.sendBackwardSelection(ids)),
     { id: "slides.selectAll", keys: "Mod+A", isEnabled: canEdit, run: () => deck().selectAll() },
     { id: "slides.clear", keys: "Escape", isEnabled: hasSelection, run: () => deck().clearSelection() },
     {

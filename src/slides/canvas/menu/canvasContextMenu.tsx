@@ -2,6 +2,7 @@ import { useTranslation } from "react-i18next";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { ContextMenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
 import { useDeck } from "../../store/deckScope.tsx";
+import { editInStep } from "../../store/editInStep.ts";
 import { buildCanvasContextMenuItems, type CanvasMenuItem } from "./contextMenuItems.ts";
 import { useCanvasSelectionActions } from "./selectionActions.ts";
 
@@ -28,7 +29,7 @@ export function CanvasContextMenu({ state, ...rest }: CanvasContextMenuProps) {
 
 function OpenMenu({ state, onClose, onCopy, onPaste, more }: CanvasContextMenuProps) {
   const { t } = useTranslation("kivslide");
-  const { store, history } = useDeck();
+  const deck = useDeck();
   const actions = useCanvasSelectionActions();
   const exec = (action: () => void) => () => {
     action();
@@ -38,12 +39,7 @@ function OpenMenu({ state, onClose, onCopy, onPaste, more }: CanvasContextMenuPr
     translate: t,
     mod: "Mod+",
     exec,
-    execMutating: (action) =>
-      exec(() => {
-        const { presentation } = store.getState();
-        if (presentation) history.getState().pushSnapshot(presentation.pages);
-        action();
-      }),
+    execMutating: (action) => exec(() => editInStep(deck, action)),
     actions: {
       ...actions,
       copy: () => onCopy("copy"),

@@ -35,5 +35,9 @@ export function mountChart(holder: HTMLElement, element: SlideChartElement): () 
   const { width, height } = element;
   const chart = echarts.init(holder, null, { renderer: "svg", width, height });
   chart.setOption(chartElementToOption(element), { notMerge: true, lazyUpdate: false });
+  // while somebody resizes its frame, the picture is stretched with it
+  const svg = holder.querySelector("svg");
+  svg?.setAttribute("viewBox", `0 0 ${width} ${height}`);
+  svg?.setAttribute("preserveAspectRatio", "none");
   return () => chart.dispose();
 }

@@ -1,0 +1,79 @@
+import type { Page } from "@playwright/test";
+import type { Bench } from "../scripts/bench.ts";
+import { countFrames } from "./chat.ts";
+import { serveSlides } from "./pages/serve.ts";
+
+const STEPS = 120;
+const OTHERS_MS = 50;
+
+/** A deck of 300 pages, and on the one that shows 500 elements, while somebody else moves one 20 times a second. */
+export default async function measureSlides({ browser }: Pick<Bench, "browser">) {
+  const pages = await serveSlides();
+  const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } });
+  try {
+    await page.goto(`${pages.url}bench/pages/slides.html?pages=300`);
+    await page.locator("[data-canvas-page] [data-element-id]").first().waitFor();
+    await fillPage(page);
+    const figures: Record<string, string> = {};
+    const measure = async (name: string, gesture: () => Promise<void>) => {
+      const frames = countFrames(page);
+      await gesture();
+      figures[`slides: frames while ${name}`] = await frames();
+    };
+    await measure("moving one of 500 elements", () => drag(page, [38, 38], [200, 150]));
+    await page.evaluate(() => {
+      const { currentPage, selectElements } = window.openedDeck.store.getState();
+      selectElements(
+        currentPage()!
+          .elements.slice(-200)
+          .map(({ id }) => id),
+      );
+    });
+    await measure("moving 200 of them", () => drag(page, [1218, 638], [-200, -150]));
+    await page.keyboard.press("Escape");
+    await measure("choosing by a rectangle", () => drag(page, [-10, -10], [600, 400]));
+    return figures;
+  } finally {
+    await page.close();
+    await pages.close();
+  }
+}
+
+/** Small copies of what lies on the page, in rows. */
+const fillPage = (page: Page) =>
+  page.evaluate((pause) => {
+    const { store } = window.openedDeck;
+    const { currentPage, addElements, clearSelection } = store.getState();
+    const shapes = currentPage()!.elements.filter(({ type }) => type === "shape");
+    addElements(
+      Array.from({ length: 484 }, (_, at) => ({
+        ...shapes[at % shapes.length]!,
+        id: `small${at}`,
+        x: 20 + (at % 31) * 40,
+        y: 20 + Math.floor(at / 31) * 42,
+        width: 36,
+        height: 36,
+      })),
+    );
+    clearSelection();
+    setInterval(() => {
+      const { presentation, applyRemote } = store.getState();
+      const [first, ...others] = presentation!.pages;
+      const [moved, ...elements] = first!.elements;
+      applyRemote([{ ...first!, elements: [{ ...moved!, x: Math.random() * 300 }, ...elements] }, ...others]);
+    }, pause);
+  }, OTHERS_MS);
+
+/** From a place on the page, in its pixels. */
+async function drag(page: Page, [x, y]: [number, number], [dx, dy]: [number, number]): Promise<void> {
+  const box = (await page.locator("[data-canvas-page]").boundingBox())!;
+  const zoom = await page.evaluate(() => window.openedDeck.store.getState().zoom);
+  const from = [box.x + x * zoom, box.y + y * zoom] as const;
+  await page.mouse.move(...from);
+  await page.mouse.down();
+  for (let step = 1; step <= STEPS; step++) {
+    await page.mouse.move(from[0] + (dx * step) / STEPS, from[1] + (dy * step) / STEPS);
+    await page.evaluate(() => new Promise(requestAnimationFrame));
+  }
+  await page.mouse.up();
+}
