@@ -39,7 +39,16 @@ export interface CanvasTools {
   frame: (id: string) => HTMLElement | null;
 }
 
-export function createCanvasTools(deck: Deck): CanvasTools {
+const toolsOf = new WeakMap<Deck, CanvasTools>();
+
+/** A deck has one canvas, whose tools others may need: what is inserted from beside it, for example. */
+export function canvasToolsOf(deck: Deck): CanvasTools {
+  const tools = toolsOf.get(deck) ?? createCanvasTools(deck);
+  toolsOf.set(deck, tools);
+  return tools;
+}
+
+function createCanvasTools(deck: Deck): CanvasTools {
   let viewport: HTMLElement | null = null;
   return {
     deck,

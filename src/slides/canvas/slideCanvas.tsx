@@ -8,7 +8,7 @@ import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { useElementSize } from "#src/ui/useElementSize.ts";
 import { SlidePageView } from "../elements/slidePageView.tsx";
 import { markDeckUsed, useDeck, useSlideEditorStore } from "../store/deckScope.tsx";
-import { CanvasContext, createCanvasTools, originOf, useCanvasLive } from "./canvasTools.ts";
+import { CanvasContext, canvasToolsOf, originOf, useCanvasLive } from "./canvasTools.ts";
 import { copySelection, useSlidePaste } from "./clipboard/useSlidePaste.ts";
 import { redrawnOf } from "./gestures/showDrafts.ts";
 import { useCanvasMouse } from "./gestures/useCanvasMouse.ts";
@@ -59,7 +59,7 @@ export function SlideCanvas({
   const panX = useSlideEditorStore((state) => state.panX);
   const panY = useSlideEditorStore((state) => state.panY);
   const viewport = useRef<HTMLDivElement>(null);
-  const [tools] = useState(() => createCanvasTools(deck));
+  const tools = canvasToolsOf(deck);
   const [menu, setMenu] = useState(CLOSED);
   const room = useElementSize(viewport);
   const { canvasWidth = 1, canvasHeight = 1 } = presentation ?? {};

@@ -1,5 +1,8 @@
+import { Plus } from "lucide-react";
 import type { ReactNode } from "react";
+import { useTranslation } from "react-i18next";
 import type { SlideCanvasProps } from "../../canvas/slideCanvas.tsx";
+import { InsertPanel } from "../../panels/insert/insertPanel.tsx";
 
 export type SidebarTabId = "insert" | "edit" | "animation";
 
@@ -10,8 +13,17 @@ export interface SidebarTab {
   content: ReactNode;
 }
 
+/** In their order. */
 export function useSidebarTabs(
-  _images: Pick<SlideCanvasProps, "onUploadImage" | "onImageError">,
+  images: Pick<SlideCanvasProps, "onUploadImage" | "onImageError">,
 ): SidebarTab[] {
-  return [];
+  const { t } = useTranslation("kivslide");
+  return [
+    {
+      id: "insert",
+      label: t("tab.insert", "插入"),
+      icon: <Plus size={16} />,
+      content: <InsertPanel {...images} />,
+    },
+  ];
 }

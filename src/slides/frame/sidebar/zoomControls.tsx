@@ -3,9 +3,8 @@ import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Tooltip } from "#src/ui/tooltip.tsx";
+import { canZoomIn, canZoomOut, zoomedIn, zoomedOut } from "../../canvas/zoom.ts";
 import { useSlideEditorStore } from "../../store/deckScope.tsx";
-
-const STEP = 0.1;
 
 /** How large the page is drawn. */
 export function ZoomControls({ isUpright = false }: { isUpright?: boolean }) {
@@ -19,8 +18,9 @@ export function ZoomControls({ isUpright = false }: { isUpright?: boolean }) {
       <IconButton
         size="small"
         tooltipSide={side}
+        disabled={!canZoomOut(zoom)}
         label={t("canvas.zoomOut", "缩小")}
-        onClick={() => setZoom(zoom - STEP)}
+        onClick={() => setZoom(zoomedOut(zoom))}
       >
         <Minus size={14} />
       </IconButton>
@@ -36,8 +36,9 @@ export function ZoomControls({ isUpright = false }: { isUpright?: boolean }) {
       <IconButton
         size="small"
         tooltipSide={side}
+        disabled={!canZoomIn(zoom)}
         label={t("canvas.zoomIn", "放大")}
-        onClick={() => setZoom(zoom + STEP)}
+        onClick={() => setZoom(zoomedIn(zoom))}
       >
         <Plus size={14} />
       </IconButton>

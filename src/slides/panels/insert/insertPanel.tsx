@@ -1,0 +1,137 @@
+import { ChartColumn, Image, type LucideIcon, Minus, Shapes, Sigma, Table2, Type } from "lucide-react";
+import { useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { Presentation, SlideElement } from "#protocol/slides/model.ts";
+import { normalizeSlideElement } from "#protocol/slides/normalize.ts";
+import { cx } from "#src/ui/className.ts";
+import { canvasToolsOf } from "../../canvas/canvasTools.ts";
+import { insertImages } from "../../canvas/images/insertImages.ts";
+import type { SlideCanvasProps } from "../../canvas/slideCanvas.tsx";
+import { renderLatexToSvg } from "../../elements/formulas/renderLatex.ts";
+import { useDeck } from "../../store/deckScope.tsx";
+import { editInStep } from "../../store/editInStep.ts";
+import { chartStartingData } from "./chartStart.ts";
+import { FormulaPanel } from "./formulaPanel.tsx";
+import {
+  createChartElement,
+  createLatexElement,
+  createLineElement,
+  createShapeElement,
+  createTableElement,
+  createTextElement,
+  placeFor,
+} from "./newElements.ts";
+import { ChartList, LineCatalog, ShapeGrid, TablePicker } from "./pickers.tsx";
+
+type Picker = "shape" | "line" | "table" | "chart" | "latex";
+
+/** What can be put onto the page. A press on a kind puts it there, or shows what there is of it. */
+export function InsertPanel({
+  onUploadImage,
+  onImageError,
+}: Pick<SlideCanvasProps, "onUploadImage" | "onImageError">) {
+  const { t } = useTranslation("kivslide");
+  const deck = useDeck();
+  const [picker, setPicker] = useState<Picker>("shape");
+  const files = useRef<HTMLInputElement>(null);
+
+  const insert = (create: (presentation: Presentation) => SlideElement) => {
+    const { presentation, currentPage } = deck.store.getState();
+    const page = currentPage();
+    if (!presentation || !page) return;
+    const element = normalizeSlideElement(create(presentation));
+    const place = placeFor(element, presentation, page.elements);
+    editInStep(deck, ({ addElement }) => addElement({ ...element, ...place }));
+  };
+  const insertFormula = async ({ latex, color }: { latex: string; color: string }) => {
+    const drawing = await renderLatexToSvg(latex, { color });
+    insert((presentation) => createLatexElement(latex, color, drawing, presentation));
+  };
+  const headingOf = (index: number) => t("insert.table.heading", "标题 {{index}}", { index });
+
+  const opener = (name: Picker) => ({ isOpen: picker === name, onClick: () => setPicker(name) });
+
+  return (
+    <>
+      <div className="grid grid-cols-4 gap-1 px-2 pb-3">
+        <KindButton
+          label={t("insert.text", "文本")}
+          icon={Type}
+          onClick={() =>
+            insert((presentation) => createTextElement(t("insert.defaultText", "双击编辑文字"), presentation))
+          }
+        />
+        <KindButton label={t("insert.image", "图片")} icon={Image} onClick={() => files.current?.click()} />
+        <KindButton label={t("insert.shape", "形状")} icon={Shapes} {...opener("shape")} />
+        <KindButton label={t("insert.line.title", "线条")} icon={Minus} {...opener("line")} />
+        <KindButton label={t("insert.table.title", "表格")} icon={Table2} {...opener("table")} />
+        <KindButton label={t("insert.chart.title", "图表")} icon={ChartColumn} {...opener("chart")} />
+        <KindButton label={t("insert.latex.title", "公式")} icon={Sigma} {...opener("latex")} />
+      </div>
+      <input
+        ref={files}
+        type="file"
+        accept="image/*"
+        multiple
+        hidden
+        onChange={({ target }) => {
+          const chosen = Array.from(target.files ?? []);
+          target.value = "";
+          void insertImages(canvasToolsOf(deck), chosen, { onUploadImage, onError: onImageError });
+        }}
+      />
+      {picker === "shape" && (
+        <ShapeGrid
+          onInsert={(preset) => insert((presentation) => createShapeElement(preset, presentation))}
+        />
+      )}
+      {picker === "line" && (
+        <LineCatalog
+          onInsert={(preset) => insert((presentation) => createLineElement(preset, presentation))}
+        />
+      )}
+      {picker === "table" && (
+        <TablePicker onInsert={(rows, cols) => insert(() => createTableElement(rows, cols, {}, headingOf))} />
+      )}
+      {picker === "chart" && (
+        <ChartList
+          onInsert={(type) =>
+            insert((presentation) =>
+              createChartElement(
+                type,
+                chartStartingData(type, (key) => t(key)),
+                presentation,
+              ),
+            )
+          }
+        />
+      )}
+      {picker === "latex" && <FormulaPanel onInsert={insertFormula} />}
+    </>
+  );
+}
+
+interface KindButtonProps {
+  label: string;
+  icon: LucideIcon;
+  /** Of a kind that shows what there is of it. */
+  isOpen?: boolean;
+  onClick: () => void;
+}
+
+function KindButton({ label, icon: Icon, isOpen, onClick }: KindButtonProps) {
+  return (
+    <button
+      type="button"
+      aria-pressed={isOpen}
+      className={cx(
+        "flex h-14 min-w-0 flex-col items-center justify-center gap-1 rounded-control text-xs hover:bg-hover",
+        isOpen ? "bg-selected" : "text-muted hover:text-foreground",
+      )}
+      onClick={onClick}
+    >
+      <Icon size={18} aria-hidden />
+      <span className="max-w-full truncate px-1">{label}</span>
+    </button>
+  );
+}
