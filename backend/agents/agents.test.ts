@@ -60,6 +60,10 @@ it("are changed by their makers and admins; what somebody tells them personally 
   ] as const)
     expect((await as(person, "PUT", AGENT.UPDATE(id), { custom_rules: "Be strict." })).status).toBe(status);
 
+  // what the other has written meanwhile isn't replaced unseen
+  const late = { custom_rules: "Be kind.", rules_before: "" };
+  expect(await as(maker, "PUT", AGENT.UPDATE(id), late)).toMatchObject({ code: "VERSION_CONFLICT" });
+
   await as(viewer, "PUT", AGENT.UPDATE(id), { personal_rules: "Call me V." });
   await as(viewer, "PATCH", AGENT.PREFERRED_MODEL(id), { model_id: "m" });
   expect((await as(viewer, "GET", AGENT.DETAIL(id))).data).toMatchObject({

@@ -12,6 +12,7 @@ import { agentTemplates } from "#protocol/agent/templates.ts";
 import { languageFrom } from "#protocol/language.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
 import type { BackendPart } from "../core/backend.ts";
+import { failure } from "../core/failure.ts";
 import { answer, languageOf, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { isoTime } from "../core/time.ts";
 import { admit } from "../organizations/rights.ts";
@@ -48,7 +49,12 @@ const requests = {
     template_id: z.string().max(100).optional(),
     ...texts,
   }),
-  update: z.object({ name: name.optional(), personal_rules: rules.optional(), ...texts }),
+  update: z.object({
+    name: name.optional(),
+    personal_rules: rules.optional(),
+    rules_before: rules.optional(),
+    ...texts,
+  }),
   preferredModel: z.object({ model_id: z.string().min(1).nullable() }),
 };
 
@@ -95,11 +101,13 @@ export const agents: BackendPart = (backend) => {
 
   api.put(route(AGENT.UPDATE, "agentId"), async (c) => {
     const { userId } = sessions.signedIn(c.req);
-    const { personal_rules, ...changes } = await readBody(c, requests.update);
+    const { personal_rules, rules_before, ...changes } = await readBody(c, requests.update);
     const agent = readAgent(backend, userId, pathId(c, "agentId"));
     if (Object.keys(changes).length > 0) {
       requireAgentRight(backend, userId, "change", agent);
       requireFreeName(changes.name);
+      if (rules_before !== undefined && rules_before !== agent.custom_rules)
+        throw failure("VERSION_CONFLICT");
       update(agent, changes);
       announce(agent);
     }

@@ -137,5 +137,7 @@ export interface UpdateAgentRequest {
   /** Replaces the areas that it names; null takes one away. */
   agent_config?: Record<string, unknown>;
   custom_rules?: string;
+  /** What stood there as its writer last saw it. Where somebody else has written since, nothing is changed. */
+  rules_before?: string;
   personal_rules?: string;
 }

@@ -10,6 +10,13 @@ import { registerStoreReset } from "#src/services/resets.ts";
 import { useAgentMemoryFocusRequest } from "#src/spaces/agentMemoryFocus.ts";
 import { type Agent, agentsOf, useAgentStore } from "#src/spaces/useAgentStore.ts";
 
+/** Rules that wait to be saved. */
+export interface RulesDraft {
+  text: string;
+  /** What stood there when the person began to write. */
+  base: string;
+}
+
 interface AgentsWorkbenchState {
   organizationId: string | null;
   loading: boolean;
@@ -19,7 +26,7 @@ interface AgentsWorkbenchState {
   showDeactivated: boolean;
   newAgentOpen: boolean;
   /** What the person has written and not saved. */
-  rulesDraftByAgentId: ById<string | null>;
+  rulesDraftByAgentId: ById<RulesDraft | null>;
   /** The note that somebody wants to see. */
   focusMemoryId: string | null;
 
@@ -27,7 +34,7 @@ interface AgentsWorkbenchState {
   setSelectedAgentId(agentId: string | null): void;
   setShowDeactivated(showDeactivated: boolean): void;
   setNewAgentOpen(newAgentOpen: boolean): void;
-  setRulesDraft(agentId: string, text: string | null): void;
+  setRulesDraft(agentId: string, draft: RulesDraft | null): void;
   /** What the window knows shows meanwhile. Never fails: a failure stands in `loadError`. */
   loadAgents(): Promise<void>;
   applyMemoryFocus(): void;
@@ -38,7 +45,7 @@ export const ACTIVITIES = "agent-activities";
 
 const log = createLogger("AgentsWorkbench");
 const loads = latestOnly();
-const drafts = keptDrafts<{ text: string }>("agent-rules");
+const drafts = keptDrafts<RulesDraft>("agent-rules");
 
 /** What the page with the organisation's agents shows. The agents themselves are in `useAgentStore`. */
 export const useAgentsWorkbenchStore = create<AgentsWorkbenchState>()((set, get) => ({
@@ -62,9 +69,9 @@ export const useAgentsWorkbenchStore = create<AgentsWorkbenchState>()((set, get)
   setShowDeactivated: (showDeactivated) => set({ showDeactivated }),
   setNewAgentOpen: (newAgentOpen) => set({ newAgentOpen }),
 
-  setRulesDraft(agentId, text) {
-    drafts.keep(agentId, text === null ? null : { text });
-    set(({ rulesDraftByAgentId }) => ({ rulesDraftByAgentId: { ...rulesDraftByAgentId, [agentId]: text } }));
+  setRulesDraft(agentId, draft) {
+    drafts.keep(agentId, draft);
+    set(({ rulesDraftByAgentId }) => ({ rulesDraftByAgentId: { ...rulesDraftByAgentId, [agentId]: draft } }));
   },
 
   async loadAgents() {
@@ -140,7 +147,7 @@ export function useSelectedAgent(): Agent | undefined {
 export const personalDraftId = (agentId: string) => `personal:${agentId}`;
 
 /** Null where nothing waits to be saved, also from an earlier time. */
-export const useRulesDraft = (agentId: string): string | null =>
+export const useRulesDraft = (agentId: string): RulesDraft | null =>
   useAgentsWorkbenchStore(({ rulesDraftByAgentId }) =>
-    agentId in rulesDraftByAgentId ? rulesDraftByAgentId[agentId]! : (drafts.read(agentId)?.text ?? null),
+    agentId in rulesDraftByAgentId ? rulesDraftByAgentId[agentId]! : (drafts.read(agentId) ?? null),
   );

@@ -4,10 +4,11 @@ import { useTranslation } from "react-i18next";
 import type { UpdateAgentRequest } from "#protocol/api/agent.ts";
 import { AGENT_RULES_LENGTH } from "#src/spaces/agentApi.ts";
 import type { AgentCardProps } from "#src/spaces/agentCards.ts";
-import { useAgentStore } from "#src/spaces/useAgentStore.ts";
+import { type Agent, useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { toastFailure } from "#src/ui/failureToast.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Textarea } from "#src/ui/input.tsx";
+import { StatusNotice } from "#src/ui/notices.tsx";
 import { TitledCard } from "#src/ui/page.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { personalDraftId, useAgentsWorkbenchStore, useRulesDraft } from "../useAgentsWorkbenchStore.ts";
@@ -15,13 +16,8 @@ import { personalDraftId, useAgentsWorkbenchStore, useRulesDraft } from "../useA
 /** How the agent works for everybody, and below it what one person asks of it besides. */
 export function RulesCard({ agent, mayChange }: AgentCardProps) {
   const { t } = useTranslation("settings");
-  const rules = useRulesEditor(agent.id, agent.id, agent.custom_rules, "custom_rules");
-  const personal = useRulesEditor(
-    personalDraftId(agent.id),
-    agent.id,
-    agent.personal_rules,
-    "personal_rules",
-  );
+  const rules = useRulesEditor(agent.id, agent, agent.custom_rules, "custom_rules");
+  const personal = useRulesEditor(personalDraftId(agent.id), agent, agent.personal_rules, "personal_rules");
   return (
     <TitledCard
       title={t("myAgents.rulesTitle", "人设与规则")}
@@ -69,6 +65,8 @@ interface RulesEditor {
   isEditing: boolean;
   isSaving: boolean;
   isChanged: boolean;
+  /** What somebody else has saved since the person began to write. */
+  newer: string | undefined;
   edit: () => void;
   write: (text: string) => void;
   drop: () => void;
@@ -78,7 +76,7 @@ interface RulesEditor {
 /** What is typed stays on this computer until it is saved or dropped. */
 function useRulesEditor(
   draftId: string,
-  agentId: string,
+  { id: agentId, organization_id: organizationId }: Agent,
   stored: string,
   field: keyof Pick<UpdateAgentRequest, "custom_rules" | "personal_rules">,
 ): RulesEditor {
@@ -91,26 +89,31 @@ function useRulesEditor(
     setRulesDraft(draftId, null);
     setIsOpen(false);
   };
+  const isOutdated = draft !== null && draft.base !== stored;
   const save = async () => {
     if (draft === null) return drop();
     setIsSaving(true);
     try {
-      await useAgentStore.getState().updateAgent(agentId, { [field]: draft.trim() });
+      // the person has seen what stands there now
+      const before = field === "custom_rules" && { rules_before: stored };
+      await useAgentStore.getState().updateAgent(agentId, { [field]: draft.text.trim(), ...before });
       toast.success(t("myAgents.rulesSaveSuccess", "规则已保存"));
       drop();
     } catch (error) {
       toastFailure(error, t("myAgents.rulesSaveFailed", "规则保存失败，请重试"));
+      await useAgentStore.getState().refreshAgent(agentId, organizationId);
     } finally {
       setIsSaving(false);
     }
   };
   return {
-    text: draft ?? stored,
+    text: draft?.text ?? stored,
     isEditing: isOpen || draft !== null,
     isSaving,
     isChanged: draft !== null,
+    newer: isOutdated ? stored : undefined,
     edit: () => setIsOpen(true),
-    write: (text) => setRulesDraft(draftId, text === stored ? null : text),
+    write: (text) => setRulesDraft(draftId, text === stored ? null : { text, base: draft?.base ?? stored }),
     drop,
     save: () => void save(),
   };
@@ -129,6 +132,7 @@ function RulesText({
   isEditing,
   isSaving,
   isChanged,
+  newer,
   edit,
   write,
   drop,
@@ -168,6 +172,13 @@ function RulesText({
           save();
         }}
       />
+      {newer !== undefined && (
+        <StatusNotice
+          tone="warning"
+          title={t("myAgents.rulesNewer", "你编辑时，这里已保存了新的内容：")}
+          description={<span className="whitespace-pre-wrap">{newer || "–"}</span>}
+        />
+      )}
       <div className="flex items-center justify-end gap-2">
         <span id={hintId} className="mr-auto text-sm text-warning">
           {isChanged && t("myAgents.unsaved", "未保存")}
