@@ -21,6 +21,7 @@ export const STORAGE_MIGRATIONS = [
   CREATE INDEX files_by_context ON files (context_type, context_id) WHERE claimed_at IS NOT NULL;
   CREATE TABLE dropped_files (organization_id TEXT NOT NULL, id TEXT NOT NULL) STRICT;`,
   "CREATE INDEX files_on_their_way ON files (created_at) WHERE sha256 IS NULL",
+  "CREATE INDEX files_by_size ON files (organization_id, size)",
 ];
 
 export interface FileRow {

@@ -12,6 +12,8 @@ import { isNameTaken } from "./nameTaken.ts";
 
 const NAME_LENGTH = 100;
 const DESCRIPTION_LENGTH = 500;
+/** That a new logo still has to be saved is no longer true once it is. */
+const NOTICE = "organization-profile";
 
 /** What somebody has changed and not saved yet. */
 interface Changes {
@@ -44,7 +46,7 @@ export function ProfileForm({ organization }: { organization: Organization }) {
         ...(logoUrl !== saved.logoUrl && { settings: { logo_url: logoUrl } }),
       });
       setTyped({});
-      toast.success(t("settings.actions.saved"));
+      toast.success(t("settings.actions.saved"), { id: NOTICE });
     } catch (error) {
       setFailure(
         isNameTaken(error)
@@ -56,7 +58,7 @@ export function ProfileForm({ organization }: { organization: Organization }) {
   };
   const changeLogo = (next: string, whatFollows: string) => {
     setTyped((before) => ({ ...before, logoUrl: next }));
-    toast.info(whatFollows);
+    toast.info(whatFollows, { id: NOTICE });
   };
   return (
     <form noValidate onSubmit={(event) => void save(event)} className="flex flex-col gap-4">

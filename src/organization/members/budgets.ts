@@ -96,8 +96,12 @@ async function change(organizationId: string, whatFailed: string, work: () => Pr
   } catch (error) {
     throw new Error(failureText(error, whatFailed), { cause: error });
   }
-  await queryClient.invalidateQueries({ queryKey: keyOf(organizationId) });
+  await readBudgetsAgain(organizationId);
 }
+
+/** Also after somebody got another role: it may have no limit. */
+export const readBudgetsAgain = (organizationId: string) =>
+  queryClient.invalidateQueries({ queryKey: keyOf(organizationId) });
 
 const keyOf = (organizationId: string, ...rest: string[]) => ["member-budgets", organizationId, ...rest];
 

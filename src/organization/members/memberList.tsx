@@ -12,7 +12,7 @@ import { Select } from "#src/ui/select.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
 import { MemberBudgetDialog } from "./budgetDialogs.tsx";
-import { useBudgets, useCommonBudget } from "./budgets.ts";
+import { readBudgetsAgain, useBudgets, useCommonBudget } from "./budgets.ts";
 import { CommonBudgetCard } from "./commonBudget.tsx";
 import { MemberRow, nameOfMember } from "./memberRow.tsx";
 import { mayManageMembers } from "./rights.ts";
@@ -47,6 +47,7 @@ export function MemberList({ organizationId, members, ownId, ownRole }: MemberLi
     setIsChanging(true);
     try {
       await updateMemberRole(organizationId, user_id, next);
+      void readBudgetsAgain(organizationId);
     } catch (error) {
       toast.error(failureText(error, t("members.errors.updateRoleFailed")));
     }

@@ -1,7 +1,9 @@
 import { useQuery } from "@tanstack/react-query";
+import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
-import { MEMBER_BUDGET } from "#protocol/api/billing.ts";
+import { BILLING_EVENT, MEMBER_BUDGET } from "#protocol/api/billing.ts";
 import { limitReached } from "#src/chat/runtime/useBillingStore.ts";
+import { getGateway } from "#src/realtime/gateway.ts";
 import { apiService } from "#src/services/api.ts";
 import { MeterBar } from "#src/ui/meter.tsx";
 import { TitledCard } from "#src/ui/page.tsx";
@@ -11,11 +13,13 @@ import { formatCredits } from "./labels.ts";
 /** How much of their own budget somebody has left, and until when. Nothing for those who have none. */
 export function OwnBudget({ organizationId }: { organizationId: string }) {
   const { t, i18n } = useTranslation("settings");
-  const { data } = useQuery({
+  const { data, refetch } = useQuery({
     queryKey: ["usage", organizationId, "own-budget"],
     queryFn: () => apiService.call(MEMBER_BUDGET.MY_USAGE, { query: { organization_id: organizationId } }),
     refetchOnMount: "always",
   });
+  // somebody has changed it, or it is used up
+  useEffect(() => getGateway().on(BILLING_EVENT.MEMBER_LIMIT, () => void refetch()), [refetch]);
   if (!data?.monthly_limit && !data?.daily_limit) return null;
   const reached = limitReached(data);
   return (
