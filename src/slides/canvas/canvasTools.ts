@@ -5,6 +5,7 @@ import { changedFields } from "#protocol/slides/diff.ts";
 import type { SlideElement } from "#protocol/slides/model.ts";
 import type { Deck } from "../store/deck.ts";
 import type { Drafts } from "./geometry/drafts.ts";
+import type { SlidePeer } from "./peers.ts";
 import type { Guide } from "./geometry/snap.ts";
 
 /** What shows only while the person moves something, and to them alone. */
@@ -15,6 +16,9 @@ export interface CanvasLive {
   isPanning: boolean;
   /** To which the end of a line would be connected. */
   targetId: string | null;
+  peers: readonly SlidePeer[];
+  /** In which the person wanted to write while somebody else does; `count` tells one attempt from the next. */
+  refused: { id: string; count: number } | null;
   /** Pictures that are being uploaded. */
   arriving: readonly ArrivingImage[];
 }
@@ -35,6 +39,8 @@ export interface CanvasTools {
   viewport: () => HTMLElement;
   /** To be told of it. */
   attach: (viewport: HTMLElement | null) => void;
+  /** What the mouse is doing; whoever may no longer edit has it given up. */
+  running: { cancel?: (() => void) | undefined };
   /** The part of the page that an element has. */
   frame: (id: string) => HTMLElement | null;
 }
@@ -52,8 +58,15 @@ function createCanvasTools(deck: Deck): CanvasTools {
   let viewport: HTMLElement | null = null;
   return {
     deck,
-    live: createStore<CanvasLive>(() => ({ ...RESTING, isPanning: false, arriving: [] })),
+    live: createStore<CanvasLive>(() => ({
+      ...RESTING,
+      isPanning: false,
+      peers: [],
+      refused: null,
+      arriving: [],
+    })),
     viewport: () => viewport!,
+    running: {},
     attach: (element) => void (viewport = element ?? viewport),
     frame: (id) => viewport!.querySelector(`[data-canvas-page] [data-element-id="${CSS.escape(id)}"]`),
   };
@@ -159,6 +172,14 @@ export function zoomAt(
 }
 
 // ---- Writing
+
+/** One person writes in an element at a time: its text goes as a whole, and the later one would erase the other's. */
+export function startWriting({ deck, live }: CanvasTools, id: string): void {
+  const { peers, refused } = live.getState();
+  if (peers.some(({ editing }) => editing === id))
+    live.setState({ refused: { id, count: (refused?.count ?? 0) + 1 } });
+  else deck.store.getState().setEditing(id);
+}
 
 /**
  * One step to undo; nothing when nothing has changed. Whatever somebody else has deleted meanwhile stays deleted, and what

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { fitCanvasScale } from "#protocol/slides/appearance.ts";
 import type { Presentation, SlidePage } from "#protocol/slides/model.ts";
@@ -23,6 +23,7 @@ import { GuideLines } from "./overlay/guideLines.tsx";
 import { Marquee } from "./overlay/marquee.tsx";
 import { RemotePeerSelections } from "./overlay/remotePeerSelections.tsx";
 import { SelectionFrame } from "./overlay/selectionFrame.tsx";
+import { SelectionWords } from "./overlay/selectionWords.tsx";
 import type { SlidePeer } from "./peers.ts";
 import { ZoomMenu } from "./zoomMenu.tsx";
 
@@ -66,8 +67,8 @@ export function SlideCanvas({
   useFit(room, canvasWidth, canvasHeight);
 
   const marquee = useMarqueeSelection();
-  const isSomebodyWriting = (id: string) => peers.some(({ editing }) => editing === id);
-  useCanvasMouse(tools, viewport, { isReadOnly, marquee, isSomebodyWriting, openMenu: setMenu });
+  useEffect(() => tools.live.setState({ peers }), [tools, peers]);
+  useCanvasMouse(tools, viewport, { isReadOnly, marquee, openMenu: setMenu });
   useCanvasKeys(tools, isReadOnly);
   useTabThroughElements(tools, viewport, isReadOnly);
   const images = { onUploadImage, onError: onImageError };
@@ -112,6 +113,7 @@ export function SlideCanvas({
         ) : (
           <EmptyState className="h-full" icon="file" title={t("canvas.noData", "暂无幻灯片数据")} />
         )}
+        {!isReadOnly && <SelectionWords />}
         <Marquee rect={marquee.selectionRect} />
         {isDragOver && (
           <div className="pointer-events-none absolute inset-2 z-10 grid place-items-center rounded-card border-2 border-dashed border-mark bg-raised/80 text-lg">

@@ -16,9 +16,11 @@ interface SlideClipboard {
   isCutting: boolean;
   /** Grows with each paste, so that copies don't cover each other. */
   pasteOffset: number;
+  /** From which deck they come. */
+  deckId: string;
   /** Tells this content from what other programs have copied since. */
   id: string;
-  setItems: (items: readonly SlideElement[], isCutting?: boolean) => void;
+  setItems: (items: readonly SlideElement[], isCutting?: boolean, deckId?: string) => void;
   incrementPasteOffset: (by: number) => void;
   setNotCutting: () => void;
 }
@@ -28,8 +30,10 @@ export const useSlideClipboardStore = create<SlideClipboard>((set) => ({
   items: [],
   isCutting: false,
   pasteOffset: 0,
+  deckId: "",
   id: "",
-  setItems: (items, isCutting = false) => set({ items, isCutting, pasteOffset: 0, id: createElementId() }),
+  setItems: (items, isCutting = false, deckId = "") =>
+    set({ items, isCutting, deckId, pasteOffset: 0, id: createElementId() }),
   incrementPasteOffset: (by) => set(({ pasteOffset }) => ({ pasteOffset: pasteOffset + by })),
   setNotCutting: () => set({ isCutting: false }),
 }));
@@ -39,21 +43,23 @@ registerStoreReset("slides:elementClipboard", useSlideClipboardStore);
 export function slideClipboard(deck: Deck) {
   const clipboard = useSlideClipboardStore.getState;
   const selected = () => deck.store.getState().selectedElements();
+  const deckId = () => deck.store.getState().presentation?.id;
 
   function copy() {
-    if (selected().length > 0) clipboard().setItems(selected());
+    if (selected().length > 0) clipboard().setItems(selected(), false, deckId());
   }
 
   function cut() {
     const free = selected().filter(({ locked }) => !locked);
     if (free.length === 0) return;
-    clipboard().setItems(free, true);
+    clipboard().setItems(free, true, deckId());
     editInStep(deck, ({ deleteElements }) => deleteElements(free.map(({ id }) => id)));
   }
 
-  function paste() {
-    const { items, isCutting, incrementPasteOffset, setNotCutting } = clipboard();
-    if (items.length === 0 || !deck.store.getState().presentation) return;
+  /** `items` are those of the clipboard, where something in them had to be changed for this deck. */
+  function paste(items = clipboard().items) {
+    const { isCutting, incrementPasteOffset, setNotCutting } = clipboard();
+    if (items.length === 0 || deckId() === undefined) return;
     if (isCutting) setNotCutting();
     else incrementPasteOffset(OFFSET);
     const { pasteOffset } = clipboard();

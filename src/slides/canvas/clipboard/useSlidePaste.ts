@@ -7,6 +7,7 @@ import type { CanvasTools } from "../canvasTools.ts";
 import { insertImages, isImageFile, type SlideImageOptions } from "../images/insertImages.ts";
 import { isCanvasUsed, isWriting } from "../keys/isCanvasUsed.ts";
 import { slideClipboard, useSlideClipboardStore } from "./elementClipboard.ts";
+import { filesIn, withOwnFiles } from "./ownFiles.ts";
 
 /** Says in the system's clipboard that our own has what was copied last. */
 const MARK = "application/x-norvane-slide-elements";
@@ -25,7 +26,7 @@ export function useSlidePaste(
     const [text, html] = [data.getData("text/plain"), data.getData("text/html")];
     const file = Array.from(data.files).find(isImageFile);
     const { id } = useSlideClipboardStore.getState();
-    if (id && data.getData(MARK) === id) slideClipboard(tools.deck).paste();
+    if (id && data.getData(MARK) === id) void pasteElements(tools);
     // office programs add a picture of the words that somebody has copied
     else if (file && !text.trim()) void once(tools, () => insertImages(tools, [file], options));
     else if (html || text) pasteText(tools, html, text);
@@ -35,7 +36,9 @@ export function useSlidePaste(
 
   useEffect(() => {
     const isMeant = (event: ClipboardEvent) =>
-      !event.defaultPrevented && !isReadOnly && (isAsked || (isCanvasUsed(tools) && !isWriting()));
+      !event.defaultPrevented &&
+      !isReadOnly &&
+      (asked ? asked === tools : isCanvasUsed(tools) && !isWriting());
     const onCopy = (event: ClipboardEvent) => {
       const { selectedElementIds } = tools.deck.store.getState();
       if (!event.clipboardData || selectedElementIds.length === 0 || !isMeant(event)) return;
@@ -75,9 +78,20 @@ export function useSlidePaste(
         items.length > 0 && text === wordsOf(items) && (text || !(await readClipboardImageFile()));
       const isPasted =
         !isOurs && (text.trim() ? await tryPasteClipboardText() : await tryPasteClipboardImage());
-      if (!isPasted) slideClipboard(tools.deck).paste();
+      if (!isPasted) await pasteElements(tools);
     },
   };
+}
+
+async function pasteElements(tools: CanvasTools): Promise<void> {
+  const { items, deckId } = useSlideClipboardStore.getState();
+  const { paste } = slideClipboard(tools.deck);
+  const isAtHome = deckId === tools.deck.store.getState().presentation?.id || filesIn(items).length === 0;
+  if (isAtHome) return paste();
+  await once(tools, async () => {
+    paste(await withOwnFiles(items));
+    return true;
+  });
 }
 
 const busy = new WeakSet<CanvasTools>();
@@ -89,17 +103,17 @@ async function once(tools: CanvasTools, paste: () => Promise<boolean>): Promise<
   return paste().finally(() => busy.delete(tools));
 }
 
-/** The menu has the keyboard while it is open. */
-let isAsked = false;
+/** The canvas whose menu copies: that has the keyboard while it is open. */
+let asked: CanvasTools | undefined;
 
 /** As the keys do it, from elsewhere. */
-export function copySelection({ deck }: CanvasTools, how: "copy" | "cut"): void {
+export function copySelection(tools: CanvasTools, how: "copy" | "cut"): void {
   const before = useSlideClipboardStore.getState().id;
-  isAsked = true;
+  asked = tools;
   document.execCommand(how);
-  isAsked = false;
+  asked = undefined;
   // the system's clipboard may be closed to the window
-  if (useSlideClipboardStore.getState().id === before) slideClipboard(deck)[how]();
+  if (useSlideClipboardStore.getState().id === before) slideClipboard(tools.deck)[how]();
 }
 
 /** The first picture in the system's clipboard; nothing when there is none, or when it may not be read. */

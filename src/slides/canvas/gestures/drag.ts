@@ -59,6 +59,7 @@ export function drag(
     listening.abort();
     cancelAnimationFrame(frame);
     stopEscape();
+    tools.running.cancel = undefined;
   };
   const finish = () => {
     stop();
@@ -66,10 +67,12 @@ export function drag(
     gesture.move({ at: toPage(tools, latest, room), event: latest, ...keys });
     gesture.end();
   };
-  const stopEscape = onEscape(() => {
+  const cancel = () => {
     stop();
     gesture?.cancel();
-  });
+  };
+  const stopEscape = onEscape(cancel);
+  tools.running.cancel = cancel;
 
   const follow = (event: MouseEvent) => {
     // released where the window couldn't hear it

@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useEffectEvent } from "react";
 import { isOnMac } from "#src/ui/keys.tsx";
 import { isPrimaryButtonPress } from "#src/ui/pointer.ts";
 import { markDeckUsed } from "../../store/deckScope.tsx";
-import { type CanvasTools, pagePlace, panTo, withinReach, zoomAt } from "../canvasTools.ts";
+import { type CanvasTools, pagePlace, panTo, startWriting, withinReach, zoomAt } from "../canvasTools.ts";
 import { isWriting } from "../keys/isCanvasUsed.ts";
 import { drag, isAppending } from "./drag.ts";
 import { elementUnder, panPage, pressElement } from "./press.ts";
@@ -11,8 +11,6 @@ import type { MarqueeSelection } from "./useMarqueeSelection.ts";
 interface CanvasMouseOptions {
   isReadOnly: boolean;
   marquee: MarqueeSelection;
-  /** In an element; two would write over each other. */
-  isSomebodyWriting: (elementId: string) => boolean;
   openMenu: (at: { visible: true; x: number; y: number }) => void;
 }
 
@@ -83,8 +81,7 @@ export function useCanvasMouse(
     if (isItsOwn(event)) return;
     event.stopPropagation();
     const element = options.isReadOnly ? undefined : elementUnder(tools, event);
-    if (element && OPENED.includes(element.type) && !options.isSomebodyWriting(element.id))
-      store.getState().setEditing(element.id);
+    if (element && OPENED.includes(element.type)) startWriting(tools, element.id);
   });
 
   const openMenu = useEffectEvent((event: MouseEvent) => {
@@ -93,6 +90,11 @@ export function useCanvasMouse(
     if (!options.isReadOnly) options.openMenu({ visible: true, x: event.clientX, y: event.clientY });
   });
 
+  const { isReadOnly } = options;
+  useEffect(() => {
+    if (isReadOnly) tools.running.cancel?.();
+    return () => tools.running.cancel?.();
+  }, [tools, isReadOnly]);
   useEffect(() => {
     const canvas = viewport.current!;
     const listening = new AbortController();

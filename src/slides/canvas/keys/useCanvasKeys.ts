@@ -5,7 +5,7 @@ import { registerShortcuts, type Shortcut } from "#src/ui/shortcuts.ts";
 import { editInStep } from "../../store/editInStep.ts";
 import { movable } from "../../store/layers.ts";
 import type { SlideEditorActions } from "../../store/state.ts";
-import { type CanvasTools, writeDrafts } from "../canvasTools.ts";
+import { type CanvasTools, startWriting, writeDrafts } from "../canvasTools.ts";
 import { type Drafts, movedBy, resizedInto, turnedBy } from "../geometry/drafts.ts";
 import { needsRatio } from "../geometry/resize.ts";
 import { heldBox } from "../gestures/resize.ts";
@@ -78,7 +78,7 @@ function canvasShortcuts(tools: CanvasTools, isReadOnly: boolean): Shortcut[] {
       id: "slides.write",
       keys: ["Enter", "F2"],
       isEnabled: () => hasSelection() && deck().selectedElementIds.length === 1 && isOnCanvas(tools),
-      run: () => deck().setEditing(deck().selectedElementIds[0]!),
+      run: () => startWriting(tools, deck().selectedElementIds[0]!),
     },
     always("zoomIn", ["Mod++", "Mod+="], () => deck().setZoom(zoomedIn(deck().zoom))),
     always("zoomOut", "Mod+-", () => deck().setZoom(zoomedOut(deck().zoom))),

@@ -2,6 +2,7 @@ import { PencilLine } from "lucide-react";
 import type { SlideElement } from "#protocol/slides/model.ts";
 import { collabUserColor } from "#src/realtime/collabDocument.ts";
 import { useSlideEditorStore } from "../../store/deckScope.tsx";
+import { useCanvasLive } from "../canvasTools.ts";
 import type { SlidePeer } from "../peers.ts";
 import { onScreen } from "./selectionFrame.tsx";
 
@@ -14,6 +15,7 @@ export interface RemotePeerSelectionsProps {
 /** What the others have selected on this page, each in their colour. */
 export function RemotePeerSelections({ peers, currentPageId, elements }: RemotePeerSelectionsProps) {
   const zoom = useSlideEditorStore((deck) => deck.zoom);
+  const refused = useCanvasLive((live) => live.refused);
   const shown = peers.filter(({ pageId, elementIds }) => pageId === currentPageId && elementIds.length > 0);
   if (shown.length === 0) return null;
   const byId = new Map(elements.map((element) => [element.id, element]));
@@ -32,7 +34,9 @@ export function RemotePeerSelections({ peers, currentPageId, elements }: RemoteP
       >
         {at === 0 && (
           <span
-            className="absolute -left-px flex items-center gap-1 rounded-[4px] rounded-bl-none px-1.5 text-xs whitespace-nowrap text-white"
+            // whoever wants to write there, too, has their eyes led to the name
+            key={refused?.id === editing ? refused?.count : 0}
+            className="absolute -left-px animate-pop flex items-center gap-1 rounded-[4px] rounded-bl-none px-1.5 text-xs whitespace-nowrap text-white"
             // at the page's upper edge there is no room above it
             style={{ background: color, top: y * zoom < 22 ? 0 : -22 }}
           >
