@@ -1,11 +1,11 @@
 import { ArrowDown, ArrowDownToLine, ArrowUp, ArrowUpToLine, Group, Pencil } from "lucide-react";
-import { type DragEvent, type KeyboardEvent, type MouseEvent, useState } from "react";
+import { type DragEvent, type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { SlideElement } from "#protocol/slides/model.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { ContextMenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
-import { VirtualList } from "#src/ui/virtualList.tsx";
+import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
 import { LayerLine } from "./layerLine.tsx";
 import { buildLayerRows, layerDropIndicator, layerMoveTarget, type LayerRow } from "./layerRows.ts";
 import { useLayerLook } from "./useLayerLook.tsx";
@@ -112,10 +112,17 @@ export function LayersList({ elements, selectedIds, onReorder, ...list }: Layers
   };
 
   const chosen = new Set(selectedIds);
-  const stop = lines.find((line) => elementsOf(line).every(({ id }) => chosen.has(id))) ?? lines[0];
+  const chosenPlace = lines.findIndex((line) => elementsOf(line).every(({ id }) => chosen.has(id)));
+  const stop = lines[Math.max(0, chosenPlace)];
+  const shownList = useRef<VirtualListHandle>(null);
+  useEffect(() => {
+    // what is chosen on the page is found here
+    if (chosenPlace >= 0) shownList.current?.scrollTo(chosenPlace);
+  }, [chosenPlace]);
   return (
     <>
       <VirtualList
+        listRef={shownList}
         items={lines}
         keyOf={({ key }) => key}
         rowHeight={LINE_HEIGHT}

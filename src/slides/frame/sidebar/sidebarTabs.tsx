@@ -1,8 +1,11 @@
-import { Plus } from "lucide-react";
+import { Plus, SlidersHorizontal } from "lucide-react";
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { SlideCanvasProps } from "../../canvas/slideCanvas.tsx";
+import { PageProperties } from "../../panels/edit/pageProperties.tsx";
+import { PropertyPanel } from "../../panels/edit/propertyPanel.tsx";
 import { InsertPanel } from "../../panels/insert/insertPanel.tsx";
+import { useSlideEditorStore } from "../../store/deckScope.tsx";
 
 export type SidebarTabId = "insert" | "edit" | "animation";
 
@@ -18,12 +21,19 @@ export function useSidebarTabs(
   images: Pick<SlideCanvasProps, "onUploadImage" | "onImageError">,
 ): SidebarTab[] {
   const { t } = useTranslation("kivslide");
+  const hasSelection = useSlideEditorStore((deck) => deck.selectedElementIds.length > 0);
   return [
     {
       id: "insert",
       label: t("tab.insert", "插入"),
       icon: <Plus size={16} />,
       content: <InsertPanel {...images} />,
+    },
+    {
+      id: "edit",
+      label: t("tab.edit", "编辑"),
+      icon: <SlidersHorizontal size={16} />,
+      content: hasSelection ? <PropertyPanel /> : <PageProperties />,
     },
   ];
 }

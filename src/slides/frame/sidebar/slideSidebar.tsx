@@ -26,7 +26,9 @@ export function SlideSidebar({ isNarrow, ...images }: SlideSidebarProps) {
   const { t } = useTranslation("kivslide");
   const { store } = useDeck();
   const tabs = useSidebarTabs(images);
-  const [activeTab, setActiveTab] = useState<SidebarTabId | null>(isNarrow ? null : "insert");
+  const [activeTab, setActiveTab] = useState<SidebarTabId | null>(() =>
+    isNarrow ? null : store.getState().currentPage()?.elements.length ? "edit" : "insert",
+  );
   const [hasLayers, setLayers] = useState(!isNarrow);
   const active = tabs.find(({ id }) => id === activeTab);
 

@@ -1,0 +1,80 @@
+import { expect, it } from "vitest";
+import type { SlideChartData, SlideChartType, SlideLineElement } from "#protocol/slides/model.ts";
+import { normalizeChartData } from "./chartData.ts";
+import { dataOf, gridOf, numberIn, pasteInto } from "./chartGrid.ts";
+import { opacityOf, toHexColor, withOpacity } from "./colors.ts";
+import { setLineRouting } from "./lineRouting.ts";
+
+it.each<[SlideChartType, Partial<SlideChartData>, Partial<SlideChartData>]>([
+  [
+    "pie",
+    { labels: ["A", "B", "C"], series: [[5]], legends: ["L", "M"] },
+    { series: [[5, 0, 0]], legends: ["L"] },
+  ],
+  ["pie", { series: [[1, 2]] }, { labels: ["defaultCategory 1", "defaultCategory 2"] }],
+  ["bar", { labels: ["Q1", "Q2"], series: [[1, 2, 3]] }, { series: [[1, 2]], legends: ["defaultSeries 1"] }],
+  ["line", { labels: ["1"], series: [[1], [2]], legends: ["a", "b", "c"] }, { legends: ["a", "b"] }],
+  ["area", { labels: ["a", "b"] }, { series: [[0, 0]] }],
+  [
+    "scatter",
+    { labels: ["1", "x", "3"], series: [[4, 5, 6]] },
+    { labels: ["1", "2", "3"], xSeries: [[1, 2, 3]] },
+  ],
+])("gives a %s chart what it needs", (type, data, expected) => {
+  const whole = { labels: [], legends: [], series: [], ...data };
+  expect(normalizeChartData(type, whole, (kind, index) => `${kind} ${index}`)).toMatchObject(expected);
+});
+
+it("reads and keeps what shows through a colour", () => {
+  expect(toHexColor("#ABC")).toBe("#aabbcc");
+  expect(toHexColor("url(x)")).toBe("#000000");
+  const half = withOpacity("rgb(255, 0, 16)", 0.5);
+  expect([toHexColor(half), opacityOf(half), opacityOf("#123456")]).toEqual(["#ff0010", 0.5, 1]);
+});
+
+it("bends a line where it has been bent before", () => {
+  const line = { start: [0, 0], end: [300, 0] } as unknown as SlideLineElement;
+  const curved = setLineRouting(line, "curve");
+  expect(curved).toEqual({ broken: undefined, broken2: undefined, cubic: undefined, curve: [150, -60] });
+  expect(setLineRouting({ ...line, curve: [9, 9] }, "curve").curve).toEqual([9, 9]);
+});
+
+it.each([
+  ["1,200.5", 1200.5],
+  ["1.200,5", 1200.5],
+  ["1 200,5", 1200.5],
+  ["1,200", 1200],
+  ["12 %", 12],
+  ["-3,5", -3.5],
+  ["n/a", 0],
+])("reads the number %s", (text, number) => {
+  expect(numberIn(text)).toBe(number);
+});
+
+it("takes what was copied from a spreadsheet, and keeps where points were measured", () => {
+  const data = {
+    labels: ["1", "2"],
+    legends: ["A", "B"],
+    series: [
+      [1, 2],
+      [3, 4],
+    ],
+    xSeries: [
+      [1, 2],
+      [1.5, 2.5],
+    ],
+  };
+  const grid = pasteInto(gridOf(data), 2, 0, "5\t6\r\n7\t8\r\n");
+  expect(dataOf("scatter", grid, data)).toEqual({
+    labels: ["1", "5", "7"],
+    legends: ["A", "B"],
+    series: [
+      [1, 6, 8],
+      [3, 4, 0],
+    ],
+    xSeries: [
+      [1, 5, 7],
+      [1.5, 5, 7],
+    ],
+  });
+});

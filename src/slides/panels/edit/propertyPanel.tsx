@@ -1,0 +1,152 @@
+import { useTranslation } from "react-i18next";
+import type { SlideElement } from "#protocol/slides/model.ts";
+import { FieldGrid } from "../controls.tsx";
+import { ChartSection } from "./chartSection.tsx";
+import { OutlineEditor, ShadowEditor } from "./frames.tsx";
+import { LineSection } from "./lineSection.tsx";
+import { NumberField } from "#src/ui/numberField.tsx";
+import { ColorSetting, NumberSetting, OpacitySetting, SettingSection } from "./settings.tsx";
+import { TableSections } from "./tableSections.tsx";
+import { TextSection } from "./textSection.tsx";
+import { useEditsOf, useElementEdits, useShownElement } from "./useElementEdits.ts";
+
+/** Everything about what is selected. Of several, the one in front shows, and changes go into all that can take them. */
+export function PropertyPanel() {
+  const { shown, count } = useShownElement();
+  if (!shown) return null;
+  return (
+    <div inert={shown.locked} className={shown.locked ? "opacity-50" : undefined}>
+      <PlaceSection element={shown} isAlone={count === 1} />
+      <KindSections element={shown} />
+    </div>
+  );
+}
+
+function PlaceSection({ element, isAlone }: { element: SlideElement; isAlone: boolean }) {
+  const { t } = useTranslation("kivslide");
+  const edit = useElementEdits();
+  const measure = (name: string, field: "x" | "y" | "width" | "height") => (
+    <NumberField
+      icon={<span className="text-sm">{name}</span>}
+      trailing="px"
+      aria-label={name}
+      value={Math.round(element[field])}
+      {...(field === "width" || field === "height" ? { min: 1 } : {})}
+      onChange={(value) => edit({ [field]: value })}
+    />
+  );
+  // the size of a line is that of its points
+  const hasSize = element.type !== "line";
+  return (
+    <SettingSection title={t("property.place", "位置与大小")}>
+      {isAlone && (
+        <FieldGrid cols={2}>
+          {measure("X", "x")}
+          {measure("Y", "y")}
+          {hasSize && measure(t("property.widthLetter", "宽"), "width")}
+          {hasSize && measure(t("property.heightLetter", "高"), "height")}
+        </FieldGrid>
+      )}
+      {hasSize && (
+        <NumberSetting
+          label={t("property.rotate", "旋转")}
+          value={element.rotate}
+          trailing="°"
+          onChange={(rotate) => edit({ rotate: ((rotate % 360) + 360) % 360 })}
+        />
+      )}
+      <OpacitySetting
+        label={t("property.style.fill.opacity", "不透明度")}
+        value={element.opacity}
+        onChange={(opacity) => edit({ opacity })}
+      />
+    </SettingSection>
+  );
+}
+
+function KindSections({ element }: { element: SlideElement }) {
+  const { t } = useTranslation("kivslide");
+  const edit = useElementEdits();
+  const editShapes = useEditsOf("shape");
+  const editImages = useEditsOf("image");
+  const frames = (
+    <>
+      {"outline" in element || ["text", "shape", "image", "chart"].includes(element.type) ? (
+        <OutlineEditor
+          outline={(element as { outline?: never }).outline}
+          onChange={(outline) =>
+            edit(({ type }) => (type === "line" || type === "table" ? undefined : { outline }))
+          }
+        />
+      ) : null}
+      <ShadowEditor shadow={element.shadow} onChange={(shadow) => edit({ shadow })} />
+    </>
+  );
+  switch (element.type) {
+    case "text":
+    case "shape":
+      return (
+        <>
+          {element.type === "shape" && (
+            <SettingSection
+              title={t("property.fill", "填充")}
+              isOn={Boolean(element.gradient) || !["transparent", "none"].includes(element.fill)}
+              onToggle={(isOn) =>
+                editShapes(() => ({
+                  fill: isOn ? "#4472C4" : "transparent",
+                  gradient: undefined,
+                  pattern: undefined,
+                  fillThemeKey: undefined,
+                }))
+              }
+            >
+              <ColorSetting
+                label={t("property.color", "颜色")}
+                color={element.gradient ? element.gradient.colors[0]?.color : element.fill}
+                themeKey={element.fillThemeKey}
+                onChange={(fill, fillThemeKey) =>
+                  editShapes(() => ({
+                    fill,
+                    fillThemeKey,
+                    fillThemeTransforms: undefined,
+                    gradient: undefined,
+                    pattern: undefined,
+                  }))
+                }
+              />
+            </SettingSection>
+          )}
+          <TextSection element={element} />
+          {frames}
+        </>
+      );
+    case "image":
+      return (
+        <>
+          <SettingSection>
+            <NumberSetting
+              label={t("property.radius", "圆角")}
+              value={element.radius ?? 0}
+              min={0}
+              trailing="px"
+              onChange={(radius) => editImages(() => ({ radius: radius || undefined }))}
+            />
+          </SettingSection>
+          {frames}
+        </>
+      );
+    case "line":
+      return <LineSection element={element} />;
+    case "table":
+      return <TableSections element={element} />;
+    case "chart":
+      return (
+        <>
+          <ChartSection element={element} />
+          {frames}
+        </>
+      );
+    default:
+      return <ShadowEditor shadow={element.shadow} onChange={(shadow) => edit({ shadow })} />;
+  }
+}
