@@ -1,11 +1,20 @@
 import { loadAgain } from "#src/ui/late.ts";
 import { type CleanLatexSvg, cleanLatexSvg } from "./latexSvg.ts";
 
+export interface LatexRendering {
+  /** By itself, as on a slide; false within a line. */
+  display?: boolean;
+  color?: string;
+}
+
+let last: Promise<unknown> = Promise.resolve();
+
 /** Draws a formula. Fails for one that can't be read, which callers take for no picture. */
-export async function renderLatexToSvg(
-  latex: string,
-  { display = true, color }: { display?: boolean; color?: string } = {},
-): Promise<CleanLatexSvg> {
+export async function renderLatexToSvg(latex: string, options: LatexRendering = {}): Promise<CleanLatexSvg> {
+  const { display = true, color } = options;
   const { typeset } = await loadAgain(() => import("./typeset.ts"));
-  return cleanLatexSvg(await typeset(latex, display), color);
+  // while letters of one are being loaded, the typesetter would draw the next one without them
+  const drawing = last.then(() => typeset(latex, display));
+  last = drawing.catch(() => undefined);
+  return cleanLatexSvg(await drawing, color);
 }

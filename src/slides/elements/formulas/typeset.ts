@@ -20,7 +20,8 @@ const MAX_SOURCE = 4_000;
 mathjax.asyncLoad = (file: string) => RARE_LETTERS[file.split("/").at(-1)!.replace(/\.js$/, "")]?.();
 const adaptor = browserAdaptor();
 RegisterHTMLHandler(adaptor);
-const typesetter = mathjax.document(document.implementation.createHTMLDocument(), {
+// it changes nothing in the page, in which it measures letters that its own font lacks
+const typesetter = mathjax.document(document, {
   InputJax: new TeX({
     packages: PACKAGES,
     maxBuffer: MAX_SOURCE * 4,

@@ -35,3 +35,9 @@ export function findNextTableCell(
 
 const steps = (from: number, to: number) =>
   Array.from({ length: Math.max(0, to - from + 1) }, (_, at) => from + at);
+
+/** Of what `TableGrid` draws. */
+export function cellAt(target: EventTarget): CellPosition | undefined {
+  const cell = target instanceof Element ? target.closest<HTMLElement>("td[data-row]") : null;
+  return cell ? [Number(cell.dataset["row"]), Number(cell.dataset["column"])] : undefined;
+}
