@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { adjustedShapeOf, keypointsOfShape } from "./adjustments.ts";
 import { presetShapeFormulas } from "./formulas.ts";
 import { ooxmlShapeFromPreset, presetFromOoxmlShape } from "./names.ts";
 import { getPresetShapePath, shapeMenuPresets } from "./shapes.ts";
@@ -28,6 +29,26 @@ it("gives each shape back under a name that comes in as itself or its like", () 
     expect(presetFromOoxmlShape(ooxmlShapeFromPreset(formula)), formula).toBeDefined();
   expect(ooxmlShapeFromPreset("roundRectSingle")).toBe("round1Rect");
   expect(ooxmlShapeFromPreset("toString")).toBeUndefined();
+});
+
+it("brings keypoints into office files and back", () => {
+  const ownOutline = ["callout1", "callout2"];
+  for (const [formula, { defaultValue }] of Object.entries(presetShapeFormulas)) {
+    const keypoints = defaultValue.map((value) => value - 0.05);
+    const written = adjustedShapeOf(formula, keypoints);
+    if (ownOutline.includes(formula)) expect(written).toBeUndefined();
+    else if (keypoints.length > 0)
+      keypointsOfShape(written!.shape, written!.adjustments)!.forEach((keypoint, at) =>
+        expect(keypoint, formula).toBeCloseTo(keypoints[at]!, 4),
+      );
+    else expect(written!.adjustments).toEqual({});
+  }
+  expect(adjustedShapeOf("rightArrow", [0.25, 0.5])).toEqual({
+    shape: "rightArrow",
+    adjustments: { adj1: 50_000, adj2: 50_000 },
+  });
+  expect(adjustedShapeOf("roundRect", [0.1, 0.2, 0.1, 0.2])?.shape).toBe("round2DiagRect");
+  expect(adjustedShapeOf("roundRect", [0.1, 0.2, 0.3, 0.4])).toBeUndefined();
 });
 
 it.each(Object.entries(presetShapeFormulas))(
