@@ -1,6 +1,7 @@
 import { Presentation } from "lucide-react";
 import { createElement } from "react";
 import { SLIDE } from "#protocol/api/slide.ts";
+import { text } from "#src/bridge/values.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
@@ -23,9 +24,17 @@ export function start(): void {
     persistOnly: true,
     keepAlive: true,
     keepAliveSuspendMode: "visibility",
+    transientMeta: ["showVersionHistory"],
     prefetch: load,
-    renderPane: ({ id }, { isPaneActive }) =>
-      createElement(SlideEditorHost, { key: id, projectId: id, isPaneActive }),
+    renderPane: ({ id, meta = {} }, { isPaneActive }) =>
+      createElement(SlideEditorHost, {
+        key: id,
+        // of decks that began as a file of another program
+        projectId: id.replace(/^pptx-/, ""),
+        organizationId: text(meta["organizationId"]),
+        showHistory: meta["showVersionHistory"] === true,
+        isPaneActive,
+      }),
     getTabLabel: ({ title }) => title || untitled(),
     getTabIcon: () => createElement(Presentation),
     appMeta: { idField: "current_slide_id", titleField: "current_slide_title" },
@@ -33,13 +42,17 @@ export function start(): void {
       refType: "slide",
       buildRef: ({ id, title }) => (id ? { resourceId: id, label: title || untitled() } : undefined),
     },
-    // no menu offers it before a deck can be edited: that takes a `quickAction`
     async create({ spaceId }, title = "") {
       const organization_id = accounts().organizationId();
       if (!organization_id) return undefined;
       const body = { organization_id, space_id: spaceId, name: title.trim() || untitled() };
       const { id, name } = await apiService.call(SLIDE.CREATE, { body });
       return { id, title: name };
+    },
+    quickAction: {
+      icon: createElement(Presentation, { size: 16 }),
+      labelKey: "context:home.quickActions.newPpt",
+      shortLabelKey: "context:home.quickActions.shortPpt",
     },
   });
 }

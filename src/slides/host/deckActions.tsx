@@ -1,4 +1,4 @@
-import { ArchiveRestore } from "lucide-react";
+import { ArchiveRestore, History, Sparkles } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { useStore } from "zustand";
 import { AskToEdit } from "#src/sharing/askForAccess.tsx";
@@ -9,8 +9,16 @@ import { renamePresentation } from "../frame/presentationTitle.tsx";
 import { useDeck } from "../store/deckScope.tsx";
 import type { SlideSession } from "../sync/session.ts";
 
+export interface DeckActionsProps {
+  session: SlideSession;
+  name: string;
+  onHistory: () => void;
+  onAskAgent: (() => void) | undefined;
+}
+
 /** The right end of the bar: why the deck can't be changed, and what can be done with it as a whole. */
-export function DeckActions({ session, name }: { session: SlideSession; name: string }) {
+export function DeckActions({ session, name, onHistory, onAskAgent }: DeckActionsProps) {
+  const { t } = useTranslation("kivslide");
   const { project, people, canEdit } = useStore(session.store);
   const deck = useDeck();
   return (
@@ -24,7 +32,14 @@ export function DeckActions({ session, name }: { session: SlideSession; name: st
         people={people}
         canManage={project?.can_manage ?? false}
         onRename={canEdit ? () => renamePresentation(deck) : undefined}
-        entries={[]}
+        entries={[
+          onAskAgent && {
+            label: t("requestAgent.action", "让 Agent 帮忙"),
+            icon: <Sparkles size={16} />,
+            onSelect: onAskAgent,
+          },
+          { label: t("versionHistory"), icon: <History size={16} />, onSelect: onHistory },
+        ]}
       />
     </>
   );

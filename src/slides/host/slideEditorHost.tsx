@@ -1,4 +1,5 @@
-import { use, useCallback, useEffect, useSyncExternalStore } from "react";
+import { MessageSquareShare } from "lucide-react";
+import { use, useCallback, useEffect, useEffectEvent, useSyncExternalStore } from "react";
 import { useTranslation } from "react-i18next";
 import { useStore } from "zustand";
 import { useOpenLink } from "#src/opening/useOpenLink.ts";
@@ -10,22 +11,36 @@ import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { LinkContext } from "#src/ui/linkContext.ts";
 import { Spinner } from "#src/ui/progress.tsx";
+import { useResourceVersionPanel } from "#src/versions/useResourceVersionPanel.tsx";
 import { useFontsIn } from "../fonts/useFontsIn.ts";
 import { SlideEditorView } from "../frame/slideEditorView.tsx";
 import { DeckScope, markDeckUsed } from "../store/deckScope.tsx";
+import { addPicture } from "../sync/pictures.ts";
 import { findDeck, type OpenDeck, openDeck } from "../sync/session.ts";
 import { DeckActions } from "./deckActions.tsx";
+import { DeckStart } from "./deckStart.tsx";
+import { requestSlideAgent } from "./requestSlideAgent.ts";
+import { referencePptSelectionToChat } from "./sendToChat.ts";
 import { useTabTitle } from "./slideTitles.ts";
+import { SlideVersionPreview } from "./slideVersionPreview.tsx";
+import { useReloadAfterRecovery } from "./useReloadAfterRecovery.ts";
 
 export interface SlideEditorHostProps {
   projectId: string;
   /** By default the one in which the workbench acts. */
   organizationId?: string | undefined;
   isPaneActive?: boolean;
+  /** Somebody came to see what it was. */
+  showHistory?: boolean;
 }
 
 /** A deck in a tab. */
-export function SlideEditorHost({ projectId, organizationId, isPaneActive = false }: SlideEditorHostProps) {
+export function SlideEditorHost({
+  projectId,
+  organizationId,
+  isPaneActive = false,
+  showHistory = false,
+}: SlideEditorHostProps) {
   const current = useSyncExternalStore(onOrganizationChange, () => accounts().organizationId());
   const opened = useOpenDeck(projectId, organizationId ?? current);
   const openLink = useOpenLink();
@@ -33,7 +48,7 @@ export function SlideEditorHost({ projectId, organizationId, isPaneActive = fals
     opened && (
       <LinkContext value={openLink}>
         <DeckScope deck={opened.deck}>
-          <OpenedDeck {...opened} isPaneActive={isPaneActive} />
+          <OpenedDeck {...opened} isPaneActive={isPaneActive} showHistory={showHistory} />
         </DeckScope>
       </LinkContext>
     )
@@ -51,8 +66,10 @@ function useOpenDeck(projectId: string, organizationId: string | null): OpenDeck
   return useSyncExternalStore(hold, () => findDeck(paneKey));
 }
 
-function OpenedDeck({ deck, session, isPaneActive }: OpenDeck & { isPaneActive: boolean }) {
-  const { t } = useTranslation("kivslide");
+type OpenedDeckProps = OpenDeck & Required<Pick<SlideEditorHostProps, "isPaneActive" | "showHistory">>;
+
+function OpenedDeck({ deck, session, isPaneActive, showHistory }: OpenedDeckProps) {
+  const { t } = useTranslation(["kivslide", "context"]);
   const presentation = useStore(deck.store, (state) => state.presentation);
   const { status, failure, project, canEdit, document } = useStore(session.store);
   const fonts = useFontsIn(document);
@@ -61,6 +78,30 @@ function OpenedDeck({ deck, session, isPaneActive }: OpenDeck & { isPaneActive: 
   useEffect(() => {
     if (isPaneActive) markDeckUsed(deck);
   }, [deck, isPaneActive]);
+  const reloads = useReloadAfterRecovery({ hasError: status === "failed" });
+  const reload = useEffectEvent(() => session.retry());
+  useEffect(() => {
+    if (reloads > 0) reload();
+  }, [reloads]);
+
+  const { projectId } = session;
+  const title = presentation?.name || t("untitled");
+  const place = use(PanePlace);
+  const history = useResourceVersionPanel({
+    resourceType: "kivslide",
+    resourceId: projectId,
+    resourceName: title,
+    isReadonly: !canEdit,
+    DiffPreview: SlideVersionPreview,
+    isWanted: showHistory,
+  });
+  const askAgent = place
+    ? () => requestSlideAgent(place, { slideId: projectId, slideTitle: title })
+    : undefined;
+  const mention = (elementIds: readonly string[]) => {
+    const slideIndex = deck.store.getState().currentPageIndex;
+    if (place) referencePptSelectionToChat({ documentId: projectId, title, slideIndex, elementIds }, place);
+  };
 
   // what was made stays in sight, whatever has become of the deck
   if (presentation)
@@ -75,8 +116,29 @@ function OpenedDeck({ deck, session, isPaneActive }: OpenDeck & { isPaneActive: 
           canEdit={canEdit}
           fonts={fonts}
           remotePeers={peers}
-          topBarActions={<DeckActions session={session} name={presentation.name} />}
+          onUploadImage={async (file) => addPicture(session, file)}
+          menuEntries={(elementIds) =>
+            place
+              ? [
+                  {
+                    label: t("context:tab.menu.addToChat"),
+                    icon: <MessageSquareShare size={16} />,
+                    onSelect: () => mention(elementIds),
+                  },
+                ]
+              : []
+          }
+          topBarActions={
+            <DeckActions
+              session={session}
+              name={presentation.name}
+              onHistory={history.open}
+              onAskAgent={askAgent}
+            />
+          }
         />
+        {canEdit && <DeckStart onAskAgent={askAgent} />}
+        {history.panel}
         {status === "denied" && (
           <RemovedFromResourceOverlay
             type="kivslide"

@@ -1,8 +1,9 @@
-import { createContext, type ReactNode, use } from "react";
+import { createContext, type ReactNode, use, useMemo } from "react";
 import { useStore } from "zustand";
 import { toLocalFileUrl } from "#src/files/localFileUrl.ts";
 import { type AssetAddress, dataAddress, SlideAssets, STORED_ASSET } from "../elements/assets.ts";
 import { createDeck, type Deck } from "./deck.ts";
+import { useOwnPictures } from "./ownPictures.ts";
 import type { SlideHistoryStore } from "./history.ts";
 import type { SlideEditorStore } from "./state.ts";
 
@@ -17,15 +18,20 @@ export const isDeckUsed = (deck: Deck) => used === deck;
 
 /** Components below it read this deck. */
 export function DeckScope({ deck, children }: { deck: Deck; children: ReactNode }) {
+  const addresses = useOwnPictures((state) => state.addresses);
+  const addressOf = useMemo<AssetAddress>(
+    () => (src) =>
+      src.startsWith(STORED_ASSET)
+        ? addresses[src.slice(STORED_ASSET.length)] || toLocalFileUrl(src) || undefined
+        : dataAddress(src),
+    [addresses],
+  );
   return (
     <DeckContext value={deck}>
-      <SlideAssets value={addressInWindow}>{children}</SlideAssets>
+      <SlideAssets value={addressOf}>{children}</SlideAssets>
     </DeckContext>
   );
 }
-
-const addressInWindow: AssetAddress = (src) =>
-  src.startsWith(STORED_ASSET) ? toLocalFileUrl(src) || undefined : dataAddress(src);
 
 export const useDeck = (): Deck => use(DeckContext) ?? used;
 

@@ -2,6 +2,9 @@ import { registerResetAction } from "#src/services/resets.ts";
 import { createDeck, type Deck } from "../store/deck.ts";
 import { bindDeck } from "./binding.ts";
 import { createSession, type SlideSession } from "./createSession.ts";
+import { registerSlideFlusher } from "./flushers.ts";
+import { sendWaitingPictures } from "./pictures.ts";
+import { sharePlace } from "./presence.ts";
 
 export type { SlideSession } from "./createSession.ts";
 export type { SlideSessionState } from "./state.ts";
@@ -51,8 +54,20 @@ function open(paneKey: string, projectId: string, organizationId: string): Pane 
   shared.panes.add(paneKey);
   const { session } = shared;
   const deck = createDeck();
-  return { deck, session, holders: 0, end: connectDeck(deck, session) };
+  const endings = [
+    connectDeck(deck, session),
+    sharePlace(deck, session),
+    sendWaitingPictures(deck, session),
+    registerSlideFlusher(paneKey, () => {
+      writeOpenTexts();
+      return session.saveAtLeaving();
+    }),
+  ];
+  return { deck, session, holders: 0, end: () => endings.forEach((end) => end()) };
 }
+
+/** What somebody is writing in an element gets into its deck at once. */
+export const writeOpenTexts = () => void window.dispatchEvent(new Event("kivslide:flush-text-edit"));
 
 /** The deck as one of its panes has it: all of them are equal. */
 function shownIn(projectId: string) {

@@ -1,12 +1,10 @@
 import { FileText, FileX } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import type { VersionPreviewData } from "#protocol/api/version.ts";
-import { getApiAccessToken } from "#src/services/apiAdapter.ts";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
-import { COLLAB_API_BASE, fetchVersionPreview } from "../versionRequests.ts";
+import { useVersionPreview } from "../useVersionPreview.ts";
 import { VersionHeading } from "../versionHeading.tsx";
 import type { VersionPreviewProps } from "../versionSource.ts";
 import { VersionDiffView } from "./versionDiffView.tsx";
@@ -14,7 +12,7 @@ import { VersionText } from "./versionText.tsx";
 
 export default function DocumentPreview({ versionId, version }: VersionPreviewProps) {
   const { t } = useTranslation("collab");
-  const { data, isLoading } = usePreview(versionId);
+  const { data, isLoading } = useVersionPreview(versionId);
   const [chosen, setChosen] = useState<{ versionId: string; isDiff: boolean } | null>(null);
   if (!version) return <p className="text-muted">{t("version.loadingInfo", "加载版本信息...")}</p>;
 
@@ -57,24 +55,4 @@ export default function DocumentPreview({ versionId, version }: VersionPreviewPr
       )}
     </>
   );
-}
-
-/** Always of the version that is asked for now. */
-function usePreview(versionId: string): { data: VersionPreviewData | null; isLoading: boolean } {
-  const [loaded, setLoaded] = useState<{ versionId: string; data: VersionPreviewData | null } | null>(null);
-  useEffect(() => {
-    let isWanted = true;
-    const load = async () => {
-      const token = (await getApiAccessToken()) ?? "";
-      const data = await fetchVersionPreview(COLLAB_API_BASE, versionId, token);
-      if (isWanted) setLoaded({ versionId, data });
-    };
-    void load();
-    return () => {
-      isWanted = false;
-    };
-  }, [versionId]);
-  return loaded?.versionId === versionId
-    ? { data: loaded.data, isLoading: false }
-    : { data: null, isLoading: true };
 }

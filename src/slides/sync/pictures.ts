@@ -1,0 +1,131 @@
+import { type Doc, Map as SharedMap } from "yjs";
+import { editSlideDocument, slideDocument } from "#protocol/slides/document.ts";
+import { dropPicture, isWaiting, keepPicture, readWaitingPicture } from "#src/docs/waitingPictures.ts";
+import { directUpload, mayPass } from "#src/services/directUpload.ts";
+import { failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { toast } from "#src/ui/toast.tsx";
+import { STORED_ASSET } from "../elements/assets.ts";
+import { showOwnPicture } from "../store/ownPictures.ts";
+import { reuploadOfflineImages } from "./reuploadOfflineImages.ts";
+import type { Deck } from "../store/deck.ts";
+import type { SlideSession } from "./createSession.ts";
+
+/**
+ * Pictures, films and sounds that people put into a deck. They stand there at once; without a connection they wait on this
+ * computer, and the deck names them by an id that says so.
+ */
+
+const RETRY_MS = 30_000;
+const log = createLogger("KivSlide");
+
+const upload = async (projectId: string, file: File): Promise<string> => {
+  const { fileId } = await directUpload(file, file.name || "picture", {
+    folder: "kivslide/assets",
+    module: "kivslide",
+    contextType: "slide",
+    contextId: projectId,
+    isPublic: false,
+  });
+  return STORED_ASSET + fileId;
+};
+
+/** Answers at once under which address the deck shows it. */
+export function addPicture(session: SlideSession, file: File): string {
+  const id = keepPicture(session.projectId, file);
+  showOwnPicture(id, file);
+  void send(session, id, file);
+  return STORED_ASSET + id;
+}
+
+const underWay = new Set<string>();
+
+async function send(session: SlideSession, id: string, file: File): Promise<void> {
+  if (underWay.has(id)) return;
+  underWay.add(id);
+  const { projectId, store } = session;
+  try {
+    const address = await upload(projectId, file);
+    // whoever brings it back from before still finds it
+    showOwnPicture(address.slice(STORED_ASSET.length), file);
+    replaceIn(store.getState().document, STORED_ASSET + id, address);
+    await dropPicture(id).catch(() => undefined);
+  } catch (error) {
+    if (mayPass(error)) log.info("a picture waits for the server:", error);
+    else {
+      removeFrom(store.getState().document, STORED_ASSET + id);
+      void dropPicture(id).catch(() => undefined);
+      const title = i18n.t("kivdoc:imageUploadFailed");
+      toast.error(title, { title, description: failureText(error, file.name) });
+    }
+  }
+  underWay.delete(id);
+}
+
+/**
+ * Sends what waits on this computer and what stands in the deck with all its bytes: when the deck opens, when the network is
+ * back, and every now and then. Ends when the returned function is called.
+ */
+export function sendWaitingPictures(deck: Deck, session: SlideSession): () => void {
+  const sendAll = async () => {
+    const { document, canEdit } = session.store.getState();
+    if (!document || !canEdit) return;
+    for (const id of waitingIn(document)) {
+      const file = await readWaitingPicture(id);
+      if (!file) continue;
+      showOwnPicture(id, file);
+      void send(session, id, file);
+    }
+    await reuploadOfflineImages((file) => upload(session.projectId, file), undefined, deck.store);
+  };
+  const again = () => void sendAll().catch((error: unknown) => log.warn("pictures wait:", error));
+  const endOpening = session.store.subscribe(({ canEdit }, before) => {
+    if (canEdit && !before.canEdit) again();
+  });
+  const timer = setInterval(again, RETRY_MS);
+  window.addEventListener("online", again);
+  again();
+  return () => {
+    endOpening();
+    clearInterval(timer);
+    window.removeEventListener("online", again);
+  };
+}
+
+// ---- In the shared document: it is nothing that a person could undo
+
+type Fields = SharedMap<unknown>;
+
+function* fieldsIn(map: Fields): Generator<[map: Fields, key: string, value: unknown]> {
+  for (const [key, value] of map)
+    if (value instanceof SharedMap) yield* fieldsIn(value);
+    else yield [map, key, value];
+}
+
+function waitingIn(document: Doc): Set<string> {
+  const ids = new Set<string>();
+  for (const [, , value] of fieldsIn(slideDocument(document).pages as Fields)) {
+    const id =
+      typeof value === "string" && value.startsWith(STORED_ASSET) && value.slice(STORED_ASSET.length);
+    if (id && isWaiting(id)) ids.add(id);
+  }
+  return ids;
+}
+
+function replaceIn(document: Doc | null, address: string, next: string) {
+  document?.transact(() => {
+    for (const [map, key, value] of fieldsIn(slideDocument(document).pages as Fields))
+      if (value === address) map.set(key, next);
+  });
+}
+
+function removeFrom(document: Doc | null, address: string) {
+  if (!document) return;
+  const edits = editSlideDocument(document);
+  document.transact(() => {
+    for (const [pageId, page] of slideDocument(document).pages)
+      for (const [id, element] of (page.get("elements") as SharedMap<Fields> | undefined) ?? [])
+        if (element.get("src") === address) edits.removeElement(pageId, id);
+  });
+}

@@ -1,0 +1,58 @@
+import type { CollabPeer } from "#src/realtime/collabProvider.ts";
+import type { Deck } from "../store/deck.ts";
+import type { SlideSession } from "./createSession.ts";
+
+/** Where somebody is in a deck, as their windows tell the others. */
+export interface SlideCursor {
+  module: "kivslide";
+  pageId: string;
+  elementIds: readonly string[];
+  /** The element in which they are writing: its text goes as a whole, so nobody else writes there meanwhile. */
+  editing?: string;
+  timestamp: number;
+}
+
+/** Tells the others where the person is in this pane, until the returned function is called. */
+export function sharePlace({ store }: Deck, session: SlideSession): () => void {
+  let told = "";
+  let people = session.people();
+  const tell = () => {
+    const { presentation, currentPageIndex, selectedElementIds, editingElementId } = store.getState();
+    const pageId = presentation?.pages[currentPageIndex]?.id;
+    const place = pageId && {
+      module: "kivslide" as const,
+      pageId,
+      elementIds: selectedElementIds,
+      ...(editingElementId && { editing: editingElementId }),
+    };
+    const text = JSON.stringify(place);
+    if (text === told && people === session.people()) return;
+    [told, people] = [text, session.people()];
+    const cursor: SlideCursor | null = place ? { ...place, timestamp: Date.now() } : null;
+    people?.setAwarenessField("cursor", cursor);
+  };
+
+  /** Two have begun to write in the same element at once: one of them has to make way. */
+  const giveWay = (peers: readonly CollabPeer[]) => {
+    const { editingElementId, setEditing } = store.getState();
+    const own = people?.getYDoc().clientID ?? 0;
+    const isTaken = peers.some(
+      ({ clientId, cursor }) =>
+        clientId < own && (cursor as SlideCursor | null | undefined)?.editing === editingElementId,
+    );
+    if (editingElementId && isTaken) setEditing(null);
+  };
+
+  let endPeople: (() => void) | undefined;
+  const follow = () => {
+    if (!endPeople) endPeople = session.people()?.subscribeAwareness(giveWay);
+    tell();
+  };
+  const endings = [store.subscribe(tell), session.store.subscribe(follow)];
+  follow();
+  return () => {
+    for (const end of endings) end();
+    endPeople?.();
+    people?.setAwarenessField("cursor", null);
+  };
+}
