@@ -195,13 +195,42 @@ export type ImportPptxQuery = { organization_id: string; space_id?: string; coll
 
 export type PptxImportStatus =
   | { status: "pending" | "processing" }
-  | { status: "completed"; result: { id: string; name: string; warnings: string[] } }
+  | { status: "completed"; result: { id: string; name: string; warnings: PptxWarning[] } }
   | { status: "failed"; error: string };
 
 export type ParsedPptx = Pick<
   SlideProject,
-  "name" | "preset" | "canvas_width" | "canvas_height" | "page_count" | "theme"
-> & { pages: ProjectPage[]; embedded_fonts: EmbeddedFont[]; theme_fonts: ThemeFonts; warnings: string[] };
+  "name" | "preset" | "canvas_width" | "canvas_height" | "page_count" | "theme" | "assets"
+> & {
+  pages: ProjectPage[];
+  embedded_fonts: EmbeddedFont[];
+  theme_fonts: ThemeFonts;
+  warnings: PptxWarning[];
+};
+
+/** What of a file isn't in the deck, or looks otherwise there. */
+export interface PptxWarning {
+  kind: PptxWarningKind;
+  /** Counted from 1; none where it concerns the whole file. */
+  pages: number[];
+}
+
+export const PPTX_WARNINGS = [
+  /** Left out. */
+  "pages",
+  "comments",
+  "macros",
+  "pictures",
+  "media",
+  "linkedFiles",
+  /** There, but otherwise. */
+  "charts",
+  "objects",
+  "shapes",
+  "animations",
+  "fonts",
+] as const;
+export type PptxWarningKind = (typeof PPTX_WARNINGS)[number];
 
 // ---- What agents do
 

@@ -1,4 +1,4 @@
-import { isRecord } from "./same.ts";
+import { MAX_ALT_TEXT, readAltText, writeAltText } from "./altText.ts";
 
 /** A formula within the alternative text of its picture, by which a presentation of another program carries it. */
 export interface LatexAltText {
@@ -13,8 +13,6 @@ export interface LatexAltText {
 
 /** Exported files keep it: it never changes. */
 const PREFIX = "norvane-latex:";
-/** Office programs cut longer texts. */
-const MAX_ALT_TEXT = 32_000;
 const LEAST_SOURCE = 256;
 
 /** What makes it too long goes: first the drawing, which can be made again, at last the end of the source. */
@@ -48,24 +46,12 @@ export function encodeLatexAltText({
   return written({ latex: latex.slice(0, length), ...settings });
 }
 
-const written = (fields: LatexAltText) => {
-  const bytes = new TextEncoder().encode(JSON.stringify(fields));
-  let binary = "";
-  for (const byte of bytes) binary += String.fromCharCode(byte);
-  return PREFIX + btoa(binary);
-};
+const written = (fields: LatexAltText) => writeAltText(PREFIX, fields);
 
 /** Nothing for a picture that is no formula. */
 export function decodeLatexAltText(altText: string | undefined): LatexAltText | undefined {
-  if (!altText?.startsWith(PREFIX)) return undefined;
-  let read: unknown;
-  try {
-    const bytes = Uint8Array.from(atob(altText.slice(PREFIX.length)), (letter) => letter.charCodeAt(0));
-    read = JSON.parse(new TextDecoder().decode(bytes));
-  } catch {
-    return undefined;
-  }
-  if (!isRecord(read) || typeof read["latex"] !== "string") return undefined;
+  const read = readAltText(PREFIX, altText);
+  if (typeof read?.["latex"] !== "string") return undefined;
   const { latex, svg, path, color, strokeWidth, fixedRatio, viewBox } = read;
   return {
     latex,
