@@ -1,6 +1,6 @@
 import { createContext, use } from "react";
 import { createStore, type StoreApi, useStore } from "zustand";
-import type { Box, Point } from "#protocol/slides/boxes.ts";
+import type { Box, Point, TurnedBox } from "#protocol/slides/boxes.ts";
 import { changedFields } from "#protocol/slides/diff.ts";
 import type { SlideElement } from "#protocol/slides/model.ts";
 import type { Deck } from "../store/deck.ts";
@@ -11,6 +11,8 @@ import type { Guide } from "./geometry/snap.ts";
 /** What shows only while the person moves something, and to them alone. */
 export interface CanvasLive {
   drafts: Drafts | null;
+  /** The frame around what is turned, which turns with it. */
+  held: TurnedBox | null;
   guides: readonly Guide[];
   /** Where the pointer can take hold of the page. */
   isPanning: boolean;
@@ -23,7 +25,7 @@ export interface CanvasLive {
   arriving: readonly ArrivingImage[];
 }
 
-const RESTING = { drafts: null, guides: [], targetId: null };
+const RESTING = { drafts: null, held: null, guides: [], targetId: null };
 
 /** A picture on its way to the server, which already has its place. */
 export interface ArrivingImage extends Box {

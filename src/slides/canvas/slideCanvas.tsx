@@ -56,6 +56,7 @@ export function SlideCanvas({
   const deck = useDeck();
   const presentation = useSlideEditorStore((state) => state.presentation);
   const page = useSlideEditorStore((state) => state.currentPage());
+  const pageNumber = useSlideEditorStore((state) => state.currentPageIndex + 1);
   const zoom = useSlideEditorStore((state) => state.zoom);
   const panX = useSlideEditorStore((state) => state.panX);
   const panY = useSlideEditorStore((state) => state.panY);
@@ -85,7 +86,7 @@ export function SlideCanvas({
           tools.attach(element);
         }}
         role="group"
-        aria-label={t("page.title", "页面")}
+        aria-label={t("canvas.page", "第 {{index}} 页", { index: pageNumber })}
         // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
         tabIndex={0}
         onFocus={() => markDeckUsed(deck)}

@@ -31,6 +31,7 @@ export function turnSelection(tools: CanvasTools, press: MouseEvent): Gesture {
       const wanted = neatTurn(box.turn + way, { inSteps: shift, isFree: mod });
       drafts = turnedBy(before, ids, wanted - box.turn, middle);
       drawing.show(drafts);
+      tools.live.setState({ held: { ...box, turn: wanted } });
     },
     end() {
       stop();

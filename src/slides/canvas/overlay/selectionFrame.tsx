@@ -28,7 +28,8 @@ export function SelectionFrame() {
   const elements = (page?.elements ?? [])
     .filter(({ id, visible }) => chosen.has(id) && visible !== false)
     .map((element) => drafts?.get(element.id) ?? element);
-  const box = heldBox(elements);
+  const held = useCanvasLive((live) => live.held);
+  const box = held ?? heldBox(elements);
   if (!box) return null;
 
   const [only] = elements;
