@@ -6,6 +6,7 @@ import { cx } from "#src/ui/className.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { useElementSize } from "#src/ui/useElementSize.ts";
+import { PictureUpload } from "../elements/assets.ts";
 import { SlidePageView } from "../elements/slidePageView.tsx";
 import { markDeckUsed, useDeck, useSlideEditorStore } from "../store/deckScope.tsx";
 import { CanvasContext, canvasToolsOf, originOf, useCanvasLive } from "./canvasTools.ts";
@@ -102,7 +103,9 @@ export function SlideCanvas({
               className="outline outline-line"
               style={{ width: canvasWidth * zoom, height: canvasHeight * zoom }}
             >
-              <DrawnPage presentation={presentation} page={page} zoom={zoom} />
+              <PictureUpload value={onUploadImage}>
+                <DrawnPage presentation={presentation} page={page} zoom={zoom} />
+              </PictureUpload>
             </div>
             <div className="pointer-events-none absolute inset-0">
               <ArrivingImages />

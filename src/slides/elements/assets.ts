@@ -8,6 +8,9 @@ export const STORED_ASSET = "norvane-file://asset/";
 /** Data stands for itself. */
 export const dataAddress: AssetAddress = (src) => (/^(?:data:image\/|blob:)/i.test(src) ? src : undefined);
 
+/** Stores a picture and answers what an element names; the canvas hands it to what it draws. */
+export const PictureUpload = createContext<((file: File) => Promise<string>) | undefined>(undefined);
+
 /** `DeckScope` fills it in for the window, the hidden page for itself. */
 export const SlideAssets = createContext<AssetAddress>(dataAddress);
 

@@ -10,6 +10,7 @@ import { AudioElementView, MediaStill, VideoElementView } from "./media/mediaVie
 import { ImageElementView } from "./pictures/imageElementView.tsx";
 import { ShapeElementView } from "./shapes/shapeElementView.tsx";
 import { TableElementView } from "./tables/tableElementView.tsx";
+import { FittedText } from "./text/fittedText.tsx";
 import { TextElementView } from "./text/textElementView.tsx";
 
 export interface ElementContentProps {
@@ -30,7 +31,8 @@ export const ElementContent = memo(function ElementContent({
 }: ElementContentProps) {
   switch (element.type) {
     case "text":
-      return isEditing ? <WrittenText element={element} /> : <TextElementView element={element} />;
+      if (isEditing) return <WrittenText element={element} />;
+      return mode === "edit" ? <FittedText element={element} /> : <TextElementView element={element} />;
     case "image":
       return <ImageElementView element={element} mode={mode} isEditing={isEditing} />;
     case "shape":

@@ -7,6 +7,17 @@ import type { SlideEditorActions, StoreTools } from "./state.ts";
 /** How far a copy lies from its original. */
 const COPY_OFFSET = 20;
 
+/** As this window has made them; from others come other objects. */
+const made = new WeakSet<SlideElement>();
+
+/** Whether the person has just changed the element. What follows from that is written here alone. */
+export const isMadeHere = (element: SlideElement): boolean => made.has(element);
+
+function madeHere(element: SlideElement): SlideElement {
+  made.add(element);
+  return element;
+}
+
 type ElementActions = Pick<
   SlideEditorActions,
   | "addElement"
@@ -27,7 +38,7 @@ export function elementActions({ get, editPage }: StoreTools): ElementActions {
 
   function addElements(elements: readonly SlideElement[], pageIndex = get().currentPageIndex) {
     if (elements.length === 0) return;
-    const added = elements.map((element) => normalizeSlideElement(element));
+    const added = elements.map((element) => madeHere(normalizeSlideElement(element)));
     editPage(pageIndex, (page) => ({ ...page, elements: [...page.elements, ...added] }), {
       selectedElementIds: added.map(({ id }) => id),
     });
@@ -40,7 +51,7 @@ export function elementActions({ get, editPage }: StoreTools): ElementActions {
       if (!page.elements.some(({ id }) => updatesOf.has(id))) return undefined;
       const elements = page.elements.map((element) => {
         const updates = updatesOf.get(element.id);
-        return updates ? updatedElement(element, updates) : element;
+        return updates ? madeHere(updatedElement(element, updates)) : element;
       });
       return { ...page, elements: followConnections(page.elements, elements) };
     });

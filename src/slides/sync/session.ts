@@ -1,5 +1,6 @@
 import { registerResetAction } from "#src/services/resets.ts";
 import { createDeck, type Deck } from "../store/deck.ts";
+import { FLUSH_TEXT_EVENT } from "../text/flushEvent.ts";
 import { bindDeck } from "./binding.ts";
 import { createSession, type SlideSession } from "./createSession.ts";
 import { registerSlideFlusher } from "./flushers.ts";
@@ -67,7 +68,7 @@ function open(paneKey: string, projectId: string, organizationId: string): Pane 
 }
 
 /** What somebody is writing in an element gets into its deck at once. */
-export const writeOpenTexts = () => void window.dispatchEvent(new Event("kivslide:flush-text-edit"));
+export const writeOpenTexts = () => void window.dispatchEvent(new Event(FLUSH_TEXT_EVENT));
 
 /** The deck as one of its panes has it: all of them are equal. */
 function shownIn(projectId: string) {

@@ -36,7 +36,7 @@ export function ShapeTextEditor({ element, text }: ShapeTextEditorProps) {
     const isElsewhere =
       relatedTarget instanceof Element &&
       !currentTarget.contains(relatedTarget) &&
-      !relatedTarget.closest("[data-canvas-ui], [role=menu]");
+      !relatedTarget.closest("[data-canvas-ui], [data-radix-popper-content-wrapper]");
     if (isElsewhere && store.getState().editingElementId === id) store.getState().setEditing(null);
   };
 

@@ -2,11 +2,9 @@ import { Selection } from "@tiptap/extensions";
 import { type Editor, useEditor } from "@tiptap/react";
 import { type KeyboardEvent, type SyntheticEvent, useEffect, useEffectEvent, useRef } from "react";
 import { useDeck } from "../store/deckScope.tsx";
+import { FLUSH_TEXT_EVENT } from "./flushEvent.ts";
 import { buildSlideRichTextExtensions } from "./richTextExtensions.ts";
 import { storedHtml } from "./storedHtml.ts";
-
-/** Whoever saves, shows or closes a deck dispatches it on the window: then all words are in the store. */
-export const FLUSH_TEXT_EVENT = "kivslide:flush-text-edit";
 
 const QUIET_MS = 600;
 

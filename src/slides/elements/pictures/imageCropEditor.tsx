@@ -19,7 +19,7 @@ import {
   wholePicture,
 } from "./crop.ts";
 import { CropSideHandle } from "./cropSideHandle.tsx";
-import { editElement } from "../editElement.ts";
+import { editInStep } from "../../store/editInStep.ts";
 
 export interface ImageCropEditorProps {
   element: SlideImageElement;
@@ -42,7 +42,8 @@ export function ImageCropEditor({ element, address }: ImageCropEditorProps) {
 
   const end = () => deck.store.getState().setEditing(null);
   const keep = useEffectEvent(() => {
-    if (chosen && ratio) editElement(deck, element.id, croppedElement(element, whole, chosen));
+    if (chosen && ratio)
+      editInStep(deck, (edit) => edit.updateElement(element.id, croppedElement(element, whole, chosen)));
   });
   const isGivenUp = useRef(false);
   useEffect(() => {
@@ -153,7 +154,7 @@ export function ImageCropEditor({ element, address }: ImageCropEditorProps) {
           icon={Circle}
           onClick={() => {
             const cropped = updatedElement(element, croppedElement(element, whole, crop));
-            editElement(deck, element.id, { ...circleOf(cropped) });
+            editInStep(deck, (edit) => edit.updateElement(element.id, { ...circleOf(cropped) }));
             giveUp();
           }}
         />

@@ -1,13 +1,13 @@
 import { Circle, Crop, ImageUp, Square, Trash2 } from "lucide-react";
-import { type RefObject, useRef } from "react";
+import { type RefObject, use, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import type { SlideImageElement } from "#protocol/slides/model.ts";
-import { toastFailure } from "#src/ui/failureToast.ts";
 import { useDeck } from "../../store/deckScope.tsx";
-import { editElement } from "../editElement.ts";
+import { isImageFile, storeImage } from "../../canvas/images/insertImages.ts";
+import { editInStep } from "../../store/editInStep.ts";
+import { PictureUpload } from "../assets.ts";
 import { ElementToolbar, Tool, ToolbarLine } from "../elementToolbar.tsx";
 import { circleOf, uncropped } from "./crop.ts";
-import { storePicture } from "./storePicture.ts";
 
 export interface ImageToolbarProps {
   element: SlideImageElement;
@@ -18,23 +18,17 @@ export interface ImageToolbarProps {
 export function ImageToolbar({ element, anchorRef }: ImageToolbarProps) {
   const { t } = useTranslation("kivslide");
   const deck = useDeck();
+  const upload = use(PictureUpload);
   const chooser = useRef<HTMLInputElement>(null);
   const { id, clip } = element;
   const replace = async (file: File) => {
-    const deckId = deck.store.getState().presentation?.id;
-    if (!deckId) return;
-    try {
-      const src = await storePicture(deckId, file);
-      editElement(deck, id, { src, clip: undefined, imageType: undefined, altText: undefined });
-    } catch (error) {
-      toastFailure(error, t("image.loadFailed"));
-    }
+    const { src, fallback } = await storeImage(file, upload);
+    const offlinePendingUpload = fallback || undefined;
+    editInStep(deck, (edit) =>
+      edit.updateElement(id, { src, offlinePendingUpload, clip: undefined, altText: undefined }),
+    );
   };
-  const remove = () => {
-    const { presentation, deleteElements } = deck.store.getState();
-    if (presentation) deck.history.getState().pushSnapshot(presentation.pages);
-    deleteElements([id]);
-  };
+  const remove = () => editInStep(deck, (edit) => edit.deleteElements([id]));
   return (
     <ElementToolbar anchorRef={anchorRef} label={t("element.type.image")}>
       <Tool label={t("image.crop")} icon={Crop} onClick={() => deck.store.getState().setEditing(id)} />
@@ -42,13 +36,13 @@ export function ImageToolbar({ element, anchorRef }: ImageToolbarProps) {
         <Tool
           label={t("image.removeCrop")}
           icon={Square}
-          onClick={() => editElement(deck, id, uncropped(element))}
+          onClick={() => editInStep(deck, (edit) => edit.updateElement(id, uncropped(element)))}
         />
       ) : (
         <Tool
           label={t("image.cropCircle")}
           icon={Circle}
-          onClick={() => editElement(deck, id, circleOf(element))}
+          onClick={() => editInStep(deck, (edit) => edit.updateElement(id, circleOf(element)))}
         />
       )}
       <Tool label={t("image.replace")} icon={ImageUp} onClick={() => chooser.current?.click()} />
@@ -61,7 +55,7 @@ export function ImageToolbar({ element, anchorRef }: ImageToolbarProps) {
         hidden
         onChange={({ target }) => {
           const file = target.files?.[0];
-          if (file) void replace(file);
+          if (file && isImageFile(file)) void replace(file);
           target.value = "";
         }}
       />

@@ -1,7 +1,7 @@
 import { type MouseEvent, type RefObject, useLayoutEffect, useRef, useState } from "react";
 import type { SlideCellStyle, SlideTableCell, SlideTableElement } from "#protocol/slides/model.ts";
 import { useDeck } from "../../store/deckScope.tsx";
-import { editElement } from "../editElement.ts";
+import { editInStep } from "../../store/editInStep.ts";
 import { CellEditor } from "./cellEditor.tsx";
 import { type CellPosition, cellAt, findNextTableCell } from "./cells.ts";
 import {
@@ -40,7 +40,8 @@ export function TableEditor({ element }: TableEditorProps) {
     setWritten(place);
     setEnd(place);
   };
-  const change = (updates: TableChange) => editElement(deck, element.id, updates);
+  const change = (updates: TableChange) =>
+    editInStep(deck, (edit) => edit.updateElement(element.id, updates));
   const press = (event: MouseEvent) => {
     const place = cellAt(event.target);
     if (!place || event.button !== 0) return;

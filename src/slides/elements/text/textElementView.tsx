@@ -1,15 +1,15 @@
-import { type MouseEvent, useLayoutEffect, useRef, useSyncExternalStore } from "react";
+import { type RefObject, useLayoutEffect, useRef, useSyncExternalStore } from "react";
 import type { SlideTextElement } from "#protocol/slides/model.ts";
 import { getTextBoxStyle } from "./textBoxStyle.ts";
 import { SlideHtml } from "./slideHtml.tsx";
 
 export interface TextElementViewProps {
   element: SlideTextElement;
-  onStartEdit?: (() => void) | undefined;
+  boxRef?: RefObject<HTMLDivElement | null>;
 }
 
 /** A text box for reading. */
-export function TextElementView({ element, onStartEdit }: TextElementViewProps) {
+export function TextElementView({ element, boxRef }: TextElementViewProps) {
   const holder = useRef<HTMLDivElement>(null);
   const { autoFit, vertical = false } = element;
   useLoadedFonts(autoFit === "shrink");
@@ -19,16 +19,8 @@ export function TextElementView({ element, onStartEdit }: TextElementViewProps) 
     else clearFit(holder.current!);
   });
 
-  const start = (event: MouseEvent) => {
-    event.stopPropagation();
-    onStartEdit!();
-  };
   return (
-    <div
-      id={`kivslide-text-${element.id}`}
-      style={getTextBoxStyle(element)}
-      onDoubleClick={onStartEdit && start}
-    >
+    <div ref={boxRef} id={`kivslide-text-${element.id}`} style={getTextBoxStyle(element)}>
       <SlideHtml ref={holder} className="kivslide-text-content" html={element.content} />
     </div>
   );

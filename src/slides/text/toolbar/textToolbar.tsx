@@ -24,11 +24,11 @@ import { MenuEntries } from "#src/ui/menuEntries.tsx";
 import { ToolbarItem } from "#src/ui/toolbar.tsx";
 import { ElementToolbar, Tool, ToolbarLine } from "../../elements/elementToolbar.tsx";
 import { indent, isBold, paragraphStyle, styleParagraphs, styleWords, toggleBold } from "../commands.ts";
+import { FontPicker } from "../../fonts/fontPicker.tsx";
 import { firstFontFamily } from "../looseText.ts";
 import { LinkPopover } from "./linkPopover.tsx";
 import { TextColorPopover } from "./textColorPopover.tsx";
 import { ToolbarDropdown } from "./toolbarDropdown.tsx";
-import { useFontItems } from "./useFontItems.ts";
 
 /** How words look that say nothing of their own. */
 export interface TextDefaults {
@@ -65,7 +65,6 @@ const WIDER = ["1px", "2px", "3px", "5px"];
 export function TextToolbar({ editor, anchorRef, defaults, children }: TextToolbarProps) {
   const { t } = useTranslation();
   const kit = useKitTexts();
-  const fonts = useFontItems();
   const now = useEditorState({ editor, selector: () => stateOf(editor, defaults) });
   const size = now.size ?? (defaults.fontSize ? `${defaults.fontSize}pt` : "");
   const toggles = [
@@ -116,13 +115,11 @@ export function TextToolbar({ editor, anchorRef, defaults, children }: TextToolb
 
   return (
     <ElementToolbar anchorRef={anchorRef} label={t("kivslide:element.type.text")}>
-      <ToolbarDropdown
-        title={t("kivslide:toolbar.font")}
-        width={104}
-        fontPreview
+      <FontPicker
+        size="small"
+        variant="ghost"
+        className="w-28"
         value={now.font ?? defaults.fontName ?? ""}
-        placeholder={t("kivslide:font.default")}
-        items={fonts}
         onChange={(font) => styleWords(editor, { fontFamily: font || null })}
       />
       <ToolbarDropdown
@@ -208,13 +205,13 @@ interface ToolMenuProps {
 
 export const ToolMenu = ({ label, icon: Icon, children }: ToolMenuProps) => (
   <Menu>
-    <MenuTrigger>
-      <ToolbarItem>
+    <ToolbarItem>
+      <MenuTrigger>
         <IconButton label={label}>
           <Icon size={16} />
         </IconButton>
-      </ToolbarItem>
-    </MenuTrigger>
+      </MenuTrigger>
+    </ToolbarItem>
     <MenuContent data-canvas-ui="true">{children}</MenuContent>
   </Menu>
 );

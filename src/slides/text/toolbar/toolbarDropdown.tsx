@@ -11,7 +11,6 @@ import {
   MenuTrigger,
 } from "#src/ui/menu.tsx";
 import { ToolbarItem } from "#src/ui/toolbar.tsx";
-import { fontStack } from "../../elements/fonts.ts";
 
 export interface ToolbarDropdownItem {
   value: string;
@@ -27,8 +26,6 @@ export interface ToolbarDropdownProps {
   items: readonly ToolbarDropdownItem[];
   onChange: (value: string) => void;
   width?: number;
-  /** Each entry is written in the font that it names. */
-  fontPreview?: boolean;
   placeholder?: string;
   title: string;
 }
@@ -40,15 +37,14 @@ export function ToolbarDropdown({
   items,
   onChange,
   width = 70,
-  fontPreview = false,
   placeholder,
   title,
 }: ToolbarDropdownProps) {
   const shown = displayText || value || placeholder || "—";
   return (
     <Menu>
-      <MenuTrigger>
-        <ToolbarItem>
+      <ToolbarItem>
+        <MenuTrigger>
           <button
             type="button"
             title={title}
@@ -59,8 +55,8 @@ export function ToolbarDropdown({
             <span className="min-w-0 flex-1 truncate text-left">{shown}</span>
             <ChevronDown size={12} aria-hidden className="shrink-0 text-faint" />
           </button>
-        </ToolbarItem>
-      </MenuTrigger>
+        </MenuTrigger>
+      </ToolbarItem>
       <MenuContent style={{ minWidth: width + 20, maxHeight: listHeight(items) }}>
         <MenuRadioGroup value={value} onValueChange={onChange}>
           {items.map((item, at) => {
@@ -70,9 +66,7 @@ export function ToolbarDropdown({
                 {heading && lastGroupBefore(items, at) && <MenuSeparator />}
                 {heading && <MenuLabel>{heading}</MenuLabel>}
                 <MenuRadioItem value={item.value} className={cx(item.value === value && "font-semibold")}>
-                  <span style={fontPreview ? { fontFamily: fontStack(item.value) } : undefined}>
-                    {item.label}
-                  </span>
+                  {item.label}
                 </MenuRadioItem>
               </Fragment>
             );
