@@ -79,14 +79,16 @@ export function PresentationTitle({ canEdit }: { canEdit: boolean }) {
   );
 }
 
-const focusAll = (field: HTMLInputElement | null) => {
-  if (!field || document.activeElement === field) return;
-  // a menu that led here still gives the focus back
-  setTimeout(() => {
+function focusAll(field: HTMLInputElement | null): void {
+  const focus = () => {
+    if (!field || document.activeElement === field) return;
     field.focus();
     field.select();
-  });
-};
+  };
+  focus();
+  // a menu that led here still gives the focus back
+  setTimeout(focus);
+}
 
 function SaveStatus() {
   const { t } = useTranslation("kivslide");

@@ -16,8 +16,8 @@ export interface SlideEditorViewProps extends Pick<
   SlideCanvasProps,
   "onUploadImage" | "onImageError" | "menuEntries"
 > {
-  /** Another one than the deck shows takes its place there. */
-  data: Presentation;
+  /** Takes the place of what the deck shows. Left out where a live document fills the deck. */
+  data?: Presentation;
   /** Told once a frame what the person has changed; from then on it counts as saved. */
   onChange?: (presentation: Presentation) => void;
   /** Whoever may only read sees pages and notes, and nothing to change them with. */
@@ -49,7 +49,7 @@ export function SlideEditorView({
 }: SlideEditorViewProps) {
   const { store, history } = useDeck();
   useEffect(() => {
-    if (data === store.getState().presentation) return;
+    if (!data || data === store.getState().presentation) return;
     store.getState().setPresentation(data);
     history.getState().clear();
   }, [data, store, history]);

@@ -112,7 +112,6 @@ function OpenedDeck({ deck, session, isPaneActive, showHistory }: OpenedDeckProp
         onFocusCapture={() => markDeckUsed(deck)}
       >
         <SlideEditorView
-          data={presentation}
           canEdit={canEdit}
           fonts={fonts}
           remotePeers={peers}
