@@ -19,6 +19,7 @@ import { createOfficeOperations } from "./files/officePages.ts";
 import { onlyWhereAllowed } from "./files/onlyWhereAllowed.ts";
 import { safeName } from "./core/safeName.ts";
 import { createGitOperations } from "./git/operations.ts";
+import { createStorageOperations } from "./storage/operations.ts";
 import type { HostServices } from "./services.ts";
 
 /** What the host answers to one page. */
@@ -153,6 +154,14 @@ export function createOperations(host: HostServices, page: Page): HostOperations
         return nameFolder(workingDir);
       },
     },
+    storageManager: createStorageOperations({
+      dataDir: host.dataDir,
+      states: host.states,
+      async person() {
+        const accountId = await host.auth.accountId();
+        return { accountId, openEnvironments: host.webPages.openEnvironments(accountId) };
+      },
+    }),
     updater: host.updater.operations,
     workbench: host.workbench.operationsFor(page),
     workspace: {

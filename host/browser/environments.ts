@@ -83,7 +83,8 @@ export function createEnvironments(accounts: string) {
             isOfSpace ? space !== request.spaceId : bound !== id,
           ),
         );
-        const isKept = !id || id === SHARED_ENVIRONMENT || (isOfSpace && Object.values(left).includes(id));
+        const isKnown = id === SHARED_ENVIRONMENT || environments.some((each) => each.id === id);
+        const isKept = !id || !isKnown || (isOfSpace && Object.values(left).includes(id));
         const rebound = isOfSpace ? 0 : Object.keys(bindings).length - Object.keys(left).length;
         const next = {
           environments: isKept ? environments : environments.filter((each) => each.id !== id),

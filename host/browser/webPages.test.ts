@@ -175,6 +175,11 @@ test("sign-ins last over a restart, and belong to their workspace's environment 
   expect(await environments.list()).toMatchObject([{ id: "shared" }, { id, space_ids: ["s3"] }]);
   expect(await environments.delete({ id })).toMatchObject({ rebound_bindings: 1 });
   expect(await environments.list()).toHaveLength(1);
+  // the shared one is always there, without its sign-ins
+  await environments.delete({ id: "environments.json" });
+  await environments.delete({ id: "shared" });
+  expect(await environments.list()).toHaveLength(1);
+  expect(await signIn("shared again", "s1")).toBe("nobody");
 
   person = "ben";
   expect(await openWindow().act("two", { kind: "copy" })).toMatchObject({ code: "NOT_FOUND" });

@@ -76,6 +76,12 @@ export function createWebPages(options: WebPagesOptions) {
     sessionsOf: async (owner: string) =>
       (await environments.list(owner)).filter(({ isOfAgents }) => isOfAgents).map(({ name }) => name),
 
+    /** The environments in which a browser is at work. */
+    openEnvironments: (owner: string) =>
+      [...running.keys()].flatMap((key) =>
+        key.startsWith(`${owner}/`) ? [key.slice(owner.length + 1)] : [],
+      ),
+
     /** An agent's browser session goes with its sign-ins. False where there is none. */
     async removeSession(owner: string, name: string): Promise<boolean> {
       const known = (await environments.list(owner)).find((each) => each.isOfAgents && each.name === name);

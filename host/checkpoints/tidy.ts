@@ -40,14 +40,17 @@ export async function tidyCheckpoints(root: string, maxBytes = MAX_BYTES, now = 
   await mkdir(root, { recursive: true, mode: 0o700 });
   await writeFile(join(root, MARK), "");
   for (const days of KEPT_DAYS) {
-    for (const repository of await repositoriesIn(root))
-      await letGo(repository, new Date(now - days * DAY_MS));
+    await letGoOldStates(root, days, now);
     if ((await sizeOf(root)) <= maxBytes) return;
   }
 }
 
+export async function letGoOldStates(root: string, days = KEPT_DAYS[0]!, now = Date.now()): Promise<void> {
+  for (const repository of await repositoriesIn(root)) await letGo(repository, new Date(now - days * DAY_MS));
+}
+
 async function repositoriesIn(root: string): Promise<string[]> {
-  const entries = await readdir(root, { withFileTypes: true });
+  const entries = await readdir(root, { withFileTypes: true }).catch(() => []);
   return entries.filter((entry) => entry.isDirectory()).map(({ name }) => join(root, name));
 }
 

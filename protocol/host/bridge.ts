@@ -29,6 +29,7 @@ import type { OssOperations } from "./oss.ts";
 import type { OverlayOperations } from "./overlay.ts";
 import type { PtyOperations } from "./pty.ts";
 import type { SkillOperations } from "./skills.ts";
+import type { StorageManagerOperations } from "./storage.ts";
 import type { WorkbenchOperations } from "./workbench.ts";
 
 /**
@@ -77,6 +78,7 @@ export interface NorvaneBridge {
   pty: PtyOperations;
   skill: SkillOperations;
   space: SpaceOperations;
+  storageManager: StorageManagerOperations;
   system: SystemOperations;
   updater: UpdaterOperations;
   workbench: WorkbenchOperations;

@@ -239,6 +239,7 @@ export const OPERATIONS = {
     onChanged: "event",
   },
   space: { setActive: "call" },
+  storageManager: { measure: "call", clear: "call" },
   system: { onSuspend: "event", onResume: "event", onHostBack: "page" },
   updater: { getAppVersion: "call", getState: "call", quitAndInstall: "call", onUpdateEvent: "event" },
   workbench: { use: "call", answer: "secret", onRequest: "event" },

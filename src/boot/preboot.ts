@@ -19,6 +19,9 @@ export function applyStoredLook(accents: AccentTable, defaultScheme: string): vo
   root.classList.toggle("dark", isDark);
   root.setAttribute("data-color-scheme", scheme);
   for (const property of ["--primary", "--accent", "--ring"]) root.style.setProperty(property, accent);
+  if (["small", "large"].includes(record.uiFontSize as string))
+    root.setAttribute("data-text-size", record.uiFontSize as string);
+  if (record.sidebarTheme === "forest") root.setAttribute("data-sidebar-theme", "forest");
 
   function readRecord(): Record<string, unknown> {
     for (const key of ["norvane-prefs-ui", "norvane-ui-store"]) {

@@ -10,11 +10,17 @@ beforeEach(() => {
   vi.stubGlobal("matchMedia", () => ({ matches: false }));
   root.removeAttribute("class");
   root.removeAttribute("style");
+  root.removeAttribute("data-text-size");
 });
 
 test.each([
   ["nothing stored", {}, "orange", false],
-  ["a stored look", { "norvane-prefs-ui": record({ theme: "dark", colorScheme: "teal" }) }, "teal", true],
+  [
+    "a stored look",
+    { "norvane-prefs-ui": record({ theme: "dark", colorScheme: "teal", uiFontSize: "large" }) },
+    "teal",
+    true,
+  ],
   ["a bare record", { "norvane-prefs-ui": '{"theme":"dark"}' }, "orange", true],
   [
     "a broken record before a whole one",
@@ -33,6 +39,7 @@ test.each([
   applyStoredLook(COLOR_SCHEMES, "orange");
   expect(root.classList.contains("dark")).toBe(isDark);
   expect(root.getAttribute("data-color-scheme")).toBe(scheme);
+  expect(root.dataset["textSize"]).toBe(scheme === "teal" ? "large" : undefined);
   const accent = COLOR_SCHEMES[scheme as "orange"][isDark ? "dark" : "light"];
   expect(root.style.getPropertyValue("--primary")).toBe(accent);
 });

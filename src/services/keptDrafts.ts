@@ -52,6 +52,22 @@ export function keptDrafts<Draft extends object>(kind: string): KeptDrafts<Draft
   };
 }
 
+export interface KeptRecord {
+  kind: string;
+  id: string;
+  /** As JSON. */
+  record: string;
+}
+
+/** All of this person, of every kind. */
+export function listKeptDrafts(): KeptRecord[] {
+  return Object.entries<string>(localStorage).flatMap(([key, record]) => {
+    if (!key.startsWith(PREFIX)) return [];
+    const [kind = "", owner, ...id] = key.slice(PREFIX.length).split(":");
+    return owner === person() ? [{ kind, id: id.join(":"), record }] : [];
+  });
+}
+
 const PREFIX = "norvane:drafts:";
 
 const log = createLogger("KeptDrafts");

@@ -34,6 +34,7 @@ export const PERSIST_KEYS = {
   pinnedApps: "norvane-pinned-apps",
   codeWorkspaces: "norvane-code-workspaces",
   tables: "norvane-tables",
+  voice: "norvane-voice",
 } as const;
 
 /** They go with their account, also when their room has not loaded. */
@@ -51,6 +52,7 @@ const ACCOUNT_RECORDS: readonly string[] = [
   PERSIST_KEYS.search,
   PERSIST_KEYS.codeWorkspaces,
   PERSIST_KEYS.tables,
+  PERSIST_KEYS.voice,
 ];
 
 export function dropAccountRecords(): void {
@@ -85,6 +87,7 @@ export const STORE_VERSION_KEEP_KEYS: readonly string[] = [
   PERSIST_KEYS.contextFolders,
   PERSIST_KEYS.codeWorkspaces,
   PERSIST_KEYS.tables,
+  PERSIST_KEYS.voice,
   UNREADABLE_RECORDS,
   PERSIST_KEYS.agents,
   "norvane-agent-space-store",

@@ -5,16 +5,26 @@ export interface ThemeSnapshot {
   /** Colours of its own, which win over the scheme's. */
   accent?: string;
   ring?: string;
+  /** "small" or "large"; missing where text has its usual size. */
+  textSize?: string;
+  /** "forest"; missing for the usual frame. */
+  sidebarTheme?: string;
 }
 
 /** The one place that changes how the page looks as a whole. */
-export function applyThemeToRoot({ isDark, colorScheme, accent, ring }: ThemeSnapshot): void {
+export function applyThemeToRoot(look: ThemeSnapshot): void {
   const root = document.documentElement;
-  root.classList.toggle("dark", isDark);
-  if (colorScheme) root.setAttribute("data-color-scheme", colorScheme);
-  else root.removeAttribute("data-color-scheme");
-  setOrRemove("--accent", accent);
-  setOrRemove("--ring", ring);
+  root.classList.toggle("dark", look.isDark);
+  mark("data-color-scheme", look.colorScheme);
+  mark("data-text-size", look.textSize);
+  mark("data-sidebar-theme", look.sidebarTheme);
+  setOrRemove("--accent", look.accent);
+  setOrRemove("--ring", look.ring);
+
+  function mark(attribute: string, value: string | undefined) {
+    if (value) root.setAttribute(attribute, value);
+    else root.removeAttribute(attribute);
+  }
 
   function setOrRemove(property: string, value: string | undefined) {
     if (value) root.style.setProperty(property, value);

@@ -5,7 +5,7 @@ import type { SettingsRoute } from "./useSettingsSpaceStore.ts";
 
 /** A page of the settings. The room to which it belongs registers it. */
 export interface SettingsSection {
-  group: "account" | "team";
+  group: "account" | "team" | "device";
   category: SettingsRoute["category"];
   section: string;
   titleKey: TextKey;

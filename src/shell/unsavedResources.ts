@@ -50,6 +50,12 @@ export function reportSaved(resource: Pick<UnsavedResource, "type" | "id">): voi
 export const useSaveStatus = (tabKey: string): SaveStatus | undefined =>
   useUnsavedStore(({ byTabKey }) => byTabKey[tabKey]?.status);
 
+/** Those that couldn't be saved when it was tried last. */
+export function useUnsaveableResources(): UnsavedResource[] {
+  const byTabKey = useUnsavedStore((state) => state.byTabKey);
+  return Object.values(byTabKey).filter(({ status }) => status === "error");
+}
+
 export const isUnsaved = (tabKey: string): boolean => tabKey in useUnsavedStore.getState().byTabKey;
 
 export const listUnsavedResources = (): UnsavedResource[] =>

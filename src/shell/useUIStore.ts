@@ -15,11 +15,16 @@ import { LayoutConstraints } from "./constants.ts";
 import { registerSyncedSetting, saveUiSetting } from "./uiSettingsSync.ts";
 
 export type Theme = "system" | "light" | "dark";
+export type UiFontSize = "small" | "default" | "large";
+/** The frame around the sheets. */
+export type SidebarTheme = "white" | "forest";
 
 /** What is kept between starts. */
 interface UIPreferences {
   theme: Theme;
   colorScheme: ColorSchemeId;
+  uiFontSize: UiFontSize;
+  sidebarTheme: SidebarTheme;
   sidebarCollapsed: boolean;
   sidebarWidth: number;
   /** The conversation, where it stands to the right of the tabs. */
@@ -43,6 +48,8 @@ interface UIState extends UIPreferences {
   appFocusChatOverlayOpenByScopeKey: ById<boolean>;
   setTheme(theme: Theme): void;
   setColorScheme(scheme: ColorSchemeId): void;
+  setUIFontSize(size: UiFontSize): void;
+  setSidebarTheme(theme: SidebarTheme): void;
   toggleSidebar(): void;
   setSidebarWidth(width: number): void;
   setChatSidePanelCollapsed(collapsed: boolean): void;
@@ -56,6 +63,8 @@ interface UIState extends UIPreferences {
 const DEFAULTS: UIPreferences = {
   theme: "system",
   colorScheme: DEFAULT_COLOR_SCHEME,
+  uiFontSize: "default",
+  sidebarTheme: "white",
   sidebarCollapsed: false,
   sidebarWidth: LayoutConstraints.sidebar.defaultWidth,
   chatSidePanelCollapsed: false,
@@ -81,6 +90,11 @@ export const useUIStore = create<UIState>()(
         set({ colorScheme });
         saveUiSetting("colorScheme");
       },
+      setUIFontSize(uiFontSize) {
+        set({ uiFontSize });
+        saveUiSetting("fontSize");
+      },
+      setSidebarTheme: (sidebarTheme) => set({ sidebarTheme }),
       toggleSidebar: () => set(({ sidebarCollapsed }) => ({ sidebarCollapsed: !sidebarCollapsed })),
       setSidebarWidth: (width) => set({ sidebarWidth: widthWithin("sidebar", width) }),
       setChatSidePanelCollapsed: (chatSidePanelCollapsed) => set({ chatSidePanelCollapsed }),
@@ -113,6 +127,8 @@ function known(kept: UIPreferences): UIPreferences {
   return {
     theme: isTheme(kept.theme) ? kept.theme : DEFAULTS.theme,
     colorScheme: isColorScheme(kept.colorScheme) ? kept.colorScheme : DEFAULTS.colorScheme,
+    uiFontSize: isFontSize(kept.uiFontSize) ? kept.uiFontSize : DEFAULTS.uiFontSize,
+    sidebarTheme: kept.sidebarTheme === "forest" ? "forest" : "white",
     sidebarCollapsed: kept.sidebarCollapsed === true,
     sidebarWidth: widthWithin("sidebar", kept.sidebarWidth),
     chatSidePanelCollapsed: kept.chatSidePanelCollapsed === true,
@@ -134,6 +150,10 @@ function isTheme(value: unknown): value is Theme {
   return ["system", "light", "dark"].includes(value as string);
 }
 
+function isFontSize(value: unknown): value is UiFontSize {
+  return ["small", "default", "large"].includes(value as string);
+}
+
 function isColorScheme(value: unknown): value is ColorSchemeId {
   return Object.hasOwn(COLOR_SCHEMES, value as string);
 }
@@ -152,12 +172,18 @@ registerSyncedSetting("colorScheme", {
   read: () => useUIStore.getState().colorScheme,
   apply: (colorScheme) => isColorScheme(colorScheme) && useUIStore.setState({ colorScheme }),
 });
+registerSyncedSetting("fontSize", {
+  read: () => useUIStore.getState().uiFontSize,
+  apply: (uiFontSize) => isFontSize(uiFontSize) && useUIStore.setState({ uiFontSize }),
+});
 
 // it belongs to the person, who finds it again on signing in
 registerResetAction("ui-preferences", "reset", () => {
   useUIStore.setState({
     theme: DEFAULTS.theme,
     colorScheme: DEFAULTS.colorScheme,
+    uiFontSize: DEFAULTS.uiFontSize,
+    sidebarTheme: DEFAULTS.sidebarTheme,
     appFocusChatOverlayOpenByScopeKey: {},
   });
 });
@@ -171,6 +197,11 @@ prefersDark.addEventListener("change", applyLook);
 applyLook();
 
 function applyLook(): void {
-  const { theme, colorScheme } = useUIStore.getState();
-  applyThemeToRoot({ isDark: theme === "dark" || (theme === "system" && prefersDark.matches), colorScheme });
+  const { theme, colorScheme, uiFontSize, sidebarTheme } = useUIStore.getState();
+  applyThemeToRoot({
+    isDark: theme === "dark" || (theme === "system" && prefersDark.matches),
+    colorScheme,
+    ...(uiFontSize !== "default" && { textSize: uiFontSize }),
+    ...(sidebarTheme !== "white" && { sidebarTheme }),
+  });
 }

@@ -39,6 +39,30 @@ export function matchesKeys(event: KeyboardEvent, keys: string, isMac = isOnMac(
   );
 }
 
+/**
+ * What was pressed, as `matchesKeys` finds it again. Nothing for a key that a text would get, or that is only the begin
+ * of a combination.
+ */
+export function pressedKeys(event: KeyboardEvent, isMac = isOnMac()): string | undefined {
+  const typed = typedKey(event);
+  if (typed === undefined || MODIFIERS.includes(typed) || event.getModifierState?.("AltGraph"))
+    return undefined;
+  const isForText = !event.ctrlKey && !event.metaKey && !/^F\d+$/.test(typed);
+  // on many keyboards Ctrl and Alt together write a third sign
+  const isForSign = !isMac && event.ctrlKey && event.altKey;
+  if (isForText || isForSign || (event.metaKey && !isMac)) return undefined;
+  const key = /^Key[A-Z]$/.test(event.code) && !/^[a-z]$/i.test(typed) ? event.code.slice(3) : typed;
+  return [
+    ...(event.metaKey || (event.ctrlKey && !isMac) ? ["Mod"] : []),
+    ...(event.ctrlKey && isMac ? ["Ctrl"] : []),
+    ...(event.altKey ? ["Alt"] : []),
+    ...(event.shiftKey && !isSign(key) ? ["Shift"] : []),
+    key.length === 1 ? key.toUpperCase() : key,
+  ].join("+");
+}
+
+const MODIFIERS = ["Control", "Meta", "Alt", "Shift", "AltGraph", "CapsLock", "Dead", "Unidentified"];
+
 export function isOnMac(): boolean {
   return /mac|iphone|ipad/i.test(globalThis.navigator?.platform ?? "");
 }

@@ -70,3 +70,23 @@ export function ListCard({ children, ...rest }: TitledCardProps) {
     </TitledCard>
   );
 }
+
+export interface SettingRowProps {
+  title: string;
+  hint?: ReactNode;
+  /** What it is set by. */
+  children: ReactNode;
+}
+
+/** One thing to choose, in a card whose rows are divided by lines. */
+export function SettingRow({ title, hint, children }: SettingRowProps) {
+  return (
+    <div className="flex flex-wrap items-center justify-between gap-x-6 gap-y-2 px-4 py-3">
+      <div className="max-w-110 min-w-0">
+        <div className="font-semibold">{title}</div>
+        {hint && <div className="text-sm text-muted">{hint}</div>}
+      </div>
+      {children}
+    </div>
+  );
+}

@@ -1,6 +1,6 @@
 import { fireEvent, render } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
-import { formatKeys, matchesKeys } from "./keys.tsx";
+import { formatKeys, matchesKeys, pressedKeys } from "./keys.tsx";
 import { setKitLanguage } from "./kitTexts.ts";
 import { registerShortcuts } from "./shortcuts.ts";
 
@@ -35,6 +35,20 @@ test.each<[string, KeyboardEventInit, mac: boolean, elsewhere: boolean]>([
 ])("%s is pressed by exactly that", (keys, pressed, onMac, elsewhere) => {
   const event = new KeyboardEvent("keydown", pressed);
   expect([matchesKeys(event, keys, true), matchesKeys(event, keys, false)]).toEqual([onMac, elsewhere]);
+});
+
+test.each<[string | undefined, KeyboardEventInit]>([
+  ["Mod+Shift+S", { key: "S", code: "KeyS", ctrlKey: true, shiftKey: true }],
+  ["Mod+K", { key: "л", code: "KeyK", ctrlKey: true }],
+  ["Mod+?", { key: "?", ctrlKey: true, shiftKey: true }],
+  ["F8", { key: "F8" }],
+  [undefined, { key: "Control", ctrlKey: true }],
+  [undefined, { key: "s", altKey: true }],
+  [undefined, { key: "€", ctrlKey: true, altKey: true }],
+])("what was pressed is kept as %s, which finds it again", (keys, pressed) => {
+  const event = new KeyboardEvent("keydown", pressed);
+  expect(pressedKeys(event, false)).toBe(keys);
+  if (keys) expect(matchesKeys(event, keys, false)).toBe(true);
 });
 
 test("the newest enabled shortcut answers, never over a text that is typed or behind a dialog", () => {

@@ -1,3 +1,4 @@
+import { Mic } from "lucide-react";
 import { registerChatActions } from "#src/chat/runtime/chatActions.ts";
 import { changeComposer, composerContent, isBlank, settleArrived } from "#src/chat/runtime/composerState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -5,7 +6,9 @@ import type { TextKey } from "#src/locales/textKey.ts";
 import { buildEnvironment } from "#src/services/buildEnvironment.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { draftScopeKey } from "#src/shell/conversationScopes.ts";
+import { registerSettingsSections } from "#src/shell/settingsSections.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { preloadable } from "#src/ui/preloadable.tsx";
 import { focusComposer } from "./focusComposer.ts";
 import { installComposerPresetApi } from "./presets/presetEvents.ts";
 import { sendMessage } from "./sendMessage.ts";
@@ -18,6 +21,14 @@ export function start(): void {
   installComposerPresetApi();
   if (buildEnvironment.BUILD_FIRST_TASK) offerTask(buildEnvironment.BUILD_FIRST_TASK as TextKey);
   registerChatActions({ sendMessage, abortStreamFromComposer: stopFromComposer, focusComposer });
+  registerSettingsSections({
+    group: "device",
+    category: "device",
+    section: "voice",
+    titleKey: "settings:sections.voiceHabits",
+    icon: Mic,
+    Panel: preloadable(() => import("./voice/voicePanel.tsx")),
+  });
 }
 
 /** In the workspace that the window enters first, unless something stands there. */

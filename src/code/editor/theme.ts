@@ -5,8 +5,6 @@ import { tags } from "@lezer/highlight";
 
 /** Code looks the same in every editor, in a conversation and in changes. The colours follow light and dark. */
 export const EDITOR_FONT_FAMILY = "var(--font-mono)";
-export const EDITOR_FONT_SIZE = 12;
-export const EDITOR_LINE_HEIGHT = 18;
 
 const color = (name: string) => `hsl(var(--${name}))`;
 
@@ -15,8 +13,8 @@ export const editorTheme: Extension = EditorView.theme({
   "&.cm-focused": { outline: "none" },
   ".cm-scroller": {
     fontFamily: EDITOR_FONT_FAMILY,
-    fontSize: `${EDITOR_FONT_SIZE}px`,
-    lineHeight: `${EDITOR_LINE_HEIGHT}px`,
+    fontSize: "round(12px * var(--text-scale), 1px)",
+    lineHeight: "round(18px * var(--text-scale), 1px)",
   },
   ".cm-content": { padding: "8px 0", caretColor: "var(--accent-mark)" },
   // where the columns of changes and folds are missing

@@ -1,43 +1,43 @@
 import { Check } from "lucide-react";
-import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { useLanguagePreferenceStore } from "#src/accounts/useLanguagePreferenceStore.ts";
 import { LANGUAGE_NAMES, SUPPORTED_LANGUAGES, type UiLanguagePreference } from "#src/services/uiLanguage.ts";
-import { type Theme, useUIStore } from "#src/shell/useUIStore.ts";
+import { type SidebarTheme, type Theme, type UiFontSize, useUIStore } from "#src/shell/useUIStore.ts";
 import { COLOR_SCHEMES, type ColorSchemeId } from "#src/ui/colorSchemes.ts";
-import { Card, Page } from "#src/ui/page.tsx";
+import { formatKeys } from "#src/ui/keys.tsx";
+import { Card, Page, SettingRow } from "#src/ui/page.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { Select } from "#src/ui/select.tsx";
 
-/** Language, light or dark, and the accent colour. Each choice applies at once. */
+/** Language, light or dark, colours and the size of text. Each choice applies at once. */
 export default function LanguagePanel() {
-  const { t } = useTranslation("settings");
+  const { t } = useTranslation(["settings", "theme"]);
   return (
     <Page title={t("sections.language", "外观与语言")} subtitle={t("general.description")}>
       <Card className="divide-y divide-line">
-        <Row title={t("general.languageSection")}>
+        <SettingRow title={t("general.languageSection")}>
           <LanguageSelect />
-        </Row>
-        <Row title={t("general.themeSection")} hint={t("general.themeHint")}>
+        </SettingRow>
+        <SettingRow title={t("general.themeSection")} hint={t("general.themeHint")}>
           <ThemeSwitch />
-        </Row>
-        <Row title={t("general.colorSchemeSection")} hint={t("general.colorSchemeHint")}>
+        </SettingRow>
+        <SettingRow title={t("general.colorSchemeSection")} hint={t("general.colorSchemeHint")}>
           <AccentColors />
-        </Row>
+        </SettingRow>
+        <SettingRow
+          title={t("theme:sidebarTheme.label", "侧边栏主题")}
+          hint={t("theme:sidebarTheme.description")}
+        >
+          <FrameSwitch />
+        </SettingRow>
+        <SettingRow
+          title={t("general.fontSizeSection", "字体大小")}
+          hint={t("general.fontSizeHint", { shortcut: formatKeys("Mod++") })}
+        >
+          <TextSizeSwitch />
+        </SettingRow>
       </Card>
     </Page>
-  );
-}
-
-function Row({ title, hint, children }: { title: string; hint?: string; children: ReactNode }) {
-  return (
-    <div className="flex flex-wrap items-center justify-between gap-x-6 gap-y-2 px-4 py-3">
-      <div>
-        <div className="font-semibold">{title}</div>
-        {hint && <div className="text-sm text-muted">{hint}</div>}
-      </div>
-      {children}
-    </div>
   );
 }
 
@@ -71,6 +71,39 @@ function ThemeSwitch() {
         { value: "light", label: t("auth:sidebar.theme.light", "浅色") },
         { value: "dark", label: t("auth:sidebar.theme.dark", "深色") },
         { value: "system", label: t("auth:sidebar.theme.system", "自动") },
+      ]}
+    />
+  );
+}
+
+function FrameSwitch() {
+  const { t } = useTranslation("theme");
+  const { sidebarTheme, setSidebarTheme } = useUIStore();
+  return (
+    <SegmentedControl<SidebarTheme>
+      aria-label={t("sidebarTheme.label")}
+      value={sidebarTheme}
+      onValueChange={setSidebarTheme}
+      options={[
+        { value: "white", label: t("sidebarTheme.white", "白色") },
+        { value: "forest", label: t("sidebarTheme.forest", "绿色") },
+      ]}
+    />
+  );
+}
+
+function TextSizeSwitch() {
+  const { t } = useTranslation("settings");
+  const { uiFontSize, setUIFontSize } = useUIStore();
+  return (
+    <SegmentedControl<UiFontSize>
+      aria-label={t("general.fontSizeSection")}
+      value={uiFontSize}
+      onValueChange={setUIFontSize}
+      options={[
+        { value: "small", label: t("general.fontSizeSmall", "小") },
+        { value: "default", label: t("general.fontSizeDefault", "标准") },
+        { value: "large", label: t("general.fontSizeLarge", "大") },
       ]}
     />
   );

@@ -1,4 +1,4 @@
-import { FolderCheck, MonitorSmartphone, Palette, UserRound } from "lucide-react";
+import { FolderCheck, HardDrive, Info, MonitorSmartphone, Palette, UserRound } from "lucide-react";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { pagesCalled, type SettingsSection, settingsSections } from "#src/shell/settingsSections.ts";
 import type { SettingsRoute } from "#src/shell/useSettingsSpaceStore.ts";
@@ -25,6 +25,14 @@ const OWN_SECTIONS: SettingsSection[] = [
   },
   {
     group: "account",
+    category: "profile",
+    section: "language",
+    titleKey: "settings:sections.language",
+    icon: Palette,
+    Panel: preloadable(() => import("./languagePanel.tsx")),
+  },
+  {
+    group: "device",
     category: "device",
     section: "folders",
     titleKey: "settings:sections.folders",
@@ -32,12 +40,20 @@ const OWN_SECTIONS: SettingsSection[] = [
     Panel: preloadable(() => import("./foldersPanel.tsx")),
   },
   {
-    group: "account",
-    category: "profile",
-    section: "language",
-    titleKey: "settings:sections.language",
-    icon: Palette,
-    Panel: preloadable(() => import("./languagePanel.tsx")),
+    group: "device",
+    category: "device",
+    section: "storageManager",
+    titleKey: "settings:sections.storageManager",
+    icon: HardDrive,
+    Panel: preloadable(() => import("../storage/storagePanel.tsx")),
+  },
+  {
+    group: "device",
+    category: "device",
+    section: "about",
+    titleKey: "settings:sections.about",
+    icon: Info,
+    Panel: preloadable(() => import("../aboutPanel.tsx")),
   },
 ];
 
@@ -45,6 +61,7 @@ const OWN_SECTIONS: SettingsSection[] = [
 export const SETTINGS_GROUPS: { group: SettingsSection["group"]; titleKey: TextKey }[] = [
   { group: "account", titleKey: "settings:subgroups.account" },
   { group: "team", titleKey: "settings:subgroups.team" },
+  { group: "device", titleKey: "settings:sections.deviceGroup" },
 ];
 
 export const sectionsOf = (group: SettingsSection["group"]): SettingsSection[] =>
@@ -68,4 +85,8 @@ export function findSection(
   );
 }
 
-export const allSections = () => [...OWN_SECTIONS, ...settingsSections()];
+/** What this Norvane is stands last, as people are used to. */
+export const allSections = () =>
+  [...OWN_SECTIONS, ...settingsSections()].toSorted(
+    (one, other) => Number(one.section === "about") - Number(other.section === "about"),
+  );

@@ -9,6 +9,7 @@ import { isOnMac } from "#src/ui/keys.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { SearchField } from "../palette/searchField.tsx";
 import { RecentTasks } from "./recentTasks.tsx";
+import { ResourceMonitorIndicator } from "./resourceMonitorIndicator.tsx";
 import { UpdatePrompt } from "./updatePrompt.tsx";
 import { nextPlace, stepThroughPlaces, usePlacesStore } from "../places.ts";
 
@@ -27,6 +28,7 @@ export function TopBar() {
       </div>
       <SearchField />
       <div className="ml-auto flex min-w-0 items-center gap-1">
+        <ResourceMonitorIndicator />
         <UpdatePrompt />
         <ConnectionStatusIndicator />
       </div>

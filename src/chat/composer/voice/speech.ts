@@ -1,3 +1,5 @@
+import { queryOptions } from "@tanstack/react-query";
+
 /** What the browser offers by itself, on this computer: the voice goes to no service. */
 interface Recognition extends EventTarget {
   lang: string;
@@ -29,13 +31,20 @@ const recognitionClass = () => (window as { SpeechRecognition?: RecognitionClass
 const wishFor = (language: string): Wish => ({ langs: [language], processLocally: true });
 
 /** Whether speech in this language can be recognised here, perhaps after a download. */
-export async function canHear(language: string): Promise<boolean> {
+async function canHear(language: string): Promise<boolean> {
   if (localStorage.getItem(MISSED) === missed(language)) return false;
   const known = await recognitionClass()
     ?.available?.(wishFor(language))
     .catch(() => "unavailable");
   return known !== undefined && known !== "unavailable";
 }
+
+export const hearingQuery = (language: string) =>
+  queryOptions({
+    queryKey: ["hearing", language],
+    queryFn: () => canHear(language),
+    staleTime: Infinity,
+  });
 
 /** Loads the language where it isn't there yet. False where it doesn't come. */
 export async function prepareHearing(language: string): Promise<boolean> {

@@ -1,5 +1,5 @@
 import { QueryClientProvider } from "@tanstack/react-query";
-import { act, render, screen, waitFor } from "@testing-library/react";
+import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { changeComposer, composerContent } from "#src/chat/runtime/composerState.ts";
@@ -7,6 +7,7 @@ import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { queryClient } from "#src/services/queryClient.ts";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
 import { namesIn } from "./namesIn.ts";
+import { changeVoiceSettings, useVoiceSettingsStore } from "./useVoiceSettingsStore.ts";
 import { VoiceButton } from "./voiceButton.tsx";
 
 const stopLevels = vi.fn();
@@ -19,6 +20,7 @@ class Recognition extends EventTarget {
   static available = async () => Recognition.state;
   static install = vi.fn(async () => false);
   processLocally = false;
+  phrases: unknown[] = [];
   constructor() {
     super();
     Recognition.last = this;
@@ -33,14 +35,22 @@ class Recognition extends EventTarget {
     );
 }
 
+class Phrase {
+  phrase: string;
+  constructor(phrase: string) {
+    this.phrase = phrase;
+  }
+}
+
 const SCOPE = "conversation:s";
 const text = () => composerContent(SCOPE).text;
 
 beforeEach(async () => {
   Recognition.state = "available";
-  Object.assign(window, { SpeechRecognition: Recognition });
+  Object.assign(window, { SpeechRecognition: Recognition, SpeechRecognitionPhrase: Phrase });
   localStorage.clear();
   queryClient.clear();
+  useVoiceSettingsStore.setState(useVoiceSettingsStore.getInitialState(), true);
   await i18n.changeLanguage("en-US");
   await loadTexts(["chat"]);
   changeComposer(SCOPE, { text: "Please" });
@@ -78,6 +88,26 @@ test("what is said stands behind what was written, and can still change while so
   await userEvent.keyboard("{Escape}");
   act(() => void Recognition.last.hear("today and tomorrow"));
   expect(text()).toBe("Please write a letter to Ada today");
+});
+
+test("the person's keys begin, their words are expected and written as they want them", async () => {
+  changeVoiceSettings({
+    voiceShortcut: "Mod+Shift+Y",
+    hotwords: ["Anchorage"],
+    rules: [{ from: "kite and anchor", to: "Kite & Anchor", enabled: true }],
+  });
+  show();
+  const begin = await screen.findByRole("button", { name: "Voice input" });
+  fireEvent.keyDown(window, { key: "Y", ctrlKey: true, shiftKey: true });
+  await screen.findByRole("button", { name: "Stop recording" });
+  expect(Recognition.last.phrases).toContainEqual({ phrase: "Anchorage" });
+  act(() => void Recognition.last.hear("tell kite and anchor"));
+  expect(text()).toBe("Please tell Kite & Anchor");
+  await press("Stop recording");
+
+  await waitFor(() => expect(begin.isConnected).toBe(false));
+  act(() => changeVoiceSettings({ enabled: false }));
+  expect(screen.queryByRole("button")).toBeNull();
 });
 
 test("a browser that promises a language and doesn't get it is asked once", async () => {

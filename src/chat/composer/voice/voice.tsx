@@ -7,9 +7,12 @@ import { queryClient } from "#src/services/queryClient.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Spinner } from "#src/ui/progress.tsx";
+import { useShortcut } from "#src/ui/shortcuts.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { focusComposer } from "../focusComposer.ts";
+import { applyReplacements } from "./applyReplacements.ts";
 import { namesIn } from "./namesIn.ts";
+import { mergedHotwords, useVoiceSettingsStore } from "./useVoiceSettingsStore.ts";
 import {
   LONGEST_SECONDS,
   type Recording,
@@ -30,8 +33,9 @@ export default function Voice({ scopeKey, sessionId, language }: VoiceProps) {
   const { t } = useTranslation("chat");
   /** Of this recording: each time all of it comes anew. */
   const written = useRef("");
-  const write = (words: string) =>
+  const write = (heard: string) =>
     changeComposer(scopeKey, (content) => {
+      const words = applyReplacements(heard, useVoiceSettingsStore.getState().rules);
       const { text } = content;
       const before =
         written.current && text.endsWith(written.current) ? text.slice(0, -written.current.length) : text;
@@ -51,8 +55,10 @@ export default function Voice({ scopeKey, sessionId, language }: VoiceProps) {
   const { recording, start, stop, cancel } = useVoiceRecording({
     language,
     phrases() {
+      const { enableDialogContext } = useVoiceSettingsStore.getState();
       const messages = useChatStore.getState().messagesBySessionId[sessionId ?? ""] ?? [];
-      return namesIn(messages.slice(-LAST_MESSAGES).map(({ content = "" }) => content));
+      const last = enableDialogContext ? messages.slice(-LAST_MESSAGES) : [];
+      return mergedHotwords(namesIn(last.map(({ content = "" }) => content)));
     },
     onWords: write,
     onEnd() {
@@ -67,9 +73,13 @@ export default function Voice({ scopeKey, sessionId, language }: VoiceProps) {
     // the message is as it was when it went
     if (isSending) drop();
   }, [isSending]);
-  if (recording.state === "idle")
+  const label = t("voice.inputTitle", "语音输入");
+  const keys = useVoiceSettingsStore(({ voiceShortcut }) => voiceShortcut);
+  const isIdle = recording.state === "idle";
+  useShortcut({ id: "chat.voice", keys, label: () => label, run: isIdle ? start : stop });
+  if (isIdle)
     return (
-      <IconButton label={t("voice.inputTitle", "语音输入")} onClick={start}>
+      <IconButton label={label} shortcut={keys} onClick={start}>
         <Mic size={15} strokeWidth={1.75} />
       </IconButton>
     );

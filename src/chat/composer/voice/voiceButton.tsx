@@ -2,7 +2,8 @@ import { useQuery } from "@tanstack/react-query";
 import { Suspense } from "react";
 import { useTranslation } from "react-i18next";
 import { late } from "#src/ui/late.ts";
-import { canHear } from "./speech.ts";
+import { hearingQuery } from "./speech.ts";
+import { useVoiceSettingsStore } from "./useVoiceSettingsStore.ts";
 
 const Voice = late(() => import("./voice.tsx"));
 
@@ -11,16 +12,14 @@ interface VoiceButtonProps {
   sessionId: string | null;
 }
 
-/** Where the browser can hear by itself: what the person says stands behind what they have written. */
+/** Where the person wants it and the browser can hear by itself: what the person says stands behind what they have written. */
 export function VoiceButton(place: VoiceButtonProps) {
   const { language } = useTranslation("chat").i18n;
-  const { data: isPossible } = useQuery({
-    queryKey: ["hearing", language],
-    queryFn: () => canHear(language),
-    staleTime: Infinity,
-  });
+  const isWanted = useVoiceSettingsStore(({ enabled }) => enabled);
+  const { data: isPossible } = useQuery(hearingQuery(language));
   // what is said belongs to the place where somebody began to speak
   return (
+    isWanted &&
     isPossible && (
       <Suspense>
         <Voice key={`${place.scopeKey} ${language}`} language={language} {...place} />
