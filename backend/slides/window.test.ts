@@ -39,6 +39,7 @@ let wire: ReturnType<typeof openTestWindow>;
 const pages = async () => ({
   ...(await import("#src/slides/sync/session.ts")),
   ...(await import("#src/slides/sync/leftPages.ts")),
+  ...(await import("#src/slides/sync/unsentDecks.ts")),
   ...(await import("#src/services/resets.ts")),
   ...(await import("#src/realtime/collabCopies.ts")),
   ...(await import("#src/realtime/collabDocument.ts")),
@@ -176,6 +177,7 @@ test("what was done offline comes along later; words that somebody else has repl
   write(pane, 0, "Ann's aims");
   write(pane, 1, "Secret budget");
   await eventually(() => expect(pane.session.store.getState().saveStatus).toBe("unsaved"));
+  expect((await window.exportUnsentDecks()).data).toContain("Secret budget");
   await closeHere();
   other.edit((edits) => {
     edits.deletePage("b");

@@ -21,9 +21,9 @@ export function registerOfflineDraftsBucket(): () => void {
         "若你最近有断网编辑、或 App 崩溃后没重新打开过对应文档，请先打开等它同步完再清理",
       ],
       requiresConfirmation: "soft",
-      sizeFn: async () => (await load()).measureUnsentWords(),
-      listFn: async () => (await load()).listUnsentWords(),
-      clearFn: async (options) => (await load()).clearUnsentWords(options),
+      sizeFn: async () => (await load()).unsentWords.sizeFn(),
+      listFn: async () => (await load()).unsentWords.listFn(),
+      clearFn: async (options) => (await load()).unsentWords.clearFn(options),
       exportFn: async () => (await load()).exportUnsentWords(),
     });
   } catch (error) {

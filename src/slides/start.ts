@@ -7,6 +7,7 @@ import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { late } from "#src/ui/late.ts";
+import { registerOfflineOverflowBucket } from "./offlineOverflow.ts";
 
 const load = () => import("./host/slideEditorHost.tsx");
 const SlideEditorHost = late(async () => ({ default: (await load()).SlideEditorHost }));
@@ -15,6 +16,7 @@ const untitled = () => i18n.t("context:label.untitledPpt");
 
 /** Called once, when the window starts. Nothing else of the slides loads before a deck is opened. */
 export function start(): void {
+  registerOfflineOverflowBucket();
   contextRegistry.register({
     type: "kivslide",
     appId: "kivslide",

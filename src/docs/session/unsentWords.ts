@@ -5,8 +5,7 @@ import { documentToPlaintext } from "#protocol/docs/plaintext.ts";
 import { dropCopy, listCopiedDocuments, readCopyOf } from "#src/realtime/collabCopies.ts";
 import { holdsUnsentEdits } from "#src/realtime/collabDocument.ts";
 import { accounts } from "#src/services/accountsPort.ts";
-import { createLogger } from "#src/services/log.ts";
-import type { BucketItem, BucketSize, ClearOptions, ClearResult } from "#src/services/storageBuckets.ts";
+import { orNothing, unsentWork } from "#src/services/unsentWork.ts";
 import { bytesOf, deleteOfflineDraft, listOfflineDrafts } from "./offlineDrafts.ts";
 
 /** What this person wrote in a document and the server lacks, wherever it waits. */
@@ -19,40 +18,14 @@ interface UnsentWords {
 }
 
 const LABEL_LENGTH = 60;
-const log = createLogger("KivDoc");
 
-export async function measureUnsentWords(): Promise<BucketSize> {
-  return sizeOf(await list());
-}
-
-export async function listUnsentWords(): Promise<BucketItem[]> {
-  return (await list()).map(({ documentId, plaintext, bytes, metadata }) => ({
+export const unsentWords = unsentWork(async () =>
+  (await list()).map(({ documentId, plaintext, ...work }) => ({
+    ...work,
     id: documentId,
     label: plaintext.slice(0, LABEL_LENGTH).toWellFormed() || `草稿 ${documentId}`,
-    bytes,
-    metadata,
-  }));
-}
-
-export async function clearUnsentWords({
-  dryRun,
-  itemIds = [],
-}: ClearOptions): Promise<ClearResult & { errors?: string[] }> {
-  const all = await list();
-  const chosen = itemIds.length > 0 ? all.filter(({ documentId }) => itemIds.includes(documentId)) : all;
-  if (dryRun) return clearedFrom(chosen);
-  const cleared: UnsentWords[] = [];
-  const errors: string[] = [];
-  for (const words of chosen) {
-    try {
-      await words.clear();
-      cleared.push(words);
-    } catch (error) {
-      errors.push(`${words.documentId}: ${error instanceof Error ? error.message : String(error)}`);
-    }
-  }
-  return { ...clearedFrom(cleared), ...(errors.length > 0 && { errors }) };
-}
+  })),
+);
 
 /** So that nobody's words are stuck here when their document has gone. */
 export async function exportUnsentWords() {
@@ -64,28 +37,10 @@ export async function exportUnsentWords() {
   };
 }
 
-function sizeOf(words: readonly UnsentWords[]) {
-  return { bytes: words.reduce((sum, { bytes }) => sum + bytes, 0), itemCount: words.length };
-}
-
-function clearedFrom(words: readonly UnsentWords[]): ClearResult {
-  const { bytes, itemCount } = sizeOf(words);
-  return { clearedItemCount: itemCount, freedBytes: bytes };
-}
-
 /** Nothing that can't be read now. */
 async function list(): Promise<UnsentWords[]> {
   const [drafts, copies] = await Promise.all([orNothing(listDrafts()), orNothing(listCopies())]);
   return [...drafts, ...copies];
-}
-
-async function orNothing<Item>(listing: Promise<Item[]>): Promise<Item[]> {
-  try {
-    return await listing;
-  } catch (error) {
-    log.warn("unsent words can't be listed:", error);
-    return [];
-  }
 }
 
 async function listDrafts(): Promise<UnsentWords[]> {

@@ -1,0 +1,68 @@
+import { applyUpdate, Doc } from "yjs";
+import { readMeta, readPages } from "#protocol/slides/document.ts";
+import { wordsOfPage } from "#protocol/slides/words.ts";
+import { projectPageToSlidePage } from "#protocol/slides/record.ts";
+import type { SlidePage } from "#protocol/slides/model.ts";
+import { dropCopy, listCopiedDocuments, readCopyOf } from "#src/realtime/collabCopies.ts";
+import { holdsUnsentEdits } from "#src/realtime/collabDocument.ts";
+import { accounts } from "#src/services/accountsPort.ts";
+import i18n from "#src/services/i18n.ts";
+import { orNothing, type UnsentWork, unsentWork } from "#src/services/unsentWork.ts";
+import { dropLeftPages, listLeftPages } from "./leftPages.ts";
+
+/** A deck with edits that the server lacks. */
+interface UnsentDeck extends UnsentWork {
+  pages: SlidePage[];
+}
+
+export const unsentDecks = unsentWork(async () => (await list()).map(({ pages: _pages, ...work }) => work));
+
+/** So that nobody's words are stuck here when their deck has gone. */
+export async function exportUnsentDecks() {
+  const decks = (await list()).map(({ id, label, pages }) => ({
+    id,
+    name: label,
+    text: pages.map(wordsOfPage).join("\n\n"),
+    pages,
+  }));
+  return {
+    filename: "kivslide-offline-edits.json",
+    mimeType: "application/json",
+    data: JSON.stringify(decks, null, 2),
+  };
+}
+
+const list = async (): Promise<UnsentDeck[]> =>
+  (await Promise.all([orNothing(listLeft()), orNothing(listCopies())])).flat();
+
+async function listLeft(): Promise<UnsentDeck[]> {
+  return (await listLeftPages()).map(({ projectId: id, pages: records, baseVersion }) => {
+    const pages = records.map(projectPageToSlidePage);
+    const label = wordsOfPage(pages[0]!).split("\n")[0] || i18n.t("kivslide:untitled");
+    const bytes = JSON.stringify(records).length;
+    return { id, label, bytes, pages, metadata: { baseVersion }, clear: () => dropLeftPages(id) };
+  });
+}
+
+/** Of decks that were edited offline. */
+async function listCopies(): Promise<UnsentDeck[]> {
+  const userId = accounts().userId();
+  if (!userId) return [];
+  const found: UnsentDeck[] = [];
+  for (const documentName of await listCopiedDocuments(userId)) {
+    const id = /^org\/[^/]+\/slide\/([^/]+)$/.exec(documentName)?.[1];
+    const copy = id && (await readCopyOf(documentName, userId));
+    if (!id || !copy || !holdsUnsentEdits(copy)) continue;
+    const document = new Doc();
+    for (const update of copy.updates) applyUpdate(document, update);
+    found.push({
+      id,
+      label: readMeta(document).name || i18n.t("kivslide:untitled"),
+      bytes: copy.updates.reduce((sum, { length }) => sum + length, 0),
+      pages: readPages(document),
+      metadata: {},
+      clear: () => dropCopy(documentName, userId),
+    });
+  }
+  return found;
+}
