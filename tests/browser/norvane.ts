@@ -30,6 +30,22 @@ export async function inFront(window: Page): Promise<Page> {
   return window;
 }
 
+/** A window that ends in the same millisecond as its last letter takes it along; nobody closes one so fast. */
+export const copiesWritten = (page: Page) =>
+  page.evaluate(async () => {
+    const answerTo = <Value>(request: IDBRequest<Value>) =>
+      new Promise<Value>((resolve) => {
+        request.onsuccess = () => resolve(request.result);
+      });
+    for (const { name } of await indexedDB.databases()) {
+      if (!name?.startsWith("collab:")) continue;
+      const copy = await answerTo(indexedDB.open(name));
+      // its turn comes after all that is being written
+      await answerTo(copy.transaction("updates", "readwrite").objectStore("updates").count());
+      copy.close();
+    }
+  });
+
 export async function press(page: Page, name: string): Promise<void> {
   await inFront(page);
   await page.getByRole("button", { name, exact: true }).click();

@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 import { composer, expect, open, test } from "./demo.ts";
-import { inFront } from "./norvane.ts";
+import { copiesWritten, inFront } from "./norvane.ts";
 
 const textOf = (page: Page) => page.locator(".kivdoc-text");
 
@@ -13,22 +13,6 @@ interface EditorElement {
 /** Without the names that stand at others' carets. */
 const wordsOf = (page: Page) =>
   textOf(page).evaluate((element) => (element as unknown as EditorElement).editor.getText());
-
-/** A window that ends in the same millisecond as its last letter takes it along; nobody closes one so fast. */
-const copiesWritten = (page: Page) =>
-  page.evaluate(async () => {
-    const answerTo = <Value>(request: IDBRequest<Value>) =>
-      new Promise<Value>((resolve) => {
-        request.onsuccess = () => resolve(request.result);
-      });
-    for (const { name } of await indexedDB.databases()) {
-      if (!name?.startsWith("collab:")) continue;
-      const copy = await answerTo(indexedDB.open(name));
-      // its turn comes after all that is being written
-      await answerTo(copy.transaction("updates", "readwrite").objectStore("updates").count());
-      copy.close();
-    }
-  });
 
 test("a Chinese word that is being put together stays whole while another window writes in the same line", async ({
   page,

@@ -156,7 +156,7 @@ export function createSession(
   function giveWay() {
     if (saved || !live) return;
     const { document } = store.getState();
-    const isOnlyHere = hasEdited || live.hadUnsentEdits;
+    const isOnlyHere = hasEdited || live.hadUnsentEdits();
     live.pause();
     change({ link: "saved" });
     saved = takeSavedRoad(

@@ -15,7 +15,7 @@ import { getApiAccessToken } from "#src/services/apiAdapter.ts";
 import { COLLAB_WS_URLS } from "#src/services/apiConfig.ts";
 import { createLogger } from "#src/services/log.ts";
 import { sendLeftPages } from "./leftPages.ts";
-import { watchOfflineWords } from "./offlineWords.ts";
+import { lostSince, watchOfflineWords } from "./offlineWords.ts";
 
 interface Owner {
   /** There are pages in it. */
@@ -34,6 +34,8 @@ interface Owner {
 export type LiveRoad = Awaited<ReturnType<typeof takeLiveRoad>>;
 
 const log = createLogger("KivSlide");
+/** Looking through the copy of a large deck takes a while, and people want to see the pages first. */
+const LOOK_BACK_MS = 2_000;
 
 /** A deck that everybody edits at once, over a connection that comes back by itself. */
 export async function takeLiveRoad(projectId: string, organizationId: string, owner: Owner) {
@@ -44,7 +46,11 @@ export async function takeLiveRoad(projectId: string, organizationId: string, ow
     // before the connection adds to it what others have done
     readCopyOf(documentName, user.id).catch(() => undefined),
   ]);
-  const words = watchOfflineWords(copy);
+  const words = watchOfflineWords();
+  /** What an earlier window has left is looked through once. */
+  let lookBack: (() => void) | undefined;
+  let hasLookedBack = false;
+  let lookingBack: ReturnType<typeof setTimeout> | undefined;
   let [wasOnline, wasLevel, isAwayTooLong, isKeeping] = [false, false, false, false];
   /** While the pages go the other way. */
   let isAside = false;
@@ -77,9 +83,20 @@ export async function takeLiveRoad(projectId: string, organizationId: string, ow
     if (status === CollabStatus.EDITS_REFUSED) void startAnew();
     else if (isLevel && !provider.hasUnsyncedEdits()) {
       owner.confirmed();
-      const lost = words.afterMerge(ydoc);
-      if (lost.length > 0) owner.keepLost(lost);
+      tellLost(words.afterMerge(ydoc));
+      if (copy && !hasLookedBack) {
+        lookBack = () => {
+          lookBack = undefined;
+          tellLost(lostSince(copy, ydoc));
+        };
+        lookingBack = setTimeout(() => lookBack?.(), LOOK_BACK_MS);
+      }
+      hasLookedBack = true;
     }
+  }
+
+  function tellLost(pages: readonly SlidePage[]) {
+    if (pages.length > 0) owner.keepLost(pages);
   }
 
   async function startAnew(): Promise<void> {
@@ -106,7 +123,7 @@ export async function takeLiveRoad(projectId: string, organizationId: string, ow
     provider,
     follow,
     /** An earlier window has left edits here that the server lacks. */
-    hadUnsentEdits: copy !== undefined && holdsUnsentEdits(copy),
+    hadUnsentEdits: () => copy !== undefined && holdsUnsentEdits(copy),
     /** From now on it only tells how the connection is doing. */
     pause: () => void (isAside = true),
     /** Drops what only this window knows: it has gone another way. */
@@ -121,6 +138,8 @@ export async function takeLiveRoad(projectId: string, organizationId: string, ow
       else provider.recoverConnection("manual");
     },
     end() {
+      clearTimeout(lookingBack);
+      lookBack?.();
       for (const end of endings) end();
     },
   };

@@ -18,12 +18,11 @@ const TEXTS = new Set(["content", "text", "richText", "remark", "latex"]);
 
 /**
  * Finds the pages on which this person wrote something while the server was away, where somebody else's words stand by now,
- * or nothing any more. `copy` is what an earlier window left on this computer.
+ * or nothing any more.
  */
-export function watchOfflineWords(copy: CopyContent | undefined) {
+export function watchOfflineWords() {
   let known: Known | undefined;
   let written: Written[] = [];
-  let left = copy;
   return {
     /** The connection is back; what others did meanwhile comes next. */
     beforeMerge(shared: Doc) {
@@ -32,13 +31,20 @@ export function watchOfflineWords(copy: CopyContent | undefined) {
     /** Both sides have everything. */
     afterMerge(shared: Doc): SlidePage[] {
       known = decodeStateVector(encodeStateVector(shared));
-      if (left) written.push(...writtenIn(left));
-      left = undefined;
-      const lost = written.filter(({ way, text }) => textAt(shared, way) !== text);
+      const lost = pagesWithout(written, shared);
       written = [];
-      return [...new Map(lost.map(({ page }) => [page.id, page])).values()];
+      return lost;
     },
   };
+}
+
+/** The same for what an earlier window has left on this computer. */
+export const lostSince = (copy: CopyContent, shared: Doc): SlidePage[] =>
+  pagesWithout(writtenIn(copy), shared);
+
+function pagesWithout(written: readonly Written[], shared: Doc): SlidePage[] {
+  const lost = written.filter(({ way, text }) => textAt(shared, way) !== text);
+  return [...new Map(lost.map(({ page }) => [page.id, page])).values()];
 }
 
 function writtenIn(copy: CopyContent): Written[] {

@@ -1,4 +1,5 @@
 import { registerResetAction } from "#src/services/resets.ts";
+import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { createDeck, type Deck } from "../store/deck.ts";
 import { FLUSH_TEXT_EVENT } from "../text/flushEvent.ts";
 import { bindDeck } from "./binding.ts";
@@ -59,12 +60,31 @@ function open(paneKey: string, projectId: string, organizationId: string): Pane 
     connectDeck(deck, session),
     sharePlace(deck, session),
     sendWaitingPictures(deck, session),
+    keepPage(deck, projectId),
     registerSlideFlusher(paneKey, () => {
       writeOpenTexts();
       return session.saveAtLeaving();
     }),
   ];
   return { deck, session, holders: 0, end: () => endings.forEach((end) => end()) };
+}
+
+/** After a reload the window shows the page that it showed before. */
+function keepPage({ store }: Deck, projectId: string): () => void {
+  const name = `slides/${projectId}`;
+  let pageId = readFromWindow(name);
+  let isBack = false;
+  const follow = () => {
+    const { presentation, currentPageIndex, setCurrentPage } = store.getState();
+    if (!presentation) return;
+    const at = isBack ? -1 : presentation.pages.findIndex(({ id }) => id === pageId);
+    isBack = true;
+    if (at > 0) return setCurrentPage(at);
+    const current = presentation.pages[currentPageIndex]?.id;
+    if (current !== pageId) keepInWindow(name, (pageId = current));
+  };
+  follow();
+  return store.subscribe(follow);
 }
 
 /** What somebody is writing in an element gets into its deck at once. */

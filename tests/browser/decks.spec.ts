@@ -1,0 +1,78 @@
+import type { Page } from "@playwright/test";
+import { SLIDE, type SlideProject } from "#protocol/api/slide.ts";
+import type { Demo } from "../startDemo.ts";
+import { expect, open, test } from "./demo.ts";
+import { copiesWritten, inFront } from "./norvane.ts";
+
+async function addDeck({ norvane, person, workspace }: Demo): Promise<void> {
+  const text = (id: string, content: string) => ({
+    id,
+    type: "text",
+    x: 100,
+    y: 100,
+    width: 800,
+    height: 120,
+    defaultFontSize: 40,
+    content: `<p>${content}</p>`,
+  });
+  const body = {
+    organization_id: workspace.organization_id,
+    name: "Harbour",
+    pages: [
+      { id: "p1", elements: [text("e1", "Two boats")] },
+      { id: "p2", elements: [text("e2", "A pier")] },
+    ],
+  };
+  await norvane.backend.request<SlideProject>("POST", String(SLIDE.CREATE), { token: person.token, body });
+}
+
+const openDrive = (page: Page) => page.getByRole("button", { name: "云文档", exact: true }).click();
+const onPage = (page: Page, words: string) =>
+  page.locator("[data-canvas-page]").getByText(words, { exact: true });
+
+async function write(page: Page, before: string, more: string): Promise<void> {
+  await inFront(page);
+  await onPage(page, before).dblclick();
+  await expect(page.locator("[data-canvas-page] [contenteditable=true]")).toBeFocused();
+  await page.keyboard.press("End");
+  await page.keyboard.type(more);
+  await page.keyboard.press("Escape");
+}
+
+test("what somebody writes on a slide shows in every window, can be taken back, and outlasts a window without a connection", async ({
+  page,
+  context,
+  demo,
+}) => {
+  await addDeck(demo);
+  await open(page, demo);
+  await openDrive(page);
+  await page.getByRole("row").filter({ hasText: "Harbour" }).dblclick();
+  const other = await context.newPage();
+  await other.goto(page.url());
+  await openDrive(other);
+  await write(page, "Two boats", " sail");
+  await expect(onPage(other, "Two boats sail")).toBeVisible();
+  await page.keyboard.press("Control+z");
+  await expect(onPage(other, "Two boats")).toBeVisible();
+  await write(other, "Two boats", " home");
+  await expect(onPage(page, "Two boats home")).toBeVisible();
+  await other.close();
+
+  await page.routeWebSocket(/\/slide-collaboration/, (socket) => socket.close());
+  await page.reload();
+  await openDrive(page);
+  await write(page, "Two boats home", " at night");
+  await expect(page.getByText("已保存在此电脑，联网后自动同步")).toBeVisible();
+  await copiesWritten(page);
+  const address = page.url();
+  await page.close();
+
+  const later = await context.newPage();
+  await later.goto(address);
+  await openDrive(later);
+  await expect(onPage(later, "Two boats home at night")).toBeVisible();
+  await later.getByRole("button", { name: "更多" }).last().click();
+  await later.getByRole("menuitem", { name: "版本历史" }).click();
+  await expect(later.getByText("共 2 页")).toBeVisible();
+});
