@@ -3,6 +3,7 @@ import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import { SLIDE, type SlideProject } from "#protocol/api/slide.ts";
 import { projectToPresentation } from "#protocol/slides/record.ts";
 import { type AssetAddress, dataAddress, SlideAssets, STORED_ASSET } from "./elements/assets.ts";
+import { whenDrawn } from "./elements/pending.ts";
 import { SlidePageView } from "./elements/slidePageView.tsx";
 import { injectEmbeddedFonts, normalizeEmbeddedFonts, themeFontVariables } from "./fonts/deckFonts.ts";
 import { preloadDeckFonts } from "./fonts/preloadDeckFonts.ts";
@@ -23,8 +24,11 @@ export function DrawingPage({ ticket }: { ticket: string }) {
     const root = document.documentElement;
     injectEmbeddedFonts(root, normalizeEmbeddedFonts(project.embedded_fonts));
     // a font that doesn't come has others in its place
-    const loading = preloadDeckFonts(presentation).then(() => document.fonts.ready);
-    void loading.catch(() => undefined).then(() => (root.dataset["state"] = "ready"));
+    const loading = preloadDeckFonts(presentation);
+    void loading
+      .catch(() => undefined)
+      .then(whenDrawn)
+      .then(() => (root.dataset["state"] = "ready"));
   }, [project, presentation]);
   if (!project || !presentation) return null;
   const { pages, ...deck } = presentation;

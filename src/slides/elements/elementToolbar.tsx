@@ -1,6 +1,6 @@
 import { autoUpdate, flip, hide, offset, shift, useFloating } from "@floating-ui/react-dom";
 import type { LucideIcon } from "lucide-react";
-import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useState } from "react";
+import { type ReactNode, type RefObject, useEffect, useState } from "react";
 import { createPortal } from "react-dom";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -19,12 +19,13 @@ export interface ElementToolbarProps {
 export function ElementToolbar({ anchorRef, label, children }: ElementToolbarProps) {
   const container = useOverlayContainer() ?? document.body;
   const isDragging = useIsDragging();
-  const { refs, floatingStyles, middlewareData } = useFloating({
+  const { refs, floatingStyles, middlewareData, isPositioned } = useFloating({
     placement: "top",
     middleware: [offset(8), flip({ padding: 8 }), shift({ padding: 8 }), hide()],
     whileElementsMounted: autoUpdate,
   });
-  useLayoutEffect(() => refs.setReference(anchorRef.current), [refs, anchorRef]);
+  // by then the element around it is known as well
+  useEffect(() => refs.setReference(anchorRef.current), [refs, anchorRef]);
   return createPortal(
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- its toolbar has the buttons
     <div
@@ -39,7 +40,7 @@ export function ElementToolbar({ anchorRef, label, children }: ElementToolbarPro
       onDoubleClick={(event) => event.stopPropagation()}
       className={cx(
         "z-(--layer-panel) w-max rounded-card border border-line bg-raised p-[3px] text-base shadow-floating",
-        (isDragging || middlewareData.hide?.referenceHidden) && "invisible",
+        (!isPositioned || isDragging || middlewareData.hide?.referenceHidden) && "invisible",
       )}
     >
       <Toolbar aria-label={label} entries={[]}>

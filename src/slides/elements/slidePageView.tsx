@@ -1,5 +1,6 @@
 import { type CSSProperties, memo, use } from "react";
 import type { SlidePage, SlideTheme } from "#protocol/slides/model.ts";
+import { resolveThemeColor } from "#protocol/slides/themeColors.ts";
 import { SlideAssets } from "./assets.ts";
 import { pageBackgroundStyle } from "./background.ts";
 import type { ElementMode } from "./frame.ts";
@@ -44,6 +45,7 @@ export const SlidePageView = memo(function SlidePageView({
           transform: scale === 1 ? undefined : `scale(${scale})`,
           // for what has its size on the screen
           "--slide-scale": scale,
+          "--slide-link": resolveThemeColor("hlink", theme),
         } as CSSProperties
       }
     >

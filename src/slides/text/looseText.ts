@@ -3,28 +3,35 @@ import { sanitizeSlideHtml } from "./sanitizeSlideHtml.ts";
 /** What stands by itself in a text; everything else belongs into a paragraph. */
 const BLOCKS = "p ul ol h1 h2 h3 h4 h5 h6 table blockquote pre hr".split(" ");
 
-/** Loose HTML as paragraphs and lists; nothing when there are no words in it. */
+/**
+ * Loose HTML as paragraphs and lists; nothing when there are no words in it. What stands on one line stays there, so that no
+ * sentence falls apart.
+ */
 export function normalizeTextContentHtml(html: string): string | undefined {
   const { body } = new DOMParser().parseFromString(sanitizeSlideHtml(html).trim(), "text/html");
-  const paragraph = (content: readonly (Node | string)[]) => {
-    const made = document.createElement("p");
-    made.append(...content);
-    return made;
-  };
-  const blocks = [...body.childNodes].flatMap((node): Element[] => {
-    if (node.nodeType === Node.TEXT_NODE)
-      return node.textContent!.trim() ? [paragraph([node.textContent!])] : [];
-    if (!(node instanceof Element)) return [];
-    if (BLOCKS.includes(node.localName)) return [node];
-    if (node.localName !== "div") return [paragraph([node])];
-    const made = paragraph(node.innerHTML ? [...node.childNodes] : [document.createElement("br")]);
-    const style = node.getAttribute("style");
-    if (style) made.setAttribute("style", style);
-    return [made];
-  });
+  const blocks: Element[] = [];
+  let line: Element | undefined;
+  for (const node of Array.from(body.childNodes)) {
+    const isBlock = node instanceof Element && (BLOCKS.includes(node.localName) || node.localName === "div");
+    if (isBlock) {
+      blocks.push(node.localName === "div" ? asParagraph(node) : node);
+      line = undefined;
+    } else if (line || node.textContent?.trim() || node instanceof Element) {
+      if (!line) blocks.push((line = document.createElement("p")));
+      line.append(node);
+    }
+  }
   const written = blocks.map(({ outerHTML }) => outerHTML).join("");
   const isEmpty = /^(?:<p>(?:<br>)?<\/p>)?$/i.test(written.replace(/\s+/g, ""));
   return isEmpty ? undefined : written;
+}
+
+function asParagraph(division: Element): Element {
+  const paragraph = document.createElement("p");
+  paragraph.innerHTML = division.innerHTML || "<br>";
+  const style = division.getAttribute("style");
+  if (style) paragraph.setAttribute("style", style);
+  return paragraph;
 }
 
 /** Of a list in CSS, untrimmed and with its quotes. */

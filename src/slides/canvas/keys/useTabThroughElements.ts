@@ -13,6 +13,8 @@ export function useTabThroughElements(
     const canvas = viewport.current!;
     const { store } = tools.deck;
     const onKeyDown = (event: KeyboardEvent) => {
+      // it has closed a menu
+      if (event.defaultPrevented) return;
       const key = typedKey(event);
       const { currentPage, selectedElementIds, editingElementId, ...deck } = store.getState();
       if (key === "Escape" && editingElementId !== null) {

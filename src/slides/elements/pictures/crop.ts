@@ -107,7 +107,7 @@ export function croppedElement(element: SlideImageElement, whole: Box, crop: Cro
     ([side, share]) => Math.abs(crop[side as CropSide] - share) < NOTHING,
   );
   const { shape } = element.clip ?? {};
-  const range = rangeOf(crop).map((point) => point.map((share) => roundTo(share, 5)) as SlidePoint);
+  const range = rangeOf(crop).map((point) => point.map((share) => roundTo(share, 7)) as SlidePoint);
   return {
     ...placeWithin(element, inner),
     clip:

@@ -91,7 +91,8 @@ export function ImageCropEditor({ element, address }: ImageCropEditorProps) {
           event.stopPropagation();
           end();
         }}
-        onKeyDown={(event) => {
+        // before the canvas hears it, where Escape ends an edit but keeps it
+        onKeyDownCapture={(event) => {
           event.stopPropagation();
           if (typedKey(event) === "Enter") end();
           if (typedKey(event) === "Escape") giveUp();

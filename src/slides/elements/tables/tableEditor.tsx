@@ -1,7 +1,18 @@
-import { type MouseEvent, type RefObject, useLayoutEffect, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+} from "react";
+import { useTranslation } from "react-i18next";
 import type { SlideCellStyle, SlideTableCell, SlideTableElement } from "#protocol/slides/model.ts";
+import { readCellStyle } from "#protocol/slides/tables.ts";
 import { useDeck } from "../../store/deckScope.tsx";
 import { editInStep } from "../../store/editInStep.ts";
+import { ElementToolbar } from "../elementToolbar.tsx";
 import { CellEditor } from "./cellEditor.tsx";
 import { type CellPosition, cellAt, findNextTableCell } from "./cells.ts";
 import {
@@ -16,7 +27,7 @@ import {
 import { lastPressedCell } from "./lastPress.ts";
 import { TableGrid } from "./tableGrid.tsx";
 import { TableLines } from "./tableLines.tsx";
-import { TableTools } from "./tableTools.tsx";
+import { CellStyleTools, TableTools } from "./tableTools.tsx";
 
 export interface TableEditorProps {
   element: SlideTableElement;
@@ -24,6 +35,7 @@ export interface TableEditorProps {
 
 /** A table in which somebody writes: in one cell, with more of them chosen by dragging or Shift. */
 export function TableEditor({ element }: TableEditorProps) {
+  const { t } = useTranslation("kivslide");
   const deck = useDeck();
   const holder = useRef<HTMLDivElement>(null);
   const [written, setWritten] = useState(() => lastPressedCell(element.id));
@@ -52,7 +64,7 @@ export function TableEditor({ element }: TableEditorProps) {
   };
   const drag = (event: MouseEvent) => {
     const place = event.buttons === 1 && cellAt(event.target);
-    if (place) setEnd(place);
+    if (place && String(place) !== String(end)) setEnd(place);
   };
   const move = (direction: "right" | "left" | "down") => {
     const [row, column] = active;
@@ -87,36 +99,60 @@ export function TableEditor({ element }: TableEditorProps) {
   const style = (changes: SlideCellStyle) =>
     change({ data: changeCells(data, range, (each) => ({ ...each, style: { ...each.style, ...changes } })) });
 
+  /** While several cells are chosen, nobody writes in one. */
+  const pressKey = (event: KeyboardEvent) => {
+    const isUndo = (event.ctrlKey || event.metaKey) && /^[zy]$/i.test(event.key);
+    if (event.target !== holder.current || event.key === "Escape" || isUndo) return;
+    event.stopPropagation();
+    if (/^(?:Delete|Backspace)$/.test(event.key))
+      change({ data: changeCells(data, range, (each) => writtenCell(each, "")) });
+    else if (/^(?:Enter|Tab)$/.test(event.key)) {
+      event.preventDefault();
+      goTo(active);
+    }
+  };
+  useEffect(() => {
+    if (isSeveral) holder.current!.focus({ preventScroll: true });
+  }, [isSeveral]);
+  const tools = <TableTools table={element} range={range} onChange={change} onStyle={style} />;
+
   useGrowing(holder, element, draft !== undefined);
-  if (!cell) return <TableGrid element={element} />;
   const drawn = draft ? { ...element, ...draft } : element;
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- its cells are fields, and Tab leads through them
     <div
       ref={holder}
       data-canvas-ui="true"
+      tabIndex={-1}
+      onKeyDown={pressKey}
       onMouseDown={press}
       onMouseMove={drag}
       onPointerDown={(event) => event.stopPropagation()}
       onDoubleClick={(event) => event.stopPropagation()}
-      style={{ position: "relative", width: drawn.width, height: drawn.height }}
+      style={{ position: "relative", outline: "none", width: drawn.width, height: drawn.height }}
     >
       <TableGrid
         element={drawn}
         isMarked={isSeveral ? (row, column) => isWithin(range, row, column) : undefined}
         renderCell={(each) =>
-          each.id === cell.id ? (
+          each === cell && !isSeveral ? (
             <CellEditor
-              key={cell.id}
-              cell={cell}
+              key={each.id}
+              cell={each}
               tableRef={holder}
-              onSave={(html) => save(cell, html)}
+              onSave={(html) => save(each, html)}
               onMove={move}
-              tools={<TableTools table={element} range={range} onChange={change} onStyle={style} />}
+              tools={tools}
             />
           ) : undefined
         }
       />
+      {isSeveral && cell && (
+        <ElementToolbar anchorRef={holder} label={t("element.type.table")}>
+          <CellStyleTools style={readCellStyle(cell)} onStyle={style} />
+          {tools}
+        </ElementToolbar>
+      )}
       <TableLines
         table={drawn}
         stored={element}
@@ -138,10 +174,15 @@ const within = (rows: readonly (readonly unknown[])[], [row, column]: CellPositi
 /** Words that need more room make their row higher, and the table with it. */
 function useGrowing(holder: RefObject<HTMLElement | null>, element: SlideTableElement, isOnTheWay: boolean) {
   const { store } = useDeck();
-  useLayoutEffect(() => {
-    const table = holder.current?.querySelector("table");
-    if (!table || isOnTheWay || table.offsetHeight <= element.height + 1) return;
+  const grow = useEffectEvent((table: HTMLTableElement) => {
+    if (isOnTheWay || table.offsetHeight <= element.height + 1) return;
     const rowHeights = [...table.rows].map((row) => row.offsetHeight);
     store.getState().updateElement(element.id, { height: table.offsetHeight, rowHeights });
   });
+  useEffect(() => {
+    const table = holder.current!.querySelector("table")!;
+    const watching = new ResizeObserver(() => grow(table));
+    watching.observe(table);
+    return () => watching.disconnect();
+  }, [holder]);
 }

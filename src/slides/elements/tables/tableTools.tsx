@@ -1,4 +1,5 @@
-import { PaintBucket, Table2 } from "lucide-react";
+import { Baseline, Bold, Italic, type LucideIcon, PaintBucket, Table2, Underline } from "lucide-react";
+import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { SlideCellStyle, SlideTableElement, VerticalAlign } from "#protocol/slides/model.ts";
 import { readCellStyle } from "#protocol/slides/tables.ts";
@@ -8,9 +9,9 @@ import { MenuEntries } from "#src/ui/menuEntries.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 import { ToolbarItem } from "#src/ui/toolbar.tsx";
 import { ColorSwatches, ThemeSwatches } from "../../text/toolbar/colorSwatches.tsx";
-import { HIGHLIGHT_COLORS } from "../../text/toolbar/textColors.ts";
-import { ToolMenu } from "../../text/toolbar/textToolbar.tsx";
-import { ToolbarLine } from "../elementToolbar.tsx";
+import { HIGHLIGHT_COLORS, TEXT_COLORS } from "../../text/toolbar/textColors.ts";
+import { ALIGNMENTS, ToolMenu } from "../../text/toolbar/textToolbar.tsx";
+import { Tool, ToolbarLine } from "../elementToolbar.tsx";
 import {
   type CellRange,
   cellsIn,
@@ -55,31 +56,18 @@ export function TableTools({ table, range, onChange, onStyle }: TableToolsProps)
   return (
     <>
       <ToolbarLine />
-      <Popover>
-        <ToolbarItem>
-          <PopoverTrigger>
-            <IconButton label={t("kivslide:table.cellColor", "单元格底色")}>
-              <PaintBucket size={16} />
-            </IconButton>
-          </PopoverTrigger>
-        </ToolbarItem>
-        <PopoverContent
-          className="flex w-65 flex-col gap-3"
-          data-canvas-ui="true"
-          onOpenAutoFocus={(event) => event.preventDefault()}
-        >
-          <ThemeSwatches
-            chosen={style.bgColorThemeKey}
-            onChoose={(bgColorThemeKey, bgColor) => onStyle({ bgColor, bgColorThemeKey })}
-          />
-          <ColorSwatches
-            title={t("kivslide:table.cellColor", "单元格底色")}
-            colors={HIGHLIGHT_COLORS}
-            chosen={style.bgColorThemeKey ? "-" : (style.bgColor ?? "")}
-            onChoose={(bgColor) => onStyle({ bgColor, bgColorThemeKey: "" })}
-          />
-        </PopoverContent>
-      </Popover>
+      <ColorTool label={t("kivslide:table.cellColor", "单元格底色")} icon={PaintBucket}>
+        <ThemeSwatches
+          chosen={style.bgColorThemeKey}
+          onChoose={(bgColorThemeKey, bgColor) => onStyle({ bgColor, bgColorThemeKey })}
+        />
+        <ColorSwatches
+          title={t("kivslide:table.cellColor", "单元格底色")}
+          colors={HIGHLIGHT_COLORS}
+          chosen={style.bgColorThemeKey ? "-" : (style.bgColor ?? "")}
+          onChoose={(bgColor) => onStyle({ bgColor, bgColorThemeKey: "" })}
+        />
+      </ColorTool>
       <ToolMenu label={t("kivslide:element.type.table")} icon={Table2}>
         <MenuEntries
           entries={[
@@ -109,5 +97,87 @@ export function TableTools({ table, range, onChange, onStyle }: TableToolsProps)
         />
       </ToolMenu>
     </>
+  );
+}
+
+export interface CellStyleToolsProps {
+  style: SlideCellStyle;
+  onStyle: (style: SlideCellStyle) => void;
+}
+
+const TOGGLES = [
+  { field: "bold", name: "kivslide:toolbar.bold", icon: Bold },
+  { field: "italic", name: "kivslide:toolbar.italic", icon: Italic },
+  { field: "underline", name: "kivslide:toolbar.underline", icon: Underline },
+] as const;
+
+/** How the words of several cells look. */
+export function CellStyleTools({ style, onStyle }: CellStyleToolsProps) {
+  const { t } = useTranslation();
+  const aligned = ALIGNMENTS.find(({ align }) => align === style.align) ?? ALIGNMENTS[0];
+  return (
+    <>
+      {TOGGLES.map(({ field, name, icon }) => (
+        <Tool
+          key={field}
+          label={t(name)}
+          icon={icon}
+          pressed={style[field] ?? false}
+          onClick={() => onStyle({ [field]: !style[field] })}
+        />
+      ))}
+      <ColorTool label={t("kivslide:toolbar.fontColor")} icon={Baseline}>
+        <ThemeSwatches
+          chosen={style.colorThemeKey}
+          onChoose={(colorThemeKey, color) => onStyle({ color, colorThemeKey })}
+        />
+        <ColorSwatches
+          title={t("kivslide:color.textColors")}
+          colors={TEXT_COLORS}
+          chosen={style.colorThemeKey ? "-" : (style.color ?? "")}
+          onChoose={(color) => onStyle({ color, colorThemeKey: "" })}
+        />
+      </ColorTool>
+      <ToolMenu label={t(aligned.name)} icon={aligned.icon}>
+        <MenuEntries
+          entries={ALIGNMENTS.map(({ align, name, icon: Icon }) => ({
+            label: t(name),
+            icon: <Icon size={16} />,
+            checked: align === aligned.align,
+            exclusive: true,
+            onSelect: () => onStyle({ align }),
+          }))}
+        />
+      </ToolMenu>
+    </>
+  );
+}
+
+function ColorTool({
+  label,
+  icon: Icon,
+  children,
+}: {
+  label: string;
+  icon: LucideIcon;
+  children: ReactNode;
+}) {
+  return (
+    <Popover>
+      <ToolbarItem>
+        <PopoverTrigger>
+          <IconButton label={label}>
+            <Icon size={16} />
+          </IconButton>
+        </PopoverTrigger>
+      </ToolbarItem>
+      <PopoverContent
+        className="flex w-65 flex-col gap-3"
+        data-canvas-ui="true"
+        onOpenAutoFocus={(event) => event.preventDefault()}
+      >
+        {children}
+      </PopoverContent>
+    </Popover>
   );
 }

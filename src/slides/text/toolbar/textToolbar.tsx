@@ -48,7 +48,7 @@ export interface TextToolbarProps {
 }
 
 const SIZES = [8, 10, 12, 14, 16, 18, 20, 24, 28, 32, 36, 40, 48, 54, 60, 72, 96];
-const ALIGNMENTS = [
+export const ALIGNMENTS = [
   { align: "left", name: "kivslide:toolbar.alignLeft", icon: AlignLeft },
   { align: "center", name: "kivslide:toolbar.alignCenter", icon: AlignCenter },
   { align: "right", name: "kivslide:toolbar.alignRight", icon: AlignRight },

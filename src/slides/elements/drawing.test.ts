@@ -1,0 +1,28 @@
+import { expect, it } from "vitest";
+import { presetShapeFormulas } from "#protocol/slides/shapes/formulas.ts";
+import { adjustedValue, handlePlace } from "./shapes/adjust.ts";
+import { dashArray } from "./strokes.ts";
+import { drawnFontFamily, storedFontFamily } from "./fonts.ts";
+
+it.each([
+  ["dotted", 3, 3, "3 6"],
+  ["dashed", 2, 0.01, "6 3"],
+  ["longDashDot", 1, 0.01, "8 2 0.01 2"],
+  ["solid", 3, 3, undefined],
+] as const)("draws a %s line of width %d", (style, width, dot, dashes) => {
+  expect(dashArray(style, width, dot)).toBe(dashes);
+});
+
+it("moves the handle of a shape as far as the mouse", () => {
+  const size = { width: 200, height: 100 };
+  expect(handlePlace("topLeft", 0.25, size)).toEqual([25, 25]);
+  // 40 pixels of the screen at a zoom of 2
+  expect(adjustedValue(presetShapeFormulas["roundRect"]!, 0, 0.25, [20, 0], size)).toBeCloseTo(0.35);
+  expect(adjustedValue(presetShapeFormulas["roundRect"]!, 0, 0.25, [900, 0], size)).toBe(0.5);
+});
+
+it("draws a text's fonts by the deck's own names, and keeps the plain ones", () => {
+  const drawn = drawnFontFamily(`Consolas, 'Microsoft YaHei', monospace`);
+  expect(drawn).toBe(`"deck-Consolas", "Consolas", "deck-Microsoft YaHei", "Microsoft YaHei", monospace`);
+  expect(storedFontFamily(drawn)).toBe(`"Consolas", "Microsoft YaHei", monospace`);
+});

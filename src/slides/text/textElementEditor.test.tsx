@@ -1,0 +1,80 @@
+import { act, render } from "@testing-library/react";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { SlideTextElement } from "#protocol/slides/model.ts";
+import { projectToPresentation } from "#protocol/slides/record.ts";
+import { TooltipProvider } from "#src/ui/tooltip.tsx";
+import { createDeck, type Deck } from "../store/deck.ts";
+import { DeckScope, useSlideEditorStore } from "../store/deckScope.tsx";
+import { FLUSH_TEXT_EVENT } from "./flushEvent.ts";
+import { TextElementEditor } from "./textElementEditor.tsx";
+
+let deck: Deck;
+beforeEach(() => {
+  vi.useFakeTimers();
+  deck = createDeck();
+  const elements = [{ id: "t", type: "text", content: "<p>old</p>" }];
+  deck.store
+    .getState()
+    .setPresentation(
+      projectToPresentation({ id: "d", name: "", pages: [{ id: "p", elements: elements as never }] }),
+    );
+});
+afterEach(() => void vi.useRealTimers());
+
+const text = () => deck.store.getState().currentPage()!.elements[0] as SlideTextElement;
+const steps = () => deck.history.getState().undoStack.length;
+
+function Editor() {
+  const element = useSlideEditorStore((state) => state.currentPage()!.elements[0]) as SlideTextElement;
+  return <TextElementEditor element={element} />;
+}
+
+function open() {
+  const screen = render(
+    <TooltipProvider>
+      <DeckScope deck={deck}>
+        <Editor />
+      </DeckScope>
+    </TooltipProvider>,
+  );
+  const field = screen.container.querySelector<HTMLElement & { editor: import("@tiptap/core").Editor }>(
+    ".kivslide-text-editor",
+  )!;
+  return { ...screen, editor: field.editor };
+}
+
+it("puts written words into the deck at a pause, at once when they are asked for, and when it closes", () => {
+  const { editor, unmount } = open();
+  act(() => void editor.commands.insertContentAt(1, "very "));
+  expect(text().content).toBe("<p>old</p>");
+  act(() => void vi.advanceTimersByTime(600));
+  expect(text().content).toBe("<p>very old</p>");
+
+  act(() => void editor.commands.insertContentAt(1, "a "));
+  act(() => void window.dispatchEvent(new Event(FLUSH_TEXT_EVENT)));
+  act(() => void window.dispatchEvent(new Event(FLUSH_TEXT_EVENT)));
+  expect(text().content).toBe("<p>a very old</p>");
+  expect(steps()).toBe(2);
+
+  act(() => void editor.commands.insertContentAt(1, "not "));
+  unmount();
+  expect(text().content).toBe("<p>not a very old</p>");
+  expect(steps()).toBe(3);
+});
+
+it("leaves the deck alone when nobody has written", () => {
+  const { unmount } = open();
+  unmount();
+  expect(steps()).toBe(0);
+  expect(deck.store.getState().isDirty).toBe(false);
+});
+
+it("shows what others have written, but not over words that are being written", () => {
+  const { editor } = open();
+  act(() => deck.store.getState().updateElement("t", { content: "<p>theirs</p>" }));
+  expect(editor.getText()).toBe("theirs");
+  act(() => void editor.commands.insertContentAt(1, "mine, not "));
+  act(() => deck.store.getState().updateElement("t", { content: "<p>again theirs</p>" }));
+  act(() => void vi.advanceTimersByTime(600));
+  expect(text().content).toBe("<p>mine, not theirs</p>");
+});
