@@ -1,0 +1,192 @@
+import type { SlideBackground, SlideGradient } from "#protocol/slides/model.ts";
+import { parseColorWithAlpha, toSchemeColorKey } from "../colors.ts";
+import { addRelationship } from "../package.ts";
+import { childOf, childrenOf, firstIn, insertBefore, removeChildren, xml, type XmlElement } from "../xml.ts";
+import type { PptxPatchSet } from "./patches.ts";
+import { findShape } from "./shapeTree.ts";
+
+/** Colours, gradients and pictures of pages and shapes. */
+
+const WHOLE = 100_000;
+const FILLS = ["a:noFill", "a:solidFill", "a:gradFill", "a:blipFill", "a:pattFill", "a:grpFill"];
+const BEHIND_FILL = ["a:ln", "a:effectLst", "a:effectDag", "a:scene3d", "a:sp3d", "a:extLst"];
+
+const bounded = (value: number) => Math.min(1, Math.max(0, value));
+const alphaElement = (alpha: number) => alpha < 1 && xml("a:alpha", { val: Math.round(alpha * WHOLE) });
+
+// ---- Pages
+
+export function applyBackground(slide: XmlElement, background: SlideBackground): void {
+  const place = firstIn(slide, "p:bg");
+  if (!place) return;
+  if (background.type === "solid") setSolidBackground(place, background.color);
+  else if (background.type === "theme") setThemeBackground(place, background.theme.key, background.color);
+  else if (background.type === "image") setBackgroundImageMode(place, background.image.size);
+  else if (background.gradient.colors.length > 0) {
+    const fill = buildGradientFill(background.gradient, 1);
+    const line = childOf(fill, "a:lin");
+    // pages turn their gradients whatever their proportions
+    if (line) line.attributes["scaled"] = "0";
+    setBackground(place, fill);
+  }
+}
+
+const setBackground = (place: XmlElement, fill: XmlElement) =>
+  void (place.children = [xml("p:bgPr", {}, fill, xml("a:effectLst"))]);
+
+export function setSolidBackground(place: XmlElement, color: string): void {
+  const { hex, alpha = 1 } = parseColorWithAlpha(color);
+  setBackground(place, xml("a:solidFill", {}, xml("a:srgbClr", { val: hex }, alphaElement(alpha))));
+}
+
+export function setThemeBackground(place: XmlElement, themeKey: string, color?: string): void {
+  const key = toSchemeColorKey(themeKey);
+  if (!key) return;
+  const { alpha = 1 } = parseColorWithAlpha(color);
+  setBackground(place, xml("a:solidFill", {}, xml("a:schemeClr", { val: key }, alphaElement(alpha))));
+}
+
+const AROUND = { l: 10_000, t: 10_000, r: 10_000, b: 10_000 };
+
+export function setBackgroundImageMode(place: XmlElement, mode: string): void {
+  const fill = firstIn(place, "a:blipFill");
+  if (!fill) return;
+  removeChildren(fill, "a:stretch", "a:tile");
+  fill.children.push(
+    mode === "repeat"
+      ? xml("a:tile")
+      : xml("a:stretch", {}, xml("a:fillRect", mode === "contain" ? AROUND : {})),
+  );
+}
+
+// ---- Shapes
+
+/** In the place of what fills the shape now: behind its outline's geometry, before its line. */
+function setFill(properties: XmlElement, fill: XmlElement): void {
+  removeChildren(properties, ...FILLS);
+  insertBefore(properties, fill, ...BEHIND_FILL);
+}
+
+export function applyGradientFills(slide: XmlElement, entries: PptxPatchSet["gradientFills"]): void {
+  for (const entry of entries) {
+    const properties = childOf(findShape(slide, entry, "p:sp"), "p:spPr");
+    if (properties) setFill(properties, buildGradientFill(entry.gradient, entry.opacity));
+  }
+}
+
+export function buildGradientFill(gradient: SlideGradient, opacity = 1): XmlElement {
+  const stops = normalizeGradientStops(gradient).map(({ pos, color }) => {
+    const { hex, alpha = 1 } = parseColorWithAlpha(color);
+    const shown = alphaElement(bounded(alpha * bounded(opacity)));
+    return xml("a:gs", { pos: Math.round(pos * WHOLE) }, xml("a:srgbClr", { val: hex }, shown));
+  });
+  const angle = (((gradient.rotate || 0) % 360) + 360) % 360;
+  return xml(
+    "a:gradFill",
+    { rotWithShape: 1 },
+    xml("a:gsLst", {}, stops),
+    gradient.type === "linear"
+      ? xml("a:lin", { ang: Math.round(angle * 60_000), scaled: 1 })
+      : xml(
+          "a:path",
+          { path: "circle" },
+          xml("a:fillToRect", { l: 50_000, t: 50_000, r: 50_000, b: 50_000 }),
+        ),
+  );
+}
+
+/** By their places; at least two. */
+export function normalizeGradientStops({
+  colors,
+}: Pick<SlideGradient, "colors">): { pos: number; color: string }[] {
+  const given = Array.isArray(colors) ? colors : [];
+  const [first, ...others] = given
+    .map(({ pos, color }, at) => ({
+      pos: typeof pos === "number" ? bounded(pos) : given.length > 1 ? at / (given.length - 1) : 0,
+      color: color || "#000000",
+    }))
+    .toSorted((one, other) => one.pos - other.pos);
+  if (!first)
+    return [
+      { pos: 0, color: "#FFFFFF" },
+      { pos: 1, color: "#000000" },
+    ];
+  return others.length > 0
+    ? [first, ...others]
+    : [
+        { ...first, pos: 0 },
+        { ...first, pos: 1 },
+      ];
+}
+
+export interface KeptPicture {
+  /** As pages name it. */
+  target: string;
+  /** How wide it is for its height. */
+  ratio: number;
+}
+
+/** `keepPicture` puts the picture of a pattern into the file; it answers nothing for one that isn't there. */
+export async function applyPatternFills(
+  slide: XmlElement,
+  relationships: XmlElement,
+  entries: PptxPatchSet["patternFills"],
+  keepPicture: (pattern: string) => Promise<KeptPicture | undefined>,
+): Promise<void> {
+  const related = new Map<string, string>();
+  for (const entry of entries) {
+    const properties = childOf(findShape(slide, entry, "p:sp"), "p:spPr");
+    const picture = properties && (await keepPicture(entry.pattern));
+    if (!properties || !picture) continue;
+    const { target, ratio } = picture;
+    const id = related.get(target) ?? addRelationship(relationships, "image", target);
+    related.set(target, id);
+    setFill(
+      properties,
+      xml(
+        "a:blipFill",
+        { rotWithShape: 1 },
+        xml("a:blip", { "r:embed": id }),
+        coverCut(ratio, entry.w / entry.h),
+        xml("a:stretch", {}, xml("a:fillRect")),
+      ),
+    );
+  }
+}
+
+/** Cuts off what would be beyond a box of these proportions, on both sides alike. */
+function coverCut(picture: number, box: number): XmlElement {
+  const cut = (share: number) => Math.round(Math.max(0, (1 - share) / 2) * WHOLE);
+  const [across, down] = [cut(box / picture), cut(picture / box)];
+  return xml("a:srcRect", { l: across, t: down, r: across, b: down });
+}
+
+export function applyThemeColorFills(slide: XmlElement, entries: PptxPatchSet["themeColorFills"]): void {
+  for (const entry of entries) {
+    const properties = childOf(findShape(slide, entry, "p:sp", "p:cxnSp"), "p:spPr");
+    // only its own: one further within is that of the line
+    const fill = childOf(properties, "a:solidFill");
+    if (fill && entry.fillThemeKey) setSchemeColorFill(fill, entry.fillThemeKey, entry.fillThemeTransforms);
+    const line = childOf(childOf(properties, "a:ln"), "a:solidFill");
+    if (line && entry.outlineThemeKey) setSchemeColorFill(line, entry.outlineThemeKey);
+  }
+}
+
+const TRANSFORMS =
+  /^(?:tint|shade|comp|inv|gray|(?:alpha|hue|sat|lum|red|green|blue)(?:Off|Mod)?|gamma|invGamma)$/;
+
+export function setSchemeColorFill(
+  fill: XmlElement,
+  themeKey: string,
+  transforms: Readonly<Record<string, unknown>> = {},
+): void {
+  const key = toSchemeColorKey(themeKey);
+  if (!key) return;
+  const alpha = firstIn(childrenOf(fill)[0], "a:alpha");
+  const changes = Object.entries(transforms).flatMap(([name, value]) =>
+    typeof value === "number" && Number.isFinite(value) && TRANSFORMS.test(name) && name !== "alpha"
+      ? [xml(`a:${name}`, { val: Math.round(value * WHOLE) })]
+      : [],
+  );
+  fill.children = [xml("a:schemeClr", { val: key }, changes, alpha)];
+}

@@ -1,0 +1,117 @@
+import { strFromU8, unzipSync } from "fflate";
+import { expect, it, vi } from "vitest";
+import type { Presentation } from "#protocol/slides/model.ts";
+import { projectToPresentation } from "#protocol/slides/record.ts";
+import { chance, randomDeck } from "#protocol/slides/testing.ts";
+import { faultsOfPptx } from "../../../../tests/ooxml.ts";
+import { exportPresentationToPptx } from "./exportPresentation.ts";
+
+const deckOf = (pages: object[]): Presentation =>
+  projectToPresentation({ id: "d", name: "Trial", theme: { themeColors: ["#112233"] }, pages });
+
+async function partsOf(deck: Presentation) {
+  const file = new Uint8Array(await (await exportPresentationToPptx(deck)).arrayBuffer());
+  const parts = unzipSync(file);
+  return { file, names: Object.keys(parts), read: (name: string) => strFromU8(parts[`ppt/${name}`]!) };
+}
+
+const box = { x: 0, y: 0, width: 96, height: 96 };
+const star = (id: string, more = {}) => ({
+  ...box,
+  id,
+  type: "shape",
+  pathFormula: "star5",
+  fill: "#ff0000",
+  ...more,
+});
+
+it("writes decks of any kind so that office programs ask nothing", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  for (let seed = 1; seed <= 25; seed++) {
+    const deck = randomDeck(chance(seed));
+    // what has to be painted needs a real browser
+    const pages = deck.pages.map((page) => ({
+      ...page,
+      elements: page.elements.filter(({ type }) => !/^(?:image|latex|video|audio)$/.test(type)),
+      masterElements: [],
+    }));
+    const { file } = await partsOf({ ...deck, pages });
+    expect(faultsOfPptx(file), `deck ${seed}`).toEqual([]);
+  }
+});
+
+it("says of each page what its writer alone doesn't know", async () => {
+  const gradient = {
+    type: "linear",
+    rotate: 45,
+    colors: [
+      { pos: 0, color: "#ff0000" },
+      { pos: 1, color: "#0000ff80" },
+    ],
+  };
+  const master = [star("logo", { fillThemeKey: "accent1" })];
+  const { file, names, read } = await partsOf(
+    deckOf([
+      {
+        masterElements: master,
+        background: { type: "gradient", gradient },
+        turningMode: "scaleX",
+        notes: "Say\nthis",
+        elements: [
+          star("a", { groupId: "g", gradient, opacity: 0.5 }),
+          star("b", { groupId: "g", rotate: 30, flipH: true }),
+          star("c", { visible: false, link: { type: "slide", target: "page-2" } }),
+          {
+            ...box,
+            id: "t",
+            type: "text",
+            content: "<p>Title &amp; more</p>",
+            textType: "title",
+            name: "My title",
+          },
+        ],
+        animations: [
+          { id: "1", elId: "a", type: "in", effect: "fadeIn", duration: 500, trigger: "click" },
+          { id: "2", elId: "t", type: "out", effect: "zoomOut", duration: 300, trigger: "auto" },
+        ],
+      },
+      { masterElements: master.map((each) => ({ ...each, id: "copy" })), slide_type: "hidden", elements: [] },
+    ]),
+  );
+  expect(faultsOfPptx(file)).toEqual([]);
+  const first = read("slides/slide1.xml");
+  expect(first).toMatch(/<p:bgPr><a:gradFill/);
+  expect(first).toMatch(
+    /<p:grpSp>.*name="Group".*<a:gradFill.*<a:alpha val="25098"\/>.*rot="19800000" flipH="1".*<\/p:grpSp>/,
+  );
+  expect(first).toMatch(
+    /name="Shape" hidden="1"><a:hlinkClick r:id="rId\d+" action="ppaction:\/\/hlinksldjump"/,
+  );
+  expect(first).toContain('name="My title"');
+  expect(first).toContain("Title &amp; more");
+  expect(first).toContain('<p:split orient="horz" dir="out"/></p:transition><p:timing>');
+  // one click: it fades in, and the other one leaves when that has ended
+  expect(first.match(/delay="indefinite"/g)).toHaveLength(1);
+  expect(first).toMatch(/delay="500".*presetID="4" presetClass="exit".*filter="box\(in\)"/);
+  expect(read("slides/slide2.xml")).toContain('show="0"');
+  expect(read("notesSlides/notesSlide1.xml")).toContain("<a:t>this</a:t>");
+  expect(read("theme/theme1.xml")).toContain('<a:accent1><a:srgbClr val="112233"/>');
+  // what lies behind both pages stands in the file once
+  expect(names.filter((name) => /slideLayout\d+\.xml$/.test(name))).toHaveLength(2);
+  expect(read("slideLayouts/slideLayout2.xml")).toContain('<a:schemeClr val="accent1"/>');
+});
+
+it("leaves out what fails, and no more", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  // nothing can be painted here
+  const formula = {
+    ...box,
+    id: "formula",
+    type: "latex",
+    latex: "x",
+    svg: "<svg xmlns='http://www.w3.org/2000/svg'/>",
+  };
+  const { read } = await partsOf(deckOf([{ elements: [star("a"), formula, star("b")] }]));
+  expect(read("slides/slide1.xml").match(/name="\w+"/g)).toEqual(['name="Shape"', 'name="Shape"']);
+  expect(warn).toHaveBeenCalledWith("[PPTX Export] 元素 formula (latex) 导出失败:", expect.anything());
+});

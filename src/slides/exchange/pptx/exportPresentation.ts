@@ -1,0 +1,132 @@
+import type { Presentation, SlideElement, SlidePage, SlideTheme } from "#protocol/slides/model.ts";
+import { resolveThemeColor } from "#protocol/slides/themeColors.ts";
+import { pxToInch } from "#protocol/slides/units.ts";
+import { exportChartElement } from "./charts.ts";
+import { toPptxColor } from "./colors.ts";
+import { addElementPlaceholder } from "./common.ts";
+import { createExportContext, type PptxExportContext, type PptxExportOptions } from "./context.ts";
+import { postProcessPptx } from "./corrections/postProcess.ts";
+import { exportLatexElement } from "./formulas.ts";
+import { exportImageElement } from "./images.ts";
+import { exportLineElement } from "./lines.ts";
+import { layoutKey, masterLayouts } from "./masters.ts";
+import { exportAudioElement, exportVideoElement } from "./media.ts";
+import { forOfficePrograms } from "./preparedDeck.ts";
+import { exportShapeElement } from "./shapes.ts";
+import { extensionOf, loadBytes } from "./sources.ts";
+import { exportTableElement } from "./tables.ts";
+import { exportTextElement } from "./text.ts";
+import { PresentationWriter } from "./writer/presentation.ts";
+import type { SlidePart } from "./writer/slidePart.ts";
+
+/**
+ * A deck as a PPTX file. An element that can't be written leaves the others as they are; whatever looks otherwise there is
+ * told by `onWarning`.
+ */
+export async function exportPresentationToPptx(
+  deck: Presentation,
+  options: PptxExportOptions = {},
+  onProgress?: (done: number, total: number) => void,
+): Promise<Blob> {
+  const presentation = forOfficePrograms(deck);
+  const { pages, theme, name, canvasWidth, canvasHeight } = presentation;
+  const context = createExportContext(presentation, options);
+  const writer = new PresentationWriter({
+    author: options.author ?? "Norvane Slides",
+    company: options.company ?? "",
+    title: (options.title ?? name) || "演示文稿",
+    subject: options.subject ?? "",
+    width: pxToInch(canvasWidth),
+    height: pxToInch(canvasHeight),
+  });
+  const layouts = new Map<string, number>();
+  for (const { key, elements } of masterLayouts(pages)) {
+    const [layout, place] = writer.addLayout();
+    layouts.set(key, place);
+    await exportElements(layout, elements, context);
+  }
+  for (const [at, page] of pages.entries()) {
+    onProgress?.(at, pages.length);
+    const slide = writer.addSlide();
+    slide.layout = layouts.get(layoutKey(page)) ?? 0;
+    slide.isHidden = page.slideType === "hidden";
+    await applySlideBackground(slide, page, theme, context);
+    await exportElements(slide, page.elements, context);
+    slide.notes = page.remark ?? "";
+  }
+  onProgress?.(pages.length, pages.length);
+  const file = await postProcessPptx(writer.write(), presentation, options.embeddedFonts ?? [], options);
+  if (context.warnings.length > 0) options.onWarnings?.([...context.warnings]);
+  return file;
+}
+
+async function exportElements(
+  slide: SlidePart,
+  elements: readonly SlideElement[],
+  context: PptxExportContext,
+): Promise<void> {
+  for (const element of elements)
+    try {
+      await exportSlideElement(slide, element, context);
+    } catch (error) {
+      console.warn(`[PPTX Export] 元素 ${element.id} (${element.type}) 导出失败:`, error);
+    }
+}
+
+export async function exportSlideElement(
+  slide: SlidePart,
+  element: SlideElement,
+  context: PptxExportContext,
+): Promise<void> {
+  switch (element.type) {
+    case "text":
+      return exportTextElement(slide, element, context);
+    case "image":
+      return exportImageElement(slide, element, context);
+    case "shape":
+      return exportShapeElement(slide, element, context);
+    case "line":
+      return exportLineElement(slide, element, context);
+    case "table":
+      return exportTableElement(slide, element, context);
+    case "chart":
+      return exportChartElement(slide, element, context);
+    case "latex":
+      return exportLatexElement(slide, element, context);
+    case "video":
+      return exportVideoElement(slide, element, context);
+    case "audio":
+      return exportAudioElement(slide, element, context);
+    default:
+      return addElementPlaceholder(slide, element);
+  }
+}
+
+async function applySlideBackground(
+  slide: SlidePart,
+  { background }: SlidePage,
+  theme: SlideTheme,
+  { options }: PptxExportContext,
+): Promise<void> {
+  const paint = (color: string | undefined) =>
+    color && slide.setBackgroundColor({ color: toPptxColor(color) });
+  switch (background?.type) {
+    case "theme":
+      paint(background.theme.color || background.color || resolveThemeColor(background.theme.key, theme));
+      break;
+    case "solid":
+      paint(background.color);
+      break;
+    case "gradient":
+      // the corrections of the file put the others in
+      paint(background.gradient.colors[0]?.color);
+      break;
+    case "image": {
+      const { src } = background.image;
+      const extension = extensionOf(src, options) ?? "png";
+      const bytes = await loadBytes(src, options).catch(() => undefined);
+      if (bytes) await slide.setBackgroundPicture({ bytes, extension });
+      break;
+    }
+  }
+}

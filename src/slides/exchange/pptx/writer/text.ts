@@ -1,0 +1,143 @@
+import { xml, type XmlElement } from "../xml.ts";
+import { colorElement, emuOfPoints, solidFill } from "./drawing.ts";
+import type { Bullet, Hyperlink, RunOptions, TextBoxSettings, TextRun } from "./settings.ts";
+
+/** Makes the element for a link, which the slide must know of. */
+export type LinkElement = (link: Hyperlink, isColored?: boolean) => XmlElement;
+
+const ANCHORS = { top: "t", middle: "ctr", bottom: "b" } as const;
+export const anchorOf = (anchor: keyof typeof ANCHORS): string => ANCHORS[anchor];
+
+export function textBody(
+  name: "p:txBody" | "a:txBody",
+  frame: XmlElement,
+  runs: readonly TextRun[],
+  link: LinkElement,
+): XmlElement {
+  const paragraphs: TextRun[][] = [[]];
+  runs.forEach((run, at) => {
+    paragraphs.at(-1)!.push(run);
+    if (run.options.breakLine && at < runs.length - 1) paragraphs.push([]);
+  });
+  return xml(
+    name,
+    {},
+    frame,
+    xml("a:lstStyle"),
+    paragraphs.map((paragraph) => paragraphElement(paragraph, link)),
+  );
+}
+
+export function boxProperties(settings: TextBoxSettings): XmlElement {
+  const { margin, fit, scale = 1 } = settings;
+  const [top, right, bottom, left] = margin.map(emuOfPoints);
+  const isScaled = scale < 1;
+  return xml(
+    "a:bodyPr",
+    {
+      vert: settings.isVertical && "eaVert",
+      wrap: "square",
+      lIns: left,
+      tIns: top,
+      rIns: right,
+      bIns: bottom,
+      rtlCol: 0,
+      anchor: anchorOf(settings.anchor),
+    },
+    fit === "resize"
+      ? xml("a:spAutoFit")
+      : fit === "shrink"
+        ? xml("a:normAutofit", { fontScale: isScaled && Math.round(scale * 100_000) })
+        : xml("a:noAutofit"),
+  );
+}
+
+function paragraphElement(runs: readonly TextRun[], link: LinkElement): XmlElement {
+  const last = runs.at(-1);
+  return xml(
+    "a:p",
+    {},
+    paragraphProperties(runs[0]?.options ?? {}),
+    runs.map((run) => {
+      if (run.isLineBreak) return xml("a:br", {}, runProperties("a:rPr", run.options));
+      return (
+        run.text !== "" && xml("a:r", {}, runProperties("a:rPr", run.options, link), xml("a:t", {}, run.text))
+      );
+    }),
+    last && runProperties("a:endParaRPr", last.options),
+  );
+}
+
+const ALIGNMENTS = { left: "l", center: "ctr", right: "r", justify: "just" } as const;
+/** Of the letters: as far as lists are moved in on the page. */
+const LIST_INDENT = 1.5;
+/** Of the letters' size: what office programs call single spacing. */
+const SINGLE = 1.2;
+const DEFAULT_SIZE = 18;
+const DEEPEST = 8;
+
+function paragraphProperties(options: RunOptions): XmlElement {
+  const {
+    align,
+    bullet,
+    indentLevel = 0,
+    lineSpacing,
+    lineSpacingMultiple,
+    spaceBefore,
+    spaceAfter,
+  } = options;
+  const indent = emuOfPoints(LIST_INDENT * (options.fontSize ?? DEFAULT_SIZE));
+  const level = Math.min(DEEPEST, indentLevel);
+  const points = (name: string, value: number | undefined) =>
+    value ? xml(name, {}, xml("a:spcPts", { val: Math.round(value * 100) })) : undefined;
+  return xml(
+    "a:pPr",
+    {
+      marL: bullet ? indent * (level + 1) : 0,
+      lvl: level > 0 && level,
+      indent: bullet ? -indent : 0,
+      algn: align && ALIGNMENTS[align],
+    },
+    lineSpacing
+      ? points("a:lnSpc", lineSpacing)
+      : lineSpacingMultiple
+        ? xml("a:lnSpc", {}, xml("a:spcPct", { val: Math.round((lineSpacingMultiple / SINGLE) * 100_000) }))
+        : undefined,
+    points("a:spcBef", spaceBefore),
+    points("a:spcAft", spaceAfter),
+    bulletElement(bullet),
+  );
+}
+
+function bulletElement(bullet: Bullet | undefined): XmlElement {
+  if (!bullet) return xml("a:buNone");
+  if (bullet === true) return xml("a:buChar", { char: "•" });
+  if ("numbering" in bullet) return xml("a:buAutoNum", { type: bullet.numbering, startAt: bullet.startAt });
+  return xml("a:buChar", { char: String.fromCodePoint(parseInt(bullet.characterCode, 16)) });
+}
+
+const BASELINES = { superscript: 30_000, subscript: -25_000 };
+
+function runProperties(name: string, options: RunOptions, link?: LinkElement): XmlElement {
+  const { fontSize, fontFace, color, bold, italic, hyperlink, charSpacing } = options;
+  return xml(
+    name,
+    {
+      sz: fontSize && Math.min(400_000, Math.max(100, Math.round(fontSize * 100))),
+      b: bold && 1,
+      i: italic && 1,
+      u: options.underline,
+      strike: options.strike,
+      baseline: options.superscript
+        ? BASELINES.superscript
+        : options.subscript
+          ? BASELINES.subscript
+          : undefined,
+      spc: charSpacing ? Math.round(charSpacing * 100) : undefined,
+    },
+    color !== undefined && solidFill({ color, transparency: options.transparency }),
+    options.highlight && xml("a:highlight", {}, colorElement(options.highlight)),
+    fontFace && ["a:latin", "a:ea", "a:cs"].map((script) => xml(script, { typeface: fontFace })),
+    hyperlink && link?.(hyperlink, options.isColoredLink),
+  );
+}
