@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { FTS, type UnifiedSearchResponse } from "#protocol/api/search.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import { CONTEXT_ITEM, type ContextItemRecord } from "#protocol/api/resource.ts";
@@ -131,4 +131,26 @@ it("is found by what stands on its pages, and bears the name that somebody gives
   await ask("PUT", SLIDE.UPDATE(id), { theme: { fontColor: "#222222" } });
   expect(await read(id)).toMatchObject({ name: "Holidays" });
   expect((await read(id)).version).toBeGreaterThan(version);
+});
+
+it("has pictures of its own, also those that were copied from another deck, but none that this person can't read", async () => {
+  const file = { name: "sea.png", content_type: "image/png", content: Buffer.from("png"), organization_id };
+  const { file_id } = await backend.storage.add({ ...file, user_id: ann.id });
+  const picture = (id: string, fileId: string) => ({
+    id,
+    type: "image",
+    src: `norvane-file://asset/${fileId}`,
+  });
+  const first = await create(page("one", picture("a", file_id)));
+  expect(Object.keys((await read(first.id)).assets)).toEqual([file_id]);
+
+  const stranger = (await backend.createTeam()).owner;
+  const foreign = await backend.storage.add({ ...file, user_id: stranger.id });
+  const second = await create(page("one", picture("a", file_id), picture("b", foreign.file_id)));
+  await vi.waitFor(async () => {
+    const { pages, assets } = await read(second.id);
+    const [own] = Object.keys(assets);
+    expect(own).not.toBe(file_id);
+    expect(pages![0]!.elements).toMatchObject([picture("a", own!), picture("b", foreign.file_id)]);
+  });
 });

@@ -246,6 +246,19 @@ function withUnknownKinds(
   return all;
 }
 
+/** Every field that isn't a record itself, with the map in which it stands. */
+export function* fieldsBelow(map: SharedMap): Generator<[map: SharedMap, key: string, value: unknown]> {
+  for (const [key, value] of map)
+    if (value instanceof Y.Map) yield* fieldsBelow(value as SharedMap);
+    else yield [map, key, value];
+}
+
+/** A picture, film or font lies elsewhere now, wherever the deck shows it. */
+export function replaceAddress(document: Y.Doc, address: string, next: string): void {
+  for (const [map, key, value] of fieldsBelow(slideDocument(document).pages as SharedMap))
+    if (value === address) map.set(key, next);
+}
+
 export function createPageCollabMap(page: SlidePage): SharedPage {
   const shared: SharedPage = new Y.Map();
   const elements = new Map(page.elements.map((element) => [element.id, element]));

@@ -1,6 +1,6 @@
 import { AbstractType, type Doc, Map as SharedMap, type Transaction } from "yjs";
 import { ASSET_PREFIX } from "#protocol/docs/nodes.ts";
-import { editSlideDocument, readMeta, slideDocument } from "#protocol/slides/document.ts";
+import { editSlideDocument, readMeta, replaceAddress, slideDocument } from "#protocol/slides/document.ts";
 import { roleOn } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
 import { ApiFailure } from "../../core/failure.ts";
@@ -51,7 +51,7 @@ export function followEdits(backend: Backend) {
       if (transaction.changedParentTypes.has(slideDocument(document).meta as never))
         takeMeta(project, document, who);
       if (!who) return;
-      takeFiles(id, who.userId, transaction);
+      takeFiles(project, who.userId, transaction);
       const isAgent = who.run && write?.origin === "agent";
       noteWork(backend, placeOf(project), { userId: who.userId, ...(isAgent && { run: who.run! }) });
     },
@@ -83,14 +83,28 @@ export function followEdits(backend: Backend) {
       });
   }
 
-  /** The deck takes what somebody has put in, if it is theirs; else it is as if it weren't there. */
-  function takeFiles(id: string, userId: string, transaction: Transaction) {
+  /** The deck takes what somebody has put in, if it is theirs. */
+  function takeFiles(project: SlideProjectRow, userId: string, transaction: Transaction) {
     for (const fileId of filesNamed(transaction))
       try {
-        backend.storage.claim(fileId, userId, FILE_CONTEXT, id);
+        backend.storage.claim(fileId, userId, FILE_CONTEXT, project.id);
       } catch (error) {
         if (!(error instanceof ApiFailure)) throw error;
+        db.afterCommit(() => void copyFile(project, fileId, userId));
       }
+  }
+
+  /** It belongs to another deck, from which it was copied. What this person can't read is as if it weren't there. */
+  async function copyFile(project: SlideProjectRow, fileId: string, userId: string) {
+    try {
+      const { file_id } = await backend.storage.copy(fileId, userId, FILE_CONTEXT, project.id);
+      const [address, own] = [ASSET_PREFIX + fileId, ASSET_PREFIX + file_id];
+      await collaboration
+        .documents("slide")
+        .change(nameOf(project), (document) => replaceAddress(document, address, own));
+    } catch (error) {
+      if (!(error instanceof ApiFailure)) console.error(`[backend] file ${fileId} can't be copied:`, error);
+    }
   }
 }
 
@@ -106,9 +120,9 @@ function pagesTouched(document: Doc, { changed }: Transaction): Set<string> {
   return ids;
 }
 
-const NAMED_FILE = new RegExp(`${ASSET_PREFIX}([\\w-]+)`, "g");
+const NAMED_FILE = new RegExp(`${ASSET_PREFIX}([\\w-]+)(?![\\w:-])`, "g");
 
-/** In all that the edit has written. */
+/** In all that the edit has written. Those that a window has not uploaded yet have a colon in their id. */
 function filesNamed({ changed }: Transaction): Set<string> {
   const ids = new Set<string>();
   for (const [part, keys] of changed) {

@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, use, useMemo } from "react";
 import { useStore } from "zustand";
+import { isWaiting } from "#src/docs/waitingPictures.ts";
 import { toLocalFileUrl } from "#src/files/localFileUrl.ts";
 import { type AssetAddress, dataAddress, SlideAssets, STORED_ASSET } from "../elements/assets.ts";
 import { createDeck, type Deck } from "./deck.ts";
@@ -20,10 +21,12 @@ export const isDeckUsed = (deck: Deck) => used === deck;
 export function DeckScope({ deck, children }: { deck: Deck; children: ReactNode }) {
   const addresses = useOwnPictures((state) => state.addresses);
   const addressOf = useMemo<AssetAddress>(
-    () => (src) =>
-      src.startsWith(STORED_ASSET)
-        ? addresses[src.slice(STORED_ASSET.length)] || toLocalFileUrl(src) || undefined
-        : dataAddress(src),
+    () => (src) => {
+      if (!src.startsWith(STORED_ASSET)) return dataAddress(src);
+      const id = src.slice(STORED_ASSET.length);
+      // what waits on another computer comes later
+      return addresses[id] ?? (isWaiting(id) ? undefined : toLocalFileUrl(src) || undefined);
+    },
     [addresses],
   );
   return (

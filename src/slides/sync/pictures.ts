@@ -1,5 +1,5 @@
 import { type Doc, Map as SharedMap } from "yjs";
-import { editSlideDocument, slideDocument } from "#protocol/slides/document.ts";
+import { editSlideDocument, fieldsBelow, replaceAddress, slideDocument } from "#protocol/slides/document.ts";
 import { dropPicture, isWaiting, keepPicture, readWaitingPicture } from "#src/docs/waitingPictures.ts";
 import { directUpload, mayPass } from "#src/services/directUpload.ts";
 import { failureText } from "#src/services/failureText.ts";
@@ -49,7 +49,8 @@ async function send(session: SlideSession, id: string, file: File): Promise<void
     const address = await upload(projectId, file);
     // whoever brings it back from before still finds it
     showOwnPicture(address.slice(STORED_ASSET.length), file);
-    replaceIn(store.getState().document, STORED_ASSET + id, address);
+    const { document } = store.getState();
+    document?.transact(() => replaceAddress(document, STORED_ASSET + id, address));
     await dropPicture(id).catch(() => undefined);
   } catch (error) {
     if (mayPass(error)) log.info("a picture waits for the server:", error);
@@ -95,17 +96,9 @@ export function sendWaitingPictures(deck: Deck, session: SlideSession): () => vo
 
 // ---- In the shared document: it is nothing that a person could undo
 
-type Fields = SharedMap<unknown>;
-
-function* fieldsIn(map: Fields): Generator<[map: Fields, key: string, value: unknown]> {
-  for (const [key, value] of map)
-    if (value instanceof SharedMap) yield* fieldsIn(value);
-    else yield [map, key, value];
-}
-
 function waitingIn(document: Doc): Set<string> {
   const ids = new Set<string>();
-  for (const [, , value] of fieldsIn(slideDocument(document).pages as Fields)) {
+  for (const [, , value] of fieldsBelow(slideDocument(document).pages as SharedMap<unknown>)) {
     const id =
       typeof value === "string" && value.startsWith(STORED_ASSET) && value.slice(STORED_ASSET.length);
     if (id && isWaiting(id)) ids.add(id);
@@ -113,19 +106,12 @@ function waitingIn(document: Doc): Set<string> {
   return ids;
 }
 
-function replaceIn(document: Doc | null, address: string, next: string) {
-  document?.transact(() => {
-    for (const [map, key, value] of fieldsIn(slideDocument(document).pages as Fields))
-      if (value === address) map.set(key, next);
-  });
-}
-
 function removeFrom(document: Doc | null, address: string) {
   if (!document) return;
   const edits = editSlideDocument(document);
   document.transact(() => {
     for (const [pageId, page] of slideDocument(document).pages)
-      for (const [id, element] of (page.get("elements") as SharedMap<Fields> | undefined) ?? [])
+      for (const [id, element] of (page.get("elements") as SharedMap<SharedMap<unknown>> | undefined) ?? [])
         if (element.get("src") === address) edits.removeElement(pageId, id);
   });
 }
