@@ -82,7 +82,7 @@ export interface SettingRowProps {
 export function SettingRow({ title, hint, children }: SettingRowProps) {
   return (
     <div className="flex flex-wrap items-center justify-between gap-x-6 gap-y-2 px-4 py-3">
-      <div className="max-w-110 min-w-0">
+      <div className="min-w-0 flex-[1_1_16rem]">
         <div className="font-semibold">{title}</div>
         {hint && <div className="text-sm text-muted">{hint}</div>}
       </div>

@@ -134,20 +134,22 @@ test("the arrow keys reach the other end of a long list, whose rows are drawn as
   await expect(field).toHaveText("Place 2000");
 });
 
-test("text is legible in every accent, light and dark", async ({ page }) => {
+test("text is legible in every accent, light and dark, in either frame", async ({ page }) => {
   await open(page, "Buttons");
   for (const accent of Object.keys(COLOR_SCHEMES))
-    for (const theme of ["light", "dark"]) {
-      const tooWeak = await page.evaluate(measureContrasts, { accent, theme });
-      expect(tooWeak, `${accent}, ${theme}`).toEqual([]);
-    }
+    for (const theme of ["light", "dark"])
+      for (const frame of ["white", "forest"]) {
+        const tooWeak = await page.evaluate(measureContrasts, { accent, theme, frame });
+        expect(tooWeak, `${accent}, ${theme}, ${frame}`).toEqual([]);
+      }
 });
 
 /** The pairs of text and surface whose contrast is below 4.5 to 1. */
-function measureContrasts({ accent, theme }: { accent: string; theme: string }): string[] {
+function measureContrasts({ accent, theme, frame }: Record<"accent" | "theme" | "frame", string>): string[] {
   const { documentElement: page } = document;
   page.removeAttribute("style");
   page.dataset.colorScheme = accent;
+  page.dataset.sidebarTheme = frame;
   page.classList.toggle("dark", theme === "dark");
 
   const surfaces = ["background", "surface", "raised", "sunken"];

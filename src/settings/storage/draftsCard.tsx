@@ -101,6 +101,7 @@ function Drafts({ bucket, bytes, count, onClear, onCleared }: DraftsProps) {
           isData: bucket.category === "data",
           willFree: bytes,
           warnings: known ? known.warnings.map((warning) => t(warning)) : (bucket.warnings ?? []),
+          note: known?.note && t(known.note),
           ...(exportFn && { save: () => void save(id) }),
           run: clear,
         });
@@ -128,15 +129,20 @@ function Drafts({ bucket, bytes, count, onClear, onCleared }: DraftsProps) {
   );
 }
 
+interface BucketTexts {
+  name: TextKey;
+  warnings: readonly TextKey[];
+  /** What helps in place of clearing. */
+  note?: TextKey;
+}
+
 /** The registry tells names in one language only. */
-const BUCKET_TEXTS: Partial<Record<string, { name: TextKey; warnings: readonly TextKey[] }>> = {
+const BUCKET_TEXTS: Partial<Record<string, BucketTexts>> = {
   "chat:input-drafts": { name: "storage-manager:bucketDisplay.messages.name", warnings: [] },
   "kivdoc:offline-drafts": {
     name: "storage-manager:bucketDisplay.documentDrafts.name",
-    warnings: [
-      "storage-manager:bucketDisplay.documentDrafts.warning",
-      "storage-manager:bucketDisplay.documentDrafts.hint",
-    ],
+    warnings: ["storage-manager:bucketDisplay.documentDrafts.warning"],
+    note: "storage-manager:bucketDisplay.documentDrafts.hint",
   },
 };
 

@@ -17,11 +17,10 @@ import {
   type TerminalCacheEntry,
 } from "./terminalCache.ts";
 import { createLinkProvider } from "./linkProvider.ts";
-import { buildTerminalTheme, onThemeChange } from "./terminalTheme.ts";
+import { buildTerminalTheme, onThemeChange, terminalFontSize } from "./terminalTheme.ts";
 
 /** Smaller than that is no room for a program, but a pane on its way. */
 const SMALLEST: TerminalSize = { cols: 20, rows: 4 };
-const FONT_SIZE = 13;
 
 const log = createLogger("TerminalSession");
 
@@ -36,7 +35,7 @@ export function getOrCreateTerminalEntry(sessionId: string): TerminalCacheEntry 
     cursorBlink: true,
     cursorStyle: "block",
     cursorInactiveStyle: "outline",
-    fontSize: FONT_SIZE,
+    fontSize: terminalFontSize(),
     lineHeight: 1.2,
     scrollback: 10_000,
     fontFamily: getComputedStyle(document.documentElement).getPropertyValue("--font-mono"),
@@ -87,6 +86,9 @@ export function getOrCreateTerminalEntry(sessionId: string): TerminalCacheEntry 
       connection.close,
       onThemeChange(() => {
         terminal.options.theme = buildTerminalTheme();
+        if (terminal.options.fontSize === terminalFontSize()) return;
+        terminal.options.fontSize = terminalFontSize();
+        fitTerminal(sessionId);
       }),
     ],
   };
@@ -158,7 +160,7 @@ export function claimTerminal(sessionId: string): void {
 
 /** Opened out of sight, it knows no size of a letter, and another font makes it look again. */
 function measureAgain(terminal: Terminal): void {
-  const { fontSize = FONT_SIZE } = terminal.options;
+  const fontSize = terminalFontSize();
   terminal.options.fontSize = fontSize + 1;
   terminal.options.fontSize = fontSize;
 }

@@ -47,9 +47,17 @@ function hexOf(color: string): string {
   return `#${parts.map((part) => Math.round(part).toString(16).padStart(2, "0")).join("")}`;
 }
 
-/** Tells when light, dark or the accent change. */
+const FONT_SIZE = 13;
+
+/** In pixels, as large as the person wants all text. */
+export function terminalFontSize(): number {
+  const scale = parseFloat(getComputedStyle(document.documentElement).getPropertyValue("--text-scale"));
+  return Math.round(FONT_SIZE * (scale || 1));
+}
+
+/** Tells when light, dark, the accent or the size of text change. */
 export function onThemeChange(listener: () => void): () => void {
   const observer = new MutationObserver(listener);
-  observer.observe(document.documentElement, { attributeFilter: ["class", "style"] });
+  observer.observe(document.documentElement, { attributeFilter: ["class", "style", "data-text-size"] });
   return () => observer.disconnect();
 }

@@ -94,7 +94,7 @@ function Hotwords() {
             placeholder={t("voice.vocabPlaceholder")}
             onChange={({ target }) => setTyped(target.value)}
             onEnter={add}
-            boxClassName="flex-1"
+            boxClassName="min-w-0 flex-1"
           />
           <Button disabled={!word || isKnown || isFull} onClick={add}>
             {t("voice.add", "添加")}
@@ -176,7 +176,7 @@ function Replacements() {
             placeholder={t("voice.rulesFromPlaceholder")}
             onChange={({ target }) => setFrom(target.value)}
             onEnter={add}
-            boxClassName="flex-1"
+            boxClassName="min-w-0 flex-1"
           />
           <ArrowRight size={14} aria-hidden className="shrink-0 text-muted" />
           <Input
@@ -186,7 +186,7 @@ function Replacements() {
             placeholder={t("voice.rulesToPlaceholder")}
             onChange={({ target }) => setTo(target.value)}
             onEnter={add}
-            boxClassName="flex-1"
+            boxClassName="min-w-0 flex-1"
           />
           <Button disabled={!sought || problem !== ""} onClick={add}>
             {t("voice.add", "添加")}
