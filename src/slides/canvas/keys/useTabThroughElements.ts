@@ -2,6 +2,7 @@ import { type RefObject, useEffect } from "react";
 import type { SlideElement } from "#protocol/slides/model.ts";
 import { typedKey } from "#src/ui/ime.ts";
 import type { CanvasTools } from "../canvasTools.ts";
+import { isWriting } from "./isCanvasUsed.ts";
 
 /** Tab goes from element to element and leaves the canvas behind the last one. Escape ends writing. */
 export function useTabThroughElements(
@@ -13,8 +14,8 @@ export function useTabThroughElements(
     const canvas = viewport.current!;
     const { store } = tools.deck;
     const onKeyDown = (event: KeyboardEvent) => {
-      // it has closed a menu
-      if (event.defaultPrevented) return;
+      // it has closed a menu; editors of text say the same of every Escape
+      if (event.defaultPrevented && !isWriting()) return;
       const key = typedKey(event);
       const { currentPage, selectedElementIds, editingElementId, ...deck } = store.getState();
       if (key === "Escape" && editingElementId !== null) {

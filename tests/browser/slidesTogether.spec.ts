@@ -1,0 +1,77 @@
+import type { Page } from "@playwright/test";
+import { expect, open, test } from "./demo.ts";
+import { inFront } from "./norvane.ts";
+
+const frame = (page: Page, at: number) => page.locator("[data-canvas-page] [data-element-id]").nth(at);
+const placeOf = (page: Page, at: number) =>
+  frame(page, at).evaluate((element) => {
+    const { left, top } = (element as HTMLElement).style;
+    return [parseFloat(left), parseFloat(top)];
+  });
+
+/** In the window, a little inside of its corner. */
+async function corner(page: Page, at: number): Promise<[number, number]> {
+  const { x, y } = (await frame(page, at).boundingBox())!;
+  return [x + 8, y + 8];
+}
+
+test("two people move things on one page at the same time, and only one writes in a box", async ({
+  page,
+  context,
+  demo,
+}) => {
+  await open(page, demo);
+  await page.getByRole("button", { name: "云文档", exact: true }).click();
+  await page.getByRole("button", { name: "新建" }).last().click();
+  await page.getByRole("menuitem", { name: /演示/ }).click();
+  await page.getByRole("button", { name: "矩形", exact: true }).first().click();
+  await expect(frame(page, 0)).toBeVisible();
+  await page.keyboard.press("Control+d");
+  await expect(frame(page, 1)).toBeVisible();
+  const [x, y] = await corner(page, 1);
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x - 120, y, { steps: 4 });
+  await page.mouse.up();
+
+  const other = await context.newPage();
+  await other.goto(page.url());
+  await other.getByRole("button", { name: "云文档", exact: true }).click();
+  await expect(other.getByTestId("slide-peer")).toHaveText("Ada");
+  await inFront(other);
+  await other.mouse.click(...(await corner(other, 0)));
+  await expect(page.getByTestId("slide-peer")).toBeVisible();
+
+  const [firstBefore, secondBefore] = [await placeOf(page, 0), await placeOf(page, 1)];
+  await inFront(page);
+  const [fromX, fromY] = await corner(page, 1);
+  await page.mouse.move(fromX, fromY);
+  await page.mouse.down();
+  await page.mouse.move(fromX, fromY + 40, { steps: 3 });
+  await other.keyboard.press("Shift+ArrowUp");
+  const raised = [firstBefore[0], firstBefore[1]! - 10];
+  await expect.poll(() => placeOf(page, 0)).toEqual(raised);
+  await page.mouse.up();
+  await expect.poll(() => placeOf(other, 1)).not.toEqual(secondBefore);
+  // each takes back only what they did themselves
+  await page.keyboard.press("Control+z");
+  await expect.poll(() => placeOf(other, 1)).toEqual(secondBefore);
+  expect(await placeOf(page, 0)).toEqual(raised);
+
+  await inFront(other);
+  await other.mouse.dblclick(...(await corner(other, 0)));
+  const written = (window: Page) => window.locator("[data-canvas-page] [contenteditable=true]");
+  await expect(written(other)).toBeFocused();
+  await other.keyboard.type("Ours");
+  await expect(frame(page, 0)).toHaveText("Ours");
+  await inFront(page);
+  await page.mouse.dblclick(...(await corner(page, 0)));
+  await expect(written(page)).toHaveCount(0);
+  await inFront(other);
+  await other.keyboard.press("Escape");
+  await expect(written(other)).toHaveCount(0);
+  await inFront(page);
+  await expect(page.getByTestId("slide-peer").locator("svg")).toHaveCount(0);
+  await page.mouse.dblclick(...(await corner(page, 0)));
+  await expect(written(page)).toBeFocused();
+});
