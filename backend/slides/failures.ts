@@ -12,4 +12,19 @@ export const slideFailure = failuresOf<Exclude<SlideErrorCode, "VERSION_CONFLICT
     zh: "名称不能为空，且不能超过 200 个字符",
     en: "A presentation needs a name of at most 200 characters.",
   },
+  FILE_KIND_UNSUPPORTED: {
+    status: 415,
+    zh: "无法导入这种文件，请先在原程序中另存为 PPTX",
+    en: "This kind of file can’t be imported. Save it as PPTX first.",
+  },
+  FILE_DAMAGED: {
+    status: 422,
+    zh: "文件已损坏，或内容与其类型不符",
+    en: "This file is damaged, or it isn’t what its name says.",
+  },
+  FILE_LOCKED: {
+    status: 422,
+    zh: "文件受密码保护，请先移除密码",
+    en: "This file is protected by a password. Remove it first.",
+  },
 });

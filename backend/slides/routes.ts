@@ -14,8 +14,10 @@ import { createProject } from "./catalog/create.ts";
 import { slideKind } from "./catalog/kind.ts";
 import { placeOf, recordFor } from "./catalog/records.ts";
 import { fontsRequest, updateProject, updateRequest } from "./catalog/update.ts";
+import { importRoutes } from "./import/routes.ts";
 import { followEdits } from "./pages/follow.ts";
 import { type DeckChange, writePages } from "./pages/writePages.ts";
+import { withSlash } from "./paths.ts";
 import { FILE_CONTEXT, findProject, SLIDE_MIGRATIONS } from "./schema.ts";
 
 const MAX_CONTENT_BYTES = 20 * 1024 * 1024;
@@ -62,9 +64,7 @@ export const slides: BackendPart = (backend) => {
     return facts !== undefined && roleOn(backend, userId, facts) !== null;
   });
   followEdits(backend);
-
-  // each counts without its last slash, too
-  const withSlash = (path: string) => [path, path.replace(/\/$/, "")];
+  importRoutes(backend);
 
   /** The deck that a request names, for somebody who may do as much with it. */
   const admit = (c: Context, role: ResourceRole) => {

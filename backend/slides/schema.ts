@@ -39,6 +39,14 @@ export const SLIDE_MIGRATIONS = [
   // which of them say what their pages were, and since when
   `ALTER TABLE slide_pages ADD COLUMN is_behind INTEGER NOT NULL DEFAULT 0;
   ALTER TABLE slide_projects ADD COLUMN stored_version INTEGER NOT NULL DEFAULT 0;`,
+
+  // files of other programs that somebody looks at: the storage has their pictures for a day
+  `CREATE TABLE slide_previews (
+    id TEXT PRIMARY KEY,
+    user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+    created_at TEXT NOT NULL
+  ) STRICT;
+  CREATE INDEX slide_previews_by_user ON slide_previews (user_id);`,
 ];
 
 export interface SlideProjectRow {

@@ -227,6 +227,7 @@ export const PPTX_WARNINGS = [
   "charts",
   "objects",
   "shapes",
+  "tables",
   "animations",
   "fonts",
 ] as const;
@@ -255,7 +256,14 @@ export interface EditSlidesAnswer {
 }
 
 /** Beside what all requests and all resources may be refused with. */
-export type SlideErrorCode = "SLIDES_TOO_LARGE" | "NAME_REJECTED" | "VERSION_CONFLICT";
+export type SlideErrorCode =
+  | "SLIDES_TOO_LARGE"
+  | "NAME_REJECTED"
+  | "VERSION_CONFLICT"
+  /** Of files of other programs. */
+  | "FILE_KIND_UNSUPPORTED"
+  | "FILE_DAMAGED"
+  | "FILE_LOCKED";
 
 /** Beyond these a deck is refused with `SLIDES_TOO_LARGE` (413). */
 export const SLIDE_LIMITS = { pages: 1000, elementsOfPage: 1000, elements: 15_000, cellsOfTable: 400 };

@@ -7,7 +7,7 @@ import { inSlices } from "../../core/slices.ts";
 import { fromColumn } from "../columns.ts";
 import { tellTable } from "../events.ts";
 import { type StoredField, toField } from "../fields.ts";
-import { inTurn } from "../inTurn.ts";
+import { inTurn } from "../../core/inTurn.ts";
 import { column, recordsTable } from "../physical.ts";
 import type { ChangedRecord } from "../records/writeRecords.ts";
 import { writeRecords } from "../records/writeRecords.ts";

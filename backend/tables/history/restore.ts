@@ -4,7 +4,7 @@ import type { Backend } from "../../core/backend.ts";
 import { inSlices } from "../../core/slices.ts";
 import { takeFieldsBack } from "../catalog/fieldsBack.ts";
 import { everyField, fieldsOf, maySee } from "../fields.ts";
-import { inTurn } from "../inTurn.ts";
+import { inTurn } from "../../core/inTurn.ts";
 import { readPlaced } from "../recordRows.ts";
 import { lastDeletion, type RecordHistory } from "../records/history.ts";
 import { type RecordChanges, writeRecords } from "../records/writeRecords.ts";

@@ -5,7 +5,7 @@ import { inSlices } from "../../core/slices.ts";
 import type { FieldsChange } from "../catalog/fieldHistory.ts";
 import { takeFieldsBack } from "../catalog/fieldsBack.ts";
 import type { StoredField } from "../fields.ts";
-import { inTurn } from "../inTurn.ts";
+import { inTurn } from "../../core/inTurn.ts";
 import { type Admitted, fieldsFor } from "../rights.ts";
 import { findTable, type TableRow } from "../schema.ts";
 import type { HistoryRow, WrittenVia } from "./history.ts";

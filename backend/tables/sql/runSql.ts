@@ -4,7 +4,7 @@ import type { SqlAnswer, SqlRequest } from "#protocol/api/table.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
 import { tableFailure } from "../failures.ts";
-import { inTurn } from "../inTurn.ts";
+import { inTurn } from "../../core/inTurn.ts";
 import { copiesFor } from "./copies.ts";
 import type { SqlJob, SqlOutcome } from "./sqlProcess.ts";
 

@@ -1,7 +1,7 @@
 import mammoth from "mammoth";
 import { type Archive, openArchive } from "#machine/archive.ts";
 import { FORMULA_SIGNS } from "../htmlToDocument.ts";
-import { latexOfFormula } from "./toLatex.ts";
+import { latexOfFormula } from "../../latexOfFormula.ts";
 
 /** A text document of Word as a page. What was deleted in it under its author's eyes stays deleted. */
 export async function wordToHtml(path: string): Promise<string> {

@@ -1,10 +1,7 @@
-import { openAsBlob } from "node:fs";
 import { readFile, writeFile } from "node:fs/promises";
+import { type RequestBody, unpackForm } from "../../../core/unpackForm.ts";
 
-export interface RequestToUnpack {
-  /** Of its body. */
-  path: string;
-  contentType: string;
+export interface RequestToUnpack extends RequestBody {
   /** Where the file is laid that it carries. */
   filePath: string;
 }
@@ -35,16 +32,6 @@ export async function unpackRequest({
     }
     return { members, fileName: "", hasFile: false };
   }
-  const form = await new Response(await openAsBlob(path), {
-    headers: { "Content-Type": contentType },
-  }).formData();
-  const members: Record<string, unknown> = {};
-  let fileName: string | undefined;
-  for (const [name, value] of form)
-    if (typeof value === "string") members[name] = value;
-    else if (name === "file") {
-      fileName = value.name;
-      await writeFile(filePath, value.stream());
-    }
+  const { members, fileName } = await unpackForm({ path, contentType }, filePath);
   return { members, fileName: fileName ?? "", hasFile: fileName !== undefined };
 }

@@ -27,22 +27,32 @@ export function TextElementView({ element, boxRef }: TextElementViewProps) {
 }
 
 const LEAST_SCALE = 0.25;
+/** Each halves how far the size may be from the best one. */
+const TRIES = 6;
 
-/** Draws words that are too long for their box smaller, all alike. */
+/** Draws words that are too long for their box smaller, all alike, and as large as they still fit. */
 function shrinkToFit(holder: HTMLElement, isVertical: boolean): void {
   clearFit(holder);
   const box = holder.parentElement!;
   const { paddingTop, paddingBottom, paddingLeft, paddingRight } = getComputedStyle(box);
-  const [needed, visible] = isVertical
-    ? [holder.scrollWidth, box.clientWidth - parseFloat(paddingLeft) - parseFloat(paddingRight)]
-    : [holder.scrollHeight, box.clientHeight - parseFloat(paddingTop) - parseFloat(paddingBottom)];
-  if (needed <= Math.ceil(visible) || needed <= 0) return;
-  const scale = Math.max(visible / needed, LEAST_SCALE);
-  const across = `${100 / scale}%`;
+  const visible = isVertical
+    ? box.clientWidth - parseFloat(paddingLeft) - parseFloat(paddingRight)
+    : box.clientHeight - parseFloat(paddingTop) - parseFloat(paddingBottom);
+  const needed = () => (isVertical ? holder.scrollWidth : holder.scrollHeight);
+  if (needed() <= Math.ceil(visible) || needed() <= 0) return;
+  // smaller words have longer lines, and so fewer of them
+  const widen = (scale: number) => (holder.style[isVertical ? "height" : "width"] = `${100 / scale}%`);
+  let [scale, tooLarge] = [LEAST_SCALE, 1];
+  for (let tries = 0; tries < TRIES; tries++) {
+    const middle = (scale + tooLarge) / 2;
+    widen(middle);
+    if (needed() * middle <= visible) scale = middle;
+    else tooLarge = middle;
+  }
+  widen(scale);
   Object.assign(holder.style, {
     transform: `scale(${scale})`,
     transformOrigin: isVertical ? "100% 0" : "0 0",
-    ...(isVertical ? { height: across } : { width: across }),
   });
   // takes the room that it shows in, so that it stands at the top, in the middle or at the bottom as before
   const length = isVertical ? holder.offsetWidth : holder.offsetHeight;

@@ -1,21 +1,21 @@
-/** Word's formulas as LaTeX, by which documents know them. */
+/** The formulas of office files as LaTeX, by which documents and presentations know them. */
 
-interface XmlNode {
+export interface FormulaNode {
   /** Without its prefix; "" for text. */
   name: string;
   /** That of text, or of the attribute "val", by which formulas say nearly everything. */
   value: string | undefined;
-  children: XmlNode[];
+  children: FormulaNode[];
 }
 
 /** From the XML of one `m:oMath`. */
-export function latexOfFormula(xml: string): string {
-  return write(parse(xml)).trim();
-}
+export const latexOfFormula = (xml: string): string => latexOfNodes(parse(xml));
+/** Of one that has been read. */
+export const latexOfNodes = (formula: FormulaNode): string => write(formula).trim();
 
 /** Only what formulas need: they have no comments, and no text apart from their letters. */
-function parse(xml: string): XmlNode {
-  const root: XmlNode = { name: "", value: undefined, children: [] };
+function parse(xml: string): FormulaNode {
+  const root: FormulaNode = { name: "", value: undefined, children: [] };
   const open = [root];
   for (const [, closes, name = "", attributes = "", isEmpty, text] of xml.matchAll(
     /<(\/?)(?:\w+:)?(\w+)((?:\s[^<>]*?)?)(\/?)>|([^<]+)/g,
@@ -40,27 +40,27 @@ const unescape = (text: string) =>
     return name ? (ENTITIES[name] ?? whole) : code <= 0x10ffff ? String.fromCodePoint(code) : "";
   });
 
-const child = (node: XmlNode, name: string) => node.children.find((one) => one.name === name);
-const part = (node: XmlNode, name: string) => group(write(child(node, name)).trim());
+const child = (node: FormulaNode, name: string) => node.children.find((one) => one.name === name);
+const part = (node: FormulaNode, name: string) => group(write(child(node, name)).trim());
 const group = (latex: string) => `{${latex}}`;
 /** What stands before an index or a power; a single sign needs nothing around it. */
-function base(node: XmlNode): string {
+function base(node: FormulaNode): string {
   const latex = write(child(node, "e")).trim();
   return /^(.|\\[a-z]+)$/iu.test(latex) ? latex : group(latex);
 }
 /** A setting of an element, as `<m:fPr><m:type m:val="…"/></m:fPr>`. */
-const setting = (node: XmlNode, name: string): string | undefined => {
+const setting = (node: FormulaNode, name: string): string | undefined => {
   const found = child(child(node, `${node.name}Pr`) ?? node, name);
   return found && (found.value ?? "");
 };
 const isOn = (value: string | undefined) => value !== undefined && !/^(0|off|false)$/.test(value);
 
-function write(node: XmlNode | undefined): string {
+function write(node: FormulaNode | undefined): string {
   if (!node) return "";
   return WRITERS[node.name]?.(node) ?? node.children.map(write).join("");
 }
 
-const WRITERS: Record<string, (node: XmlNode) => string> = {
+const WRITERS: Record<string, (node: FormulaNode) => string> = {
   r: writeRun,
   f(node) {
     const [top, bottom] = [part(node, "num"), part(node, "den")];
@@ -108,7 +108,7 @@ const WRITERS: Record<string, (node: XmlNode) => string> = {
   eqArr: (node) => `\\begin{aligned}${rowsOf(node, "e")}\\end{aligned}`,
 };
 
-const rowsOf = (node: XmlNode, name: string) =>
+const rowsOf = (node: FormulaNode, name: string) =>
   node.children
     .filter((row) => row.name === name)
     .map((row) =>
@@ -164,7 +164,7 @@ const COMMANDS: Record<string, string> = Object.fromEntries(
 const FUNCTIONS =
   /^(arccos|arcsin|arctan|arg|cos|cosh|cot|coth|csc|deg|det|dim|exp|gcd|inf|ker|lg|lim|ln|log|max|min|sec|sin|sinh|sup|tan|tanh)$/;
 
-function writeRun(run: XmlNode): string {
+function writeRun(run: FormulaNode): string {
   const text = run.children
     .flatMap(({ name, children }) => (name === "t" ? children : []))
     .map(({ value }) => value)

@@ -1,0 +1,216 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { strToU8, zipSync } from "fflate";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { withQuery } from "#protocol/api/path.ts";
+import { type ParsedPptx, type PptxImportStatus, SLIDE, type SlideProject } from "#protocol/api/slide.ts";
+import type { SlideElement } from "#protocol/slides/model.ts";
+import { wordsOfElement } from "#protocol/slides/words.ts";
+import { PATIENCE_MS, TEST_TIMEOUT_MS } from "../../../tests/patience.ts";
+import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
+
+let backend: TestBackend;
+let ann: TestPerson;
+let organization_id: string;
+
+beforeAll(async () => {
+  backend = await startTestBackend();
+  const team = await backend.createTeam();
+  [ann, organization_id] = [team.owner, team.id];
+}, TEST_TIMEOUT_MS);
+afterAll(() => backend.close());
+
+const eventually = <Result>(check: () => Promise<Result>) =>
+  vi.waitFor(check, { timeout: PATIENCE_MS, interval: 20 });
+const sample = readFileSync(join(import.meta.dirname, "samples/school-open-day.pptx"));
+
+async function importFile(content: Uint8Array, name = "Open day.pptx"): Promise<PptxImportStatus> {
+  const form = new FormData();
+  form.append("file", new File([content as BlobPart], name));
+  const response = await fetch(`${backend.url}/api${withQuery(SLIDE.IMPORT_PPTX, { organization_id })}`, {
+    method: "POST",
+    headers: backend.headersOf(ann.token),
+    body: form,
+  });
+  const { data } = (await response.json()) as { data: { task_id: string } };
+  return eventually(async () => {
+    const status = await backend.request<PptxImportStatus>("GET", SLIDE.IMPORT_STATUS(data.task_id), {
+      token: ann.token,
+    });
+    expect(status.data!.status).not.toBe("processing");
+    return status.data!;
+  });
+}
+
+const parse = (content: Uint8Array, token = ann.token) =>
+  backend.request<ParsedPptx>("POST", SLIDE.PARSE_PPTX, {
+    token,
+    body: { file_base64: Buffer.from(content).toString("base64"), file_name: "Open day.PPTX" },
+  });
+
+const named = (elements: readonly SlideElement[], words: string) =>
+  elements.find((element) => wordsOfElement(element) === words)!;
+
+it("makes a deck of another program's presentation, with all that is on, beneath and behind its pages", async () => {
+  const status = await importFile(sample);
+  expect(status).toMatchObject({ status: "completed", result: { name: "Open day", warnings: [] } });
+  if (status.status !== "completed") return;
+  const { data } = await backend.request<SlideProject>("GET", SLIDE.DETAIL(status.result.id), {
+    token: ann.token,
+  });
+  const pages = data!.pages!;
+  expect(pages).toHaveLength(7);
+
+  const [first, turned, joined, , , tables, last] = pages;
+  // the logo comes with every page, and its file belongs to the deck
+  const logo = first!.masterElements!.find(({ type }) => type === "image") as { src: string };
+  const { url } = data!.assets[logo.src.split("/").at(-1)!]!;
+  expect((await fetch(url)).headers.get("Content-Type")).toBe("image/png");
+  expect(named(turned!.masterElements!, "2")).toBeDefined();
+  expect(first!.notes).toContain("Greet the guests.");
+
+  // words stay readable in a mirrored shape
+  expect(named(turned!.elements, "flipped")).toMatchObject({ pathFormula: "leftArrow" });
+  expect(named(turned!.elements, "flipped").flipH).toBeUndefined();
+  const [a, b] = [named(turned!.elements, "A"), named(turned!.elements, "B")];
+  expect(a.groupId).toBeTruthy();
+  expect(a).toMatchObject({ groupId: b.groupId, groupName: "Sign" });
+
+  const [arrive, look] = [named(joined!.elements, "Arrive"), named(joined!.elements, "Look around")];
+  expect(joined!.elements).toContainEqual(
+    expect.objectContaining({ type: "line", fromId: arrive.id, toId: look.id }),
+  );
+  expect(joined!.animations).toMatchObject([
+    { elId: arrive.id, effect: "fadeIn", trigger: "click" },
+    { elId: look.id, effect: "slideInUp", trigger: "click", duration: 500 },
+    {},
+  ]);
+  expect(joined!.turningMode).toBe("slideX");
+
+  const table = tables!.elements.find(({ type }) => type === "table");
+  expect(table).toMatchObject({
+    data: [{}, {}, [{ text: "11:00" }, { text: "Joined: break for all", colspan: 2 }, { colspan: 0 }], {}],
+  });
+  expect(tables!.elements.find(({ type }) => type === "chart")).toMatchObject({
+    chartType: "bar",
+    chartTitle: "Guests and helpers",
+    data: { labels: ["2023", "2024", "2025"], legends: ["Guests", "Helpers"] },
+  });
+  expect(last!.slide_type).toBe("hidden");
+});
+
+it("shows what is in a file without keeping more than its pictures, for a day and for one person", async () => {
+  const { data } = await parse(sample);
+  expect(data).toMatchObject({ name: "Open day", page_count: 7 });
+  const [id, { url }] = Object.entries(data!.assets)[0]!;
+  expect((await fetch(url)).status).toBe(200);
+  expect(backend.storage.ownerOf(id)).not.toBeNull();
+  backend.skip(25 * 60 * 60_000);
+  await backend.renewToken(ann);
+  await parse(sample);
+  expect(backend.storage.ownerOf(id)).toBeNull();
+});
+
+const RELATIONSHIPS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
+const relations = (...targets: string[]) =>
+  `<Relationships>${targets.map((target, at) => `<Relationship Id="r${at + 1}" ${target}/>`).join("")}</Relationships>`;
+
+/** The smallest presentation with these shapes on its only page. */
+function pptx(
+  shapes: string,
+  { more = "", files = {} }: { more?: string; files?: Record<string, string> } = {},
+) {
+  const names = `xmlns:p="p" xmlns:a="a" xmlns:r="${RELATIONSHIPS}"`;
+  const parts = {
+    "ppt/presentation.xml": `<p:presentation ${names}><p:sldIdLst><p:sldId id="256" r:id="r1"/></p:sldIdLst><p:sldSz cx="9525000" cy="4762500"/></p:presentation>`,
+    "ppt/_rels/presentation.xml.rels": relations('Type="x/slide" Target="slides/slide1.xml"'),
+    "ppt/slides/slide1.xml": `<p:sld ${names}><p:cSld><p:spTree>${shapes}</p:spTree></p:cSld></p:sld>`,
+    "ppt/slides/_rels/slide1.xml.rels": relations(...(more ? [more] : [])),
+    ...files,
+  };
+  return zipSync(Object.fromEntries(Object.entries(parts).map(([name, text]) => [name, strToU8(text)])));
+}
+
+const elementsIn = async (file: Uint8Array) => (await parse(file)).data!.pages[0]!.elements;
+const frame = (x: number, y: number, width: number, height: number, more = "") =>
+  `<a:xfrm ${more}><a:off x="${x * 9525}" y="${y * 9525}"/><a:ext cx="${width * 9525}" cy="${height * 9525}"/>`;
+const box = (place: string, more = "") =>
+  `<p:sp><p:nvSpPr><p:cNvPr id="9" name=""/></p:nvSpPr><p:spPr>${place}</a:xfrm><a:prstGeom prst="rect"/><a:solidFill><a:srgbClr val="112233"/></a:solidFill></p:spPr>${more}</p:sp>`;
+
+it("puts what lies in groups within groups where it shows", async () => {
+  const inner = (x: number, y: number, width: number, height: number) =>
+    `<a:chOff x="${x * 9525}" y="${y * 9525}"/><a:chExt cx="${width * 9525}" cy="${height * 9525}"/></a:xfrm>`;
+  const group = (place: string, shapes: string) =>
+    `<p:grpSp><p:grpSpPr>${place}</p:grpSpPr>${shapes}</p:grpSp>`;
+  // twice as large, then mirrored, then turned by a quarter about the middle of the outer group
+  const file = pptx(
+    group(
+      frame(100, 100, 200, 200, 'rot="5400000" flipH="1"') + inner(0, 0, 100, 100),
+      group(frame(0, 0, 50, 50) + inner(0, 0, 50, 50), box(frame(0, 0, 20, 10))),
+    ),
+  );
+  expect(await elementsIn(file)).toMatchObject([
+    { x: 270, y: 270, width: 40, height: 20, rotate: -90, flipH: true },
+  ]);
+});
+
+it("keeps lists, links and looks of words, and nothing that could run", async () => {
+  const run = (text: string, looks = "") => `<a:r>${looks}<a:t>${text}</a:t></a:r>`;
+  const line = (level: number, text: string) =>
+    `<a:p><a:pPr lvl="${level}"><a:buChar char="•"/></a:pPr>${run(text)}</a:p>`;
+  const file = pptx(
+    `<p:sp><p:nvSpPr><p:cNvSpPr txBox="1"/></p:nvSpPr><p:spPr>${frame(0, 0, 400, 400)}</a:xfrm></p:spPr><p:txBody>${[
+      line(0, "one"),
+      line(1, "two"),
+      line(0, "three"),
+      `<a:p>${run("safe ")}${run("&lt;img onerror=1&gt;", '<a:rPr b="1" sz="2400"><a:latin typeface="A;b:url(x)"/><a:hlinkClick r:id="r1"/></a:rPr>')}</a:p>`,
+    ].join("")}</p:txBody></p:sp>`,
+    { more: 'Type="x/hyperlink" Target="javascript:alert(1)" TargetMode="External"' },
+  );
+  const [text] = await elementsIn(file);
+  expect((text as { content: string }).content).toBe(
+    "<ul><li><p>one</p>" +
+      '<ul style="list-style-type: disc"><li><p>two</p></li></ul></li><li><p>three</p></li></ul>' +
+      "<p>safe\u00a0<span style=\"font-size: 24pt; font-family: 'Ab:urlx'\"><strong>&lt;img onerror=1&gt;</strong></span></p>",
+  );
+});
+
+it("names what it leaves out, and fetches nothing from elsewhere", async () => {
+  const picture = `<p:pic><p:blipFill><a:blip r:embed="r1"/></p:blipFill><p:spPr>${frame(0, 0, 9, 9)}</a:xfrm></p:spPr></p:pic>`;
+  const linked = pptx(picture, {
+    more: 'Type="x/image" Target="http://tracker.example/a.png" TargetMode="External"',
+  });
+  expect((await parse(linked)).data!.warnings).toEqual([{ kind: "linkedFiles", pages: [1] }]);
+  // whatever its name says
+  const old = pptx(picture, {
+    more: 'Type="x/image" Target="../media/a.png"',
+    files: { "ppt/media/a.png": "\x01\0\0\0 EMF", "ppt/vbaProject.bin": "x" },
+  });
+  expect((await parse(old)).data!.warnings).toEqual([
+    { kind: "macros", pages: [] },
+    { kind: "pictures", pages: [1] },
+  ]);
+});
+
+const deep = "<a>".repeat(600);
+it.each([
+  ["a file of older programs", Buffer.from("d0cf11e0a1b11ae1", "hex"), "FILE_KIND_UNSUPPORTED"],
+  ["one that was cut off", sample.subarray(0, 50_000), "FILE_DAMAGED"],
+  ["another archive", zipSync({ "a.txt": strToU8("a") }), "FILE_DAMAGED"],
+  [
+    "more than memory can hold",
+    zipSync({ "ppt/presentation.xml": new Uint8Array(70 * 1024 * 1024) }),
+    "SLIDES_TOO_LARGE",
+  ],
+])("says why %s can't be read", async (_, content, code) => {
+  expect(await parse(content)).toMatchObject({ code });
+  expect(await importFile(content)).toMatchObject({ status: "failed", error: expect.stringMatching(/\w/) });
+});
+
+it.each([
+  ["elements without an end", `<?xml version="1.0"?>${deep}`],
+  ["a document type", `<!DOCTYPE p [<!ENTITY a "aaaa">]><p:sld>&a;</p:sld>`],
+])("leaves out a page with %s, and reads the others", async (_, text) => {
+  const { data } = await parse(pptx("", { files: { "ppt/slides/slide1.xml": text } }));
+  expect(data).toMatchObject({ page_count: 0, warnings: [{ kind: "pages", pages: [1] }] });
+});

@@ -1,0 +1,155 @@
+import type { SlideChartOptions, SlideChartType } from "#protocol/slides/model.ts";
+import { colorIn, plainKey } from "./colors.ts";
+import { boxFields, type Frame } from "./frames.ts";
+import type { Part } from "./parts.ts";
+import type { Fields } from "./shapes.ts";
+import type { Surroundings } from "./surroundings.ts";
+import { child, children, isOn, numberOf, textOf, within, wordsIn, type XmlNode } from "./xml.ts";
+
+const TYPES: Readonly<Record<string, SlideChartType>> = {
+  barChart: "bar",
+  bar3DChart: "bar",
+  lineChart: "line",
+  line3DChart: "line",
+  stockChart: "line",
+  areaChart: "area",
+  area3DChart: "area",
+  pieChart: "pie",
+  pie3DChart: "pie",
+  ofPieChart: "pie",
+  doughnutChart: "ring",
+  radarChart: "radar",
+  scatterChart: "scatter",
+  bubbleChart: "scatter",
+};
+/** Those that look otherwise here. */
+const CHANGED = ["stockChart", "ofPieChart", "bubbleChart"];
+
+/** With the values that the file has stored; undefined for kinds that we don't have. */
+export function readChart(part: Part, frame: Frame, around: Surroundings): Fields | undefined {
+  const chart = child(part.xml, "chart");
+  const plots = (child(chart, "plotArea")?.children ?? []).filter(({ name }) => name.endsWith("Chart"));
+  const plot = plots.find(({ name }) => name in TYPES);
+  if (!plot) return undefined;
+  const isInPercent = textOf(child(plot, "grouping"), "val") === "percentStacked";
+  if (plots.length > 1 || isInPercent || CHANGED.includes(plot.name)) around.warn("charts");
+  const isLying = textOf(child(plot, "barDir"), "val") === "bar";
+  const chartType = isLying ? "column" : TYPES[plot.name]!;
+
+  const series = children(plot, "ser");
+  const isRound = chartType === "pie" || chartType === "ring";
+  const isScatter = chartType === "scatter";
+  const values = series.map((each) => numbersIn(child(each, isScatter ? "yVal" : "val")));
+  const xSeries = isScatter ? series.map((each) => numbersIn(child(each, "xVal"))) : undefined;
+  const count = Math.max(0, ...values.map(({ length }) => length));
+  const categories = textsIn(child(series[0], "cat"));
+  const title = titleOf(chart, series);
+  return {
+    type: "chart",
+    ...boxFields(frame),
+    chartType,
+    data: {
+      labels: Array.from({ length: count }, (_, at) => categories[at] ?? String(at + 1)),
+      legends: series.map((each, at) => textsIn(child(each, "tx"))[0] ?? `${at + 1}`),
+      series: values.map((row) => Array.from({ length: count }, (_, at) => row[at] ?? 0)),
+      ...(xSeries && { xSeries }),
+    },
+    ...colorsOf(isRound ? sliceColors(series[0], count) : series.map((each) => colorNode(each)), around),
+    options: optionsOf(plot, chart),
+    ...(title && { title }),
+    ...textColor(part.xml, around),
+  };
+}
+
+/** More than anybody can tell apart on a page. */
+const MAX_VALUES = 10_000;
+
+function cached(node: XmlNode | undefined): { values: string[]; format: string } {
+  const cache =
+    within(node, "numCache")[0] ??
+    within(node, "strCache")[0] ??
+    within(node, "numLit")[0] ??
+    within(node, "strLit")[0];
+  // of several levels the innermost one names the values
+  const points = children(cache ?? within(node, "lvl")[0], "pt");
+  const values: string[] = [];
+  for (const point of points) {
+    const at = numberOf(point, "idx") ?? values.length;
+    if (Number.isInteger(at) && at >= 0 && at < MAX_VALUES) values[at] = child(point, "v")?.text ?? "";
+  }
+  return {
+    values: Array.from(values, (value) => value ?? ""),
+    format: child(cache, "formatCode")?.text ?? "",
+  };
+}
+
+const numbersIn = (node: XmlNode | undefined): number[] =>
+  cached(node).values.map((value) => (Number.isFinite(Number(value)) ? Number(value) : 0));
+
+const DAY_MS = 86_400_000;
+/** Days are counted from here. */
+const EPOCH = Date.UTC(1899, 11, 30);
+
+function textsIn(node: XmlNode | undefined): string[] {
+  const { values, format } = cached(node);
+  if (values.length === 0) return node && child(node, "v") ? [child(node, "v")!.text] : [];
+  const isDate = /[yd]/i.test(format.replace(/"[^"]*"|\[[^\]]*\]/g, "")) && !/general/i.test(format);
+  return isDate && values.every((value) => Number(value) > 0 && Number(value) < 2_958_466)
+    ? values.map((value) => new Date(EPOCH + Number(value) * DAY_MS).toISOString().slice(0, 10))
+    : values;
+}
+
+function titleOf(chart: XmlNode | undefined, series: readonly XmlNode[]): string | undefined {
+  const title = child(chart, "title");
+  const said = within(title, "t").map(wordsIn).join("").trim() || textsIn(child(title, "tx"))[0];
+  if (said) return said;
+  // a chart of one series is named by it, unless somebody has deleted the title
+  const isDeleted = isOn(textOf(child(chart, "autoTitleDeleted"), "val"));
+  return title && !isDeleted && series.length === 1 ? textsIn(child(series[0], "tx"))[0] : undefined;
+}
+
+const colorNode = (node: XmlNode | undefined) =>
+  child(node, "spPr/solidFill") ?? child(node, "spPr/ln/solidFill") ?? child(node, "marker/spPr/solidFill");
+
+function sliceColors(series: XmlNode | undefined, count: number) {
+  const own = new Map(
+    children(series, "dPt").map((each) => [numberOf(child(each, "idx"), "val"), colorNode(each)]),
+  );
+  return Array.from({ length: Math.min(count, 100) }, (_, at) => own.get(at));
+}
+
+/** Those that the file leaves open are the theme's, in their order. */
+function colorsOf(nodes: readonly (XmlNode | undefined)[], { palette }: Surroundings): Fields {
+  const colors = nodes.map((node, at) => {
+    const name = `accent${(at % 6) + 1}`;
+    const own = colorIn(node, palette);
+    return own ? { color: own.color, key: plainKey(own) ?? "" } : { color: palette.get(name)!, key: name };
+  });
+  return { themeColors: colors.map(({ color }) => color), themeColorKeys: colors.map(({ key }) => key) };
+}
+
+function optionsOf(plot: XmlNode, chart: XmlNode | undefined): SlideChartOptions {
+  const legend = child(chart, "legend");
+  const position = textOf(child(legend, "legendPos"), "val") ?? "r";
+  const grouping = textOf(child(plot, "grouping"), "val") ?? "";
+  const labels = [plot, ...children(plot, "ser")].map((each) => child(each, "dLbls"));
+  const isLabelled = labels.some((each) =>
+    ["showVal", "showPercent", "showCatName"].some((name) => isOn(textOf(child(each, name), "val"))),
+  );
+  return {
+    showLegend: legend !== undefined,
+    showDataLabel: isLabelled,
+    legendPosition: position === "tr" ? "r" : (position as "r"),
+    stack: /stacked$/i.test(grouping),
+    lineSmooth: children(plot, "ser").some((each) => {
+      const smooth = child(each, "smooth");
+      return smooth !== undefined && (textOf(smooth, "val") === undefined || isOn(textOf(smooth, "val")));
+    }),
+    radarFilled: textOf(child(plot, "radarStyle"), "val") === "filled",
+  };
+}
+
+function textColor(space: XmlNode, { palette }: Surroundings): Fields {
+  const color = colorIn(child(space, "txPr/p/pPr/defRPr/solidFill"), palette)?.color;
+  return color ? { textColor: color } : {};
+}

@@ -1,0 +1,143 @@
+import type { LineMarker } from "#protocol/slides/model.ts";
+import { readOutline, readShadow } from "./fills.ts";
+import { type Frame, pointOnPage } from "./frames.ts";
+import { type Fields, strokeFields } from "./shapes.ts";
+import type { Surroundings } from "./surroundings.ts";
+import { child, children, textOf, type XmlNode } from "./xml.ts";
+
+type Point = [x: number, y: number];
+
+/**
+ * Lines, also those between shapes. A line of ours has one right angle, so that one with more of them becomes several, which
+ * end in each other.
+ */
+export function readConnector(line: XmlNode, frame: Frame, around: Surroundings): Fields[] {
+  const stroke = child(line, "spPr/ln");
+  const outline = readOutline(stroke, child(line, "style/lnRef"), around);
+  if (!outline) return [];
+  const looks = { type: "line", x: 0, y: 0, ...strokeFields(outline), ...shadowOf(line, around) };
+  const [first, last] = [markerOf(stroke, "headEnd"), markerOf(stroke, "tailEnd")];
+  const pieces = routeOf(child(line, "spPr/prstGeom"), frame);
+  const ends = child(line, "nvCxnSpPr/cNvCxnSpPr");
+  const end = (name: string) => textOf(child(ends, name), "id");
+  return pieces.map((piece, at) => {
+    const [isFirst, isLast] = [at === 0, at === pieces.length - 1];
+    const place = (point: Point) => pointOnPage(frame, { x: point[0], y: point[1] });
+    return {
+      ...looks,
+      start: place(piece.start),
+      end: place(piece.end),
+      ...(piece.broken && { broken: place(piece.broken) }),
+      ...(piece.cubic && { cubic: piece.cubic.map(place) }),
+      points: [isFirst ? first.kind : "", isLast ? last.kind : ""],
+      pointSizes: [isFirst ? first.size : {}, isLast ? last.size : {}],
+      // by their numbers in the file, until all shapes are read
+      ...(isFirst && { fromShape: end("stCxn") }),
+      ...(isLast && { toShape: end("endCxn") }),
+    };
+  });
+}
+
+const shadowOf = (line: XmlNode, around: Surroundings): Fields => {
+  const shadow = readShadow(child(line, "spPr"), around);
+  return shadow ? { shadow } : {};
+};
+
+const MARKERS: Readonly<Record<string, LineMarker>> = {
+  triangle: "triangle",
+  stealth: "stealth",
+  diamond: "diamond",
+  oval: "dot",
+  arrow: "arrow",
+};
+
+function markerOf(stroke: XmlNode | undefined, name: string) {
+  const end = child(stroke, name);
+  const [w, len] = [textOf(end, "w"), textOf(end, "len")];
+  return { kind: MARKERS[textOf(end, "type") ?? ""] ?? "", size: { ...(w && { w }), ...(len && { len }) } };
+}
+
+interface Piece {
+  start: Point;
+  end: Point;
+  broken?: Point;
+  cubic?: [Point, Point];
+}
+
+/** From the upper left corner to the lower right one; the frame turns and mirrors it. */
+function routeOf(geometry: XmlNode | undefined, { width: w, height: h }: Frame): Piece[] {
+  const name = textOf(geometry, "prst") ?? "line";
+  const adjust = (at: number, standard = 50_000) => {
+    const guide = children(child(geometry, "avLst"), "gd")[at];
+    const value = /^val\s+(-?\d+)$/.exec(textOf(guide, "fmla") ?? "")?.[1];
+    return (value === undefined ? standard : Number(value)) / 100_000;
+  };
+  const [start, end]: [Point, Point] = [
+    [0, 0],
+    [w, h],
+  ];
+  const x = w * adjust(0);
+  switch (name) {
+    case "bentConnector2":
+      return [{ start, broken: [w, 0], end }];
+    case "bentConnector3":
+      return piecesAlong([start, [x, 0], [x, h], end]);
+    case "bentConnector4": {
+      const y = h * adjust(1);
+      return piecesAlong([start, [x, 0], [x, y], [w, y], end]);
+    }
+    case "bentConnector5": {
+      const [y, other] = [h * adjust(1), w * adjust(2)];
+      return piecesAlong([start, [x, 0], [x, y], [other, y], [other, h], end]);
+    }
+    case "curvedConnector2":
+      return [
+        {
+          start,
+          cubic: [
+            [w / 2, 0],
+            [w, h / 2],
+          ],
+          end,
+        },
+      ];
+    case "curvedConnector3":
+    case "curvedConnector4":
+    case "curvedConnector5":
+      return [
+        {
+          start,
+          cubic: [
+            [x, 0],
+            [x, h],
+          ],
+          end,
+        },
+      ];
+    case "lineInv":
+      return [{ start: [0, h], end: [w, 0] }];
+    default:
+      return [{ start, end }];
+  }
+}
+
+/** Cut in the middle between two bends. */
+function piecesAlong(points: readonly Point[]): Piece[] {
+  const bends = points.slice(1, -1);
+  const middle = (one: Point, other: Point): Point => [(one[0] + other[0]) / 2, (one[1] + other[1]) / 2];
+  return bends.map((broken, at) => ({
+    start: at === 0 ? points[0]! : middle(bends[at - 1]!, broken),
+    broken,
+    end: at === bends.length - 1 ? points.at(-1)! : middle(broken, bends[at + 1]!),
+  }));
+}
+
+/** Whether a shape is only a line, under whatever name. */
+export const isLine = (shape: XmlNode): boolean =>
+  shape.name === "cxnSp" ||
+  /^(?:line|lineInv|(?:straight|bent|curved)Connector\d)$/.test(
+    textOf(child(shape, "spPr/prstGeom"), "prst") ?? "",
+  );
+
+export const numberInFile = (shape: XmlNode): string | undefined =>
+  shape.children.flatMap((each) => textOf(child(each, "cNvPr"), "id") ?? [])[0];

@@ -1,0 +1,279 @@
+import type { SlideOutline } from "#protocol/slides/model.ts";
+import { getPresetShapePath } from "#protocol/slides/shapes/shapes.ts";
+import { ptToPx, pxToPt, emuToPx, roundTo } from "#protocol/slides/units.ts";
+import { drawnOutline } from "./drawnShapes.ts";
+import { type Fill, fillNode, fromTheme, readFill, readOutline, readShadow } from "./fills.ts";
+import { boxFields, type Frame, readFrame, uprightFrame } from "./frames.ts";
+import { readFormula } from "./formulas.ts";
+import { namedShape, type NamedShape } from "./namedShapes.ts";
+import { placeholderOf, TEXT_TYPE_OF, textStyleOf, withInherited } from "./placeholders.ts";
+import { hrefOf, type Surroundings } from "./surroundings.ts";
+import { LINE_HEIGHT, type ReadText, readText } from "./text.ts";
+import { child, isOn, numberOf, textOf, type XmlNode } from "./xml.ts";
+
+/** An element on its way into a deck, which reads it as loosely as any other. */
+export type Fields = Record<string, unknown>;
+
+/** The frame of a shape, or that of the placeholder which it fills. */
+export function frameOf(shape: XmlNode, around: Surroundings): Frame | undefined {
+  const own = readFrame(child(shape, "xfrm"));
+  if (own) return own;
+  const frames = withInherited(shape, around).map((each) => readFrame(child(each, "spPr/xfrm")));
+  return frames.findLast((each) => each !== undefined);
+}
+
+/** A text box or a shape; undefined for what nobody would see. */
+export async function readShape(
+  shape: XmlNode,
+  frame: Frame,
+  around: Surroundings,
+): Promise<Fields | undefined> {
+  const sources = withInherited(shape, around);
+  const place = placeholderOf(shape);
+  const last = (path: string) =>
+    sources.map((each) => child(each, path)).findLast((each) => each !== undefined);
+  const style = child(shape, "style");
+  const properties = sources.map((each) => child(each, "spPr"));
+  const ownFill = properties.map(fillNode).findLast((each) => each !== undefined);
+  const styledFill = fromTheme(child(style, "fillRef"), "fillStyleLst", around);
+  const fill = await readFill(ownFill ?? styledFill.node, around, styledFill.own);
+  const outline = readOutline(last("spPr/ln"), child(style, "lnRef"), around);
+  const shadow = readShadow(
+    properties.findLast((each) => child(each, "effectLst")),
+    around,
+  );
+  const geometry = last("spPr/custGeom") ?? last("spPr/prstGeom");
+  const isSeen =
+    fill.color !== undefined ||
+    fill.gradient !== undefined ||
+    fill.picture !== undefined ||
+    outline !== undefined;
+
+  const body = child(shape, "txBody");
+  const formula = isSeen ? undefined : readFormula(body);
+  const text = readText(body, {
+    palette: around.palette,
+    fonts: around.theme.fonts,
+    styles: [
+      around.defaultText,
+      ...(place ? [child(around.master?.xml, `txStyles/${textStyleOf(place)}`)] : []),
+      styledText(child(style, "fontRef")),
+      ...sources.map((each) => child(each, "txBody/lstStyle")),
+    ],
+    href: (link) => hrefOf(link, around),
+  });
+  if (formula) return { type: "latex", ...boxFields(frame), latex: formula, color: text.look.color };
+  if (!text.hasWords && !isSeen) return undefined;
+
+  const settings = textSettings(sources.map((each) => child(each, "txBody/bodyPr")));
+  const isBox = textOf(geometry, "prst") === "rect" || !geometry;
+  const isTextBox =
+    place !== undefined ||
+    isOn(textOf(child(shape, "nvSpPr/cNvSpPr"), "txBox")) ||
+    !isSeen ||
+    // only text boxes make their letters smaller
+    settings.autoFit === "shrink" ||
+    isTooHigh(frame, text, settings.margin);
+  // without an area the words would have the shadow, which ours can't
+  const looks = { ...(outline && { outline }), ...(shadow && isSeen && { shadow }) };
+  if (isBox && isTextBox && text.hasWords && !fill.gradient && !fill.picture) {
+    const { type, idx } = place?.attributes ?? {};
+    return {
+      type: "text",
+      ...textBox(frame, text, settings),
+      ...looks,
+      ...(fill.color && { fill: fill.color.color }),
+      ...(place && { textType: TEXT_TYPE_OF[type ?? "obj"], placeholder: { type, idx: idx && Number(idx) } }),
+    };
+  }
+
+  // words are never mirrored with their shape
+  const upright = text.hasWords ? uprightFrame(frame) : frame;
+  const { width, height } = upright;
+  const drawn = outlineOf(geometry, width, height, around);
+  const preset = geometry?.name === "prstGeom" && "pathFormula" in drawn && textOf(geometry, "prst");
+  const isMirrored = text.hasWords && upright.flipH;
+  return {
+    type: "shape",
+    ...boxFields(isMirrored ? { ...upright, flipH: false } : upright),
+    ...(isMirrored ? mirrored(drawn, width, height) : drawn),
+    viewBox: [Math.max(1, width), Math.max(1, height)],
+    ...(preset && !isMirrored && { pptxShapeType: preset }),
+    ...fillFields(fill),
+    ...looks,
+    ...(text.hasWords && { text: shapeText(text, settings) }),
+  };
+}
+
+/** What a style says of its shape's words, as a list of styles. */
+const styledText = (reference: XmlNode | undefined): XmlNode | undefined => {
+  if (!reference || reference.children.length === 0) return undefined;
+  const node = (name: string, children: XmlNode[]): XmlNode => ({ name, attributes: {}, children, text: "" });
+  return node("lstStyle", [node("defPPr", [node("defRPr", [node("solidFill", reference.children)])])]);
+};
+
+// ---- Outline and fill
+
+function outlineOf(
+  geometry: XmlNode | undefined,
+  width: number,
+  height: number,
+  around: Surroundings,
+): NamedShape {
+  const [w, h] = [Math.max(1, width), Math.max(1, height)];
+  if (geometry?.name === "custGeom") {
+    const path = drawnOutline(geometry, w, h);
+    return path ? { path } : { pathFormula: "rect" };
+  }
+  const named = namedShape(geometry, w, h);
+  if (!named) around.warn("shapes");
+  return named ?? { pathFormula: "rect" };
+}
+
+const LOOKS_SAME =
+  /^(?:rect|ellipse|diamond|trapezoid|pentagon|hexagon|octagon|star[456]|cross|heart|(?:up|down|leftRight|upDown)Arrow)$/;
+const OTHER_WAY: Readonly<Record<string, string>> = { rightArrow: "leftArrow", leftArrow: "rightArrow" };
+
+/** The same outline the other way round, for a shape whose words mustn't be. */
+function mirrored(shape: NamedShape, width: number, height: number): NamedShape {
+  if ("path" in shape) return { path: mirrorPath(shape.path, width) };
+  const { pathFormula, keypoints } = shape;
+  if (LOOKS_SAME.test(pathFormula)) return shape;
+  const other = OTHER_WAY[pathFormula];
+  if (other) return { ...shape, pathFormula: other };
+  return { path: mirrorPath(getPresetShapePath(pathFormula, undefined, width, height, keypoints), width) };
+}
+
+/** All numbers of a path are pairs. */
+const mirrorPath = (path: string, width: number): string =>
+  path.replace(/(-?[\d.]+) (-?[\d.]+)/g, (_, x: string, y: string) => `${roundTo(width - Number(x))} ${y}`);
+
+function fillFields({ color, gradient, picture }: Fill): Fields {
+  return {
+    fill: color?.color ?? (gradient ? gradient.colors[0]!.color : "transparent"),
+    ...(color?.themeKey && { fillThemeKey: color.themeKey }),
+    ...(color?.transforms && { fillThemeTransforms: color.transforms }),
+    ...(gradient && { gradient }),
+    ...(picture && { pattern: picture }),
+  };
+}
+
+// ---- Words
+
+interface TextSettings {
+  verticalAlign: "top" | "middle" | "bottom";
+  /** Points. */
+  margin: { top: number; right: number; bottom: number; left: number };
+  autoFit: "shrink" | "resize" | undefined;
+  /** How the lines run. */
+  direction: string;
+  isWrapped: boolean;
+}
+
+/** What is said last counts. */
+export function textSettings(bodies: readonly (XmlNode | undefined)[]): TextSettings {
+  const last = (name: string) => bodies.findLast((each) => textOf(each, name) !== undefined);
+  const inset = (name: string, standard: number) =>
+    roundTo(pxToPt(emuToPx(numberOf(last(name), name) ?? standard)), 2);
+  const fits = bodies.flatMap((each) => each?.children.filter(({ name }) => /Auto[fF]it$/.test(name)) ?? []);
+  return {
+    verticalAlign: ANCHORS[textOf(last("anchor"), "anchor") ?? ""] ?? "top",
+    margin: {
+      top: inset("tIns", 45_720),
+      right: inset("rIns", 91_440),
+      bottom: inset("bIns", 45_720),
+      left: inset("lIns", 91_440),
+    },
+    autoFit: ({ normAutofit: "shrink", spAutoFit: "resize" } as const)[fits.at(-1)?.name ?? ""],
+    direction: textOf(last("vert"), "vert") ?? "horz",
+    isWrapped: textOf(last("wrap"), "wrap") !== "none",
+  };
+}
+
+export const ANCHORS: Readonly<Record<string, TextSettings["verticalAlign"]>> = {
+  ctr: "middle",
+  b: "bottom",
+};
+
+/** Of letters that aren't Chinese, Japanese or Korean: how wide they are for their height, on average. */
+const LETTER_WIDTH = 0.5;
+
+export function textBox(given: Frame, text: ReadText, settings: TextSettings): Fields {
+  const { verticalAlign, margin, direction, isWrapped } = settings;
+  let frame = { ...uprightFrame(given), flipH: false };
+  // lines from below upwards are lines in a box that was turned
+  if (direction === "vert270") {
+    const { x, y, width, height } = frame;
+    const [dx, dy] = [(width - height) / 2, (height - width) / 2];
+    frame = { ...frame, x: x + dx, y: y + dy, width: height, height: width, turn: frame.turn + 270 };
+  }
+  const isVertical = direction !== "horz" && direction !== "vert270";
+  if (!isWrapped && !isVertical) frame = widened(frame, text);
+  const { look, align, html } = text;
+  // words that don't fit would be cut off here, where other programs let them hang out
+  const autoFit = settings.autoFit ?? (!isVertical && isTooHigh(frame, text, margin) ? "shrink" : undefined);
+  return {
+    ...boxFields(frame),
+    content: html,
+    ...(look.font && { defaultFontName: look.font }),
+    defaultFontSize: roundTo(look.size, 2),
+    defaultColor: look.color,
+    ...(look.colorKey && { defaultColorThemeKey: look.colorKey }),
+    ...(align !== "left" && { defaultTextAlign: align }),
+    ...(look.spacing && { wordSpace: roundTo(ptToPx(look.spacing), 2) }),
+    verticalAlign,
+    margin,
+    ...(isVertical && { vertical: true }),
+    ...(autoFit && { autoFit }),
+  };
+}
+
+/** A line that may not break needs room for fonts that are a little wider here. */
+function widened(frame: Frame, { align }: ReadText): Frame {
+  const more = frame.width * 0.1;
+  const share = { left: 0, justify: 0, center: 0.5, right: 1 }[align];
+  return { ...frame, x: frame.x - more * share, width: frame.width + more };
+}
+
+function isTooHigh(
+  { width, height }: Frame,
+  { html, look }: ReadText,
+  margin: TextSettings["margin"],
+): boolean {
+  const size = ptToPx(look.size);
+  const room = Math.max(size, width - ptToPx(margin.left + margin.right));
+  const lines = html
+    .split(/<\/p>|<br>/)
+    .slice(0, -1)
+    .map((line) => {
+      const letters = line.replace(/<[^>]*>/g, "");
+      const wide = letters.match(/[\u2e80-\uffef]/g)?.length ?? 0;
+      return Math.max(1, Math.ceil(((wide + (letters.length - wide) * LETTER_WIDTH) * size) / room));
+    });
+  const needed = lines.reduce((sum, count) => sum + count, 0) * size * LINE_HEIGHT;
+  return needed > height - ptToPx(margin.top + margin.bottom);
+}
+
+export const shapeText = (
+  { html, look, align }: ReadText,
+  { verticalAlign }: Pick<TextSettings, "verticalAlign">,
+): Fields => ({
+  content: html,
+  ...(look.font && { defaultFontName: look.font }),
+  // letters of shapes count in pixels
+  defaultFontSize: roundTo(ptToPx(look.size), 2),
+  defaultColor: look.color,
+  ...(look.colorKey && { defaultColorThemeKey: look.colorKey }),
+  align,
+  verticalAlign,
+});
+
+/** Of a line that isn't an area's edge, in points. */
+export const strokeFields = (outline: SlideOutline | undefined): Fields => ({
+  style: outline?.style ?? "solid",
+  color: outline?.color ?? "#000000",
+  lineWidth: roundTo(pxToPt(outline?.width ?? 1), 2),
+  ...(outline?.themeKey && { colorThemeKey: outline.themeKey }),
+  ...(outline?.lineCap && { lineCap: outline.lineCap }),
+  ...(outline?.lineJoin && { lineJoin: outline.lineJoin }),
+});

@@ -1,0 +1,332 @@
+import type { ThemeFonts } from "#protocol/api/slide.ts";
+import type { ThemeColorKey } from "#protocol/slides/themeColors.ts";
+import { roundTo } from "#protocol/slides/units.ts";
+import { colorIn, type Palette, plainKey } from "./colors.ts";
+import { isFormula, lineOfFormula } from "./formulas.ts";
+import { escapeHtml, openTag } from "./html.ts";
+import { type Block, writeBlocks } from "./textBlocks.ts";
+import { child, chosenForms, isOn, numberOf, textOf, type XmlNode } from "./xml.ts";
+
+const EMU_PER_POINT = 12_700;
+const DEFAULT_SIZE = 18;
+/** A single line, as pages draw it: as many times as high as its letters. */
+export const LINE_HEIGHT = 1.2;
+/** Stands for the page's number in what many pages share. */
+export const PAGE_NUMBER = "\u{F0000}";
+
+export interface TextSurroundings {
+  palette: Palette;
+  fonts: ThemeFonts;
+  /** Lists of styles by level, from the one that counts least. */
+  styles: readonly (XmlNode | undefined)[];
+  /** Where a link leads, as texts keep it. */
+  href: (link: XmlNode) => string | undefined;
+}
+
+/** How the first words look: a deck keeps it beside the text, which only says what differs. */
+export interface WordLook {
+  /** Points. */
+  size: number;
+  color: string;
+  colorKey: ThemeColorKey | undefined;
+  font: string | undefined;
+  /** Points between letters. */
+  spacing: number;
+}
+
+export interface ReadText {
+  html: string;
+  look: WordLook;
+  align: Align;
+  hasWords: boolean;
+}
+
+export type Align = "left" | "center" | "right" | "justify";
+const ALIGNS: Readonly<Record<string, Align>> = {
+  ctr: "center",
+  r: "right",
+  just: "justify",
+  justLow: "justify",
+  dist: "justify",
+  thaiDist: "justify",
+};
+
+export function readText(body: XmlNode | undefined, around: TextSurroundings): ReadText {
+  const paragraphs = (body?.children ?? [])
+    .filter(({ name }) => name === "p")
+    .map((each) => readParagraph(each, around));
+  const first = paragraphs.find(({ runs }) => runs.length > 0) ?? paragraphs[0];
+  const look = first ? (first.runs[0]?.look ?? first.empty) : lookOf([], "", around);
+  const align = first?.align ?? "left";
+  return {
+    html: writeBlocks(
+      paragraphs.map((paragraph, at) => writeParagraph(paragraph, paragraphs[at - 1], { look, align })),
+    ),
+    look,
+    align,
+    hasWords: paragraphs.some(({ runs }) => runs.some(({ text }) => text.trim())),
+  };
+}
+
+/** The words alone, a line for each paragraph. */
+export const plainText = (body: XmlNode | undefined): string =>
+  (body?.children ?? [])
+    .filter(({ name }) => name === "p")
+    .map((paragraph) =>
+      paragraph.children.map((part) => (part.name === "br" ? "\n" : (child(part, "t")?.text ?? ""))).join(""),
+    )
+    .join("\n")
+    .trim();
+
+// ---- Reading
+
+interface Run {
+  text: string;
+  look: FullLook;
+}
+
+interface FullLook extends WordLook {
+  bold: boolean;
+  italic: boolean;
+  underline: string | undefined;
+  struck: boolean;
+  /** Above or below the line. */
+  raised: "sup" | "sub" | undefined;
+  capitals: boolean;
+  highlight: string | undefined;
+  href: string | undefined;
+}
+
+interface Paragraph {
+  runs: Run[];
+  /** Of one without words, which is as high as they would be. */
+  empty: FullLook;
+  align: Align;
+  /** Points, as are all lengths here. */
+  before: number;
+  after: number;
+  lineHeight: string | undefined;
+  margin: number;
+  indent: number;
+  level: number;
+  list: Block["list"];
+  isFromRight: boolean;
+}
+
+function readParagraph(paragraph: XmlNode, around: TextSurroundings): Paragraph {
+  const own = child(paragraph, "pPr");
+  const level = Math.min(8, Math.max(0, numberOf(own, "lvl") ?? 0));
+  const levels = around.styles.flatMap(
+    (style) => child(style, `lvl${level + 1}pPr`) ?? child(style, "defPPr") ?? [],
+  );
+  const sources = [...levels, ...(own ? [own] : [])];
+  const words = levels.flatMap((each) => child(each, "defRPr") ?? []);
+  const last = (name: string) => sources.findLast((each) => textOf(each, name) !== undefined);
+  const length = (name: string) => (numberOf(last(name), name) ?? 0) / EMU_PER_POINT;
+
+  const runs = paragraph.children.flatMap(chosenForms).flatMap((part): Run[] => {
+    const text = wordsOfRun(part);
+    return text ? [{ text, look: lookOf([...words, child(part, "rPr")], text, around) }] : [];
+  });
+  const empty = lookOf([...words, child(paragraph, "endParaRPr")], "", around);
+  const { size } = runs[0]?.look ?? empty;
+  const space = (name: string) => {
+    const said = child(
+      sources.findLast((each) => child(each, name)),
+      name,
+    );
+    const points = numberOf(child(said, "spcPts"), "val");
+    return points === undefined
+      ? ((numberOf(child(said, "spcPct"), "val") ?? 0) / 100_000) * size * LINE_HEIGHT
+      : points / 100;
+  };
+  const spacing = child(
+    sources.findLast((each) => child(each, "lnSpc")),
+    "lnSpc",
+  );
+  const exact = numberOf(child(spacing, "spcPts"), "val");
+  const share = (numberOf(child(spacing, "spcPct"), "val") ?? 100_000) / 100_000;
+  return {
+    runs,
+    empty,
+    align: ALIGNS[textOf(last("algn"), "algn") ?? ""] ?? "left",
+    isFromRight: isOn(textOf(last("rtl"), "rtl")),
+    before: space("spcBef"),
+    after: space("spcAft"),
+    lineHeight: exact
+      ? `${roundTo(exact / 100, 2)}pt`
+      : share !== 1 && share > 0
+        ? String(roundTo(share * LINE_HEIGHT, 3))
+        : undefined,
+    margin: Math.max(0, length("marL")),
+    indent: length("indent"),
+    level,
+    list: runs.length > 0 ? markOf(sources, around) : undefined,
+  };
+}
+
+function wordsOfRun(part: XmlNode): string {
+  if (part.name === "br") return "\n";
+  if (part.name === "fld" && /^slidenum$/i.test(textOf(part, "type") ?? "")) return PAGE_NUMBER;
+  if (part.name === "r" || part.name === "fld")
+    return (child(part, "t")?.text ?? "").replace(/_x000[BD]_|\v/g, "\n");
+  return isFormula(part) ? lineOfFormula(part) : "";
+}
+
+const EASTERN = /[\u2e80-\u9fff\uac00-\ud7af\uf900-\ufaff\uff00-\uffef]/;
+
+function lookOf(sources: readonly (XmlNode | undefined)[], text: string, around: TextSurroundings): FullLook {
+  const { palette, fonts } = around;
+  const last = (name: string) =>
+    textOf(
+      sources.findLast((each) => textOf(each, name) !== undefined),
+      name,
+    );
+  const lastChild = (name: string) =>
+    child(
+      sources.findLast((each) => child(each, name)),
+      name,
+    );
+  const fill = sources.findLast((each) => child(each, "solidFill") ?? child(each, "gradFill"));
+  const color =
+    colorIn(child(fill, "solidFill"), palette) ?? colorIn(child(fill, "gradFill/gsLst/gs"), palette);
+  const isEastern = EASTERN.test(text);
+  const face = (name: "latin" | "ea") => {
+    const typeface = textOf(lastChild(name), "typeface")?.trim();
+    const isOfTheme = !typeface || typeface.startsWith("+");
+    const kind = typeface?.startsWith("+mj") ? "major" : "minor";
+    return isOfTheme ? fonts[`${kind}_${name}`] : typeface;
+  };
+  const baseline = Number(last("baseline") ?? 0);
+  const underline = last("u");
+  const link = child(sources.at(-1), "hlinkClick");
+  return {
+    size: Math.max(1, Number(last("sz")) / 100 || DEFAULT_SIZE),
+    color: color?.color ?? palette.get("tx1") ?? "#000000",
+    colorKey: color ? plainKey(color) : "tx1",
+    font: (isEastern ? face("ea") : undefined) ?? face("latin") ?? face("ea"),
+    spacing: Number(last("spc") ?? 0) / 100 || 0,
+    bold: isOn(last("b")),
+    italic: isOn(last("i")),
+    underline: underline === "none" ? undefined : underline,
+    struck: /^(?:sng|dbl)Strike$/.test(last("strike") ?? ""),
+    raised: baseline > 0 ? "sup" : baseline < 0 ? "sub" : undefined,
+    capitals: last("cap") === "all",
+    highlight: colorIn(lastChild("highlight"), palette)?.color,
+    href: link && around.href(link),
+  };
+}
+
+const NUMBERS: readonly [start: string, type: string][] = [
+  ["alphaLc", "a"],
+  ["alphaUc", "A"],
+  ["romanLc", "i"],
+  ["romanUc", "I"],
+];
+/** Letters of symbol fonts, which mean something else in any other font. */
+const SYMBOLS: Readonly<Record<string, string>> = {
+  "§": "▪",
+  Ø: "➢",
+  ü: "✓",
+  q: "❑",
+  v: "❖",
+  n: "■",
+  l: "●",
+  "·": "•",
+};
+
+/** What stands before a paragraph of a list. */
+function markOf(sources: readonly XmlNode[], { palette }: TextSurroundings): Block["list"] {
+  const kinds = ["buNone", "buChar", "buAutoNum", "buBlip"];
+  const kind = sources.flatMap((each) => each.children.filter(({ name }) => kinds.includes(name))).at(-1);
+  if (!kind || kind.name === "buNone") return undefined;
+  if (kind.name === "buAutoNum") {
+    const said = textOf(kind, "type") ?? "";
+    const start = numberOf(kind, "startAt") ?? 1;
+    const type = NUMBERS.find(([begin]) => said.startsWith(begin))?.[1];
+    return { tag: "ol", attributes: { ...(type && { type }), ...(start > 1 && { start: String(start) }) } };
+  }
+  const last = (name: string) =>
+    child(
+      sources.findLast((each) => child(each, name)),
+      name,
+    );
+  const font = textOf(last("buFont"), "typeface");
+  const isSymbol = /wingdings|symbol|webdings/i.test(font ?? "");
+  const said = Array.from(textOf(kind, "char") ?? "•")[0] ?? "•";
+  const letter = /[\uf000-\uf0ff]/.test(said) ? String.fromCharCode(said.charCodeAt(0) - 0xf000) : said;
+  const char = isSymbol || letter !== said ? (SYMBOLS[letter] ?? "•") : said;
+  const color = colorIn(last("buClr"), palette)?.color;
+  const share = numberOf(last("buSzPct"), "val");
+  return {
+    tag: "ul",
+    attributes: {
+      ...(char !== "•" && { "data-bullet-char": char }),
+      ...(color && { "data-bullet-color": color }),
+      ...(share && share !== 100_000 && { "data-bullet-font-size": `${Math.round(share / 1000)}%` }),
+    },
+  };
+}
+
+// ---- Writing
+
+/** Signs that nobody sees: the words between them run from right to left. */
+const [FROM_RIGHT, AS_BEFORE] = ["\u2067", "\u2069"];
+
+function writeParagraph(
+  paragraph: Paragraph,
+  previous: Paragraph | undefined,
+  { look, align }: { look: WordLook; align: Align },
+): Block {
+  const { runs, list, margin, indent, level, lineHeight, empty, isFromRight } = paragraph;
+  // programs add up what two paragraphs want between them, and want nothing above the first
+  const above = previous ? previous.after + paragraph.before : 0;
+  const points = (name: string, value: number) => value && `${name}: ${roundTo(value, 2)}pt`;
+  const style = [
+    paragraph.align !== align && `text-align: ${paragraph.align}`,
+    lineHeight && `line-height: ${lineHeight}`,
+    points("margin-top", above),
+    !list && points("padding-left", margin),
+    !list && points("text-indent", indent),
+    runs.length === 0 && empty.size !== look.size && `font-size: ${roundTo(empty.size, 2)}pt`,
+  ];
+  const words = runs.map((run) => writeRun(run, look)).join("");
+  // a line break at the end only shows when something follows it
+  const ended = words.endsWith("<br>") ? `${words}<br>` : words;
+  const content = isFromRight && ended ? FROM_RIGHT + ended + AS_BEFORE : ended;
+  return { style: style.filter(Boolean).join("; "), content, level, margin, list };
+}
+
+function writeRun({ text, look }: Run, standard: WordLook): string {
+  const style = [
+    look.size !== standard.size && `font-size: ${roundTo(look.size, 2)}pt`,
+    look.color !== standard.color && !look.href && `color: ${look.color}`,
+    look.font && look.font !== standard.font && `font-family: ${cssName(look.font)}`,
+    look.spacing !== standard.spacing && `letter-spacing: ${roundTo(look.spacing, 2)}pt`,
+    look.capitals && "text-transform: uppercase",
+  ]
+    .filter(Boolean)
+    .join("; ");
+  const key = look.color !== standard.color && !look.href ? look.colorKey : undefined;
+  const wrap = (html: string, tag: string | false | undefined, attributes: Record<string, string> = {}) =>
+    tag ? openTag(tag, attributes) + html + `</${tag}>` : html;
+  let html = escapeHtml(text)
+    .replaceAll("\t", "\u00a0\u00a0\u00a0 ")
+    .replace(/ (?= )|^ | $/g, "\u00a0")
+    .replaceAll("\n", "<br>");
+  html = wrap(html, look.raised);
+  html = wrap(html, look.struck && "s");
+  html = wrap(html, look.underline && !look.href && "u", underlineKind(look.underline));
+  html = wrap(html, look.italic && "em");
+  html = wrap(html, look.bold && "strong");
+  if (look.highlight)
+    html = wrap(html, "mark", { "data-color": look.highlight, style: `background-color: ${look.highlight}` });
+  if (style || key)
+    html = wrap(html, "span", { ...(style && { style }), ...(key && { "data-theme-color-key": key }) });
+  return look.href ? wrap(html, "a", { href: look.href }) : html;
+}
+
+const underlineKind = (kind: string | undefined): Record<string, string> =>
+  kind && kind !== "sng" ? { "data-underline-style": kind } : {};
+
+const cssName = (font: string) => `'${font.replace(/["'\\;<>(){}@]/g, "")}'`;
