@@ -60,7 +60,7 @@ export function SlideSidebar({ isNarrow, ...images }: SlideSidebarProps) {
         <ZoomControls isUpright />
       </aside>
     );
-  return (
+  const panel = (
     <aside
       className={cx(
         "flex w-[264px] shrink-0 flex-col border-l border-line bg-surface",
@@ -119,4 +119,6 @@ export function SlideSidebar({ isNarrow, ...images }: SlideSidebarProps) {
       </footer>
     </aside>
   );
+  // the page stays where it is while the panel lies over it
+  return isNarrow ? <div className="w-10 shrink-0">{panel}</div> : panel;
 }
