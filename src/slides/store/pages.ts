@@ -5,6 +5,7 @@ import {
   normalizeSlideLayout,
   normalizeTurningMode,
 } from "#protocol/slides/normalize.ts";
+import { writeOpenTexts } from "../text/flushEvent.ts";
 import { useSlidePageClipboard } from "./clipboard.ts";
 import { copyPage } from "./copies.ts";
 import type { SlideEditorActions, StoreTools } from "./state.ts";
@@ -34,6 +35,7 @@ export function pageActions({ get, set, editPages, editPage }: StoreTools): Page
   /** The new page is the current one. */
   function insert(page: SlidePage, at: number) {
     if (!get().presentation) return;
+    writeOpenTexts();
     const place = Math.min(Math.max(at, 0), pages().length);
     editPages(pages().toSpliced(place, 0, page), { currentPageIndex: place, ...NOTHING_CHOSEN });
   }
@@ -53,6 +55,7 @@ export function pageActions({ get, set, editPages, editPage }: StoreTools): Page
   }
 
   function deletePage(index: number) {
+    writeOpenTexts();
     const before = get().currentPageIndex;
     if (pages().length < 2 || !pages()[index]) return;
     const current = before > index ? before - 1 : Math.min(before, pages().length - 2);
@@ -64,6 +67,8 @@ export function pageActions({ get, set, editPages, editPage }: StoreTools): Page
 
   return {
     setCurrentPage(index) {
+      // words that come later would be looked for on the new page
+      writeOpenTexts();
       if (pages()[index]) set({ currentPageIndex: index, ...NOTHING_CHOSEN });
     },
     addPage: (afterIndex = pages().length - 1) =>
@@ -74,6 +79,7 @@ export function pageActions({ get, set, editPages, editPage }: StoreTools): Page
       if (page) insert(copyPage(page), index + 1);
     },
     reorderPages(from, to) {
+      writeOpenTexts();
       const page = pages()[from];
       if (!page || !pages()[to] || from === to) return;
       const { currentPageIndex: current } = get();

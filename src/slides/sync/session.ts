@@ -1,7 +1,7 @@
 import { registerResetAction } from "#src/services/resets.ts";
 import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { createDeck, type Deck } from "../store/deck.ts";
-import { FLUSH_TEXT_EVENT } from "../text/flushEvent.ts";
+import { writeOpenTexts } from "../text/flushEvent.ts";
 import { bindDeck } from "./binding.ts";
 import { createSession, type SlideSession } from "./createSession.ts";
 import { registerSlideFlusher } from "./flushers.ts";
@@ -86,9 +86,6 @@ function keepPage({ store }: Deck, projectId: string): () => void {
   follow();
   return store.subscribe(follow);
 }
-
-/** What somebody is writing in an element gets into its deck at once. */
-export const writeOpenTexts = () => void window.dispatchEvent(new Event(FLUSH_TEXT_EVENT));
 
 /** The deck as one of its panes has it: all of them are equal. */
 function shownIn(projectId: string) {

@@ -1,2 +1,5 @@
 /** Whoever saves, shows or closes a deck dispatches it on the window: then all words are in the store. */
 export const FLUSH_TEXT_EVENT = "kivslide:flush-text-edit";
+
+/** Has whoever is writing somewhere put the words into the deck, before it shows another page or is saved. */
+export const writeOpenTexts = (): void => void window.dispatchEvent(new Event(FLUSH_TEXT_EVENT));

@@ -1,0 +1,44 @@
+import { expect, open, test } from "./demo.ts";
+
+test.use({ locale: "en-US", viewport: { width: 1440, height: 900 } });
+
+test("A deck is made, written on and put in order, and is there after a reload", async ({ page, demo }) => {
+  await open(page, demo);
+  await page.getByRole("button", { name: "Drive" }).click();
+  await page.getByRole("button", { name: "New", exact: true }).last().click();
+  await page.getByRole("menuitem", { name: "Presentation" }).click();
+
+  const canvas = page.locator("[data-canvas-page]");
+  const pages = page.locator("[data-page-index]");
+  await page.getByRole("button", { name: "Text", exact: true }).click();
+  await canvas.getByText("Double-click to edit text").dblclick();
+  const words = page.getByRole("textbox", { name: "Text" });
+  await expect(words).toBeFocused();
+  await page.keyboard.press("ControlOrMeta+A");
+  await page.keyboard.type("We open in January");
+
+  await page.getByRole("button", { name: "Add slide" }).click();
+  await expect(pages).toHaveCount(2);
+  await pages.nth(1).dragTo(pages.nth(0), { targetPosition: { x: 10, y: 40 } });
+  await expect(pages.nth(1)).toContainText("We open in January");
+
+  // whoever goes through the pages by the keys can write notes to them
+  await pages.nth(0).getByRole("button", { name: "Page 1" }).focus();
+  await page.keyboard.press("ArrowRight");
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("Pause here");
+  await page.keyboard.press("Escape");
+
+  await page.getByRole("button", { name: "Untitled presentation", exact: true }).last().click();
+  await page.keyboard.type("Launch");
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("status").getByText("Saved")).toBeVisible();
+
+  await page.reload();
+  await page.getByRole("button", { name: "Drive" }).click();
+  await expect(page.getByRole("button", { name: "Launch", exact: true }).last()).toBeVisible();
+  await expect(pages).toHaveCount(2);
+  await expect(pages.nth(1)).toContainText("We open in January");
+  await expect(page.getByRole("textbox", { name: "Notes" })).toHaveValue("Pause here");
+});
