@@ -35,10 +35,12 @@ export function useSlidePaste(
   });
 
   useEffect(() => {
-    const isMeant = (event: ClipboardEvent) =>
-      !event.defaultPrevented &&
-      !isReadOnly &&
-      (asked ? asked === tools : isCanvasUsed(tools) && !isWriting());
+    const isMeant = (event: ClipboardEvent) => {
+      if (event.defaultPrevented || isReadOnly) return false;
+      // who works within a table or writes copies that, not the element
+      const isWithin = tools.deck.store.getState().editingElementId !== null || isWriting();
+      return asked ? asked === tools : isCanvasUsed(tools) && !isWithin;
+    };
     const onCopy = (event: ClipboardEvent) => {
       const { selectedElementIds } = tools.deck.store.getState();
       if (!event.clipboardData || selectedElementIds.length === 0 || !isMeant(event)) return;

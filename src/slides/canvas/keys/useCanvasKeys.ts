@@ -29,8 +29,11 @@ export function useCanvasKeys(tools: CanvasTools, isReadOnly: boolean): void {
 function canvasShortcuts(tools: CanvasTools, isReadOnly: boolean): Shortcut[] {
   const { store, history } = tools.deck;
   const deck = store.getState;
-  const canEdit = () => !isReadOnly && isCanvasUsed(tools) && !isWriting();
-  const hasSelection = () => canEdit() && deck().selectedElementIds.length > 0;
+  const isHere = () => !isReadOnly && isCanvasUsed(tools) && !isWriting();
+  /** Who works within a table or crops a picture means that, not the element. */
+  const canEdit = () => isHere() && deck().editingElementId === null;
+  const isAnyChosen = () => deck().selectedElementIds.length > 0;
+  const hasSelection = () => canEdit() && isAnyChosen();
 
   /** One step to undo for each press. */
   const act = (
@@ -46,7 +49,7 @@ function canvasShortcuts(tools: CanvasTools, isReadOnly: boolean): Shortcut[] {
   const always = (id: string, keys: string | string[], run: () => void): Shortcut => ({
     id: `slides.${id}`,
     keys,
-    isEnabled: () => isCanvasUsed(tools) && !isWriting(),
+    isEnabled: () => isCanvasUsed(tools),
     run,
   });
   const back = (id: "undo" | "redo", keys: string | string[]): Shortcut => ({
@@ -73,7 +76,12 @@ function canvasShortcuts(tools: CanvasTools, isReadOnly: boolean): Shortcut[] {
     act("forward", "Mod+]", (actions, ids) => actions.bringForwardSelection(ids)),
     act("backward", "Mod+[", (actions, ids) => actions.sendBackwardSelection(ids)),
     { id: "slides.selectAll", keys: "Mod+A", isEnabled: canEdit, run: () => deck().selectAll() },
-    { id: "slides.clear", keys: "Escape", isEnabled: hasSelection, run: () => deck().clearSelection() },
+    {
+      id: "slides.clear",
+      keys: "Escape",
+      isEnabled: () => isHere() && isAnyChosen(),
+      run: () => deck().clearSelection(),
+    },
     {
       id: "slides.write",
       keys: ["Enter", "F2"],
