@@ -1,5 +1,5 @@
 import { z } from "zod";
-import type { ProfileRecord } from "#protocol/api/organization.ts";
+import type { MentionCandidateRecord } from "#protocol/api/comment.ts";
 import { named, nameIn } from "../access/grants.ts";
 import { roleOn } from "../access/roles.ts";
 import type { Backend } from "../core/backend.ts";
@@ -19,14 +19,17 @@ export function mentionable(
   backend: Backend,
   facts: ResourceFacts,
   { q = "", limit }: z.infer<typeof mentionQuery>,
-): ProfileRecord[] {
+): MentionCandidateRecord[] {
   const members = backend.sessions.membersOf(facts.organization_id);
   const letters = q.toLowerCase();
   const found = profilesIn(backend.db, facts.organization_id, members).filter(({ nickname, username }) =>
     `${nickname}\n${username}`.toLowerCase().includes(letters),
   );
-  const readers = new Set(found.filter(({ id }) => roleOn(backend, id, facts)));
-  return [...readers, ...found.filter((profile) => !readers.has(profile))].slice(0, limit);
+  const people = found.map((profile) => ({
+    ...profile,
+    can_read: roleOn(backend, profile.id, facts) !== null,
+  }));
+  return people.sort((one, other) => Number(other.can_read) - Number(one.can_read)).slice(0, limit);
 }
 
 /** Of the notices about a comment, which go with it. */

@@ -12,13 +12,14 @@ import {
 } from "#protocol/api/document.ts";
 import { type NotificationList, NOTIFICATIONS } from "#protocol/api/notifications.ts";
 import { RESOURCE_SHARING, RESOURCE_TRASH } from "#protocol/api/resource.ts";
-import type { CommentRecord } from "#protocol/api/comment.ts";
+import type { CommentRecord, MentionCandidateRecord } from "#protocol/api/comment.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
 let backend: TestBackend;
 let ann: TestPerson;
 let rob: TestPerson;
 let id: string;
+let team: Awaited<ReturnType<TestBackend["createTeam"]>>;
 let events: unknown[];
 
 const ask = <Data>({ token }: TestPerson, method: string, path: string, body?: object) =>
@@ -26,7 +27,7 @@ const ask = <Data>({ token }: TestPerson, method: string, path: string, body?: o
 
 beforeEach(async () => {
   backend = await startTestBackend();
-  const team = await backend.createTeam();
+  team = await backend.createTeam();
   [ann, rob] = [team.owner, await team.add("editor")];
   const request = { organization_id: team.id, title: "计划" };
   id = (await ask<DocumentAnswer>(ann, "POST", DOCUMENT.CREATE, request)).data!.document.id;
@@ -95,6 +96,22 @@ it("calls people again only when an edit names others, and lets nobody change ot
   expect((await ask(rob, "DELETE", DOCUMENT_COMMENT.DELETE_THREAD(id, thread.id))).status).toBe(403);
   await ask(ann, "DELETE", DOCUMENT_COMMENT.DELETE_THREAD(id, thread.id));
   expect([await threads(), await notices(rob)]).toEqual([[], []]);
+});
+
+it("offers everybody to be mentioned, and says who can't read the document yet", async () => {
+  const list = () =>
+    ask<{ candidates: MentionCandidateRecord[] }>(rob, "GET", DOCUMENT_COMMENT.MENTION_CANDIDATES(id));
+  const people = async () => (await list()).data!.candidates.map((one) => [one.id, one.can_read]);
+  const readers = [ann.id, rob.id].sort().map((reader) => [reader, true]);
+  expect((await people()).sort()).toEqual(readers);
+  const max = await team.add("editor");
+  expect((await people()).at(-1)).toEqual([max.id, false]);
+});
+
+it("refuses a place that no window could look for", async () => {
+  const anchor = { block_ids: "a" } as never;
+  const request = { scope: "text_range", anchor, body: "?" };
+  expect((await ask(rob, "POST", DOCUMENT_COMMENT.CREATE_THREAD(id), request)).status).toBe(400);
 });
 
 it("takes pictures, which readers of the document see, and which go with their comment", async () => {

@@ -1,19 +1,24 @@
 import { useRef } from "react";
 import { createRoot } from "react-dom/client";
+import { Doc } from "yjs";
 import { markdownToDocument } from "#protocol/docs/fromMarkdown.ts";
 import { normalizeForEditor } from "#protocol/docs/normalize.ts";
+import { showThreads } from "#src/docs/comments/commentMarks.ts";
 import { DocumentBody } from "#src/docs/editor/documentBody.tsx";
 import { DocumentNavigation } from "#src/docs/editor/documentNavigation.tsx";
 import { DocumentPortals } from "#src/docs/session/portals.ts";
 import i18n, { loadAllTexts } from "#src/services/i18n.ts";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
 import "#src/ui/styles.css";
-import { LETTER } from "./documentScenes.ts";
+import { writeBook } from "./book.ts";
+import { commentOn, LETTER, typeInto } from "./documentScenes.ts";
 import { openLocalDocument } from "./localSession.ts";
 
 /**
  * A document without host and backend: `npx vite`, then
  * /bench/pages/document.html?theme=dark&language=de-DE
+ * With `text=book` it is as long as a book, `threads=200` has so many passages commented on, and `others=20` somebody
+ * else type so many letters a second.
  */
 const query = new URLSearchParams(location.search);
 document.documentElement.classList.toggle("dark", query.get("theme") === "dark");
@@ -21,7 +26,14 @@ document.documentElement.removeAttribute("style");
 await i18n.changeLanguage(query.get("language") ?? "en-US");
 await loadAllTexts();
 
-const session = openLocalDocument(normalizeForEditor(markdownToDocument(LETTER)));
+const shared = new Doc();
+const text = query.get("text") === "book" ? writeBook() : markdownToDocument(LETTER);
+const begun = performance.now();
+const session = openLocalDocument(normalizeForEditor(text), shared);
+const others = Number(query.get("others"));
+if (others) typeInto(shared, others);
+const threads = Number(query.get("threads"));
+if (threads) showThreads(session.editor, commentOn(session.editor.state, threads), null);
 
 function Pane() {
   const scroller = useRef<HTMLDivElement>(null);
@@ -49,6 +61,11 @@ declare global {
   interface Window {
     /** For scripts that measure it. */
     openedDocument: typeof session;
+    /** Settles once it is on the screen, with the milliseconds that took. */
+    documentOpened: Promise<number>;
   }
 }
 window.openedDocument = session;
+window.documentOpened = new Promise((resolve) => {
+  requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - begun)));
+});

@@ -1,3 +1,5 @@
+import type { ProfileRecord } from "./organization.ts";
+
 /** A comment as all lists of comments show it: on records, documents and tasks. */
 export interface CommentRecord {
   id: string;
@@ -53,6 +55,11 @@ export interface CommentQuery {
   /** Answers this comment with some before it and all that came after. Counts before `before`. */
   anchor?: string;
   before?: string;
+}
+
+/** Somebody who can be mentioned. Whoever may not read the place learns only that somebody asks for them there. */
+export interface MentionCandidateRecord extends ProfileRecord {
+  can_read: boolean;
 }
 
 /** From the oldest to the newest. */

@@ -1,6 +1,10 @@
 import type { DocumentNode } from "../docs/nodes.ts";
-import type { CommentAttachmentRecord, CommentRecord, CreateCommentRequest } from "./comment.ts";
-import type { ProfileRecord } from "./organization.ts";
+import type {
+  CommentAttachmentRecord,
+  CommentRecord,
+  CreateCommentRequest,
+  MentionCandidateRecord,
+} from "./comment.ts";
 import { get, patch, path, post, remove } from "./path.ts";
 import type { ResourceRole } from "./resource.ts";
 
@@ -80,7 +84,7 @@ export const DOCUMENT_COMMENT = {
   UPDATE_MESSAGE: (documentId: string, threadId: string, messageId: string) =>
     patch<
       { message: CommentMessageRecord },
-      { body: string }
+      Pick<CreateCommentRequest, "body" | "mention_user_ids">
     >`/kivdoc/documents/${documentId}/comment-threads/${threadId}/messages/${messageId}`,
   DELETE_MESSAGE: (documentId: string, threadId: string, messageId: string) =>
     remove`/kivdoc/documents/${documentId}/comment-threads/${threadId}/messages/${messageId}`,
@@ -102,7 +106,7 @@ export const DOCUMENT_COMMENT = {
   /** Everybody in the organisation; those who may read the document come first. */
   MENTION_CANDIDATES: (documentId: string) =>
     get<
-      { candidates: ProfileRecord[] },
+      { candidates: MentionCandidateRecord[] },
       { q?: string; limit?: number }
     >`/kivdoc/documents/${documentId}/comment-mention-candidates`,
 

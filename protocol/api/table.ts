@@ -21,9 +21,9 @@ import type {
   CommentQuery,
   CommentRecord,
   CreateCommentRequest,
+  MentionCandidateRecord,
   ThreadStatus,
 } from "./comment.ts";
-import type { ProfileRecord } from "./organization.ts";
 import { get, patch, path, post, put, remove } from "./path.ts";
 
 /**
@@ -102,7 +102,7 @@ export const RECORD_COMMENT = {
   /** Members of the organisation; those who may read the table come first. */
   MENTION_CANDIDATES: (tableId: string, recordId: string) =>
     get<
-      { candidates: ProfileRecord[] },
+      { candidates: MentionCandidateRecord[] },
       { q?: string; limit?: number }
     >`/kivdata/tables/${tableId}/records/${recordId}/comment-mention-candidates`,
   /** Of up to 200 records at once, their ids with commas between them. */

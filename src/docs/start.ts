@@ -1,7 +1,7 @@
 import { FileText } from "lucide-react";
 import { createElement } from "react";
 import { DOCUMENT } from "#protocol/api/document.ts";
-import { text } from "#src/bridge/values.ts";
+import { strings, text } from "#src/bridge/values.ts";
 import { registerFileEditor } from "#src/opening/editorCopies.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { apiService } from "#src/services/api.ts";
@@ -24,11 +24,11 @@ export function start(): void {
     appId: "kivdoc",
     displayLabel: "Docs",
     displayEmoji: "📄",
-    backendAliases: ["document", "doc"],
+    backendAliases: ["document", "doc", "doc_selection"],
     persistOnly: true,
     keepAlive: true,
     keepAliveSuspendMode: "visibility",
-    transientMeta: ["focusTitle", "showVersionHistory", "commentId", "opened_at"],
+    transientMeta: ["focusTitle", "showVersionHistory", "commentId", "block_ids", "full_text", "opened_at"],
     prefetch: load,
     renderPane: ({ id, meta = {} }, { spaceId, isPaneActive, isVisible }) =>
       createElement(KivdocPanelApp, {
@@ -40,6 +40,11 @@ export function start(): void {
         focusTitle: meta["focusTitle"] === true,
         initialShowVersionHistory: meta["showVersionHistory"] === true,
         commentId: text(meta["commentId"]),
+        passage: {
+          kind: "doc_selection",
+          blockIds: strings([meta["block_ids"]].flat()),
+          fullText: text(meta["full_text"]),
+        },
         openedAt: text(meta["opened_at"]),
         isPaneActive,
         isVisible,

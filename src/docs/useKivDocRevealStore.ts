@@ -6,7 +6,7 @@ import { registerStoreReset } from "#src/services/resets.ts";
 export interface DocumentReveal {
   kind: "doc_selection";
   blockIds?: readonly string[];
-  fullText?: string;
+  fullText?: string | undefined;
 }
 
 interface RevealState {

@@ -35,6 +35,8 @@ export interface CommentCardsProps extends Pick<
   onSelect: (threadId: string) => void;
   /** Refuses with the error when it couldn't be sent. */
   onReply: (threadId: string, comment: CreateCommentRequest) => Promise<unknown>;
+  /** The same, for a comment of their own. */
+  onEdit: (threadId: string, commentId: string, comment: CreateCommentRequest) => Promise<unknown>;
   onDelete: (commentId: string) => void;
   onResolve: (threadId: string) => void;
   onReopen: (threadId: string) => void;

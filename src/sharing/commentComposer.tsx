@@ -29,6 +29,10 @@ export interface CommentComposerProps {
   files?: CommentFiles | undefined;
   /** One line until somebody writes in it. */
   isLow?: boolean;
+  /** What it begins with, unless there are half-written words. */
+  initial?: CommentDraft | undefined;
+  /** For a comment that stands already: it stays as it is. */
+  onCancel?: () => void;
   /** Refuses with the error when it couldn't be sent; the words stay in the field then. */
   onSubmit: (comment: CreateCommentRequest) => Promise<unknown>;
 }
@@ -42,10 +46,20 @@ export interface CommentComposerHandle {
 
 /** The field for a new comment, with "@" for people. */
 export function CommentComposer(props: CommentComposerProps) {
-  const { ref, draftKey, candidates, onMentionQuery, files, isLow = false, onSubmit } = props;
+  const {
+    ref,
+    draftKey,
+    candidates,
+    onMentionQuery,
+    files,
+    isLow = false,
+    initial,
+    onCancel,
+    onSubmit,
+  } = props;
   const { t } = useTranslation("record");
   const { placeholder = t("comments.placeholder", "添加评论，输入 @ 提及成员") } = props;
-  const [draft, changeDraft] = useCommentDraft(draftKey);
+  const [draft, changeDraft] = useCommentDraft(draftKey, initial);
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState("");
   const field = useRef<HTMLDivElement>(null);
@@ -96,8 +110,21 @@ export function CommentComposer(props: CommentComposerProps) {
     setBusy(false);
   };
 
+  const cancel = () => {
+    changeDraft(() => NO_DRAFT);
+    onCancel?.();
+  };
+
   return (
-    <div className="group/composer rounded-sheet border border-line-strong bg-raised focus-within:border-muted/70">
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- its field has the keyboard
+    <div
+      onKeyDown={(event) => {
+        if (!onCancel || event.key !== "Escape" || event.defaultPrevented) return;
+        event.preventDefault();
+        cancel();
+      }}
+      className="group/composer rounded-sheet border border-line-strong bg-raised focus-within:border-muted/70"
+    >
       {replyTo && (
         <div className="flex items-center gap-1 border-b border-line py-1 pr-1.5 pl-3 text-sm text-muted">
           <span className="min-w-0 flex-1 truncate">
@@ -142,6 +169,11 @@ export function CommentComposer(props: CommentComposerProps) {
           {error}
         </p>
         {addImages && <ImageButton onChoose={addImages} />}
+        {onCancel && (
+          <IconButton label={t("comments.cancelEdit", "取消编辑")} onClick={cancel}>
+            <X size={16} />
+          </IconButton>
+        )}
         <IconButton
           label={t("comments.submit", "发送评论")}
           variant={canSend ? "primary" : "ghost"}

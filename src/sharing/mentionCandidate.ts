@@ -6,6 +6,8 @@ export interface MentionCandidate {
   displayName: string;
   accountName?: string;
   avatar?: string;
+  /** Can't open what the comment is about until somebody lets them. */
+  isOutside?: true;
 }
 
 export const mentionCandidate = ({
@@ -13,9 +15,13 @@ export const mentionCandidate = ({
   nickname,
   username,
   avatar,
-}: Pick<ProfileRecord, "id" | "nickname" | "username" | "avatar">): MentionCandidate => ({
+  can_read = true,
+}: Pick<ProfileRecord, "id" | "nickname" | "username" | "avatar"> & {
+  can_read?: boolean;
+}): MentionCandidate => ({
   userId: id,
   displayName: nickname || username,
   ...(username && { accountName: username }),
   ...(avatar && { avatar }),
+  ...(!can_read && { isOutside: true }),
 });

@@ -1,5 +1,5 @@
 import { isBlock } from "#protocol/agent/messages.ts";
-import { text } from "#src/bridge/values.ts";
+import { strings, text } from "#src/bridge/values.ts";
 import type { ComposerContextRef } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
@@ -23,13 +23,31 @@ export function openerOfReference(
   const isAddress = ["web_selection", "web_annotation", "webpage"].includes(type);
   if (isAddress && !isOpenable(resourceId)) return undefined;
   const isPath = ["code_file", "code_selection", "folder"].includes(type);
-  const address = isAddress
-    ? resourceId
-    : isPath
-      ? pathFrom(text(meta?.rootPath), resourceId) + (line ? `#L${line}` : "")
-      : serializeSelfFormat({ type, id: resourceId, meta: { title: label } });
-  return () => void openResourceUrlInSpace(address, tabScopeKey);
+  const address = () =>
+    isAddress
+      ? resourceId
+      : isPath
+        ? pathFrom(text(meta?.rootPath), resourceId) + (line ? `#L${line}` : "")
+        : serializeSelfFormat({
+            type,
+            id: resourceId,
+            meta: { title: nameIn(type, label), ...passageOf(meta) },
+          });
+  return () => void openResourceUrlInSpace(address(), tabScopeKey);
 }
+
+/** Behind the name of a document or table stands what was chosen in it. */
+const nameIn = (type: string, label: string) =>
+  type.endsWith("_selection") ? label.split(" · ")[0]! : label;
+
+/** The words of a document that were pointed to, also when it shows them already. */
+function passageOf({ block_ids, full_text }: NonNullable<ComposerContextRef["meta"]> = {}) {
+  const [first] = strings(block_ids);
+  const words = text(full_text)?.slice(0, LONGEST_PASSAGE);
+  return first && { block_ids: first, ...(words && { full_text: words }), opened_at: String(Date.now()) };
+}
+
+const LONGEST_PASSAGE = 200;
 
 function openerOfPlan(fields: Record<string, unknown>, tabScopeKey: string | null): (() => void) | undefined {
   const plan = parsePlanBlock({ ...fields, plan_ref: fields.planRef });

@@ -22,6 +22,7 @@ export function CommentRail({ comments }: { comments: DocumentComments }) {
 function OpenRail({ comments }: { comments: DocumentComments }) {
   const { t } = useTranslation(["kivdoc", "record"]);
   const { threads, activeId, highlightedId, canComment, setOpen, isLoading, error, reload } = comments;
+  const { focusRequest, returnToText } = comments;
   const [filter, setFilter] = useState<ThreadFilterProps["value"]>("open");
   const placed = useEditorState({
     editor: comments.editor,
@@ -51,8 +52,17 @@ function OpenRail({ comments }: { comments: DocumentComments }) {
     if (card) card.scrollIntoView({ block: "nearest" });
   }, [activeId]);
 
+  useEffect(() => {
+    if (focusRequest?.field !== "answer") return;
+    list.current!.querySelector<HTMLElement>("[aria-current] [role=textbox]")?.focus();
+  }, [focusRequest]);
+
   return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- its fields have the keyboard
     <aside
+      onKeyDown={(event) => {
+        if (event.key === "Escape" && !event.defaultPrevented) returnToText();
+      }}
       aria-label={t("record:comments.title", "评论")}
       className="flex w-[296px] shrink-0 flex-col bg-surface pl-4 @max-[800px]/pane:absolute @max-[800px]/pane:inset-y-0 @max-[800px]/pane:right-0 @max-[800px]/pane:z-(--layer-panel) @max-[800px]/pane:border-l @max-[800px]/pane:border-line @max-[800px]/pane:shadow-floating"
     >

@@ -8,7 +8,7 @@ interface DocumentCardsProps {
 
 /** The same cards in the rail and below the text. */
 export function DocumentCards({ comments, threads }: DocumentCardsProps) {
-  const { documentId, activeId, highlightedId, canComment, select, reply, work, writing } = comments;
+  const { documentId, activeId, highlightedId, canComment, select, reply, edit, work, writing } = comments;
   return (
     <CommentCards
       threads={threads}
@@ -18,6 +18,7 @@ export function DocumentCards({ comments, threads }: DocumentCardsProps) {
       draftKey={`kivdoc:${documentId}`}
       onSelect={select}
       onReply={reply}
+      onEdit={edit}
       {...work}
       {...writing}
     />

@@ -11,7 +11,7 @@ import type { DocumentComments } from "./useDocumentComments.ts";
 /** Begins a thread: about the words that are selected when somebody begins to write, else about the whole document. */
 export function NewComment({ comments }: { comments: DocumentComments }) {
   const { t } = useTranslation("kivdoc");
-  const { documentId, editor, place, setPlace, focusRequest, create, writing } = comments;
+  const { documentId, editor, place, setPlace, focusRequest, returnToText, create, writing } = comments;
   const box = useRef<HTMLDivElement>(null);
   const composer = useRef<CommentComposerHandle>(null);
   const selected = useEditorState({
@@ -19,14 +19,9 @@ export function NewComment({ comments }: { comments: DocumentComments }) {
     selector: () => (place ? "" : quoteOf(editor.state.doc, rangeOf(editor.state.selection))),
   });
   useEffect(() => {
-    if (focusRequest > 0) composer.current!.focus();
+    if (focusRequest?.field === "new") composer.current!.focus();
   }, [focusRequest]);
   const quote = place?.selected_text ?? selected;
-  const returnToText = () => {
-    editor.commands.setTextSelection(editor.state.selection.to);
-    // the editor itself takes the keyboard only where one can write
-    editor.view.dom.focus({ preventScroll: true });
-  };
   const submit = async (comment: CreateCommentRequest) => {
     await create(comment, place);
     // on with the text, behind the words
@@ -46,9 +41,6 @@ export function NewComment({ comments }: { comments: DocumentComments }) {
         !place && composer.current?.isEmpty() && setPlace(buildCommentAnchorFromSelection(editor.state))
       }
       onBlur={() => setTimeout(leave)}
-      onKeyDown={(event) => {
-        if (event.key === "Escape" && !event.defaultPrevented) returnToText();
-      }}
     >
       {quote && (
         <div className="mb-2 flex items-start gap-1">

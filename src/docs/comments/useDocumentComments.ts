@@ -43,8 +43,8 @@ export function useDocumentComments(
   const [activeId, setActiveId] = useState<string | null>(null);
   const [highlightedId, setHighlightedId] = useState<string | null>(null);
   const [place, setPlace] = useNewPlace(documentId);
-  /** Another one each time that somebody wants to write. */
-  const [focusRequest, setFocusRequest] = useState(0);
+  /** Another one each time that the person wants to write there. */
+  const [focusRequest, setFocusRequest] = useState<{ field: "new" | "answer" } | null>(null);
   const [mentionQuery, setMentionQuery] = useState("");
 
   const isWriting = isOpen && place !== null;
@@ -76,16 +76,15 @@ export function useDocumentComments(
     setOpen(next);
     if (next) return;
     setActiveId(null);
-    setFocusRequest(0);
+    setFocusRequest(null);
   };
   const start = () => {
     const next = buildCommentAnchorFromSelection(editor.state);
     const thread = next ? undefined : threadAt(editor.state, editor.state.selection.from);
-    if (thread) return openThread(thread);
     setOpen(true);
-    setActiveId(null);
+    setActiveId(thread ?? null);
     if (next) setPlace(next);
-    setFocusRequest((request) => request + 1);
+    setFocusRequest({ field: thread ? "answer" : "new" });
   };
   usePaneActions(editor, { startComment: canComment ? start : undefined, openComment: openThread });
 
@@ -137,6 +136,12 @@ export function useDocumentComments(
     place,
     setPlace,
     focusRequest,
+    /** The keyboard goes back to where the person was in the text. */
+    returnToText() {
+      editor.commands.setTextSelection(editor.state.selection.to);
+      // the editor itself takes the keyboard only where one can write
+      editor.view.dom.focus({ preventScroll: true });
+    },
     /** For every field in which somebody writes a comment. */
     writing: { candidates, onMentionQuery: setMentionQuery, files },
     /** About `place`, or the whole document. */

@@ -67,6 +67,14 @@ export function useThreads(documentId: string) {
       await apiService.call(DOCUMENT_COMMENT.ADD_MESSAGE(documentId, threadId), { body });
       await reload();
     },
+    async edit(threadId: string, commentId: string, comment: CreateCommentRequest): Promise<void> {
+      const { body, mention_user_ids } = comment;
+      await apiService.call(DOCUMENT_COMMENT.UPDATE_MESSAGE(documentId, threadId, commentId), {
+        method: "PATCH",
+        body: { body, ...(mention_user_ids && { mention_user_ids }) },
+      });
+      await reload();
+    },
     /** Its words stand elsewhere by now. */
     async move(threadId: string, { anchor, selected_text }: Partial<CommentPlace>): Promise<void> {
       const body = { ...(anchor && { anchor }), ...(selected_text !== undefined && { selected_text }) };

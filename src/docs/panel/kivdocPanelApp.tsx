@@ -1,4 +1,4 @@
-import { useMemo, useSyncExternalStore } from "react";
+import { useEffect, useEffectEvent, useMemo, useSyncExternalStore } from "react";
 import { useTranslation } from "react-i18next";
 import { useStore } from "zustand";
 import { useOpenLink } from "#src/opening/useOpenLink.ts";
@@ -10,6 +10,7 @@ import { LinkContext } from "#src/ui/linkContext.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { PaneState } from "../blocks/paneState.ts";
 import type { WantedComment } from "../comments/useDocumentComments.ts";
+import { type DocumentReveal, useKivDocRevealStore } from "../useKivDocRevealStore.ts";
 import { useDocumentSession } from "../session/useDocumentSession.ts";
 import { DocumentPage, type DocumentPageProps } from "./documentPage.tsx";
 import { useDocumentRuntime } from "./useDocumentRuntime.ts";
@@ -26,6 +27,8 @@ export interface KivdocPanelAppProps extends WantedComment {
   organizationIdOverride?: string | null;
   focusTitle?: boolean;
   initialShowVersionHistory?: boolean;
+  /** Where a link led, at the time `openedAt`. */
+  passage?: DocumentReveal;
 }
 
 /** A document in a pane. */
@@ -37,6 +40,7 @@ export function KivdocPanelApp({
   isReadonly = false,
   focusTitle = false,
   initialShowVersionHistory: showHistory = false,
+  passage,
   commentId,
   openedAt,
 }: KivdocPanelAppProps) {
@@ -44,6 +48,11 @@ export function KivdocPanelApp({
   const session = useDocumentSession(documentId, organizationIdOverride ?? current);
   const paneState = useMemo(() => ({ isPaneActive, isVisible }), [isPaneActive, isVisible]);
   const openLink = useOpenLink();
+  const showPassage = useEffectEvent(() => {
+    if (passage?.blockIds?.length || passage?.fullText)
+      useKivDocRevealStore.getState().setPendingReveal(documentId, passage);
+  });
+  useEffect(() => showPassage(), [documentId, openedAt]);
   return (
     session && (
       <LinkContext value={openLink}>

@@ -20,8 +20,8 @@ export const isWritten = ({ segments, images = [] }: CommentDraft) =>
 const drafts = keptDrafts<CommentDraft>("comment");
 
 /** What somebody writes there, letter by letter, also in another window. */
-export function useCommentDraft(key: string) {
-  const [draft, setDraft] = useState(() => drafts.read(key) ?? NO_DRAFT);
+export function useCommentDraft(key: string, initial = NO_DRAFT) {
+  const [draft, setDraft] = useState(() => drafts.read(key) ?? initial);
   /** Several pictures may arrive before it is drawn again. */
   const latest = useRef(draft);
   const show = (next: CommentDraft) => setDraft((latest.current = next));

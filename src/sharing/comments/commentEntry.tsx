@@ -1,4 +1,5 @@
-import { Reply, Trash2 } from "lucide-react";
+import { Pencil, Reply, Trash2 } from "lucide-react";
+import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { CommentRecord } from "#protocol/api/comment.ts";
 import { getCurrentLanguage } from "#src/services/i18n.ts";
@@ -25,12 +26,15 @@ export interface CommentEntryProps {
   /** Left out where nobody can. */
   onReply: (() => void) | undefined;
   onDelete: (() => void) | undefined;
+  onEdit?: (() => void) | undefined;
+  /** In the place of its words. */
+  editor?: ReactNode;
   onShowUser: ShowUser;
 }
 
 export function CommentEntry(props: CommentEntryProps) {
   const { comment, answered, people, isHighlighted, isDeleting, onReply, onDelete, onShowUser } = props;
-  const { files } = props;
+  const { files, onEdit, editor } = props;
   const { t } = useTranslation("record");
   const { author_name: name, author_user_id: authorId, created_at, selected_text, is_deleted } = comment;
   const isAgent = comment.author_type === "agent";
@@ -73,6 +77,7 @@ export function CommentEntry(props: CommentEntryProps) {
             className="shrink-0 text-xs text-faint tabular-nums"
           >
             {formatSmartTime(created_at, getCurrentLanguage())}
+            {!is_deleted && comment.updated_at > created_at && ` · ${t("comments.edited", "已编辑")}`}
           </time>
           <span
             className={cx(
@@ -88,6 +93,11 @@ export function CommentEntry(props: CommentEntryProps) {
                 onClick={onReply}
               >
                 <Reply size={14} />
+              </IconButton>
+            )}
+            {onEdit && (
+              <IconButton size="small" label={t("comments.edit", "编辑评论")} onClick={onEdit}>
+                <Pencil size={14} />
               </IconButton>
             )}
             {onDelete && (
@@ -117,7 +127,9 @@ export function CommentEntry(props: CommentEntryProps) {
             {answered.is_deleted ? deleted : answered.body}
           </blockquote>
         )}
-        {is_deleted ? (
+        {editor ? (
+          editor
+        ) : is_deleted ? (
           <p className="text-muted">{deleted}</p>
         ) : (
           <>

@@ -112,9 +112,10 @@ export function MentionField(props: MentionFieldProps) {
 
   return (
     <Suggestions
-      entries={mentions.entries.map(({ userId, displayName, avatar }) => ({
+      entries={mentions.entries.map(({ userId, displayName, avatar, isOutside }) => ({
         id: userId,
         label: displayName,
+        aside: isOutside && t("comments.noAccess", "无访问权限"),
         icon: <UserAvatar name={displayName} seed={userId} avatarUrl={avatar ?? null} size={20} decorative />,
       }))}
       {...(mentions.query !== null && { emptyText: t("comments.noMentionResults", "没有匹配的成员") })}

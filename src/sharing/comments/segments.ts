@@ -1,3 +1,4 @@
+import type { CommentRecord } from "#protocol/api/comment.ts";
 import type { MentionCandidate } from "../mentionCandidate.ts";
 import { bodyParts } from "./bodyParts.ts";
 
@@ -6,6 +7,15 @@ export type CommentSegment = { text: string } | { candidate: MentionCandidate };
 
 /** As the field shows it: a mention is its "@" and the name. */
 export const textOf = (segments: readonly CommentSegment[]): string => segments.map(wordsOf).join("");
+
+/** What somebody has written before, to be changed. */
+export const segmentsOf = (
+  { body, mention_user_ids }: Pick<CommentRecord, "body" | "mention_user_ids">,
+  people: readonly MentionCandidate[],
+): CommentSegment[] =>
+  bodyParts(body, people, mention_user_ids).map(({ text, candidate }) =>
+    candidate ? { candidate } : { text },
+  );
 
 /** Also those whose names were typed without the list. */
 export function mentionedIn(

@@ -1,12 +1,15 @@
 import { Check, RotateCcw } from "lucide-react";
+import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { CommentRecord } from "#protocol/api/comment.ts";
+import { accounts } from "#src/services/accountsPort.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import type { CommentCardsProps, CommentedPlace } from "../commentCards.tsx";
 import { CommentComposer } from "../commentComposer.tsx";
 import type { MentionCandidate } from "../mentionCandidate.ts";
 import { CommentEntry } from "./commentEntry.tsx";
+import { segmentsOf } from "./segments.ts";
 import { answeredBy } from "./threads.ts";
 import type { ShowUser } from "./userCard.tsx";
 
@@ -24,8 +27,15 @@ interface CommentThreadCardProps extends Omit<CommentCardsProps, "threads" | "ac
 export function CommentThreadCard(props: CommentThreadCardProps) {
   const { thread, people, isActive, isStop, isReadOnly, highlightedCommentId, deletingIds } = props;
   const { files, onSelect, onAskToDelete, onShowUser } = props;
+  const { candidates, onMentionQuery, draftKey, onEdit } = props;
   const { t } = useTranslation("record");
+  const [editedId, setEditedId] = useState<string | null>(null);
   const { id, comments, quote, note } = thread;
+  const mayEdit = (comment: CommentRecord) =>
+    !isReadOnly &&
+    !comment.is_deleted &&
+    comment.author_type === "user" &&
+    comment.author_user_id === accounts().userId();
   return (
     <li>
       {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- whoever comes to it is at its words */}
@@ -57,6 +67,20 @@ export function CommentThreadCard(props: CommentThreadCardProps) {
             isHighlighted={isActive && comment.id === highlightedCommentId}
             isDeleting={deletingIds.has(comment.id)}
             onReply={undefined}
+            onEdit={mayEdit(comment) && editedId !== comment.id ? () => setEditedId(comment.id) : undefined}
+            editor={
+              comment.id === editedId && (
+                <CommentComposer
+                  isLow
+                  draftKey={`${draftKey}:edit:${comment.id}`}
+                  initial={{ segments: segmentsOf(comment, people), replyTo: null }}
+                  candidates={candidates}
+                  onMentionQuery={onMentionQuery}
+                  onCancel={() => setEditedId(null)}
+                  onSubmit={(next) => onEdit(id, comment.id, next).then(() => setEditedId(null))}
+                />
+              )
+            }
             onDelete={
               isReadOnly || comment.is_deleted || !comment.can_delete
                 ? undefined

@@ -35,7 +35,7 @@ export function start(): void {
     appId: "kivdata",
     displayLabel: "Tables",
     displayEmoji: "📊",
-    backendAliases: ["table"],
+    backendAliases: ["table", "table_selection"],
     persistOnly: true,
     keepAlive: true,
     keepAliveSuspendMode: "visibility",

@@ -1,11 +1,12 @@
 import type { Editor } from "@tiptap/core";
-import { ArrowDown, ArrowUp, CopyPlus, RefreshCw, Trash2 } from "lucide-react";
+import { ArrowDown, ArrowUp, CopyPlus, MessageSquarePlus, RefreshCw, Trash2 } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
+import { paneAction } from "../paneActions.ts";
 import { BLOCK_KINDS } from "../selection/blockKinds.ts";
 import { useTableEntries } from "../tables/tableEntries.tsx";
 import { deleteBlocks, duplicateBlocks } from "./changeBlocks.ts";
-import { moveSelectedBlocks, selectedBlocks } from "./moveBlocks.ts";
+import { moveSelectedBlocks, selectBlocks, selectedBlocks } from "./moveBlocks.ts";
 
 /** What can be done with the selected blocks. They are looked at when the menu opens. */
 export function useBlockEntries(editor: Editor, isOpen: boolean): readonly MenuEntry[] {
@@ -13,6 +14,7 @@ export function useBlockEntries(editor: Editor, isOpen: boolean): readonly MenuE
   const tableEntries = useTableEntries(editor, isOpen);
   const blocks = isOpen ? selectedBlocks(editor.state.selection) : null;
   if (!blocks) return [];
+  const startComment = paneAction(editor, "startComment");
   const isText = editor.state.selection.$from.parent.isTextblock;
   const current = BLOCK_KINDS.findLast(({ isActive }) => isActive(editor))?.id;
   return [
@@ -31,6 +33,15 @@ export function useBlockEntries(editor: Editor, isOpen: boolean): readonly MenuE
       },
     ...tableEntries,
     "separator",
+    startComment && {
+      label: t("comments.startComment", "添加评论"),
+      icon: <MessageSquarePlus />,
+      shortcut: "Mod+Alt+M",
+      onSelect() {
+        editor.view.dispatch(selectBlocks(editor.state.tr, blocks));
+        startComment();
+      },
+    },
     {
       label: t("blockHandle.duplicate", "创建副本"),
       icon: <CopyPlus />,
