@@ -91,7 +91,9 @@ async function measureBackend(): Promise<Record<string, string>> {
     pauses.enable();
     const times = [];
     for (let run = 0; run < RUNS; run++) {
-      const edits = [{ old_text: `Day ${2_000 + run}: Whoever`, new_text: `Day ${2_000 + run}: Everybody who` }];
+      const edits = [
+        { old_text: `Day ${2_000 + run}: Whoever`, new_text: `Day ${2_000 + run}: Everybody who` },
+      ];
       const begun = performance.now();
       await ask("POST", DOCUMENT.EDIT(document.id), { edits });
       times.push(performance.now() - begun);

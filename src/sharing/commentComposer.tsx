@@ -1,5 +1,5 @@
 import { ArrowUp, X } from "lucide-react";
-import { type RefObject, useImperativeHandle, useRef, useState } from "react";
+import { type RefObject, useEffect, useImperativeHandle, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { CommentRecord, CreateCommentRequest } from "#protocol/api/comment.ts";
 import { newId } from "#protocol/ids.ts";
@@ -83,6 +83,11 @@ export function CommentComposer(props: CommentComposerProps) {
     focus: () => caretToEnd(field.current!),
     isEmpty: () => !isWritten(draft) && uploading.length === 0,
   }));
+
+  const isForEditing = initial !== undefined;
+  useEffect(() => {
+    if (isForEditing) caretToEnd(field.current!);
+  }, [isForEditing]);
 
   const submit = async () => {
     if (!canSend || isBusy) return;

@@ -54,7 +54,9 @@ function OpenRail({ comments }: { comments: DocumentComments }) {
 
   useEffect(() => {
     if (focusRequest?.field !== "answer") return;
-    list.current!.querySelector<HTMLElement>("[aria-current] [role=textbox]")?.focus();
+    // behind one in which a comment is being changed
+    const fields = list.current!.querySelectorAll<HTMLElement>("[aria-current] [role=textbox]");
+    [...fields].at(-1)?.focus();
   }, [focusRequest]);
 
   return (

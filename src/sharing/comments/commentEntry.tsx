@@ -127,23 +127,17 @@ export function CommentEntry(props: CommentEntryProps) {
             {answered.is_deleted ? deleted : answered.body}
           </blockquote>
         )}
-        {editor ? (
-          editor
-        ) : is_deleted ? (
-          <p className="text-muted">{deleted}</p>
-        ) : (
-          <>
-            {comment.body && (
-              <CommentBody
-                body={comment.body}
-                mentionedIds={comment.mention_user_ids}
-                people={people}
-                onShowUser={onShowUser}
-              />
-            )}
-            <CommentAttachments attachments={comment.attachments} files={files} />
-          </>
-        )}
+        {is_deleted && <p className="text-muted">{deleted}</p>}
+        {editor ||
+          (comment.body && (
+            <CommentBody
+              body={comment.body}
+              mentionedIds={comment.mention_user_ids}
+              people={people}
+              onShowUser={onShowUser}
+            />
+          ))}
+        <CommentAttachments attachments={comment.attachments} files={files} />
       </div>
     </article>
   );

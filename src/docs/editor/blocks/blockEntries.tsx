@@ -9,7 +9,11 @@ import { deleteBlocks, duplicateBlocks } from "./changeBlocks.ts";
 import { moveSelectedBlocks, selectBlocks, selectedBlocks } from "./moveBlocks.ts";
 
 /** What can be done with the selected blocks. They are looked at when the menu opens. */
-export function useBlockEntries(editor: Editor, isOpen: boolean): readonly MenuEntry[] {
+export function useBlockEntries(
+  editor: Editor,
+  isOpen: boolean,
+  runAfterMenu: (work: () => void) => void,
+): readonly MenuEntry[] {
   const { t } = useTranslation("kivdoc");
   const tableEntries = useTableEntries(editor, isOpen);
   const blocks = isOpen ? selectedBlocks(editor.state.selection) : null;
@@ -39,7 +43,7 @@ export function useBlockEntries(editor: Editor, isOpen: boolean): readonly MenuE
       shortcut: "Mod+Alt+M",
       onSelect() {
         editor.view.dispatch(selectBlocks(editor.state.tr, blocks));
-        startComment();
+        runAfterMenu(startComment);
       },
     },
     {

@@ -34,7 +34,11 @@ export function BlockHandle({ editor, columnRef, boundaryRef }: BlockHandleProps
   const grip = useRef<HTMLButtonElement>(null);
   const dragged = useRef<BlockRange>(null);
   const dropLine = useBlockDrop({ editor, columnRef, boundaryRef, dragged });
-  const entries = useBlockEntries(editor, isMenuOpen);
+  /** For an entry that leads out of the text: the menu gives the keyboard back to it. */
+  const afterMenu = useRef<(() => void) | null>(null);
+  const entries = useBlockEntries(editor, isMenuOpen, (work) => {
+    afterMenu.current = work;
+  });
 
   const placeAt = (position: number): Place | null => {
     const element = editor.view.nodeDOM(position);
@@ -135,6 +139,8 @@ export function BlockHandle({ editor, columnRef, boundaryRef }: BlockHandleProps
               onCloseAutoFocus={(event) => {
                 event.preventDefault();
                 editor.view.focus();
+                afterMenu.current?.();
+                afterMenu.current = null;
               }}
             >
               <MenuEntries entries={entries} />
