@@ -10,3 +10,10 @@ export function editInStep({ store, history }: Deck, edit: (actions: SlideEditor
   history.getState().pushSnapshot(presentation.pages);
   edit(store.getState());
 }
+
+/** Takes the last step back, or does it again. */
+export function goThroughSteps({ store, history }: Deck, way: "undo" | "redo"): void {
+  const { presentation, applyHistoryPages } = store.getState();
+  const pages = history.getState()[way](presentation?.pages ?? []);
+  if (pages) applyHistoryPages(pages);
+}

@@ -43,7 +43,12 @@ export function TextElementEditor({ element }: TextElementEditorProps) {
 
   return (
     <>
-      <div ref={box} id={`kivslide-text-${id}`} {...useEditorEvents()} style={getTextBoxStyle(element, true)}>
+      <div
+        ref={box}
+        id={`kivslide-text-${id}`}
+        {...useEditorEvents(editor)}
+        style={getTextBoxStyle(element, true)}
+      >
         <EditorContent editor={editor} />
       </div>
       <TextToolbar

@@ -2,6 +2,7 @@ import { Selection } from "@tiptap/extensions";
 import { type Editor, useEditor } from "@tiptap/react";
 import { type KeyboardEvent, type SyntheticEvent, useEffect, useEffectEvent, useRef } from "react";
 import { useDeck } from "../store/deckScope.tsx";
+import { goThroughSteps } from "../store/editInStep.ts";
 import { FLUSH_TEXT_EVENT } from "./flushEvent.ts";
 import { buildSlideRichTextExtensions } from "./richTextExtensions.ts";
 import { storedHtml } from "./storedHtml.ts";
@@ -83,6 +84,8 @@ export function useTextEditing({ content, initial, save, label, onChanged }: Tex
     const focus = () => {
       if (!editor.isDestroyed && !editor.isFocused) editor.commands.focus("end", { scrollIntoView: false });
     };
+    // at once, so that no letter gets lost that follows the key by which the person came
+    focus();
     const frame = requestAnimationFrame(focus);
     // once more, after whatever the press that began it does with the focus
     const again = setTimeout(focus);
@@ -96,7 +99,8 @@ export function useTextEditing({ content, initial, save, label, onChanged }: Tex
     committed.current = html;
     const isWriting = timer.current !== undefined || editor.isFocused;
     if (isWriting || editor.isDestroyed || storedHtml(editor) === html) return;
-    editor.commands.setContent(html, { emitUpdate: false });
+    // the person takes back only what they have written here
+    editor.chain().setMeta("addToHistory", false).setContent(html, { emitUpdate: false }).run();
     onChanged?.();
   });
   useEffect(() => {
@@ -109,19 +113,31 @@ export function useTextEditing({ content, initial, save, label, onChanged }: Tex
 const stop = (event: SyntheticEvent) => event.stopPropagation();
 
 /** For the element around an editor: what happens in it is no gesture on the page. */
-export function useEditorEvents() {
-  const { store } = useDeck();
+export function useEditorEvents(editor: Editor) {
+  const deck = useDeck();
   return {
     "data-canvas-ui": "true",
     onMouseDown: stop,
     onPointerDown: stop,
     onClick: stop,
     onDoubleClick: stop,
+    onKeyDownCapture(event: KeyboardEvent) {
+      const way = wayOf(event);
+      if (!way || editor.can()[way]()) return;
+      // nothing is left to take back in the text: what was done before on the page comes next
+      event.preventDefault();
+      event.stopPropagation();
+      deck.store.getState().setEditing(null);
+      goThroughSteps(deck, way);
+    },
     onKeyDown(event: KeyboardEvent) {
-      const isUndo = (event.ctrlKey || event.metaKey) && /^[zy]$/i.test(event.key);
-      // the editor has nothing more to take back: what was done before on the page comes next
-      if (isUndo && !event.defaultPrevented) store.getState().setEditing(null);
-      if (event.key !== "Escape" && !isUndo) event.stopPropagation();
+      if (event.key !== "Escape" && !wayOf(event)) event.stopPropagation();
     },
   };
+}
+
+function wayOf({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): "undo" | "redo" | undefined {
+  if (!ctrlKey && !metaKey) return undefined;
+  if (/^z$/i.test(key)) return shiftKey ? "redo" : "undo";
+  return /^y$/i.test(key) ? "redo" : undefined;
 }

@@ -10,7 +10,9 @@ export function isCanvasUsed({ deck, viewport }: CanvasTools): boolean {
   const canvas = viewport();
   const focused = document.activeElement;
   if (!canvas?.isConnected || !focused) return false;
-  if (focused === document.body) return isDeckUsed(deck) && canvas.checkVisibility();
+  // the tools at what is selected stand beside the editor
+  if (focused === document.body || focused.closest("[data-canvas-ui]"))
+    return isDeckUsed(deck) && canvas.checkVisibility();
   return (canvas.closest(EDITOR) ?? canvas).contains(focused);
 }
 

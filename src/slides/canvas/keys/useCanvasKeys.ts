@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { middleOf, type Point } from "#protocol/slides/boxes.ts";
 import type { SlideElement } from "#protocol/slides/model.ts";
 import { registerShortcuts, type Shortcut } from "#src/ui/shortcuts.ts";
-import { editInStep } from "../../store/editInStep.ts";
+import { editInStep, goThroughSteps } from "../../store/editInStep.ts";
 import { movable } from "../../store/layers.ts";
 import type { SlideEditorActions } from "../../store/state.ts";
 import { type CanvasTools, startWriting, writeDrafts } from "../canvasTools.ts";
@@ -27,7 +27,7 @@ export function useCanvasKeys(tools: CanvasTools, isReadOnly: boolean): void {
 }
 
 function canvasShortcuts(tools: CanvasTools, isReadOnly: boolean): Shortcut[] {
-  const { store, history } = tools.deck;
+  const { store } = tools.deck;
   const deck = store.getState;
   const isHere = () => !isReadOnly && isCanvasUsed(tools) && !isWriting();
   /** Who works within a table or crops a picture means that, not the element. */
@@ -57,10 +57,7 @@ function canvasShortcuts(tools: CanvasTools, isReadOnly: boolean): Shortcut[] {
     keys,
     // a text that is being written has a history of its own, and lets the key pass at its end
     isEnabled: () => !isReadOnly && isCanvasUsed(tools) && !isInField(),
-    run() {
-      const pages = history.getState()[id](deck().presentation?.pages ?? []);
-      if (pages) deck().applyHistoryPages(pages);
-    },
+    run: () => goThroughSteps(tools.deck, id),
   });
 
   return [

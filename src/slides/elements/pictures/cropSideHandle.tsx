@@ -19,6 +19,7 @@ export function CropSideHandle({ side, crop, onDrag }: CropSideHandleProps) {
   return (
     <div
       data-canvas-ui="true"
+      data-crop={side}
       aria-hidden
       onMouseDown={onDrag}
       onPointerDown={(event) => event.stopPropagation()}

@@ -27,7 +27,9 @@ export function CellEditor({ cell, tableRef, onSave, onMove, tools }: CellEditor
   const editor = useTextEditing({ content, initial: content, save: onSave, label: t("element.type.table") });
   const { fontName, fontSize = DEFAULT_SIZE, bold, align } = readCellStyle(cell);
 
+  const events = useEditorEvents(editor);
   const lead = (event: KeyboardEvent) => {
+    events.onKeyDownCapture(event);
     const key = typedKey(event);
     const isInList = editor.isActive("listItem") || editor.isActive("taskItem");
     const leads = key === "Tab" || (key === "Enter" && !event.shiftKey);
@@ -39,7 +41,7 @@ export function CellEditor({ cell, tableRef, onSave, onMove, tools }: CellEditor
   return (
     <>
       {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- around the field */}
-      <div className="kivslide-cell-text" {...useEditorEvents()} onKeyDownCapture={lead}>
+      <div className="kivslide-cell-text" {...events} onKeyDownCapture={lead}>
         <EditorContent editor={editor} />
       </div>
       <TextToolbar

@@ -14,8 +14,9 @@ import { useDeck } from "../../store/deckScope.tsx";
 import { editInStep } from "../../store/editInStep.ts";
 import { ElementToolbar } from "../elementToolbar.tsx";
 import { CellEditor } from "./cellEditor.tsx";
-import { type CellPosition, cellAt, findNextTableCell } from "./cells.ts";
+import { type CellPosition, cellAt, findNextTableCell, isOpenCell } from "./cells.ts";
 import {
+  cellsIn,
   changeCells,
   insertRow,
   isWithin,
@@ -45,7 +46,7 @@ export function TableEditor({ element }: TableEditorProps) {
   // others may have taken rows away
   const active = originOf(data, ...within(data, written)) ?? [0, 0];
   const range = rangeBetween(data, active, within(data, end));
-  const isSeveral = range.top !== range.bottom || range.left !== range.right;
+  const isSeveral = cellsIn(range).filter(([row, column]) => isOpenCell(data[row]?.[column])).length > 1;
   const cell = data[active[0]]?.[active[1]];
 
   const goTo = (place: CellPosition) => {

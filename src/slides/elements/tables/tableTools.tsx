@@ -171,11 +171,7 @@ function ColorTool({
           </IconButton>
         </PopoverTrigger>
       </ToolbarItem>
-      <PopoverContent
-        className="flex w-65 flex-col gap-3"
-        data-canvas-ui="true"
-        onOpenAutoFocus={(event) => event.preventDefault()}
-      >
+      <PopoverContent className="flex w-65 flex-col gap-3" data-canvas-ui="true">
         {children}
       </PopoverContent>
     </Popover>

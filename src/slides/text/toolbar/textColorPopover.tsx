@@ -29,11 +29,7 @@ export function TextColorPopover({ editor }: { editor: Editor }) {
           </IconButton>
         </PopoverTrigger>
       </ToolbarItem>
-      <PopoverContent
-        className="flex w-65 flex-col gap-3"
-        data-canvas-ui="true"
-        onOpenAutoFocus={(event) => event.preventDefault()}
-      >
+      <PopoverContent className="flex w-65 flex-col gap-3" data-canvas-ui="true">
         <ThemeSwatches
           chosen={slot}
           onChoose={(themeColorKey, chosen) => styleWords(editor, { color: chosen, themeColorKey })}
