@@ -1,7 +1,8 @@
-import { Plus, SlidersHorizontal } from "lucide-react";
+import { Plus, SlidersHorizontal, Sparkles } from "lucide-react";
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { SlideCanvasProps } from "../../canvas/slideCanvas.tsx";
+import { AnimationPanel } from "../../panels/animation/animationPanel.tsx";
 import { PageProperties } from "../../panels/edit/pageProperties.tsx";
 import { PropertyPanel } from "../../panels/edit/propertyPanel.tsx";
 import { InsertPanel } from "../../panels/insert/insertPanel.tsx";
@@ -34,6 +35,12 @@ export function useSidebarTabs(
       label: t("tab.edit", "编辑"),
       icon: <SlidersHorizontal size={16} />,
       content: hasSelection ? <PropertyPanel /> : <PageProperties />,
+    },
+    {
+      id: "animation",
+      label: t("tab.animation", "动画"),
+      icon: <Sparkles size={16} />,
+      content: <AnimationPanel />,
     },
   ];
 }

@@ -3,12 +3,13 @@ import type { SlideElement } from "#protocol/slides/model.ts";
 import { FieldGrid } from "../controls.tsx";
 import { ChartSection } from "./chartSection.tsx";
 import { OutlineEditor, ShadowEditor } from "./frames.tsx";
+import { LatexSection } from "./latexSection.tsx";
 import { LineSection } from "./lineSection.tsx";
 import { NumberField } from "#src/ui/numberField.tsx";
 import { ColorSetting, NumberSetting, OpacitySetting, SettingSection } from "./settings.tsx";
 import { TableSections } from "./tableSections.tsx";
 import { TextSection } from "./textSection.tsx";
-import { useEditsOf, useElementEdits, useShownElement } from "./useElementEdits.ts";
+import { useEditOne, useEditsOf, useElementEdits, useShownElement } from "./useElementEdits.ts";
 
 /** Everything about what is selected. Of several, the one in front shows, and changes go into all that can take them. */
 export function PropertyPanel() {
@@ -69,6 +70,7 @@ function KindSections({ element }: { element: SlideElement }) {
   const edit = useElementEdits();
   const editShapes = useEditsOf("shape");
   const editImages = useEditsOf("image");
+  const editOne = useEditOne();
   const frames = (
     <>
       {"outline" in element || ["text", "shape", "image", "chart"].includes(element.type) ? (
@@ -144,6 +146,13 @@ function KindSections({ element }: { element: SlideElement }) {
         <>
           <ChartSection element={element} />
           {frames}
+        </>
+      );
+    case "latex":
+      return (
+        <>
+          <LatexSection key={element.id} element={element} onUpdate={editOne} />
+          <ShadowEditor shadow={element.shadow} onChange={(shadow) => edit({ shadow })} />
         </>
       );
     default:

@@ -29,6 +29,17 @@ export function useEditsOf<Type extends SlideElementType>(type: Type) {
     edit((element) => (element.type === type ? change(element as ElementOf<Type>) : undefined));
 }
 
+/** The same for one element, whatever is selected by then. */
+export function useEditOne() {
+  const { store, history } = useDeck();
+  return (id: string, updates: SlideElementUpdate) => {
+    const { presentation, updateElement } = store.getState();
+    if (!presentation) return;
+    history.getState().pushSnapshotDebounced(presentation.pages);
+    updateElement(id, updates);
+  };
+}
+
 /** What the panel shows: the element that lies in front. */
 export function useShownElement(): { shown: SlideElement | undefined; count: number } {
   const page = useSlideEditorStore((deck) => deck.currentPage());
