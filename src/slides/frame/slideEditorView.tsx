@@ -24,6 +24,8 @@ export interface SlideEditorViewProps extends Pick<
   canEdit?: boolean;
   /** Stands at the right end of the bar. */
   topBarActions?: ReactNode;
+  /** Lies over the canvas, where the panel covers it in a narrow pane. */
+  overCanvas?: ReactNode;
   /** Others who have the deck open. */
   remotePeers?: readonly CollabPeer[];
   /** Those that the deck brings along. */
@@ -41,6 +43,7 @@ export function SlideEditorView({
   onChange,
   canEdit = true,
   topBarActions,
+  overCanvas,
   remotePeers = [],
   fonts = NO_FONTS,
   className,
@@ -67,7 +70,8 @@ export function SlideEditorView({
       >
         <SlideEditorHeader actions={topBarActions} canEdit={canEdit} />
         <div className="relative flex min-h-0 flex-1 border-t border-line">
-          <div className="flex min-w-0 flex-1 flex-col">
+          <div className="relative flex min-w-0 flex-1 flex-col">
+            {overCanvas}
             <SlideCanvas {...canvas} isReadOnly={!canEdit} peers={remotePeers.flatMap(toSlidePeer)} />
             <PageList canEdit={canEdit} peers={remotePeers} />
           </div>

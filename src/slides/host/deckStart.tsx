@@ -29,7 +29,7 @@ export function DeckStart({ onAskAgent }: { onAskAgent: (() => void) | undefined
   return (
     <div
       data-canvas-ui="true"
-      className="absolute top-13 left-3 z-10 flex items-center gap-2 rounded-card border border-line bg-raised p-1 shadow-raised"
+      className="absolute top-3 left-3 z-10 flex max-w-[calc(100%-1.5rem)] flex-wrap items-center gap-2 rounded-card border border-line bg-raised p-1 shadow-raised"
     >
       <SegmentedControl
         aria-label={t("start.size", "页面大小")}

@@ -127,6 +127,7 @@ function OpenedDeck({ deck, session, isPaneActive, showHistory }: OpenedDeckProp
                 ]
               : []
           }
+          overCanvas={canEdit && <DeckStart onAskAgent={askAgent} />}
           topBarActions={
             <DeckActions
               session={session}
@@ -136,7 +137,6 @@ function OpenedDeck({ deck, session, isPaneActive, showHistory }: OpenedDeckProp
             />
           }
         />
-        {canEdit && <DeckStart onAskAgent={askAgent} />}
         {history.panel}
         {status === "denied" && (
           <RemovedFromResourceOverlay

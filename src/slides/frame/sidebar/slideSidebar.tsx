@@ -43,7 +43,7 @@ export function SlideSidebar({ isNarrow, ...images }: SlideSidebarProps) {
 
   if (!active && !hasLayers)
     return (
-      <aside className="flex w-10 shrink-0 flex-col items-center gap-1 overflow-y-auto border-l border-line py-1.5">
+      <aside className="flex w-10 shrink-0 flex-col items-center gap-1 overflow-x-hidden overflow-y-auto border-l border-line py-1.5">
         {tabs.map(({ id, label, icon }) => (
           <Tooltip key={id} content={label} side="left">
             <CapsuleButton aria-label={label} onClick={() => choose(id)}>

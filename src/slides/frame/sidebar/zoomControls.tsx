@@ -27,7 +27,7 @@ export function ZoomControls({ isUpright = false }: { isUpright?: boolean }) {
       <Tooltip content={t("canvas.reset100", "重置为 100%")} side={side}>
         <button
           type="button"
-          className="h-6 w-10 rounded-control text-center text-sm text-muted tabular-nums hover:bg-hover hover:text-foreground"
+          className="h-6 w-9 rounded-control text-center text-sm text-muted tabular-nums hover:bg-hover hover:text-foreground"
           onClick={() => setZoom(1)}
         >
           {Math.round(zoom * 100)}%
