@@ -108,7 +108,7 @@ export async function createBackend(options: BackendOptions) {
     versions,
     comments,
     documents({ frameOrigins: options.frameOrigins }),
-    slides,
+    slides({ pagesDir: options.pagesDir }),
     tables,
     forms({ passwordCost: options.passwordCost, pagesDir: options.pagesDir }),
     resources,

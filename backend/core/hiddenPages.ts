@@ -35,6 +35,10 @@ const READY = `(async () => {
   await Promise.all([...document.images].map((image) => image.decode().catch(() => undefined)));
 })()`;
 
+/** It has all its elements; its scripts may still load. */
+const PARSED = `document.readyState === "loading" &&
+  new Promise((resolve) => document.addEventListener("DOMContentLoaded", () => resolve()))`;
+
 /**
  * The installed browser draws what nobody looks at, such as files to export. It starts with the first work and ends
  * a minute after the last.
@@ -55,14 +59,33 @@ export function createHiddenPages(browser: string | undefined) {
         const whole = `<!doctype html><meta http-equiv="Content-Security-Policy" content="${POLICY}">${html}`;
         await ask("Page.setDocumentContent", { frameId: frameTree.frame.id, html: whole });
         await ask("Runtime.evaluate", { expression: READY, awaitPromise: true });
-        const { stream } = await ask("Page.printToPDF", {
-          ...A4,
-          preferCSSPageSize: true,
-          printBackground: true,
-          transferMode: "ReturnAsStream",
-        });
-        return await readAll(ask, stream as string);
+        return await printPage(ask);
       }),
+
+    /**
+     * Opens one of our own pages, which may load whatever this address's server has, and nothing else. Should the browser
+     * end meanwhile, the work begins again, once.
+     */
+    async open<Result>(
+      address: string,
+      language: string,
+      work: (page: HiddenPage) => Promise<Result>,
+    ): Promise<Result> {
+      const { host } = new URL(address);
+      const attempt = () =>
+        draw(async (ask, userAgent) => {
+          await ask("Emulation.setUserAgentOverride", { userAgent, acceptLanguage: language });
+          const { errorText } = await ask("Page.navigate", { url: address });
+          if (errorText) throw new Error(`The hidden page doesn't open: ${errorText as string}`);
+          const page = hiddenPage(ask);
+          await page.evaluate(PARSED);
+          return work(page);
+        }, host);
+      return attempt().catch((error: unknown) => {
+        if (error instanceof Error && error.message.endsWith(BROWSER_ENDED)) return attempt();
+        throw error;
+      });
+    },
 
     async close() {
       clearTimeout(rest);
@@ -70,15 +93,21 @@ export function createHiddenPages(browser: string | undefined) {
     },
   };
 
-  async function draw<Result>(work: (ask: Ask) => Promise<Result>): Promise<Result> {
+  async function draw<Result>(
+    work: (ask: Ask, userAgent: string) => Promise<Result>,
+    host?: string,
+  ): Promise<Result> {
     if (!browser) throw failure("DRAWING_UNAVAILABLE");
     clearTimeout(rest);
     works++;
     running ??= start(browser, () => (running = undefined));
     try {
-      const { devtools, end } = await running;
+      const { devtools, end, userAgent, contextFor } = await running;
       const impatience = setTimeout(end, PATIENCE);
-      return await inPage(devtools, work).finally(() => clearTimeout(impatience));
+      const context = host === undefined ? undefined : await contextFor(host);
+      return await inPage(devtools, (ask) => work(ask, userAgent), context).finally(() =>
+        clearTimeout(impatience),
+      );
     } finally {
       works--;
       if (works === 0) rest = setTimeout(() => void running?.then(({ end }) => end()), REST_AFTER).unref();
@@ -90,8 +119,80 @@ export type HiddenPages = ReturnType<typeof createHiddenPages>;
 
 type Ask = (method: string, params?: object) => Promise<Record<string, unknown>>;
 
-async function inPage<Result>(devtools: Devtools, work: (ask: Ask) => Promise<Result>): Promise<Result> {
-  const { targetId } = await devtools.ask("Target.createTarget", { url: "about:blank" });
+/** Of `machine/devtools.ts`, for whatever was asked of a browser that is no more. */
+const BROWSER_ENDED = "the browser has ended";
+
+/** A place on the page, in its pixels. */
+export interface PageArea {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** What can be done with a page that is open. */
+export interface HiddenPage {
+  /** What an expression comes to, once it is there. */
+  evaluate<Value>(expression: string): Promise<Value>;
+  /** The bytes of the `Blob` that an expression comes to. */
+  readBlob(expression: string): Promise<Uint8Array>;
+  /** `scale` is how many pixels of the picture are one of the page. */
+  capture(area: PageArea, format: "png" | "jpeg", scale: number): Promise<Uint8Array>;
+  /** On paper as large as the page says by `@page`. */
+  print(): Promise<Uint8Array>;
+}
+
+function hiddenPage(ask: Ask): HiddenPage {
+  const evaluate = async (expression: string, returnByValue: boolean) => {
+    const { result, exceptionDetails } = (await ask("Runtime.evaluate", {
+      expression,
+      awaitPromise: true,
+      returnByValue,
+    })) as {
+      result: { value?: unknown; objectId?: string };
+      exceptionDetails?: { text: string; exception?: { description?: string } };
+    };
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result;
+  };
+  return {
+    evaluate: async <Value>(expression: string) => (await evaluate(expression, true)).value as Value,
+    async readBlob(expression) {
+      const { objectId } = await evaluate(expression, false);
+      const { uuid } = await ask("IO.resolveBlob", { objectId });
+      return readAll(ask, `blob:${uuid as string}`);
+    },
+    async capture(area, format, scale) {
+      const { data } = await ask("Page.captureScreenshot", {
+        format,
+        ...(format === "jpeg" && { quality: JPEG_QUALITY }),
+        clip: { ...area, scale },
+        captureBeyondViewport: true,
+      });
+      return Buffer.from(data as string, "base64");
+    },
+    print: () => printPage(ask),
+  };
+}
+
+const JPEG_QUALITY = 92;
+
+async function printPage(ask: Ask): Promise<Uint8Array> {
+  const { stream } = await ask("Page.printToPDF", {
+    ...A4,
+    preferCSSPageSize: true,
+    printBackground: true,
+    transferMode: "ReturnAsStream",
+  });
+  return await readAll(ask, stream as string);
+}
+
+async function inPage<Result>(
+  devtools: Devtools,
+  work: (ask: Ask) => Promise<Result>,
+  browserContextId: string | undefined,
+): Promise<Result> {
+  const { targetId } = await devtools.ask("Target.createTarget", { url: "about:blank", browserContextId });
   try {
     const { sessionId } = await devtools.ask("Target.attachToTarget", { targetId, flatten: true });
     return await work((method, params) => devtools.ask(method, params, sessionId as string));
@@ -125,10 +226,11 @@ async function start(browser: string, onEnd: () => void) {
     return rm(profile, { recursive: true, force: true, maxRetries: 5 });
   });
   const devtools = createDevtools(program.stdio[3] as Writable, program.stdio[4] as Readable);
+  let userAgent: string;
   try {
     // what people look at comes first
     if (program.pid !== undefined) setPriority(program.pid, constants.priority.PRIORITY_BELOW_NORMAL);
-    await devtools.ask("Browser.getVersion");
+    ({ userAgent } = (await devtools.ask("Browser.getVersion")) as { userAgent: string });
   } catch (error) {
     console.error("[backend] the browser for hidden pages doesn't start:", error);
     program.kill("SIGKILL");
@@ -138,5 +240,20 @@ async function start(browser: string, onEnd: () => void) {
     program.kill();
     return ended;
   };
-  return { devtools, end };
+
+  /** Our own pages share what they have loaded; its only way out leads to this host. */
+  const contexts = new Map<string, Promise<string>>();
+  const contextFor = (host: string): Promise<string> => {
+    const context =
+      contexts.get(host) ??
+      devtools
+        .ask("Target.createBrowserContext", {
+          proxyServer: "http://127.0.0.1:1",
+          proxyBypassList: `<-loopback>;${host}`,
+        })
+        .then(({ browserContextId }) => browserContextId as string);
+    contexts.set(host, context);
+    return context;
+  };
+  return { devtools, end, userAgent, contextFor };
 }

@@ -55,6 +55,12 @@ export const SLIDE = {
 
   /** For the hidden page that draws one deck; its ticket runs out after a minute. */
   DRAWING: (ticket: string) => get<SlideProject>`/kivslide/drawing/${ticket}`,
+  /** That page itself, which asks for the rest. */
+  DRAWING_PAGE: (ticket: string) => get`/kivslide/drawing/${ticket}/page`,
+  /** A picture of the deck that other sites have, or that no page can show, as one that it can. */
+  DRAWING_PICTURE: (ticket: string) => get<unknown, { src: string }>`/kivslide/drawing/${ticket}/picture`,
+  /** A file that was made of a deck, until its ticket runs out. */
+  EXPORTED: (ticket: string) => get`/kivslide/drawing/${ticket}/file`,
 } as const;
 
 // ---- The deck

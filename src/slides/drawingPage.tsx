@@ -4,9 +4,10 @@ import { SLIDE, type SlideProject } from "#protocol/api/slide.ts";
 import { projectToPresentation } from "#protocol/slides/record.ts";
 import { type AssetAddress, dataAddress, SlideAssets, STORED_ASSET } from "./elements/assets.ts";
 import { whenDrawn } from "./elements/pending.ts";
-import { SlidePageView } from "./elements/slidePageView.tsx";
+import { PrintedPages } from "./elements/printedPages.tsx";
 import { injectEmbeddedFonts, normalizeEmbeddedFonts, themeFontVariables } from "./fonts/deckFonts.ts";
 import { preloadDeckFonts } from "./fonts/preloadDeckFonts.ts";
+import { drawingCommands, pictureAddress } from "./drawing/commands.ts";
 
 /**
  * All pages of a deck below each other, at their own size. `data-state` of the root tells when they are drawn ("ready") or
@@ -28,22 +29,29 @@ export function DrawingPage({ ticket }: { ticket: string }) {
     void loading
       .catch(() => undefined)
       .then(whenDrawn)
-      .then(() => (root.dataset["state"] = "ready"));
-  }, [project, presentation]);
+      .then(() => {
+        window.drawing = drawingCommands(project, presentation, addressIn(project, ticket), ticket);
+        root.dataset["state"] = "ready";
+      });
+  }, [project, presentation, ticket]);
   if (!project || !presentation) return null;
-  const { pages, ...deck } = presentation;
-  const addressOf: AssetAddress = (src) =>
-    src.startsWith(STORED_ASSET) ? project.assets[src.slice(STORED_ASSET.length)]?.url : dataAddress(src);
   return (
-    <SlideAssets value={addressOf}>
+    <SlideAssets value={addressIn(project, ticket)}>
+      <style>{"body { margin: 0 }"}</style>
       <div style={themeFontVariables(project.theme_fonts)}>
-        {pages.map((page) => (
-          <SlidePageView key={page.id} page={page} {...deck} mode="print" />
-        ))}
+        <PrintedPages presentation={presentation} />
       </div>
     </SlideAssets>
   );
 }
+
+/** Those of other sites the backend fetches, if it was asked to. */
+const addressIn =
+  ({ assets }: SlideProject, ticket: string): AssetAddress =>
+  (src) => {
+    if (src.startsWith(STORED_ASSET)) return assets[src.slice(STORED_ASSET.length)]?.url;
+    return /^https?:/i.test(src) ? pictureAddress(ticket, src) : dataAddress(src);
+  };
 
 /** The backend that gave the page answers; there is no host here. */
 async function readDeck(ticket: string): Promise<SlideProject> {

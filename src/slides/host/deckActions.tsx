@@ -1,10 +1,14 @@
-import { ArchiveRestore, History, Sparkles } from "lucide-react";
+import { ArchiveRestore, Download, History, Sparkles } from "lucide-react";
+import { use } from "react";
 import { useTranslation } from "react-i18next";
 import { useStore } from "zustand";
+import type { SlideExportFormat } from "#protocol/api/slide.ts";
 import { AskToEdit } from "#src/sharing/askForAccess.tsx";
 import { EditorActions } from "#src/sharing/editorActions.tsx";
 import { restoreFromEditor } from "#src/sharing/trashFromEditor.ts";
 import { Button } from "#src/ui/button.tsx";
+import { SlideAssets } from "../elements/assets.ts";
+import { exportOpenDeck } from "../exchange/exportDeck.ts";
 import { renamePresentation } from "../frame/presentationTitle.tsx";
 import { useDeck } from "../store/deckScope.tsx";
 import type { SlideSession } from "../sync/session.ts";
@@ -21,6 +25,12 @@ export function DeckActions({ session, name, onHistory, onAskAgent }: DeckAction
   const { t } = useTranslation("kivslide");
   const { project, people, canEdit } = useStore(session.store);
   const deck = useDeck();
+  const addressOf = use(SlideAssets);
+  const exportAs = (format: SlideExportFormat) => () =>
+    void exportOpenDeck(
+      { session, presentation: () => deck.store.getState().presentation, addressOf },
+      format,
+    );
   return (
     <>
       <DeckNotice session={session} />
@@ -39,6 +49,15 @@ export function DeckActions({ session, name, onHistory, onAskAgent }: DeckAction
             onSelect: onAskAgent,
           },
           { label: t("versionHistory"), icon: <History size={16} />, onSelect: onHistory },
+          {
+            label: t("export.title"),
+            icon: <Download size={16} />,
+            entries: [
+              { label: t("export.pptx"), onSelect: exportAs("pptx") },
+              { label: t("export.pdf"), onSelect: exportAs("pdf") },
+              { label: t("export.images"), onSelect: exportAs("png") },
+            ],
+          },
         ]}
       />
     </>

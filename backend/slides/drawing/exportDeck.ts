@@ -1,0 +1,156 @@
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { zipSync } from "fflate";
+import { inThread } from "#machine/threads.ts";
+import type { SlideExportFormat, SlideProject } from "#protocol/api/slide.ts";
+import { ASSET_PREFIX } from "#protocol/docs/nodes.ts";
+import type { DrawingFault } from "#protocol/slides/drawing.ts";
+import { normalizeSlidePageId } from "#protocol/slides/links.ts";
+import { projectToPresentation } from "#protocol/slides/record.ts";
+import type { Backend } from "../../core/backend.ts";
+import { failure } from "../../core/failure.ts";
+import type { PageArea } from "../../core/hiddenPages.ts";
+import { inOwnFolder } from "../../core/ownFolder.ts";
+import { recordFor } from "../catalog/records.ts";
+import { FILE_CONTEXT } from "../schema.ts";
+import { openDeck } from "./openDeck.ts";
+import type { PrintedDeck } from "./printed.ts";
+
+const LIMITS = { megabytes: 2048, seconds: 120 };
+/** Pixels of a picture for one of the page: sharp on dense screens, too. */
+const SCALE = 2;
+const PPTX = "application/vnd.openxmlformats-officedocument.presentationml.presentation";
+
+/** Who wants to see which pages of what. */
+export interface DeckView {
+  projectId: string;
+  userId: string;
+  language: string;
+  /** Ids; all unless given. */
+  pages?: string[] | undefined;
+}
+
+export interface ExportedDeck {
+  content: Uint8Array;
+  type: string;
+  fileName: string;
+  warnings: string[];
+}
+
+/** A deck as a file, with pictures of other sites: a person has asked for it. */
+export async function exportDeck(
+  backend: Backend,
+  view: DeckView,
+  format: SlideExportFormat,
+): Promise<ExportedDeck> {
+  const record = recordFor(backend, view.userId, view.projectId);
+  const pages = (record.pages ?? []).filter(({ id }) => !view.pages || view.pages.includes(id));
+  if (pages.length === 0) throw failure("NOT_FOUND");
+  const name = record.name || "演示文稿";
+  const file = (content: Uint8Array, type: string, fileName: string, warnings: string[] = []) => ({
+    content,
+    type,
+    fileName,
+    warnings,
+  });
+  if (format === "json")
+    return file(await writeJson(backend, { ...record, pages }), "application/json", `${name}.kivslide.json`);
+
+  const ticket = { ...view, loadsFromSites: true };
+  return openDeck(backend, view.language, ticket, async (deck) => {
+    if (format === "pptx") {
+      const content = await deck.readBlob(
+        "window.drawing.writePptx().then((written) => (window.written = written).file)",
+      );
+      return file(content, PPTX, `${name}.pptx`, await deck.evaluate<string[]>("window.written.warnings"));
+    }
+    if (format === "pdf") {
+      const { canvas_width: width, canvas_height: height } = record;
+      const printed = { title: record.name, width, height };
+      return file(await finishPrint(await deck.print(), printed), "application/pdf", `${name}.pdf`);
+    }
+    const pictures = new Array<[name: string, picture: Uint8Array]>();
+    for (const [at, { id }] of pages.entries()) {
+      const number = record.pages!.findIndex((page) => page.id === id) + 1;
+      const picture = await deck.capture(areaOf(record, at), format, SCALE);
+      pictures.push([`${name}-第${number}页.${format}`, picture]);
+    }
+    const [first, ...others] = pictures;
+    if (others.length === 0) return file(first![1], `image/${format}`, first![0]);
+    // pictures are packed already
+    return file(zipSync(Object.fromEntries(pictures), { level: 0 }), "application/zip", `${name}.zip`);
+  });
+}
+
+/** Pages lie below each other, each a pixel apart on paper alone. */
+const areaOf = ({ canvas_width: width, canvas_height: height }: SlideProject, at: number): PageArea => ({
+  x: 0,
+  y: at * height,
+  width,
+  height,
+});
+
+const finishPrint = (content: Uint8Array, deck: Omit<PrintedDeck, "path">): Promise<Uint8Array> =>
+  inOwnFolder(async (folder) => {
+    const path = join(folder, "deck.pdf");
+    await writeFile(path, content);
+    await inThread(import.meta.resolve("./printed.ts"), { path, ...deck } satisfies PrintedDeck, LIMITS);
+    return readFile(path);
+  });
+
+/** The deck as it stands in memory, with its files in it: elsewhere nobody else has them. */
+async function writeJson({ storage }: Backend, record: SlideProject): Promise<Uint8Array> {
+  const presentation = projectToPresentation(record);
+  let text = JSON.stringify({
+    format: "kivslide",
+    version: 1,
+    savedAt: new Date().toISOString(),
+    presentation,
+  });
+  for (const [id, { type }] of Object.entries(record.assets)) {
+    if (!text.includes(ASSET_PREFIX + id)) continue;
+    const content = await storage.contentOf(id, FILE_CONTEXT, record.id);
+    if (content)
+      text = text.replaceAll(
+        ASSET_PREFIX + id,
+        `data:${type};base64,${Buffer.from(content).toString("base64")}`,
+      );
+  }
+  return Buffer.from(text);
+}
+
+// ---- One page at a time
+
+export interface PageView extends Omit<DeckView, "pages"> {
+  /** Its id, or "page-2". */
+  page: string;
+}
+
+function pageIdOf(
+  backend: Backend,
+  { userId, projectId, page }: PageView,
+): [id: string, record: SlideProject] {
+  const record = recordFor(backend, userId, projectId);
+  const place = Number(normalizeSlidePageId(page)?.slice("page-".length));
+  const found = record.pages?.find(({ id }) => id === page) ?? record.pages?.[place - 1];
+  if (!found) throw failure("NOT_FOUND");
+  return [found.id, record];
+}
+
+const WIDEST = 4096;
+
+/** A page as PNG, and what looks wrong on it. Marked elements are framed and numbered. */
+export async function lookAtPage(
+  backend: Backend,
+  view: PageView,
+  { width, marks = [] }: { width?: number | undefined; marks?: readonly string[] },
+): Promise<{ picture: Uint8Array; faults: DrawingFault[] }> {
+  const [id, record] = pageIdOf(backend, view);
+  return openDeck(backend, view.language, { ...view, pages: [id] }, async (deck) => {
+    const faults = await deck.run("findFaults");
+    if (marks.length > 0) await deck.run("mark", marks);
+    const area = areaOf(record, 0);
+    const scale = Math.min(WIDEST, width ?? area.width) / area.width;
+    return { picture: await deck.capture(area, "png", scale), faults };
+  });
+}

@@ -1,0 +1,17 @@
+/** What the hidden page that draws a deck does at the backend's word: functions of its `window.drawing`. */
+export interface DrawingCommands {
+  /** All that is drawn, as a file for office programs. What looks otherwise there is told in `warnings`. */
+  writePptx(): Promise<{ file: Blob; warnings: string[] }>;
+  /** Frames these elements, and numbers them in this order. */
+  mark(elementIds: readonly string[]): void;
+  /** What looks wrong, page by page. */
+  findFaults(): DrawingFault[];
+}
+
+/** Whoever places things without seeing them learns from these what to mend. */
+export type DrawingFault = { page: string; element: string } & (
+  | { kind: "overflow"; /** So many pixels more than its box has. */ missing: number }
+  | { kind: "outside" }
+  | { kind: "covered"; /** The element whose words lie over its own. */ by: string }
+  | { kind: "missingPicture" }
+);

@@ -1,0 +1,133 @@
+import { type SlideExportFormat, SLIDE } from "#protocol/api/slide.ts";
+import type { Presentation } from "#protocol/slides/model.ts";
+import { ApiError, apiService } from "#src/services/api.ts";
+import { failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
+import { saveBlobWithDialog } from "#src/services/saveBlob.ts";
+import { createLocalMessageTransport, toast } from "#src/ui/toast.tsx";
+import type { AssetAddress } from "../elements/assets.ts";
+import { type SlideSession, writeOpenTexts } from "../sync/session.ts";
+import { createPdfExportProgressOverlay } from "./pdfOverlay.ts";
+
+export interface OpenedDeck {
+  session: SlideSession;
+  /** As the person sees it now. */
+  presentation: () => Presentation | null;
+  /** Where the window loads its pictures. */
+  addressOf: AssetAddress;
+}
+
+interface MadeFile {
+  file: Blob;
+  name: string;
+  /** How many pictures, films and sounds are missing in it. */
+  missing: number;
+}
+
+/** Edits that aren't there by then stay out of the file of the server, so that the window makes its own. */
+const SETTLE_MS = 8_000;
+
+/** Makes a file of the deck, and asks where to keep it. The server draws it, so that the window never stands still. */
+export async function exportOpenDeck(deck: OpenedDeck, format: SlideExportFormat): Promise<void> {
+  const progress = format === "pdf" ? pdfProgress(deck) : toastProgress();
+  let made: MadeFile | undefined;
+  try {
+    writeOpenTexts();
+    made = await makeFile(deck, format);
+    progress.end();
+  } catch (error) {
+    progress.fail(failureText(error, i18n.t("kivslide:export.failed")));
+    return;
+  }
+  const saved = made && (await saveBlobWithDialog(made.file, made.name));
+  if (!saved || saved.status === "cancelled") return;
+  const { missing } = made!;
+  toast({
+    title: i18n.t("kivslide:export.success"),
+    variant: missing > 0 ? "warning" : "success",
+    description:
+      missing > 0
+        ? i18n.t("kivslide:export.missingMedia", "未能写入的图片和媒体：{{count}}", { count: missing })
+        : undefined,
+  });
+}
+
+/** Nothing when it was printed instead. */
+async function makeFile(deck: OpenedDeck, format: SlideExportFormat): Promise<MadeFile | undefined> {
+  const { session } = deck;
+  const isOnServer = await session.settled(SETTLE_MS).then(
+    () => true,
+    () => false,
+  );
+  if (isOnServer)
+    try {
+      const answer = await apiService.call(SLIDE.EXPORT(session.projectId), { body: { format } });
+      const response = await fetch(answer.download_url);
+      if (!response.ok) throw new Error(`The file can't be loaded: ${response.status}`);
+      return { file: await response.blob(), name: answer.filename, missing: answer.warnings.length };
+    } catch (error) {
+      if (!canHelpItself(error, format)) throw error;
+    }
+  return makeHere(deck, format);
+}
+
+/** There is no browser that draws, or nobody answers. */
+const canHelpItself = (error: unknown, format: SlideExportFormat) =>
+  (format === "pptx" || format === "pdf") &&
+  error instanceof ApiError &&
+  (error.code === "DRAWING_UNAVAILABLE" || error.status === 0);
+
+async function makeHere(
+  { presentation: shown, addressOf }: OpenedDeck,
+  format: SlideExportFormat,
+): Promise<MadeFile | undefined> {
+  const presentation = shown();
+  if (!presentation || (format !== "pptx" && format !== "pdf"))
+    throw new Error(i18n.t("kivslide:export.failed"));
+  if (format === "pdf") {
+    const { printDeck } = await import("./printDeck.tsx");
+    await printDeck(presentation, addressOf);
+    return undefined;
+  }
+  const { exportPresentationToPptx } = await import("./pptx/exportPresentation.ts");
+  const missing = new Set<string>();
+  const file = await exportPresentationToPptx(presentation, {
+    addressOf,
+    onWarning: ({ code, elementId }) => {
+      if (code === "image_placeholder_fallback" || code === "media_embed_failed") missing.add(elementId);
+    },
+  });
+  return { file, name: `${presentation.name || "演示文稿"}.pptx`, missing: missing.size };
+}
+
+// ---- How it goes
+
+interface Progress {
+  end(): void;
+  fail(why: string): void;
+}
+
+function toastProgress(): Progress {
+  const content = i18n.t("kivslide:export.exporting");
+  const message = createLocalMessageTransport().open({ type: "loading", content, duration: 0 });
+  return { end: message.destroy, fail: (why) => void message.update({ type: "error", content: why }) };
+}
+
+const ERROR_STAYS_MS = 4_000;
+
+function pdfProgress({ presentation }: OpenedDeck): Progress {
+  const total = presentation()?.pages.length ?? 0;
+  const overlay = createPdfExportProgressOverlay();
+  overlay.update(0, total);
+  document.body.append(overlay.root);
+  return {
+    end() {
+      overlay.update(total, total);
+      overlay.root.remove();
+    },
+    fail(why) {
+      overlay.showError(why);
+      setTimeout(() => overlay.root.remove(), ERROR_STAYS_MS);
+    },
+  };
+}

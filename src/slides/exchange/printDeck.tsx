@@ -1,0 +1,27 @@
+import { createRoot } from "react-dom/client";
+import type { Presentation } from "#protocol/slides/model.ts";
+import { type AssetAddress, SlideAssets } from "../elements/assets.ts";
+import { whenDrawn } from "../elements/pending.ts";
+import { PrintedPages } from "../elements/printedPages.tsx";
+
+/** By the window's own dialog, which also writes PDF: where no server draws. */
+export async function printDeck(presentation: Presentation, addressOf: AssetAddress): Promise<void> {
+  const place = document.createElement("div");
+  // out of sight until it is on paper, but laid out
+  Object.assign(place.style, { position: "fixed", left: "-99999px", top: "0" });
+  document.body.append(place);
+  const root = createRoot(place);
+  try {
+    root.render(
+      <SlideAssets value={addressOf}>
+        <PrintedPages presentation={presentation} />
+      </SlideAssets>,
+    );
+    await whenDrawn();
+    place.dataset["printed"] = "";
+    window.print();
+  } finally {
+    root.unmount();
+    place.remove();
+  }
+}
