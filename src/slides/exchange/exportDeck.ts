@@ -6,7 +6,8 @@ import i18n from "#src/services/i18n.ts";
 import { saveBlobWithDialog } from "#src/services/saveBlob.ts";
 import { createLocalMessageTransport, toast } from "#src/ui/toast.tsx";
 import type { AssetAddress } from "../elements/assets.ts";
-import { type SlideSession, writeOpenTexts } from "../sync/session.ts";
+import type { SlideSession } from "../sync/session.ts";
+import { writeOpenTexts } from "../text/flushEvent.ts";
 import { createPdfExportProgressOverlay } from "./pdfOverlay.ts";
 
 export interface OpenedDeck {

@@ -92,7 +92,7 @@ it("says of each page what its writer alone doesn't know", async () => {
   expect(first).toContain('<p:split orient="horz" dir="out"/></p:transition><p:timing>');
   // one click: it fades in, and the other one leaves when that has ended
   expect(first.match(/delay="indefinite"/g)).toHaveLength(1);
-  expect(first).toMatch(/delay="500".*presetID="4" presetClass="exit".*filter="box\(in\)"/);
+  expect(first).toMatch(/delay="500".*presetID="23" presetClass="exit".*filter="box\(in\)"/);
   expect(read("slides/slide2.xml")).toContain('show="0"');
   expect(read("notesSlides/notesSlide1.xml")).toContain("<a:t>this</a:t>");
   expect(read("theme/theme1.xml")).toContain('<a:accent1><a:srgbClr val="112233"/>');

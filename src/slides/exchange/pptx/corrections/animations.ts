@@ -1,4 +1,4 @@
-import { officeEffectOf, type OfficeEffect } from "#protocol/slides/officeAnimations.ts";
+import { officeEffectOf, type OfficeEffect } from "./effects.ts";
 import { insertBefore, xml, type XmlElement } from "../xml.ts";
 import type { AnimationPatch } from "./patches.ts";
 import { findShape, nameOf } from "./shapeTree.ts";
