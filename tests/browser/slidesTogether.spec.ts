@@ -2,12 +2,21 @@ import type { Page } from "@playwright/test";
 import { expect, open, test } from "./demo.ts";
 import { inFront } from "./norvane.ts";
 
+test.use({ permissions: ["clipboard-read", "clipboard-write"] });
+
 const frame = (page: Page, at: number) => page.locator("[data-canvas-page] [data-element-id]").nth(at);
 const placeOf = (page: Page, at: number) =>
   frame(page, at).evaluate((element) => {
     const { left, top } = (element as HTMLElement).style;
     return [parseFloat(left), parseFloat(top)];
   });
+
+/** From the library. */
+async function createDeck(page: Page) {
+  await page.getByRole("button", { name: "新建" }).last().click();
+  await page.getByRole("menuitem", { name: /演示/ }).click();
+  await expect(page.locator("[data-canvas-page]:visible")).toBeVisible();
+}
 
 /** In the window, a little inside of its corner. */
 async function corner(page: Page, at: number): Promise<[number, number]> {
@@ -22,8 +31,7 @@ test("two people move things on one page at the same time, and only one writes i
 }) => {
   await open(page, demo);
   await page.getByRole("button", { name: "云文档", exact: true }).click();
-  await page.getByRole("button", { name: "新建" }).last().click();
-  await page.getByRole("menuitem", { name: /演示/ }).click();
+  await createDeck(page);
   await page.getByRole("button", { name: "矩形", exact: true }).first().click();
   await expect(frame(page, 0)).toBeVisible();
   await page.keyboard.press("Control+d");
@@ -74,4 +82,34 @@ test("two people move things on one page at the same time, and only one writes i
   await expect(page.getByTestId("slide-peer").locator("svg")).toHaveCount(0);
   await page.mouse.dblclick(...(await corner(page, 0)));
   await expect(written(page)).toBeFocused();
+});
+
+test("pictures that are dropped on a slide and copied into another deck are files of that one", async ({
+  page,
+  demo,
+}) => {
+  await open(page, demo);
+  await page.getByRole("button", { name: "云文档", exact: true }).click();
+  await createDeck(page);
+  await page.locator("[data-canvas-page]").evaluate(async (target) => {
+    const canvas = new OffscreenCanvas(300, 200);
+    canvas.getContext("2d")!.fillRect(0, 0, 300, 200);
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File([await canvas.convertToBlob()], "photo.png", { type: "image/png" }));
+    for (const type of ["dragenter", "dragover", "drop"])
+      target.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true }));
+  });
+  await expect(frame(page, 0).locator("img")).toBeVisible();
+  await expect(page.getByText("已保存", { exact: true })).toBeVisible();
+  await page.keyboard.press("Control+c");
+
+  await page.getByText("云文档", { exact: true }).nth(1).click();
+  await createDeck(page);
+  const canvas = page.locator("[data-canvas-page]:visible");
+  await canvas.click({ position: { x: 9, y: 9 } });
+  await page.keyboard.press("Control+v");
+  const copy = canvas.locator("[data-element-id] img");
+  // it is loaded from the storage, which knows it as one of this deck's
+  await expect(copy).toHaveAttribute("src", /\/stored\//);
+  await expect.poll(() => copy.evaluate((image) => (image as HTMLImageElement).naturalWidth)).toBe(300);
 });

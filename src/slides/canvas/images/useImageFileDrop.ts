@@ -43,7 +43,10 @@ export function useImageFileDrop(
       depth = 0;
       setIsDragOver(false);
       const files = Array.from(dataTransfer?.files ?? []).filter(isImageFile);
-      if (files.length > 0) insert(files);
+      if (files.length === 0) return;
+      // the keys that follow are about them
+      target.focus({ preventScroll: true });
+      insert(files);
     });
     return () => listening.abort();
   }, [container, isEnabled]);
