@@ -48,7 +48,7 @@ export const SLIDE = {
     post<EditSlidesAnswer, { edits: SlideEdit[] }>`/kivslide/projects/${projectId}/edits`,
 
   /** A form with the field "file"; the address has an `ImportPptxQuery`. */
-  IMPORT_PPTX: post<{ task_id: string }>`/kivslide/projects/import-pptx/`,
+  IMPORT_PPTX: post<{ task_id: string }, FormData>`/kivslide/projects/import-pptx/`,
   IMPORT_STATUS: (taskId: string) => get<PptxImportStatus>`/kivslide/import-pptx-status/${taskId}/`,
   /** What a file holds, without a deck being made of it. */
   PARSE_PPTX: post<ParsedPptx, { file_base64: string; file_name: string }>`/kivslide/parse-pptx/`,

@@ -2,6 +2,8 @@ import { Presentation } from "lucide-react";
 import { createElement } from "react";
 import { SLIDE } from "#protocol/api/slide.ts";
 import { text } from "#src/bridge/values.ts";
+import { registerPresentationReader } from "#src/files/presentations.ts";
+import { registerFileEditor } from "#src/opening/editorCopies.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
@@ -55,6 +57,19 @@ export function start(): void {
       icon: createElement(Presentation, { size: 16 }),
       labelKey: "context:home.quickActions.newPpt",
       shortLabelKey: "context:home.quickActions.shortPpt",
+    },
+  });
+  registerPresentationReader(async (bytes, name) =>
+    (await import("./exchange/readPresentation.tsx")).readPresentation(bytes, name),
+  );
+  registerFileEditor({
+    type: "kivslide",
+    label: () => i18n.t("context:pptxEditor.edit"),
+    endings: ["pptx"],
+    maxBytes: 50 * 1024 * 1024,
+    async importFile(file, place) {
+      const { id, name: title } = await (await import("./exchange/importDeck.ts")).importDeck(file, place);
+      return { id, title };
     },
   });
 }

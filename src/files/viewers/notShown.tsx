@@ -4,7 +4,7 @@ import { useTranslation } from "react-i18next";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import { createLogger } from "#src/services/log.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
-import { UNPACKS_TO_TOO_MUCH } from "./archive.ts";
+import { UNPACKS_TO_TOO_MUCH } from "../archive.ts";
 import { FileTooLargeError } from "./viewedFile.ts";
 
 export interface NotShownProps {

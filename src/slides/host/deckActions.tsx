@@ -1,4 +1,4 @@
-import { ArchiveRestore, Download, History, Sparkles } from "lucide-react";
+import { ArchiveRestore, Download, History, Sparkles, Upload } from "lucide-react";
 import { use } from "react";
 import { useTranslation } from "react-i18next";
 import { useStore } from "zustand";
@@ -9,6 +9,7 @@ import { restoreFromEditor } from "#src/sharing/trashFromEditor.ts";
 import { Button } from "#src/ui/button.tsx";
 import { SlideAssets } from "../elements/assets.ts";
 import { exportOpenDeck } from "../exchange/exportDeck.ts";
+import { useDeckFiles } from "../exchange/useDeckFiles.ts";
 import { renamePresentation } from "../frame/presentationTitle.tsx";
 import { useDeck } from "../store/deckScope.tsx";
 import type { SlideSession } from "../sync/session.ts";
@@ -31,6 +32,7 @@ export function DeckActions({ session, name, onHistory, onAskAgent }: DeckAction
       { session, presentation: () => deck.store.getState().presentation, addressOf },
       format,
     );
+  const { openFile, save } = useDeckFiles();
   return (
     <>
       <DeckNotice session={session} />
@@ -49,6 +51,7 @@ export function DeckActions({ session, name, onHistory, onAskAgent }: DeckAction
             onSelect: onAskAgent,
           },
           { label: t("versionHistory"), icon: <History size={16} />, onSelect: onHistory },
+          { label: t("import.title"), icon: <Upload size={16} />, onSelect: openFile },
           {
             label: t("export.title"),
             icon: <Download size={16} />,
@@ -56,6 +59,7 @@ export function DeckActions({ session, name, onHistory, onAskAgent }: DeckAction
               { label: t("export.pptx"), onSelect: exportAs("pptx") },
               { label: t("export.pdf"), onSelect: exportAs("pdf") },
               { label: t("export.images"), onSelect: exportAs("png") },
+              { label: t("file.save", "保存为 Norvane 文件"), onSelect: () => void save() },
             ],
           },
         ]}

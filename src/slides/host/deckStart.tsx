@@ -1,14 +1,16 @@
-import { Sparkles } from "lucide-react";
+import { FolderOpen, Sparkles } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { SLIDE_PRESET_SIZES, type SlidePreset } from "#protocol/slides/model.ts";
 import { Button } from "#src/ui/button.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
+import { useDeckFiles } from "../exchange/useDeckFiles.ts";
 import { useDeck, useSlideEditorStore } from "../store/deckScope.tsx";
 
 /** How a deck can begin, for as long as there is nothing in it. */
 export function DeckStart({ onAskAgent }: { onAskAgent: (() => void) | undefined }) {
   const { t } = useTranslation("kivslide");
   const { store } = useDeck();
+  const { openFile } = useDeckFiles();
   const preset = useSlideEditorStore((deck) => deck.presentation?.preset);
   const isBlank = useSlideEditorStore(({ presentation }) => {
     const [page, second] = presentation?.pages ?? [];
@@ -37,6 +39,9 @@ export function DeckStart({ onAskAgent }: { onAskAgent: (() => void) | undefined
         onValueChange={(next) => resize(next as SlidePreset)}
         options={Object.entries(sizes).map(([value, label]) => ({ value, label }))}
       />
+      <Button variant="quiet" icon={<FolderOpen size={14} />} onClick={openFile}>
+        {t("start.openFile", "打开文件")}
+      </Button>
       {onAskAgent && (
         <Button variant="quiet" icon={<Sparkles size={14} />} onClick={onAskAgent}>
           {t("requestAgent.action", "让 Agent 帮忙")}

@@ -12,6 +12,7 @@ import { EmptyState } from "#src/ui/emptyState.tsx";
 import { LinkContext } from "#src/ui/linkContext.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { useResourceVersionPanel } from "#src/versions/useResourceVersionPanel.tsx";
+import { ensureLatexRendererRegistered } from "../exchange/latexRenderer.ts";
 import { useFontsIn } from "../fonts/useFontsIn.ts";
 import { SlideEditorView } from "../frame/slideEditorView.tsx";
 import { DeckScope, markDeckUsed } from "../store/deckScope.tsx";
@@ -24,6 +25,8 @@ import { referencePptSelectionToChat } from "./sendToChat.ts";
 import { useTabTitle } from "./slideTitles.ts";
 import { SlideVersionPreview } from "./slideVersionPreview.tsx";
 import { useReloadAfterRecovery } from "./useReloadAfterRecovery.ts";
+
+ensureLatexRendererRegistered();
 
 export interface SlideEditorHostProps {
   projectId: string;

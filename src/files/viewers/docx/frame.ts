@@ -2,7 +2,7 @@
 import { renderAsync } from "docx-preview";
 import { zipSync } from "fflate";
 import { FRAME_READY, type FrameContent, type FrameWish } from "#protocol/host/content.ts";
-import { type Budget, listArchive, unpackWhole } from "../archive.ts";
+import { type Budget, listArchive, unpackWhole } from "../../archive.ts";
 import type { DocxOutcome } from "./outcome.ts";
 import { PAGE_MARKS, prepareXml, readTabs } from "./prepareXml.ts";
 

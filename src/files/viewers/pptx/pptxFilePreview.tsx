@@ -1,7 +1,6 @@
 import { useLayoutEffect, useMemo, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { OfficePage } from "#protocol/host/files.ts";
-import type { Presentation } from "./model.ts";
 import { createLogger } from "#src/services/log.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 import { cx } from "#src/ui/className.ts";
@@ -11,9 +10,8 @@ import { OfficeRenderedPagesViewer } from "../office/officeRenderedPagesViewer.t
 import { type OfficeFile, renderOffice } from "../office/renderOffice.ts";
 import { PageSteps } from "../pageSteps.tsx";
 import { useElementSize } from "#src/ui/useElementSize.ts";
+import { type ReadPresentation, readPresentation } from "../../presentations.ts";
 import { readViewedFile, useLoaded, type ViewedFile } from "../viewedFile.ts";
-import { readPptx } from "./readPptx.ts";
-import { SlideView } from "./slideView.tsx";
 
 export type PptxFilePreviewProps = ViewedFile & { filename?: string; className?: string };
 
@@ -42,9 +40,9 @@ export default function PptxFilePreview({ data, filePath, filename, className }:
 }
 
 interface ShownDeck {
-  presentation: Presentation;
+  presentation: ReadPresentation;
   /** Why it isn't shown more exactly. */
-  warning?: string;
+  warnings: readonly string[];
 }
 
 async function load(
@@ -56,26 +54,24 @@ async function load(
   const drawn = await renderOffice({ file, name });
   if (drawn.pages) return { pages: drawn.pages };
   if (drawn.error) log.info("high-fidelity preview unavailable, falling back", drawn.error);
-  const presentation = await readPptx(bytes, name);
-  const slideCount = presentation.pages.length;
+  const presentation = await readPresentation(bytes, name);
+  const { pageCount: slideCount, warnings } = presentation;
   log.info("element preview ready", { slideCount, highFidelityFailed: drawn.error !== undefined });
-  return {
-    presentation,
-    ...(drawn.error && { warning: `High fidelity page preview unavailable: ${drawn.error}` }),
-  };
+  const why = drawn.error && `High fidelity page preview unavailable: ${drawn.error}`;
+  return { presentation, warnings: why ? [why, ...warnings] : warnings };
 }
 
 const GAP_PX = 12;
 const MOST_ENLARGED = 1.5;
 
-function Deck({ deck: { presentation, warning }, name }: { deck: ShownDeck; name: string }) {
+function Deck({ deck: { presentation, warnings }, name }: { deck: ShownDeck; name: string }) {
   const { t } = useTranslation("context");
-  const { canvasWidth, canvasHeight, pages } = presentation;
+  const { width: pageWidth, height: pageHeight, pageCount, Surroundings, renderPage } = presentation;
   const scroller = useRef<HTMLDivElement>(null);
   const { width } = useElementSize(scroller);
   const [page, setPage] = useState(1);
-  const scale = Math.min(MOST_ENLARGED, Math.max(1, width - 2 * GAP_PX) / canvasWidth);
-  const step = canvasHeight * scale + GAP_PX;
+  const scale = Math.min(MOST_ENLARGED, Math.max(1, width - 2 * GAP_PX) / pageWidth);
+  const step = pageHeight * scale + GAP_PX;
 
   const at = useRef(page);
   useLayoutEffect(() => {
@@ -83,18 +79,18 @@ function Deck({ deck: { presentation, warning }, name }: { deck: ShownDeck; name
   }, [step]);
   const goTo = (next: number) => scroller.current?.scrollTo({ top: (next - 1) * step });
   const noteScroll = () => {
-    at.current = Math.min(pages.length, Math.round(scroller.current!.scrollTop / step) + 1);
+    at.current = Math.min(pageCount, Math.round(scroller.current!.scrollTop / step) + 1);
     setPage(at.current);
   };
 
-  if (pages.length === 0) return <NotShown title={t("folder.status.noPagesFound", "没有可显示的页面")} />;
+  if (pageCount === 0) return <NotShown title={t("folder.status.noPagesFound", "没有可显示的页面")} />;
   return (
     <>
       <div className="flex h-8 shrink-0 items-center gap-2 border-b border-line px-2">
-        <PageSteps page={page} count={pages.length} onPage={goTo} />
-        {warning && (
-          <span title={warning} className="ml-auto truncate text-sm text-muted">
-            {warning}
+        <PageSteps page={page} count={pageCount} onPage={goTo} />
+        {warnings.length > 0 && (
+          <span title={warnings.join("\n")} className="ml-auto truncate text-sm text-muted">
+            {warnings.join(" · ")}
           </span>
         )}
       </div>
@@ -107,19 +103,26 @@ function Deck({ deck: { presentation, warning }, name }: { deck: ShownDeck; name
         onScroll={noteScroll}
         className="relative min-h-0 flex-1 overflow-y-auto bg-sunken focus-visible:-outline-offset-2"
       >
-        <div style={{ height: pages.length * step + GAP_PX }}>
-          {width > 0 &&
-            pages.map((slide, index) =>
-              Math.abs(index + 1 - page) > SLIDES_AROUND ? null : (
-                <div
-                  key={slide.id}
-                  className="absolute ring-1 ring-line"
-                  style={{ top: index * step + GAP_PX, left: (width - canvasWidth * scale) / 2 }}
-                >
-                  <SlideView page={slide} scale={scale} width={canvasWidth} height={canvasHeight} />
-                </div>
-              ),
-            )}
+        <div style={{ height: pageCount * step + GAP_PX }}>
+          <Surroundings>
+            {width > 0 &&
+              Array.from({ length: pageCount }, (_, index) =>
+                Math.abs(index + 1 - page) > SLIDES_AROUND ? null : (
+                  <div
+                    key={index}
+                    className="absolute overflow-hidden ring-1 ring-line"
+                    style={{
+                      top: index * step + GAP_PX,
+                      left: (width - pageWidth * scale) / 2,
+                      width: pageWidth * scale,
+                      height: pageHeight * scale,
+                    }}
+                  >
+                    {renderPage(index, scale)}
+                  </div>
+                ),
+              )}
+          </Surroundings>
         </div>
       </div>
     </>

@@ -9,7 +9,7 @@ import {
   UNPACKS_TO_TOO_MUCH,
   unpackText,
   unpackWhole,
-} from "../archive.ts";
+} from "../../archive.ts";
 
 export interface CutWorkbook {
   /** An archive of the same form, without what nobody reads here. */

@@ -1,0 +1,152 @@
+import type { SlideFonts } from "#protocol/slides/document.ts";
+import { createPresentationId } from "#protocol/slides/ids.ts";
+import type { Presentation, SlidePage } from "#protocol/slides/model.ts";
+import { emuToPx } from "#protocol/slides/units.ts";
+import { listArchive, unpackWhole } from "#src/files/archive.ts";
+import { toBase64 } from "#src/services/base64.ts";
+import { attributeOf, elementIn, elementsIn, relationshipsIn, wholeNumber } from "./localPptx/markup.ts";
+import { fileExtensionOf, mimeTypeForExtension } from "./localPptx/mediaNames.ts";
+import { parseSlidePart } from "./localPptx/page.ts";
+import { DEFAULT_SCHEME, DEFAULT_THEME, parseThemePart, themeToSlideTheme } from "./localPptx/theme.ts";
+
+export interface PptxImportStats {
+  totalSlides: number;
+  /** Also those that couldn't be read. */
+  totalElements: number;
+  unsupportedElements: number;
+  mediaFiles: number;
+}
+
+export interface PptxImportResult {
+  success: boolean;
+  presentation?: Presentation;
+  warnings?: string[];
+  stats?: PptxImportStats;
+  error?: string;
+  /** Only of what the server has read: the fonts that the file brings along. */
+  fontMeta?: SlideFonts;
+}
+
+export interface PptxImportAdapter {
+  importFromFile(file: File): Promise<PptxImportResult>;
+}
+
+let adapter: PptxImportAdapter | undefined;
+export const setPptxImportAdapter = (next: PptxImportAdapter): void => void (adapter = next);
+
+/** By the server, where somebody has registered it. */
+export async function importPPTXFromFile(file: File): Promise<PptxImportResult> {
+  if (adapter) return adapter.importFromFile(file);
+  return importPPTXFromBuffer(new Uint8Array(await file.arrayBuffer()), file.name);
+}
+
+/** The small reader, for a window that can't reach the server: texts, shapes and pictures of each page. Never fails. */
+export async function importPPTXFromBuffer(
+  bytes: Uint8Array<ArrayBuffer>,
+  fileName?: string,
+): Promise<PptxImportResult> {
+  try {
+    return readPackage(await unpack(bytes), fileName);
+  } catch (error) {
+    return {
+      success: false,
+      error: `PPTX 解析失败: ${error instanceof Error ? error.message : String(error)}`,
+    };
+  }
+}
+
+type Entries = ReadonlyMap<string, Uint8Array>;
+
+/** What is in a file may be far larger than the file. */
+const MOST_BYTES = 300 * 1024 * 1024;
+
+async function unpack(bytes: Uint8Array<ArrayBuffer>): Promise<Entries> {
+  const budget = { bytes: MOST_BYTES };
+  const entries = new Map<string, Uint8Array>();
+  for (const file of listArchive(bytes))
+    if (file.name.startsWith("ppt/")) entries.set(file.name, await unpackWhole(file, budget));
+  return entries;
+}
+
+const SLIDES = "ppt/slides/";
+const MEDIA = "ppt/media/";
+
+function readPackage(entries: Entries, fileName = "导入的演示文稿"): PptxImportResult {
+  const text = (path: string) => {
+    const bytes = entries.get(path);
+    return bytes && new TextDecoder().decode(bytes);
+  };
+  const presentation = text("ppt/presentation.xml");
+  if (presentation === undefined) return { success: false, error: "无效的 PPTX 文件：缺少 presentation.xml" };
+  const warnings: string[] = [];
+  const size = elementIn(presentation, "p:sldSz");
+  const [cx, cy] = [wholeNumber(size, "cx"), wholeNumber(size, "cy")];
+  const [width, height] = [cx ? emuToPx(cx) : 1280, cy ? emuToPx(cy) : 720];
+
+  const theme = parseThemePart(text("ppt/theme/theme1.xml") ?? "");
+  const hasColors = Object.keys(theme.colors).length > 0;
+  const media = readMedia(entries, warnings);
+  const pages: SlidePage[] = [];
+  let [totalElements, unsupportedElements] = [0, 0];
+  for (const path of slidesOf(presentation, text("ppt/_rels/presentation.xml.rels") ?? "")) {
+    const markup = text(path);
+    if (markup === undefined) {
+      warnings.push(`无法读取 ${path}`);
+      continue;
+    }
+    const read = parseSlidePart(markup, {
+      colors: hasColors ? { ...DEFAULT_SCHEME, ...theme.colors } : DEFAULT_SCHEME,
+      fonts: theme,
+      relationships: relationshipsIn(text(`${path.replace(SLIDES, `${SLIDES}_rels/`)}.rels`) ?? ""),
+      media,
+      warnings,
+    });
+    pages.push(read.page);
+    totalElements += read.elementCount;
+    unsupportedElements += read.unsupportedCount;
+  }
+  const ratio = width / height;
+  const now = new Date().toISOString();
+  return {
+    success: true,
+    presentation: {
+      id: createPresentationId(),
+      name: fileName.replace(/\.pptx$/i, ""),
+      preset: ratio <= 1.5 && ratio > 1.2 ? "4:3" : "16:9",
+      canvasWidth: Math.round(width),
+      canvasHeight: Math.round(height),
+      pages,
+      theme: hasColors ? themeToSlideTheme(theme) : DEFAULT_THEME,
+      createdAt: now,
+      updatedAt: now,
+    },
+    ...(warnings.length > 0 && { warnings }),
+    stats: { totalSlides: pages.length, totalElements, unsupportedElements, mediaFiles: media.size },
+  };
+}
+
+/** In the order in which they are shown; one that the list lacks comes last. */
+function slidesOf(presentation: string, relationships: string): string[] {
+  const paths = new Map(
+    [...relationshipsIn(relationships)].flatMap(([id, { target }]) => {
+      const path = target.startsWith("/") ? target.slice(1) : `ppt/${target}`;
+      return path.startsWith(SLIDES) ? [[id, path] as const] : [];
+    }),
+  );
+  const listed = elementsIn(presentation, "p:sldId").flatMap(
+    (each) => paths.get(attributeOf(each, "r:id") ?? "") ?? [],
+  );
+  return [...new Set([...listed, ...paths.values()])];
+}
+
+function readMedia(entries: Entries, warnings: string[]): Map<string, string> {
+  const media = new Map<string, string>();
+  for (const [path, bytes] of entries) {
+    if (!path.startsWith(MEDIA) || path.endsWith("/")) continue;
+    const name = path.slice(MEDIA.length);
+    const ending = fileExtensionOf(name) ?? "bin";
+    if (ending === "svg") warnings.push(`已跳过 SVG 媒体文件 "${name}"（安全限制）`);
+    else media.set(name, `data:${mimeTypeForExtension(ending)};base64,${toBase64(bytes)}`);
+  }
+  return media;
+}

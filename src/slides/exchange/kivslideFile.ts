@@ -1,0 +1,152 @@
+import type { Presentation, SlidePreset, SlideTheme } from "#protocol/slides/model.ts";
+import { isRecord } from "#protocol/slides/same.ts";
+import { defaultThemeColors } from "#protocol/slides/themeColors.ts";
+import { downloadBlob } from "#src/services/saveBlob.ts";
+
+/** A whole deck in one file of our own, which loses nothing. Whoever writes one puts the pictures in as data. */
+interface KivslideFile {
+  format: typeof FORMAT;
+  version: number;
+  savedAt: string;
+  presentation: Presentation;
+}
+
+const FORMAT = "kivslide";
+const VERSION = 1;
+export const KIVSLIDE_ENDING = ".kivslide.json";
+const UNREADABLE = "JSON 解析失败: ";
+
+export type KivslideParseResult =
+  | { success: true; presentation: Presentation; warnings?: string[] }
+  | { success: false; error: string };
+
+export function serializeKivslideFile(presentation: Presentation, pretty = false): string {
+  const file: KivslideFile = {
+    format: FORMAT,
+    version: VERSION,
+    savedAt: new Date().toISOString(),
+    presentation,
+  };
+  return serializePresentationJson(file, pretty);
+}
+
+export const serializePresentationJson = (value: unknown, pretty = false): string =>
+  JSON.stringify(value, null, pretty ? 2 : undefined);
+
+export function downloadKivslideFile(presentation: Presentation, fileName?: string): void {
+  const text = serializeKivslideFile(presentation, true);
+  const name = fileName || (presentation.name || "演示文稿") + KIVSLIDE_ENDING;
+  downloadBlob(new Blob([text], { type: "application/json" }), name);
+}
+
+/** Never fails: what is wrong stands in the answer. */
+export function parseKivslideFile(text: string): KivslideParseResult {
+  const warnings: string[] = [];
+  try {
+    const read = JSON.parse(text) as Partial<KivslideFile> & Partial<Presentation>;
+    if (read.format === FORMAT) {
+      const { version = VERSION } = read;
+      if (version > VERSION)
+        warnings.push(`文件版本 (${version}) 高于当前支持版本 (${VERSION})，部分数据可能丢失`);
+      return succeeded(normalizeImportedPresentation(read.presentation!, warnings), warnings);
+    }
+    // written without its envelope
+    if (read.pages && read.canvasWidth)
+      return succeeded(normalizeImportedPresentation(read as Presentation, warnings), warnings);
+    return { success: false, error: "无法识别的文件格式，请确认是有效的 .kivslide.json 文件" };
+  } catch (error) {
+    return { success: false, error: UNREADABLE + messageIn(error) };
+  }
+}
+
+const succeeded = (presentation: Presentation, warnings: string[]): KivslideParseResult => ({
+  success: true,
+  presentation,
+  ...(warnings.length > 0 && { warnings }),
+});
+
+const messageIn = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+/** A copy in which nothing is missing that a deck can't do without. */
+export function normalizeImportedPresentation(given: Presentation, warnings: string[]): Presentation {
+  if (!isRecord(given)) throw new Error("presentation");
+  const deck = structuredClone(given);
+  if (!deck.id) {
+    deck.id = newId("pres");
+    warnings.push("已自动生成 id");
+  }
+  deck.name ||= "未命名演示文稿";
+  deck.canvasWidth ||= 1280;
+  deck.canvasHeight ||= 720;
+  deck.pages ||= [];
+  deck.preset ||= presetFor(deck.canvasWidth, deck.canvasHeight);
+  deck.theme = themeOf(deck.theme, warnings);
+  for (const page of deck.pages) {
+    page.id ||= newId("page");
+    page.elements ||= [];
+    for (const element of page.elements) {
+      element.id ||= newId("el");
+      element.opacity ??= 1;
+      element.locked ??= false;
+    }
+  }
+  return deck;
+}
+
+function newId(kind: "pres" | "page" | "el"): string {
+  if (crypto.randomUUID) return crypto.randomUUID();
+  return kind === "pres" ? `pres-${Date.now()}` : `${kind}-${Date.now()}-${Math.random()}`;
+}
+
+function presetFor(width: number, height: number): SlidePreset {
+  const ratio = width / height;
+  if (ratio > 1.5) return "16:9";
+  if (ratio > 1.2) return "4:3";
+  if (ratio < 0.8) return "poster";
+  return height > width ? "xiaohongshu" : "16:9";
+}
+
+function themeOf(given: Partial<SlideTheme> | undefined, warnings: string[]): SlideTheme {
+  const theme = { ...given };
+  const hasPalette = Array.isArray(theme.themeColors) && theme.themeColors.length > 0;
+  if (given && !hasPalette) warnings.push("主题调色板缺失，已使用默认调色板");
+  return {
+    ...theme,
+    backgroundColor: theme.backgroundColor || "#ffffff",
+    themeColors: hasPalette ? theme.themeColors! : [...defaultThemeColors],
+    fontColor: theme.fontColor || "#333333",
+    fontName: theme.fontName || "Microsoft YaHei",
+  };
+}
+
+/** Not every browser says that somebody has chosen nothing: then the window only gets the focus back. */
+const CANCELLED_AFTER_MS = 500;
+
+/** Asks for a file and reads it; to be called right after a press. */
+export function pickKivslideFile(): Promise<KivslideParseResult> {
+  const field = document.createElement("input");
+  field.type = "file";
+  field.accept = `.json,${KIVSLIDE_ENDING}`;
+  return new Promise((resolve) => {
+    const answer = (result: KivslideParseResult) => {
+      window.removeEventListener("focus", lookLater);
+      resolve(result);
+    };
+    const cancel = () => answer({ success: false, error: "已取消" });
+    const lookLater = () =>
+      setTimeout(() => {
+        if (!field.files?.length) cancel();
+      }, CANCELLED_AFTER_MS);
+    field.addEventListener("change", () => {
+      const [file] = field.files ?? [];
+      if (!file) return answer({ success: false, error: "未选择文件" });
+      file.text().then(
+        (text) => answer(parseKivslideFile(text)),
+        (error) => answer({ success: false, error: `文件读取失败: ${messageIn(error)}` }),
+      );
+    });
+    field.addEventListener("cancel", cancel);
+    window.addEventListener("focus", lookLater);
+    field.click();
+  });
+}

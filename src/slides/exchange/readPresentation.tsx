@@ -1,0 +1,54 @@
+import { type ReactNode, useEffect } from "react";
+import type { SlideFonts } from "#protocol/slides/document.ts";
+import { toLocalFileUrl } from "#src/files/localFileUrl.ts";
+import type { ReadPresentation } from "#src/files/presentations.ts";
+import { type AssetAddress, dataAddress, SlideAssets, STORED_ASSET } from "../elements/assets.ts";
+import { SlidePageView } from "../elements/slidePageView.tsx";
+import { injectEmbeddedFonts, themeFontVariables } from "../fonts/deckFonts.ts";
+import { importPPTXFromBuffer, importPPTXFromFile } from "./importPptx.ts";
+import { ensureBackendImportAdapterRegistered } from "./serverPptx.ts";
+
+const TYPE = "application/vnd.openxmlformats-officedocument.presentationml.presentation";
+
+/** A file to look at, by the server's reader or, where nobody answers, by the small one. */
+export async function readPresentation(
+  bytes: Uint8Array<ArrayBuffer>,
+  name: string,
+): Promise<ReadPresentation> {
+  ensureBackendImportAdapterRegistered();
+  const onServer = await importPPTXFromFile(new File([bytes], name, { type: TYPE }));
+  const read = onServer.presentation ? onServer : await importPPTXFromBuffer(bytes, name);
+  if (!read.presentation) throw new Error(read.error);
+  const { pages: all, ...deck } = read.presentation;
+  const pages = all.filter(({ slideType }) => slideType !== "hidden");
+  const { warnings = [], fontMeta } = read;
+  return {
+    width: deck.canvasWidth,
+    height: deck.canvasHeight,
+    pageCount: pages.length,
+    warnings: read === onServer ? warnings : [onServer.error ?? "", ...warnings].filter(Boolean),
+    Surroundings: ({ children }) => <Surroundings fonts={fontMeta}>{children}</Surroundings>,
+    renderPage: (at, scale) => <SlidePageView page={pages[at]!} {...deck} scale={scale} mode="print" />,
+  };
+}
+
+const addressOf: AssetAddress = (src) =>
+  src.startsWith(STORED_ASSET) ? toLocalFileUrl(src) || undefined : dataAddress(src);
+
+/** The fonts of a file are there as long as somebody looks at it. */
+function Surroundings({ fonts, children }: { fonts: SlideFonts | undefined; children: ReactNode }) {
+  useEffect(() => {
+    if (!fonts) return undefined;
+    const faces = fonts.embeddedFonts.flatMap(({ src, ...font }) => {
+      const oss_url = addressOf(src);
+      return oss_url ? [{ ...font, data_base64: "", oss_url }] : [];
+    });
+    injectEmbeddedFonts(fonts, faces);
+    return () => injectEmbeddedFonts(fonts, []);
+  }, [fonts]);
+  return (
+    <SlideAssets value={addressOf}>
+      <div style={themeFontVariables(fonts?.themeFonts ?? {})}>{children}</div>
+    </SlideAssets>
+  );
+}

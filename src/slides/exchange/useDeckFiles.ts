@@ -1,0 +1,73 @@
+import { use } from "react";
+import { useTranslation } from "react-i18next";
+import { accounts } from "#src/services/accountsPort.ts";
+import { blobToBase64 } from "#src/services/base64.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { openTab } from "#src/shell/openTab.ts";
+import { PanePlace } from "#src/shell/panePlace.ts";
+import { message, toast } from "#src/ui/toast.tsx";
+import { SlideAssets, STORED_ASSET } from "../elements/assets.ts";
+import { useDeck } from "../store/deckScope.tsx";
+import { DECK_FILES, importDeck, withSources } from "./importDeck.ts";
+import { downloadKivslideFile } from "./kivslideFile.ts";
+
+/** Decks from files and back: what is opened gets a tab beside this one. */
+export function useDeckFiles() {
+  const { t } = useTranslation("kivslide");
+  const place = use(PanePlace);
+  const addressOf = use(SlideAssets);
+  const { store } = useDeck();
+
+  const open = async (file: File) => {
+    const organizationId = accounts().organizationId();
+    if (!place || !organizationId) return;
+    const waiting = message.loading(t("import.importing"));
+    try {
+      const { spaceId, tabScopeKey } = place;
+      const deck = await importDeck(file, { organizationId, spaceId });
+      openTab(tabScopeKey, { type: "kivslide", id: deck.id, title: deck.name, meta: { spaceId } });
+    } catch (error) {
+      toast.error(failureText(error, t("import.failed")), { title: t("import.failed") });
+    } finally {
+      waiting.destroy();
+    }
+  };
+
+  /** Asks for a file; to be called right after a press. */
+  const openFile = () => {
+    const field = document.createElement("input");
+    field.type = "file";
+    field.accept = DECK_FILES;
+    field.addEventListener("change", () => {
+      const [file] = field.files ?? [];
+      if (file) void open(file);
+    });
+    field.click();
+  };
+
+  /** With its pictures inside, so that it opens anywhere. */
+  const save = async () => {
+    const { presentation } = store.getState();
+    if (!presentation) return;
+    const waiting = message.loading(t("export.exporting"));
+    try {
+      const whole = await withSources(presentation, async (source) => {
+        const address = source.startsWith(STORED_ASSET) ? addressOf(source) : undefined;
+        return address ? readAsData(address) : source;
+      });
+      downloadKivslideFile(whole);
+    } catch (error) {
+      toast.error(failureText(error, t("export.failed")));
+    } finally {
+      waiting.destroy();
+    }
+  };
+  return { openFile, save };
+}
+
+async function readAsData(address: string): Promise<string> {
+  const answer = await fetch(address);
+  if (!answer.ok) throw new Error(`A file of the deck can't be read: ${answer.status}`);
+  const content = await answer.blob();
+  return `data:${content.type};base64,${await blobToBase64(content)}`;
+}
