@@ -23,6 +23,7 @@ import { DeckStart } from "./deckStart.tsx";
 import { requestSlideAgent } from "./requestSlideAgent.ts";
 import { referencePptSelectionToChat } from "./sendToChat.ts";
 import { useTabTitle } from "./slideTitles.ts";
+import { tellMediaError } from "./tellMediaError.ts";
 import { SlideVersionPreview } from "./slideVersionPreview.tsx";
 import { useReloadAfterRecovery } from "./useReloadAfterRecovery.ts";
 
@@ -119,6 +120,7 @@ function OpenedDeck({ deck, session, isPaneActive, showHistory }: OpenedDeckProp
           fonts={fonts}
           remotePeers={peers}
           onUploadImage={async (file) => addPicture(session, file)}
+          onImageError={tellMediaError}
           menuEntries={(elementIds) =>
             place
               ? [

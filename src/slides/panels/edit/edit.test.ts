@@ -3,7 +3,9 @@ import type { SlideChartData, SlideChartType, SlideLineElement } from "#protocol
 import { normalizeChartData } from "./chartData.ts";
 import { dataOf, gridOf, numberIn, pasteInto } from "./chartGrid.ts";
 import { opacityOf, toHexColor, withOpacity } from "./colors.ts";
+import { stripInlineStyles } from "./inlineStyles.ts";
 import { setLineRouting } from "./lineRouting.ts";
+import { lineOf, withLine } from "./shapeLine.ts";
 
 it.each<[SlideChartType, Partial<SlideChartData>, Partial<SlideChartData>]>([
   [
@@ -77,4 +79,31 @@ it("takes what was copied from a spreadsheet, and keeps where points were measur
       [1.5, 5, 7],
     ],
   });
+});
+
+it("takes one look from words and leaves the others", () => {
+  const rule = { quickPattern: /font-size/, styleProps: ["font-size"], attrs: ["size"] };
+  const html = '<p style="font-size: 9pt">a<span style="color: #ff0000; font-size: 18pt">b</span></p>';
+  expect(stripInlineStyles(html, rule)).toBe('<p>a<span style="color: #ff0000">b</span></p>');
+  expect(stripInlineStyles("<p>a<br></p>", rule)).toBe("<p>a<br></p>");
+});
+
+it.each([
+  ["<p>ab<strong>cd</strong></p>", "abXcd", "<p>abX<strong>cd</strong></p>"],
+  ["<p>ab<strong>cd</strong></p>", "abcXd", "<p>ab<strong>cXd</strong></p>"],
+  ["<p>ab<strong>cd</strong>ef</p>", "aZf", "<p>aZ<strong></strong>f</p>"],
+  ["<p>aa</p>", "aaa", "<p>aaa</p>"],
+  ["", "a < b", "<p>a &lt; b</p>"],
+  ["<p>ab</p>", "", ""],
+])("writes into %s the words %s", (html, words, expected) => {
+  expect(withLine(html, words)).toBe(expected);
+});
+
+it("leaves to the page what a single line can't show", () => {
+  expect(["<p>a &amp; b</p>", "", "<p>a</p><p>b</p>", "<ul><li>a</li></ul>"].map(lineOf)).toEqual([
+    "a & b",
+    "",
+    undefined,
+    undefined,
+  ]);
 });

@@ -1,9 +1,15 @@
 import { useTranslation } from "react-i18next";
-import type { SlideBackground } from "#protocol/slides/model.ts";
+import { type SlideBackground, type SlideTurningMode, TURNING_MODES } from "#protocol/slides/model.ts";
 import { Button } from "#src/ui/button.tsx";
+import { Select } from "#src/ui/select.tsx";
 import { SpeakerNotesEditor } from "../../frame/pages/speakerNotesEditor.tsx";
 import { useDeck, useSlideEditorStore } from "../../store/deckScope.tsx";
+import type { SlideEditorActions } from "../../store/state.ts";
+import { pageLayoutLabel } from "./pageLayout.ts";
 import { ColorSetting, SettingSection } from "./settings.tsx";
+
+type Where = "here" | "everywhere";
+const NO_TURNING = "none";
 
 /** What belongs to the page as a whole; it shows while nothing is selected. */
 export function PageProperties() {
@@ -13,14 +19,19 @@ export function PageProperties() {
   const index = useSlideEditorStore((deck) => deck.currentPageIndex);
   const theme = useSlideEditorStore((deck) => deck.presentation?.theme);
   if (!page || !theme) return null;
-  const { background, remark = "" } = page;
-  const setBackground = (next: SlideBackground | undefined, where: "here" | "everywhere" = "here") => {
-    const { presentation, updatePageBackground } = store.getState();
+  const { background, remark = "", turningMode, layout } = page;
+  const edit = (change: (actions: SlideEditorActions, pageIndex: number) => void, where: Where = "here") => {
+    const { presentation, ...actions } = store.getState();
     if (!presentation) return;
     history.getState().pushSnapshotDebounced(presentation.pages);
     for (const [at] of presentation.pages.entries())
-      if (where === "everywhere" || at === index) updatePageBackground(at, next);
+      if (where === "everywhere" || at === index) change(actions, at);
   };
+  const setBackground = (next: SlideBackground | undefined, where?: Where) =>
+    edit(({ updatePageBackground }, at) => updatePageBackground(at, next), where);
+  const setTurning = (mode: SlideTurningMode | undefined, where?: Where) =>
+    edit(({ updatePageTurningMode }, at) => updatePageTurningMode(at, mode), where);
+  const transition = t("property.transition.title", "切换效果");
   const color =
     background?.type === "solid" || background?.type === "theme" ? background.color : theme.backgroundColor;
   return (
@@ -38,7 +49,7 @@ export function PageProperties() {
             )
           }
         />
-        <div className="flex flex-wrap gap-1">
+        <div className="-ml-2 flex flex-wrap gap-1">
           <Button size="small" variant="quiet" onClick={() => setBackground(background, "everywhere")}>
             {t("property.backgroundEverywhere", "应用到所有页面")}
           </Button>
@@ -49,9 +60,30 @@ export function PageProperties() {
           )}
         </div>
       </SettingSection>
+      <SettingSection title={transition}>
+        <Select
+          aria-label={transition}
+          value={turningMode ?? NO_TURNING}
+          onValueChange={(mode) => setTurning(mode === NO_TURNING ? undefined : mode)}
+          options={[
+            { value: NO_TURNING, label: t("color.none", "无") },
+            ...TURNING_MODES.map((value) => ({ value, label: t(`property.transition.${value}`) })),
+          ]}
+        />
+        <div className="-ml-2">
+          <Button size="small" variant="quiet" onClick={() => setTurning(turningMode, "everywhere")}>
+            {t("property.backgroundEverywhere", "应用到所有页面")}
+          </Button>
+        </div>
+      </SettingSection>
       <SettingSection title={t("property.remark", "备注")}>
         <SpeakerNotesEditor value={remark} pageIndex={index} />
       </SettingSection>
+      {layout && (
+        <SettingSection>
+          <p className="text-sm text-muted">{pageLayoutLabel(layout, (key, values) => t(key, values))}</p>
+        </SettingSection>
+      )}
     </>
   );
 }

@@ -2,9 +2,11 @@ import { useTranslation } from "react-i18next";
 import type { SlideElement } from "#protocol/slides/model.ts";
 import { FieldGrid } from "../controls.tsx";
 import { ChartSection } from "./chartSection.tsx";
+import { CornerSection, hasCorners } from "./cornerSection.tsx";
 import { OutlineEditor, ShadowEditor } from "./frames.tsx";
 import { LatexSection } from "./latexSection.tsx";
 import { LineSection } from "./lineSection.tsx";
+import { MediaSection } from "./mediaSection.tsx";
 import { NumberField } from "#src/ui/numberField.tsx";
 import { ColorSetting, NumberSetting, OpacitySetting, SettingSection } from "./settings.tsx";
 import { TableSections } from "./tableSections.tsx";
@@ -118,6 +120,7 @@ function KindSections({ element }: { element: SlideElement }) {
               />
             </SettingSection>
           )}
+          {element.type === "shape" && hasCorners(element) && <CornerSection element={element} />}
           <TextSection element={element} />
           {frames}
         </>
@@ -152,6 +155,14 @@ function KindSections({ element }: { element: SlideElement }) {
       return (
         <>
           <LatexSection key={element.id} element={element} onUpdate={editOne} />
+          <ShadowEditor shadow={element.shadow} onChange={(shadow) => edit({ shadow })} />
+        </>
+      );
+    case "video":
+    case "audio":
+      return (
+        <>
+          <MediaSection element={element} />
           <ShadowEditor shadow={element.shadow} onChange={(shadow) => edit({ shadow })} />
         </>
       );

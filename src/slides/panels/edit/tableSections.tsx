@@ -1,7 +1,7 @@
 import { useTranslation } from "react-i18next";
 import {
   type BorderSide,
-  BORDER_KEYS,
+  type TableBorders,
   type SlideTableElement,
   type SlideTableTheme,
 } from "#protocol/slides/model.ts";
@@ -14,6 +14,14 @@ import { ColorSetting, SettingSection } from "./settings.tsx";
 import { useEditsOf } from "./useElementEdits.ts";
 
 const FLAGS = ["headerRow", "headerCol", "footerRow", "lastCol", "stripedRows", "stripedCols"] as const;
+const SIDES = [
+  "top",
+  "bottom",
+  "left",
+  "right",
+  "insideH",
+  "insideV",
+] as const satisfies (keyof TableBorders)[];
 const NEW_BORDER: BorderSide = { style: "solid", width: 1, color: "#000000" };
 
 export function TableSections({ element: { theme, borders } }: { element: SlideTableElement }) {
@@ -21,7 +29,7 @@ export function TableSections({ element: { theme, borders } }: { element: SlideT
   const edit = useEditsOf("table");
   const setTheme = (changes: Partial<SlideTableTheme>) =>
     edit((table) => ({ theme: { color: DEFAULT_TABLE_COLOR, ...table.theme, ...changes } }));
-  const setSide = (side: (typeof BORDER_KEYS)[number], border: BorderSide | undefined) =>
+  const setSide = (side: (typeof SIDES)[number], border: BorderSide | undefined) =>
     edit((table) => {
       const { [side]: _before, ...others } = table.borders ?? {};
       const next = border ? { ...others, [side]: border } : others;
@@ -48,7 +56,7 @@ export function TableSections({ element: { theme, borders } }: { element: SlideT
         </div>
       </SettingSection>
       <SettingSection title={t("property.style.tableBorders.title", "表格边框")}>
-        {BORDER_KEYS.map((side) => {
+        {SIDES.map((side) => {
           const border = borders?.[side];
           const label = t(`property.style.tableBorders.${side}`);
           return (

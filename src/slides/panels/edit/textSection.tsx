@@ -15,10 +15,16 @@ import type {
   SlideTextElement,
 } from "#protocol/slides/model.ts";
 import { pointsOf, sizeFrom } from "#protocol/slides/units.ts";
+import { Input } from "#src/ui/input.tsx";
 import { FontPicker } from "../../fonts/fontPicker.tsx";
+import { FONT_SIZES } from "../../text/fontSizes.ts";
+import { writeOpenTexts } from "../../text/flushEvent.ts";
 import { SegmentedControl } from "../controls.tsx";
-import { ColorSetting, NumberSetting, Setting, SettingSection } from "./settings.tsx";
-import { useElementEdits } from "./useElementEdits.ts";
+import { NumberComboField } from "../numberComboField.tsx";
+import { type InlineStyleRule, stripInlineStyles } from "./inlineStyles.ts";
+import { ColorSetting, Setting, SettingSection } from "./settings.tsx";
+import { lineOf, withLine } from "./shapeLine.ts";
+import { useEditOne, useElementEdits } from "./useElementEdits.ts";
 
 /** What text boxes and texts in shapes have in common. */
 type TextLook = Pick<SlideTextElement, "defaultColor" | "verticalAlign"> & {
@@ -26,6 +32,10 @@ type TextLook = Pick<SlideTextElement, "defaultColor" | "verticalAlign"> & {
   defaultColorThemeKey?: SlideTextElement["defaultColorThemeKey"] | undefined;
   align: "left" | "center" | "right" | "justify";
 };
+
+type LookChanges = Partial<TextLook> & { points?: number | undefined };
+
+const SIZES = FONT_SIZES.map((value) => ({ value, label: String(value) }));
 
 const EMPTY: SlideShapeText = {
   content: "",
@@ -40,14 +50,21 @@ export function TextSection({ element }: { element: SlideTextElement | SlideShap
   const { t } = useTranslation("kivslide");
   const editAll = useElementEdits();
   const look = lookOf(element);
-  const edit = (changes: Partial<TextLook> & { points?: number }) =>
+  const editOne = useEditOne();
+  const line = element.type === "shape" ? lineOf(element.text?.content ?? "") : undefined;
+  const edit = (changes: LookChanges) => {
+    // what somebody is still typing counts as well
+    writeOpenTexts();
     editAll((each) => (each.type === "text" || each.type === "shape" ? withLook(each, changes) : undefined));
+  };
+  const content = t("property.style.shapeText.content", "内容");
   const alignments = { left: AlignLeft, center: AlignCenter, right: AlignRight };
   const heights = {
     top: AlignVerticalJustifyStart,
     middle: AlignVerticalJustifyCenter,
     bottom: AlignVerticalJustifyEnd,
   };
+  const size = t("property.style.shapeText.fontSize", "字号");
   const font = t("property.style.shapeText.fontFamily", "字体");
   const across = t("property.style.shapeText.align", "水平对齐");
   const upright = t("property.style.shapeText.verticalAlign", "垂直对齐");
@@ -66,7 +83,26 @@ export function TextSection({ element }: { element: SlideTextElement | SlideShap
     });
 
   return (
-    <SettingSection title={t("element.type.text", "文本")}>
+    <SettingSection
+      title={
+        element.type === "text"
+          ? t("element.type.text", "文本")
+          : t("property.style.shapeText.title", "形状文字")
+      }
+    >
+      {element.type === "shape" && line !== undefined && (
+        <Setting label={content}>
+          <Input
+            aria-label={content}
+            boxClassName="w-36"
+            value={line}
+            onChange={({ target }) => {
+              const text = element.text ?? EMPTY;
+              editOne(element.id, { text: { ...text, content: withLine(text.content, target.value) } });
+            }}
+          />
+        </Setting>
+      )}
       <Setting label={font}>
         <FontPicker
           aria-label={font}
@@ -76,14 +112,19 @@ export function TextSection({ element }: { element: SlideTextElement | SlideShap
           onChange={(defaultFontName) => edit({ defaultFontName })}
         />
       </Setting>
-      <NumberSetting
-        label={t("property.style.shapeText.fontSize", "字号")}
-        value={pointsOf(element)}
-        min={1}
-        max={400}
-        trailing="pt"
-        onChange={(points) => edit({ points })}
-      />
+      <Setting label={size}>
+        <NumberComboField
+          aria-label={size}
+          boxClassName="w-24"
+          value={pointsOf(element)}
+          presets={SIZES}
+          min={1}
+          max={400}
+          placeholder="14"
+          suffix="pt"
+          onChange={(points) => edit({ points })}
+        />
+      </Setting>
       <ColorSetting
         label={t("property.color", "颜色")}
         color={look.defaultColor}
@@ -115,18 +156,40 @@ function lookOf(element: SlideTextElement | SlideShapeElement): TextLook {
   return { defaultFontName: undefined, ...(element.text ?? EMPTY) };
 }
 
-function withLook(
-  element: SlideTextElement | SlideShapeElement,
-  { align, points, ...look }: Partial<TextLook> & { points?: number },
-): SlideElementUpdate {
+/** Words that said otherwise follow, too. */
+function withLook(element: SlideTextElement | SlideShapeElement, changes: LookChanges): SlideElementUpdate {
+  const { align, points, ...look } = changes;
   const size = points !== undefined && { defaultFontSize: sizeFrom(points, element) };
+  const usual = "points" in changes && points === undefined;
+  const rules = (Object.keys(changes) as (keyof LookChanges)[]).flatMap((name) => OWN_LOOKS[name] ?? []);
+  const contentOf = (html: string) => rules.reduce(stripInlineStyles, html);
   if (element.type === "text")
     return {
       ...(look as SlideElementUpdate),
-      ...size,
+      ...(usual ? { defaultFontSize: undefined } : size),
       ...(align && { defaultTextAlign: align === "left" ? undefined : align }),
+      content: contentOf(element.content),
     };
-  const text = { ...(element.text ?? EMPTY), ...look, ...size, ...(align && { align }) };
+  const before = element.text ?? EMPTY;
+  const text = {
+    ...before,
+    ...look,
+    ...(usual ? { defaultFontSize: EMPTY.defaultFontSize } : size),
+    ...(align && { align }),
+    content: contentOf(before.content),
+  };
   for (const key of ["defaultFontName", "defaultColorThemeKey"] as const) if (!text[key]) delete text[key];
   return { text: text as SlideShapeText };
 }
+
+/** How words say for themselves what is chosen here for all of them. */
+const OWN_LOOKS: Partial<Record<keyof LookChanges, InlineStyleRule>> = {
+  points: { quickPattern: /font-size|<font/i, styleProps: ["font-size"], attrs: ["size"] },
+  defaultFontName: { quickPattern: /font-family|<font/i, styleProps: ["font-family"], attrs: ["face"] },
+  defaultColor: {
+    quickPattern: /color/i,
+    styleProps: ["color"],
+    attrs: ["color", "data-theme-color-key"],
+  },
+  align: { quickPattern: /text-align/i, styleProps: ["text-align"] },
+};

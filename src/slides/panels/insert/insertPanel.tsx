@@ -12,6 +12,7 @@ import { useDeck } from "../../store/deckScope.tsx";
 import { editInStep } from "../../store/editInStep.ts";
 import { chartStartingData } from "./chartStart.ts";
 import { FormulaPanel } from "./formulaPanel.tsx";
+import { insertMedia } from "./insertMedia.ts";
 import {
   createChartElement,
   createLatexElement,
@@ -71,13 +72,18 @@ export function InsertPanel({
       <input
         ref={files}
         type="file"
-        accept="image/*"
+        accept="image/*,video/*,audio/*"
         multiple
         hidden
         onChange={({ target }) => {
           const chosen = Array.from(target.files ?? []);
           target.value = "";
-          void insertImages(canvasToolsOf(deck), chosen, { onUploadImage, onError: onImageError });
+          const options = { onUploadImage, onError: onImageError };
+          const { media = [], others = [] } = Object.groupBy(chosen, ({ type }) =>
+            /^(?:video|audio)\//.test(type) ? "media" : "others",
+          );
+          if (media.length > 0) void insertMedia(deck, media, options);
+          if (others.length > 0) void insertImages(canvasToolsOf(deck), others, options);
         }}
       />
       {picker === "shape" && (

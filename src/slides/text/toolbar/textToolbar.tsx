@@ -25,6 +25,7 @@ import { ToolbarItem } from "#src/ui/toolbar.tsx";
 import { ElementToolbar, Tool, ToolbarLine } from "../../elements/elementToolbar.tsx";
 import { indent, isBold, paragraphStyle, styleParagraphs, styleWords, toggleBold } from "../commands.ts";
 import { FontPicker } from "../../fonts/fontPicker.tsx";
+import { FONT_SIZES } from "../fontSizes.ts";
 import { firstFontFamily } from "../looseText.ts";
 import { LinkPopover } from "./linkPopover.tsx";
 import { TextColorPopover } from "./textColorPopover.tsx";
@@ -47,7 +48,6 @@ export interface TextToolbarProps {
   children?: ReactNode;
 }
 
-const SIZES = [8, 10, 12, 14, 16, 18, 20, 24, 28, 32, 36, 40, 48, 54, 60, 72, 96];
 export const ALIGNMENTS = [
   { align: "left", name: "kivslide:toolbar.alignLeft", icon: AlignLeft },
   { align: "center", name: "kivslide:toolbar.alignCenter", icon: AlignCenter },
@@ -127,7 +127,7 @@ export function TextToolbar({ editor, anchorRef, defaults, children }: TextToolb
         width={60}
         value={size}
         displayText={size.replace(/pt$/, "")}
-        items={SIZES.map((points) => ({ value: `${points}pt`, label: String(points) }))}
+        items={FONT_SIZES.map((points) => ({ value: `${points}pt`, label: String(points) }))}
         onChange={(fontSize) => styleWords(editor, { fontSize })}
       />
       <ToolbarLine />

@@ -1,0 +1,102 @@
+import { createElementId } from "#protocol/slides/ids.ts";
+import type { SlideAudioElement, SlideElement, SlideVideoElement } from "#protocol/slides/model.ts";
+import { validateUploadFile } from "#src/services/uploadRules.ts";
+import type { SlideImageOptions } from "../../canvas/images/insertImages.ts";
+import type { Deck } from "../../store/deck.ts";
+import { editInStep } from "../../store/editInStep.ts";
+import { placeFor } from "./newElements.ts";
+
+interface Size {
+  width: number;
+  height: number;
+}
+/** Of a film that this browser can't read. */
+const USUAL: Size = { width: 640, height: 360 };
+const SOUND: Size = { width: 320, height: 96 };
+const SHARE = 0.6;
+const MOST_WAIT_MS = 5_000;
+
+/** Puts films and sounds onto the page, all of them as one step to undo. Decks hold none of their bytes. */
+export async function insertMedia(
+  deck: Deck,
+  files: readonly File[],
+  { onUploadImage: upload, onError }: SlideImageOptions,
+): Promise<void> {
+  const pageId = deck.store.getState().currentPage()?.id;
+  const accepted = files.filter((file) => {
+    const verdict = validateUploadFile(file, "MEDIA");
+    if (!verdict.valid) onError?.("validation", verdict.reason);
+    return verdict.valid;
+  });
+  if (!upload || accepted.length === 0) return;
+  const made = await Promise.all(
+    accepted.map(async (file) => {
+      const size = file.type.startsWith("video/") ? await filmSize(file) : undefined;
+      return mediaElement(file, await upload(file), size);
+    }),
+  );
+  const { presentation } = deck.store.getState();
+  const pageIndex = presentation?.pages.findIndex(({ id }) => id === pageId) ?? -1;
+  if (!presentation || pageIndex < 0) return;
+  const others: SlideElement[] = [...presentation.pages[pageIndex]!.elements];
+  const placed = made.map((element) => {
+    const { width, height } = fitted(element, presentation);
+    const sized = { ...element, width, height };
+    const there = { ...sized, ...placeFor(sized, presentation, others) };
+    others.push(there);
+    return there;
+  });
+  editInStep(deck, ({ addElements }) => addElements(placed, pageIndex));
+}
+
+function mediaElement(
+  file: File,
+  src: string,
+  size: Size | undefined,
+): SlideVideoElement | SlideAudioElement {
+  const ext = /\.(\w+)$/.exec(file.name)?.[1]?.toLowerCase();
+  const common = {
+    id: createElementId(),
+    x: 0,
+    y: 0,
+    rotate: 0,
+    opacity: 1,
+    locked: false,
+    src,
+    autoplay: false,
+    ...(ext && { ext }),
+  };
+  return size
+    ? { ...common, type: "video", ...size }
+    : { ...common, type: "audio", ...SOUND, color: "#666666", fixedRatio: true, loop: false };
+}
+
+function fitted(
+  { type, width, height }: SlideElement,
+  page: { canvasWidth: number; canvasHeight: number },
+): Size {
+  if (type === "audio") return { width, height };
+  const scale = Math.min((page.canvasWidth * SHARE) / width, (page.canvasHeight * SHARE) / height);
+  return { width: Math.round(width * scale), height: Math.round(height * scale) };
+}
+
+function filmSize(file: File): Promise<Size> {
+  const film = document.createElement("video");
+  const address = URL.createObjectURL(file);
+  return new Promise<Size>((resolve) => {
+    const timer = setTimeout(() => resolve(USUAL), MOST_WAIT_MS);
+    const answer = (size: Size) => {
+      clearTimeout(timer);
+      resolve(size);
+    };
+    film.addEventListener("loadedmetadata", () =>
+      answer(film.videoWidth > 0 ? { width: film.videoWidth, height: film.videoHeight } : USUAL),
+    );
+    film.addEventListener("error", () => answer(USUAL));
+    film.preload = "metadata";
+    film.src = address;
+  }).finally(() => {
+    film.removeAttribute("src");
+    URL.revokeObjectURL(address);
+  });
+}

@@ -1,0 +1,2 @@
+/** Points; what people choose from. */
+export const FONT_SIZES = [8, 10, 12, 14, 16, 18, 20, 24, 28, 32, 36, 40, 48, 54, 60, 72, 96];
