@@ -1,13 +1,12 @@
 import { useEffect, useEffectEvent } from "react";
-import { createElementId } from "#protocol/slides/ids.ts";
-import type { SlideElement, SlideTextElement } from "#protocol/slides/model.ts";
-import { editInStep } from "../../store/editInStep.ts";
-import { sanitizeSlideHtml } from "../../text/sanitizeSlideHtml.ts";
+import type { SlideElement } from "#protocol/slides/model.ts";
+import { wordsOfElement } from "#protocol/slides/words.ts";
 import type { CanvasTools } from "../canvasTools.ts";
 import { insertImages, isImageFile, type SlideImageOptions } from "../images/insertImages.ts";
 import { isCanvasUsed, isWriting } from "../keys/isCanvasUsed.ts";
 import { slideClipboard, useSlideClipboardStore } from "./elementClipboard.ts";
 import { filesIn, withOwnFiles } from "./ownFiles.ts";
+import { pasteText } from "./pasteText.ts";
 
 /** Says in the system's clipboard that our own has what was copied last. */
 const MARK = "application/x-norvane-slide-elements";
@@ -29,7 +28,7 @@ export function useSlidePaste(
     if (id && data.getData(MARK) === id) void pasteElements(tools);
     // office programs add a picture of the words that somebody has copied
     else if (file && !text.trim()) void once(tools, () => insertImages(tools, [file], options));
-    else if (html || text) pasteText(tools, html, text);
+    else if (html || text) pasteText(tools.deck, html, text);
     else return;
     event.preventDefault();
   });
@@ -67,7 +66,7 @@ export function useSlidePaste(
   };
   const tryPasteClipboardText = async () => {
     const { html, text } = await readClipboardText();
-    return pasteText(tools, html, text);
+    return pasteText(tools.deck, html, text);
   };
   return {
     tryPasteClipboardImage,
@@ -146,66 +145,6 @@ async function readClipboardText(): Promise<{ html: string; text: string }> {
   }
 }
 
-const MOST_WIDTH = 640;
-const MARGIN = 40;
-const HEIGHT = 120;
-
-/** As a new text box; false when there is nothing to see in it. */
-function pasteText({ deck }: CanvasTools, html: string, text: string): boolean {
-  const { presentation } = deck.store.getState();
-  const clean = html ? sanitizeSlideHtml(html).trim() : "";
-  const content = hasWords(clean) ? clean : text.trim() ? plainTextToHtml(text) : "";
-  if (!presentation || !content) return false;
-  const { canvasWidth, canvasHeight, theme } = presentation;
-  const width = Math.min(MOST_WIDTH, canvasWidth - 2 * MARGIN);
-  const box: SlideTextElement = {
-    id: createElementId(),
-    type: "text",
-    x: Math.max(MARGIN, Math.round((canvasWidth - width) / 2)),
-    y: Math.max(MARGIN, Math.round((canvasHeight - HEIGHT) / 3)),
-    width,
-    height: HEIGHT,
-    rotate: 0,
-    opacity: 1,
-    locked: false,
-    content,
-    defaultFontName: theme.fontName || "Microsoft YaHei",
-    defaultColor: theme.fontColor || "#1f2937",
-    verticalAlign: "top",
-    autoFit: "resize",
-  };
-  editInStep(deck, ({ addElement }) => addElement(box));
-  return true;
-}
-
-/** Each line is a paragraph. */
-export const plainTextToHtml = (text: string): string =>
-  text
-    .replace(/\r\n?/g, "\n")
-    .split("\n")
-    .map((line) => `<p>${escapeText(line) || "<br>"}</p>`)
-    .join("");
-
-const escapeText = (text: string) =>
-  text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
-
-const hasWords = (html: string) => textOf(html).trim() !== "";
-
-const textOf = (html: string): string =>
-  new DOMParser().parseFromString(html.replace(/<\/(?:p|li|h\d|div)>|<br>/gi, "$&\n"), "text/html").body
-    .textContent;
-
 /** What other programs get of copied elements. */
-function wordsOf(elements: readonly SlideElement[]): string {
-  const words = elements.map((element) => {
-    if (element.type === "text") return textOf(element.content);
-    if (element.type === "shape") return textOf(element.text?.content ?? "");
-    if (element.type === "table")
-      return element.data.map((row) => row.map(({ text }) => text).join("\t")).join("\n");
-    return "";
-  });
-  return words
-    .map((each) => each.trim())
-    .filter(Boolean)
-    .join("\n");
-}
+const wordsOf = (elements: readonly SlideElement[]): string =>
+  elements.map(wordsOfElement).filter(Boolean).join("\n");

@@ -1,0 +1,74 @@
+import { beforeEach, expect, it } from "vitest";
+import { projectPageToSlidePage, projectToPresentation } from "#protocol/slides/record.ts";
+import { createDeck, type Deck } from "../../store/deck.ts";
+import { slideClipboard } from "./elementClipboard.ts";
+import { pasteText } from "./pasteText.ts";
+
+let deck: Deck;
+const now = () => deck.store.getState();
+const places = () =>
+  now()
+    .selectedElements()
+    .map(({ x, y }) => [x, y]);
+
+/** Two shapes of one group, the line between them, and a locked one. */
+beforeEach(() => {
+  deck = createDeck();
+  const shape = { type: "shape", x: 0, y: 0, width: 100, height: 100 };
+  const elements = [
+    { ...shape, id: "a", groupId: "g" },
+    { ...shape, id: "b", groupId: "g" },
+    { id: "line", type: "line", start: [0, 0], end: [50, 50], fromId: "a", toId: "fixed" },
+    { ...shape, id: "fixed", locked: true },
+  ];
+  const page = projectPageToSlidePage({ id: "1", elements } as never);
+  now().setPresentation({ ...projectToPresentation({ id: "deck" }), pages: [page] });
+});
+
+it("puts each copy further on, and what was cut back to where it lay", () => {
+  const { copy, cut, paste } = slideClipboard(deck);
+  now().selectElements(["a"]);
+  copy();
+  const offsets = [1, 2, 3].map(() => {
+    paste();
+    return places()[0];
+  });
+  expect(offsets).toEqual([
+    [20, 20],
+    [40, 40],
+    [60, 60],
+  ]);
+  now().selectElements(["b", "fixed"]);
+  cut();
+  expect(
+    now()
+      .currentPage()!
+      .elements.map(({ id }) => id),
+  ).toContain("fixed");
+  paste();
+  expect(places()).toEqual([[0, 0]]);
+  paste();
+  expect(places()).toEqual([[20, 20]]);
+});
+
+it("copies groups and lines so that they belong together, and locks nothing", () => {
+  const { copy, paste } = slideClipboard(deck);
+  now().selectElements(["a", "b", "line", "fixed"]);
+  copy();
+  paste();
+  const [a, b, line, free] = now().selectedElements();
+  expect(a!.groupId).toBe(b!.groupId);
+  expect(a!.groupId).not.toBe("g");
+  expect(line).toMatchObject({ fromId: a!.id, toId: free!.id });
+  expect(free!.locked).toBe(false);
+});
+
+it.each([
+  ["", "a<b\n", "<p>a&lt;b</p><p><br></p>"],
+  ["<p onclick='x()'>Bold <b>words</b></p>", "Bold words", "<p>Bold <b>words</b></p>"],
+  ["<p> </p>", "words", "<p>words</p>"],
+])("makes a text box of %j and %j", (html, text, content) => {
+  expect(pasteText(deck, html, text)).toBe(true);
+  expect(now().selectedElements()).toMatchObject([{ type: "text", content, x: 320, width: 640 }]);
+  expect(pasteText(deck, "", " \n")).toBe(false);
+});
