@@ -6,16 +6,73 @@ import { strFromU8, unzipSync } from "fflate";
 import sharp from "sharp";
 import { withQuery } from "#protocol/api/path.ts";
 import {
+  type ParsedPptx,
   SLIDE,
   type SlideExportAnswer,
   type SlideExportFormat,
   type SlideProject,
 } from "#protocol/api/slide.ts";
+import type { SlideElement } from "#protocol/slides/model.ts";
+import { wordsOfElement } from "#protocol/slides/words.ts";
 import { startTestBackend } from "../../backend/testing.ts";
 import { findBrowser } from "../../host/launcher/findBrowser.ts";
 import { faultsOfPptx } from "../ooxml.ts";
 
-/** Three pages with what only a browser can draw. */
+/** What comes back as it was from a file that went to somebody else. */
+const OWN_KINDS = [
+  {
+    id: "words",
+    type: "text",
+    x: 10,
+    width: 300,
+    height: 80,
+    content: "<p>Plan <b>B</b></p><ul><li>one</li></ul>",
+  },
+  {
+    id: "star",
+    type: "shape",
+    x: 400,
+    width: 90,
+    height: 90,
+    pathFormula: "star5",
+    fill: "#ff0000",
+    rotate: 30,
+  },
+  {
+    id: "box",
+    type: "shape",
+    x: 600,
+    y: 10,
+    width: 90,
+    height: 90,
+    pathFormula: "rect",
+    fill: "#00ff00",
+    text: { content: "<p>Box</p>" },
+  },
+  {
+    id: "line",
+    type: "line",
+    x: 690,
+    y: 55,
+    start: [0, 0],
+    end: [100, 60],
+    curve: [50, -40],
+    points: ["", "arrow"],
+  },
+  { id: "grid", type: "table", y: 200, width: 300, height: 80, data: [[{ text: "a" }, { text: "b" }]] },
+  {
+    id: "bars",
+    type: "chart",
+    y: 300,
+    width: 300,
+    height: 200,
+    chartType: "bar",
+    data: { labels: ["x", "y"], legends: ["n"], series: [[1, 2]] },
+  },
+  { id: "sum", type: "latex", x: 400, y: 300, width: 200, height: 60, latex: "\\sum x" },
+];
+
+/** Three pages, also with what only a browser can draw. */
 async function deckPages(awayUrl: string) {
   const red = await sharp({ create: { width: 40, height: 20, channels: 3, background: "#ff0000" } })
     .png()
@@ -69,7 +126,7 @@ async function deckPages(awayUrl: string) {
         { ...picture, id: "away", x: 400, src: `${awayUrl}/secret.png` },
       ],
     },
-    { id: "three", elements: [] },
+    { id: "three", elements: OWN_KINDS },
   ];
 }
 
@@ -106,6 +163,19 @@ test("a deck leaves as files that others open, and tells nobody else what stands
     expect(second!.match(/<p:pic>/g)).toHaveLength(2);
     expect(pptx.warnings).toHaveLength(1);
 
+    const back = await backend.request<ParsedPptx>("POST", SLIDE.PARSE_PPTX, {
+      token,
+      body: { file_base64: Buffer.from(pptx.file).toString("base64"), file_name: "deck.pptx" },
+    });
+    const look = (elements: SlideElement[]) =>
+      elements.map((element) => [
+        element.type,
+        wordsOfElement(element).replaceAll("\u00a0", " "),
+        ...[element.x, element.y, element.width, element.height, element.rotate].map(Math.round),
+      ]);
+    const before = (await backend.request<SlideProject>("GET", SLIDE.DETAIL(deck!.id), { token })).data!;
+    expect(look(back.data!.pages[2]!.elements)).toEqual(look(before.pages![2]!.elements));
+
     const pdf = await exported("pdf");
     const printed = await PDFDocument.load(pdf.file);
     expect(printed.getTitle()).toBe("季度 Q3");
@@ -118,8 +188,8 @@ test("a deck leaves as files that others open, and tells nobody else what stands
     expect(single.filename).toBe("季度 Q3-第2页.jpeg");
     expect(await sharp(single.file).metadata()).toMatchObject({ format: "jpeg", width: 2560, height: 1440 });
 
-    const look = withQuery(SLIDE.PICTURE(deck!.id), { page: "page-1", width: 640, marks: "full" });
-    const answer = await fetch(`${backend.url}/api${look}`, { headers: backend.headersOf(token) });
+    const picture = withQuery(SLIDE.PICTURE(deck!.id), { page: "page-1", width: 640, marks: "full" });
+    const answer = await fetch(`${backend.url}/api${picture}`, { headers: backend.headersOf(token) });
     expect(await sharp(await answer.arrayBuffer()).metadata()).toMatchObject({ width: 640, height: 360 });
 
     const stranger = (await backend.createTeam()).owner;

@@ -1,4 +1,5 @@
 import type { LineMarker } from "#protocol/slides/model.ts";
+import { drawnOutline } from "./drawnShapes.ts";
 import { readOutline, readShadow } from "./fills.ts";
 import { type Frame, pointOnPage } from "./frames.ts";
 import { type Fields, strokeFields } from "./shapes.ts";
@@ -17,7 +18,8 @@ export function readConnector(line: XmlNode, frame: Frame, around: Surroundings)
   if (!outline) return [];
   const looks = { type: "line", x: 0, y: 0, ...strokeFields(outline), ...shadowOf(line, around) };
   const [first, last] = [markerOf(stroke, "headEnd"), markerOf(stroke, "tailEnd")];
-  const pieces = routeOf(child(line, "spPr/prstGeom"), frame);
+  const drawn = drawnRoute(child(line, "spPr/custGeom"), frame);
+  const pieces = drawn ? [drawn] : routeOf(child(line, "spPr/prstGeom"), frame);
   const ends = child(line, "nvCxnSpPr/cNvCxnSpPr");
   const end = (name: string) => textOf(child(ends, name), "id");
   return pieces.map((piece, at) => {
@@ -28,6 +30,8 @@ export function readConnector(line: XmlNode, frame: Frame, around: Surroundings)
       start: place(piece.start),
       end: place(piece.end),
       ...(piece.broken && { broken: place(piece.broken) }),
+      ...(piece.broken2 && { broken2: place(piece.broken2) }),
+      ...(piece.curve && { curve: place(piece.curve) }),
       ...(piece.cubic && { cubic: piece.cubic.map(place) }),
       points: [isFirst ? first.kind : "", isLast ? last.kind : ""],
       pointSizes: [isFirst ? first.size : {}, isLast ? last.size : {}],
@@ -57,10 +61,14 @@ function markerOf(stroke: XmlNode | undefined, name: string) {
   return { kind: MARKERS[textOf(end, "type") ?? ""] ?? "", size: { ...(w && { w }), ...(len && { len }) } };
 }
 
+const NOWHERE: Frame = { x: 0, y: 0, width: 0, height: 0, turn: 0, flipH: false, flipV: false };
+
 interface Piece {
   start: Point;
   end: Point;
   broken?: Point;
+  broken2?: Point;
+  curve?: Point;
   cubic?: [Point, Point];
 }
 
@@ -132,9 +140,36 @@ function piecesAlong(points: readonly Point[]): Piece[] {
   }));
 }
 
+/** A single curve or a few straight pieces that nobody has closed: as decks have them, and as they leave one. */
+function drawnRoute(geometry: XmlNode | undefined, { width, height }: Frame): Piece | undefined {
+  const outline = geometry && drawnOutline(geometry, width, height);
+  const [, steps] = /^M ([^MZ]+)$/.exec(outline ?? "") ?? [];
+  if (!steps) return undefined;
+  const numbers = (steps.match(/-?[\d.]+(?:e-?\d+)?/g) ?? []).map(Number);
+  const points = numbers.flatMap((x, at): Point[] => (at % 2 === 0 ? [[x, numbers[at + 1] ?? 0]] : []));
+  const [start, first, second, third] = points;
+  const end = points.at(-1);
+  if (!start || !first || !end) return undefined;
+  switch (steps.replace(/[^CLQ]/g, "")) {
+    case "Q":
+      return { start, curve: first, end };
+    case "C":
+      return second && { start, cubic: [first, second], end };
+    case "LL":
+      return { start, broken: first, end };
+    case "LLL":
+      return third && { start, broken2: first, end };
+    default:
+      return undefined;
+  }
+}
+
 /** Whether a shape is only a line, under whatever name. */
 export const isLine = (shape: XmlNode): boolean =>
   shape.name === "cxnSp" ||
+  (child(shape, "spPr/noFill") !== undefined &&
+    child(shape, "txBody") === undefined &&
+    drawnRoute(child(shape, "spPr/custGeom"), { ...NOWHERE, width: 1, height: 1 }) !== undefined) ||
   /^(?:line|lineInv|(?:straight|bent|curved)Connector\d)$/.test(
     textOf(child(shape, "spPr/prstGeom"), "prst") ?? "",
   );

@@ -31,7 +31,7 @@ export async function exportLatexElement(
   }
   const altText = encodeLatexAltText({
     latex,
-    svg: formula.svg ?? drawn,
+    svg: drawn,
     ...(path && { path }),
     ...(viewBox && { viewBox }),
     color,

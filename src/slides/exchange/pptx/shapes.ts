@@ -3,7 +3,8 @@ import { cssColor } from "#protocol/slides/cssColor.ts";
 import type { SlideShapeElement } from "#protocol/slides/model.ts";
 import { adjustedShapeOf } from "#protocol/slides/shapes/adjustments.ts";
 import { getPresetShapePath } from "#protocol/slides/shapes/shapes.ts";
-import { pxToInch } from "#protocol/slides/units.ts";
+import { ptToPx, pxToInch } from "#protocol/slides/units.ts";
+import { wordsOfHtml } from "#protocol/slides/words.ts";
 import { dashArray } from "../../elements/strokes.ts";
 import { fillWithAlpha, toPptxColor } from "./colors.ts";
 import { objectSettings, outlineOf, shadowOf } from "./common.ts";
@@ -98,16 +99,40 @@ export function presetShapeFor(pptxShapeType: string | undefined): { preset: str
   return { preset: preset ?? "rect", isExact: preset !== undefined };
 }
 
-const ROUND_ENOUGH = /^(?:rect|roundRect|roundRectSingle|cutRect)$/;
+/** How much of a shape's width and height office programs leave for words in its middle. In all others they lie elsewhere. */
+const ROOM: Readonly<Record<string, number>> = {
+  rect: 1,
+  roundRect: 0.94,
+  roundRectSingle: 0.94,
+  cutRect: 0.9,
+  octagon: 0.85,
+  ellipse: 0.7,
+  hexagon: 0.7,
+  diamond: 0.5,
+};
 
 /**
- * Words lie in all of a shape's box. Office programs leave them less room in their own shapes, so that lines would break
- * elsewhere: these get their outline instead, and so do shapes that look otherwise there.
+ * Words have all of a shape's box. Where an office program's own shape would break their lines elsewhere, the shape gets
+ * its outline instead, and so do shapes that look otherwise there.
  */
-function prefersCustomGeometry({ pathFormula, keypoints, text }: SlideShapeElement): boolean {
+function prefersCustomGeometry(shape: SlideShapeElement): boolean {
+  const { pathFormula = "", keypoints, text, width, height } = shape;
   if (!adjustedShapeOf(pathFormula, keypoints)) return true;
-  return Boolean(text?.content) && !ROUND_ENOUGH.test(pathFormula ?? "");
+  if (!text?.content) return false;
+  const room = ROOM[pathFormula];
+  if (room === undefined) return true;
+  if (room > 0.9) return false;
+  const lines = wordsOfHtml(text.content).split("\n");
+  const size = ptToPx(text.defaultFontSize);
+  const [, right, , left] = TEXT_MARGIN;
+  const longest = Math.max(...lines.map((line) => lettersIn(line))) * size;
+  const isNarrower = longest > width * room - ptToPx(left + right);
+  return text.verticalAlign !== "middle" || isNarrower || lines.length * size * LINE > height * room;
 }
+
+const LINE = 1.3;
+/** About, in widths of a Chinese letter. */
+const lettersIn = (line: string) => [...line].reduce((sum, letter) => sum + (letter > "\u2e80" ? 1 : 0.6), 0);
 
 export function shapeCustomGeometryPoints(shape: SlideShapeElement): GeometryPoint[] | undefined {
   const { pathFormula, path, width, height, keypoints, viewBox } = shape;

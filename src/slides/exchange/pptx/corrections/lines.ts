@@ -65,7 +65,7 @@ function connection(
   for (const each of descendantsOf(slide, "p:sp", "p:pic"))
     if (nameOf(each)?.attributes["name"] === elementId) shape = each;
   const box = shape && readShapeBox(shape);
-  const sites = SITES[firstIn(shape, "a:prstGeom")?.attributes["prst"] ?? ""];
+  const sites = SITES[firstIn(shape, "a:prstGeom")?.attributes["prst"] ?? "rect"];
   if (!shape || !box || !sites) return undefined;
   const distances = placesOf(box).map(({ x, y }) => Math.hypot(x - at.x, y - at.y));
   const nearest = distances.indexOf(Math.min(...distances));

@@ -83,12 +83,25 @@ export function geometryElement(geometry: Geometry, { w, h }: Pick<Place, "w" | 
   return xml(
     "a:custGeom",
     {},
-    ...["a:avLst", "a:gdLst", "a:ahLst", "a:cxnLst"].map((name) => xml(name)),
+    ...["a:avLst", "a:gdLst", "a:ahLst"].map((name) => xml(name)),
+    SITES,
     // words have all of the box, as on the page
     xml("a:rect", { l: "0", t: "0", r: "r", b: "b" }),
     xml("a:pathLst", {}, xml("a:path", size, geometry.points.map(pathStep))),
   );
 }
+
+/** Where lines may hold on: in the middle of its box's sides, in the order that rectangles have. */
+const SITES = xml(
+  "a:cxnLst",
+  {},
+  [
+    ["3cd4", "hc", "t"],
+    ["cd2", "l", "vc"],
+    ["cd4", "hc", "b"],
+    ["0", "r", "vc"],
+  ].map(([ang, x, y]) => xml("a:cxn", { ang }, xml("a:pos", { x, y }))),
+);
 
 const pointElement = (x: number, y: number) => xml("a:pt", { x: emuOf(x), y: emuOf(y) });
 
