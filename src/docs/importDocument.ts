@@ -1,16 +1,21 @@
 import { DOCUMENT, DOCUMENT_IMPORT, type DocumentRecord } from "#protocol/api/document.ts";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
+import { takePicturesBeside } from "#protocol/docs/picturesBeside.ts";
+import { norvane } from "#src/bridge/host.ts";
 import type { EditorCopy, EditorCopyPlace } from "#src/opening/editorCopies.ts";
 import { apiService } from "#src/services/api.ts";
+import { toBase64 } from "#src/services/base64.ts";
 import { directUpload } from "#src/services/directUpload.ts";
 import i18n from "#src/services/i18n.ts";
+import { normalizeSlashPath } from "#src/services/paths.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { runDocumentImportJob } from "./documentApi.ts";
 
 /** Makes a document of another program's file. */
 export async function importDocument(file: File, place: EditorCopyPlace): Promise<EditorCopy> {
-  const { organizationId, spaceId, sourceKey } = place;
-  const { fileId } = await directUpload(file, file.name, {
+  const { organizationId, spaceId, sourceKey, path } = place;
+  const whole = path && /\.(md|markdown)$/i.test(file.name) ? await withPictures(file, path) : file;
+  const { fileId } = await directUpload(whole, file.name, {
     folder: "kivdoc/imports",
     module: "kivdoc",
     organizationId,
@@ -35,6 +40,19 @@ export async function importDocument(file: File, place: EditorCopyPlace): Promis
       ),
     );
   return copyOf(document);
+}
+
+/** Only what lies in an opened folder, too. */
+async function withPictures(file: File, path: string): Promise<Blob> {
+  const folder = normalizeSlashPath(path).replace(/[^/]*$/, "");
+  const text = await file.text();
+  // not in UTF-8: whoever reads it finds that out
+  if (text.includes("\uFFFD")) return file;
+  const whole = await takePicturesBeside(text, async (picture) => {
+    const read = norvane()?.fileSystem?.readBinaryFile?.(folder + picture);
+    return read?.then(({ data }) => toBase64(data)).catch(() => undefined);
+  });
+  return new Blob([whole], { type: file.type });
 }
 
 /** The one that was made of the same file before. */

@@ -31,6 +31,8 @@ export interface EditorCopyPlace {
   organizationId: string;
   spaceId: string | null;
   sourceKey: string;
+  /** Of a file of this computer, beside which others may lie that belong to it. */
+  path?: string | undefined;
 }
 
 export interface EditorCopy {
@@ -78,7 +80,8 @@ export async function openEditorCopy(
   if (busy.has(sourceKey)) return false;
   busy.add(sourceKey);
   const waiting = message.loading(i18n.t("chat:card.openFile.openingEditor", "正在打开…"));
-  const place = { organizationId, spaceId, sourceKey };
+  const path = "path" in file ? file.path : undefined;
+  const place = { organizationId, spaceId, sourceKey, path };
   const isSameAccount = () => accounts().userId() === accountId;
   try {
     if (!editor) throw new Error(i18n.t("chat:card.openFile.editorUnsupported", "此编辑器不支持这种文件"));

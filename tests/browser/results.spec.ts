@@ -1,8 +1,14 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { composer, expect, open, test } from "./demo.ts";
 
 /** What people find who come back to an agent that has worked without them. */
 
 test.use({ locale: "en-US" });
+
+/** One dot. */
+const PICTURE =
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
 
 const write = (path: string, content: string) => ({ call: "write_file", input: { path, content } });
 
@@ -10,10 +16,16 @@ test("all that a turn has made stands below it, and a list of prices becomes a t
   demo,
   page,
 }) => {
+  writeFileSync(join(demo.folder, "boat.png"), Buffer.from(PICTURE, "base64"));
   demo.models.play([
     [write("prices.csv", "Name,Price\nBoat,12\nOar,3\n"), write("rename.py", "print()\n")],
     [{ call: "create_document", input: { title: "Harbour plan", markdown: "Two boats." } }],
-    [{ call: "run_terminal_command", input: { command: "echo '# Offer' > offer.md" } }],
+    [
+      {
+        call: "run_terminal_command",
+        input: { command: String.raw`printf '# Offer\n\n![Boat](boat.png)' > offer.md` },
+      },
+    ],
     [{ call: "show_widget", input: { title: "Boats a month", format: "mermaid", code: "graph LR; A-->B" } }],
     [{ text: "All done." }],
     [write("summary.md", "# Summary\n")],
@@ -48,6 +60,8 @@ test("all that a turn has made stands below it, and a list of prices becomes a t
       "aria-selected",
       "true",
     );
+    // the picture that lies beside the file came along
+    await expect(page.getByRole("img", { name: "Boat", exact: true })).toHaveJSProperty("naturalWidth", 1);
     await results.getByRole("button", { name: "Harbour plan" }).click();
     await expect(page.getByRole("tab", { name: "Harbour plan" })).toHaveAttribute("aria-selected", "true");
   }

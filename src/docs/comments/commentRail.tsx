@@ -79,7 +79,7 @@ function OpenRail({ comments }: { comments: DocumentComments }) {
         onChange={setFilter}
         openCount={threads.filter(({ status }) => status === "open").length}
       />
-      <div ref={list} className="min-h-0 flex-1 overflow-y-auto py-3 pr-4">
+      <div ref={list} className="-ml-1 min-h-0 flex-1 overflow-y-auto py-3 pr-4 pl-1">
         {error && (
           <div role="alert" className="mb-3 flex items-center gap-2 text-sm text-danger">
             <span className="min-w-0 flex-1">{error}</span>
