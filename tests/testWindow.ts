@@ -40,6 +40,7 @@ export function openTestWindow(backend: TestBackend, kind: CollabKind) {
   }
 
   const dom = new Window();
+  const tell = dom.dispatchEvent.bind(dom);
   const socketBase = backend.url.replace("http", "ws");
   Object.assign(dom, {
     __norvaneEnvironment: {
@@ -47,6 +48,9 @@ export function openTestWindow(backend: TestBackend, kind: CollabKind) {
       BUILD_WS_BASE_URL: socketBase,
       BUILD_COLLAB_WS_BASE: socketBase,
     },
+    // the sockets need Node's own events, which this window doesn't know
+    dispatchEvent: (event: { type: string }) =>
+      tell(event instanceof dom.Event ? event : new dom.Event(event.type)),
     Norvane: {
       apiRequest: carry,
       auth: { getAccessToken: async () => ({ success: true, token: person.token }) },
