@@ -77,7 +77,7 @@ export function SlideSidebar({ isNarrow, ...images }: SlideSidebarProps) {
           <div className="flex items-center gap-1 p-2">
             <TabList className="min-w-0 flex-1">
               {tabs.map(({ id, label }) => (
-                <Tab key={id} value={id} className="min-w-0 flex-auto">
+                <Tab key={id} value={id} className="min-w-0 flex-auto px-1.5">
                   <span className="truncate">{label}</span>
                 </Tab>
               ))}

@@ -1,4 +1,4 @@
-import { ChartColumn, Image, type LucideIcon, Minus, Shapes, Sigma, Table2, Type } from "lucide-react";
+import { ChartColumn, Film, Image, type LucideIcon, Minus, Shapes, Sigma, Table2, Type } from "lucide-react";
 import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { Presentation, SlideElement } from "#protocol/slides/model.ts";
@@ -50,6 +50,10 @@ export function InsertPanel({
   };
   const headingOf = (index: number) => t("insert.table.heading", "标题 {{index}}", { index });
 
+  const chooseFiles = (accept: string) => {
+    files.current!.accept = accept;
+    files.current!.click();
+  };
   const opener = (name: Picker) => ({ isOpen: picker === name, onClick: () => setPicker(name) });
 
   return (
@@ -62,17 +66,25 @@ export function InsertPanel({
             insert((presentation) => createTextElement(t("insert.defaultText", "双击编辑文字"), presentation))
           }
         />
-        <KindButton label={t("insert.image", "图片")} icon={Image} onClick={() => files.current?.click()} />
+        <KindButton
+          label={t("insert.image", "图片")}
+          icon={Image}
+          onClick={() => chooseFiles("image/*,video/*,audio/*")}
+        />
         <KindButton label={t("insert.shape", "形状")} icon={Shapes} {...opener("shape")} />
         <KindButton label={t("insert.line.title", "线条")} icon={Minus} {...opener("line")} />
         <KindButton label={t("insert.table.title", "表格")} icon={Table2} {...opener("table")} />
         <KindButton label={t("insert.chart.title", "图表")} icon={ChartColumn} {...opener("chart")} />
         <KindButton label={t("insert.latex.title", "公式")} icon={Sigma} {...opener("latex")} />
+        <KindButton
+          label={t("element.type.video", "视频")}
+          icon={Film}
+          onClick={() => chooseFiles("video/*,audio/*")}
+        />
       </div>
       <input
         ref={files}
         type="file"
-        accept="image/*,video/*,audio/*"
         multiple
         hidden
         onChange={({ target }) => {
@@ -137,7 +149,7 @@ function KindButton({ label, icon: Icon, isOpen, onClick }: KindButtonProps) {
       onClick={onClick}
     >
       <Icon size={18} aria-hidden />
-      <span className="max-w-full truncate px-1">{label}</span>
+      <span className="max-w-full truncate">{label}</span>
     </button>
   );
 }
