@@ -2,6 +2,7 @@ import { type Attribute, Extension, type Extensions, Mark } from "@tiptap/core";
 import { Highlight } from "@tiptap/extension-highlight";
 import { cleanSlideStyle, SLIDE_TEXT_STYLES } from "#protocol/slides/text.ts";
 import { drawnFontFamily, storedFontFamily } from "../elements/fonts.ts";
+import { bulletStyle } from "../elements/text/bullets.ts";
 import { hexColors } from "./storedHtml.ts";
 
 /**
@@ -80,8 +81,12 @@ const namedAttributes = (names: readonly string[]): Record<string, Attribute> =>
       {
         default: null,
         parseHTML: (element: HTMLElement) => element.getAttribute(name),
-        renderHTML: (attributes: Record<string, unknown>) =>
-          attributes[name] ? { [name]: attributes[name] } : {},
+        renderHTML: (attributes: Record<string, unknown>) => {
+          const value = attributes[name];
+          if (!value) return {};
+          const style = bulletStyle(name, String(value));
+          return { [name]: value, ...(style && { style }) };
+        },
       } satisfies Partial<Attribute> as Attribute,
     ]),
   );

@@ -1,19 +1,23 @@
 import type { Editor } from "@tiptap/core";
 import { DOMSerializer } from "@tiptap/pm/model";
 import { hexOf } from "#protocol/slides/themeColors.ts";
+import { withoutBulletStyle } from "../elements/text/bullets.ts";
 import { storedFontFamily } from "../elements/fonts.ts";
 
 /** What an editor holds, as a deck keeps it: browsers write colours in their own way, and fonts are drawn by other names. */
 export function storedHtml({ state: { doc, schema } }: Editor): string {
   const holder = document.createElement("div");
   holder.append(DOMSerializer.fromSchema(schema).serializeFragment(doc.content));
-  for (const element of holder.querySelectorAll("[style]"))
-    element.setAttribute("style", storedStyle(element.getAttribute("style")!));
+  for (const element of holder.querySelectorAll("[style]")) {
+    const style = storedStyle(element.getAttribute("style")!);
+    if (style) element.setAttribute("style", style);
+    else element.removeAttribute("style");
+  }
   return holder.innerHTML;
 }
 
 const storedStyle = (style: string) =>
-  hexColors(style)
+  hexColors(withoutBulletStyle(style))
     .replace(/font-family:\s*([^;]+)/i, (_, families: string) => `font-family: ${storedFontFamily(families)}`)
     .replace(/;\s*$/, "");
 

@@ -1,5 +1,6 @@
 import type { RefObject } from "react";
 import { drawnFontFamily } from "../fonts.ts";
+import { MARKED_LISTS, styleOfBullets } from "./bullets.ts";
 import { sanitizeSlideHtml } from "../../text/sanitizeSlideHtml.ts";
 
 export interface SlideHtmlProps {
@@ -24,18 +25,21 @@ const MOST = 5_000;
 function drawnHtml(html: string): string {
   const known = drawn.get(html);
   if (known !== undefined) return known;
-  const clean = withDeckFonts(sanitizeSlideHtml(html));
+  const clean = withLooks(sanitizeSlideHtml(html));
   if (drawn.size >= MOST) drawn.delete(drawn.keys().next().value!);
   drawn.set(html, clean);
   return clean;
 }
 
-function withDeckFonts(html: string): string {
-  if (!html.includes("font-family") && !html.includes("<font")) return html;
+/** Fonts by the deck's own names, and the marks of lists as they are described. */
+function withLooks(html: string): string {
+  if (!/font-family|<font|data-bullet-/.test(html)) return html;
   const { body } = new DOMParser().parseFromString(html, "text/html");
   for (const element of body.querySelectorAll<HTMLElement>("[style*=font-family], font[face]")) {
     const families = element.style.fontFamily || element.getAttribute("face");
     if (families) element.style.fontFamily = drawnFontFamily(families);
   }
+  for (const list of body.querySelectorAll(MARKED_LISTS))
+    list.setAttribute("style", [list.getAttribute("style"), styleOfBullets(list)].filter(Boolean).join("; "));
   return body.innerHTML;
 }
