@@ -38,7 +38,7 @@ export const ElementContent = memo(function ElementContent({
     case "shape":
       return <ShapeElementView element={element} isSelected={isSelected} isEditing={isEditing} />;
     case "line":
-      return <LineElementView element={element} isInteractive={mode === "edit"} />;
+      return <LineElementView element={element} mode={mode} />;
     case "chart":
       return <ChartElementView element={element} mode={mode} />;
     case "table":

@@ -1,4 +1,4 @@
-import { type CSSProperties, memo, use } from "react";
+import { type CSSProperties, memo, type ReactNode, use } from "react";
 import type { SlidePage, SlideTheme } from "#protocol/slides/model.ts";
 import { resolveThemeColor } from "#protocol/slides/themeColors.ts";
 import { SlideAssets } from "./assets.ts";
@@ -30,9 +30,45 @@ export const SlidePageView = memo(function SlidePageView({
   showGrid = false,
   gridSize,
 }: SlidePageViewProps) {
-  const address = use(SlideAssets);
   const isShown = ({ visible }: { visible?: boolean }) => visible !== false;
   const masters = page.masterElements?.filter(isShown) ?? [];
+  return (
+    <SlideSheet {...{ page, theme, canvasWidth, canvasHeight, scale, mode }}>
+      {showGrid && mode === "edit" && <Grid size={gridSize} />}
+      {masters.map((element, at) => (
+        // nobody holds what comes from the master
+        <SlideElementView
+          key={element.id}
+          element={element}
+          zIndex={at + 1}
+          mode={mode === "edit" ? "small" : mode}
+        />
+      ))}
+      {page.elements.filter(isShown).map((element, at) => (
+        <SlideElementView key={element.id} element={element} zIndex={masters.length + at + 1} mode={mode} />
+      ))}
+    </SlideSheet>
+  );
+});
+
+export interface SlideSheetProps extends Pick<
+  SlidePageViewProps,
+  "page" | "theme" | "canvasWidth" | "canvasHeight" | "scale" | "mode"
+> {
+  children: ReactNode;
+}
+
+/** A page without what stands on it. */
+export function SlideSheet({
+  page,
+  theme,
+  canvasWidth,
+  canvasHeight,
+  scale = 1,
+  mode,
+  children,
+}: SlideSheetProps) {
+  const address = use(SlideAssets);
   return (
     <div
       className="kivslide-slide"
@@ -49,22 +85,10 @@ export const SlidePageView = memo(function SlidePageView({
         } as CSSProperties
       }
     >
-      {showGrid && mode === "edit" && <Grid size={gridSize} />}
-      {masters.map((element, at) => (
-        // nobody holds what comes from the master
-        <SlideElementView
-          key={element.id}
-          element={element}
-          zIndex={at + 1}
-          mode={mode === "edit" ? "small" : mode}
-        />
-      ))}
-      {page.elements.filter(isShown).map((element, at) => (
-        <SlideElementView key={element.id} element={element} zIndex={masters.length + at + 1} mode={mode} />
-      ))}
+      {children}
     </div>
   );
-});
+}
 
 const LINE = "rgba(128, 120, 110, 0.25)";
 const DEFAULT_GRID = 10;

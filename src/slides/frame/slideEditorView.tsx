@@ -1,13 +1,15 @@
-import { type CSSProperties, type ReactNode, useEffect, useRef } from "react";
+import { type CSSProperties, type ReactNode, Suspense, useEffect, useRef, useState } from "react";
 import type { SlideFonts } from "#protocol/slides/document.ts";
 import type { Presentation } from "#protocol/slides/model.ts";
 import type { CollabPeer } from "#src/realtime/collabProvider.ts";
 import { cx } from "#src/ui/className.ts";
+import { late } from "#src/ui/late.ts";
 import { useElementSize } from "#src/ui/useElementSize.ts";
 import type { SlidePeer } from "../canvas/peers.ts";
 import { SlideCanvas, type SlideCanvasProps } from "../canvas/slideCanvas.tsx";
 import { DeckFonts, NO_FONTS, useDeckFonts } from "../fonts/useDeckFonts.ts";
-import { useDeck } from "../store/deckScope.tsx";
+import { useDeck, useSlideEditorStore } from "../store/deckScope.tsx";
+import type { SlideShowProps } from "../show/slideShow.tsx";
 import { PageList } from "./pages/pageList.tsx";
 import { SlideSidebar } from "./sidebar/slideSidebar.tsx";
 import { SlideEditorHeader } from "./slideEditorHeader.tsx";
@@ -30,9 +32,13 @@ export interface SlideEditorViewProps extends Pick<
   remotePeers?: readonly CollabPeer[];
   /** Those that the deck brings along. */
   fonts?: SlideFonts;
+  /** Of the show, such as the screen on which it appears. */
+  fullscreenOptions?: FullscreenOptions;
   className?: string;
   style?: CSSProperties;
 }
+
+const SlideShow = late(async () => ({ default: (await import("../show/slideShow.tsx")).SlideShow }));
 
 /** Below this width the panel lies over the page. */
 const ROOM_FOR_PANEL_PX = 760;
@@ -46,6 +52,7 @@ export function SlideEditorView({
   overCanvas,
   remotePeers = [],
   fonts = NO_FONTS,
+  fullscreenOptions,
   className,
   style,
   ...canvas
@@ -60,6 +67,7 @@ export function SlideEditorView({
   const fontStyle = useDeckFonts(fonts);
   const frame = useRef<HTMLDivElement>(null);
   const { width } = useElementSize(frame);
+  const [show, setShow] = useState<{ startIndex?: number }>();
 
   return (
     <DeckFonts value={fonts}>
@@ -68,7 +76,13 @@ export function SlideEditorView({
         style={{ ...fontStyle, ...style }}
         className={cx("slide-editor-container flex min-h-0 min-w-0 flex-1 flex-col bg-surface", className)}
       >
-        <SlideEditorHeader actions={topBarActions} canEdit={canEdit} />
+        <SlideEditorHeader
+          actions={topBarActions}
+          canEdit={canEdit}
+          onStartShow={(fromBeginning) =>
+            setShow(fromBeginning ? {} : { startIndex: store.getState().currentPageIndex })
+          }
+        />
         <div className="relative flex min-h-0 flex-1 border-t border-line">
           <div className="relative flex min-w-0 flex-1 flex-col">
             {overCanvas}
@@ -77,9 +91,23 @@ export function SlideEditorView({
           </div>
           {canEdit && width > 0 && <SlideSidebar {...canvas} isNarrow={width < ROOM_FOR_PANEL_PX} />}
         </div>
+        {show && (
+          <DeckShow
+            {...show}
+            fullscreenOptions={fullscreenOptions}
+            style={fontStyle}
+            onEnd={() => setShow(undefined)}
+          />
+        )}
       </div>
     </DeckFonts>
   );
+}
+
+/** Draws the editor no more often than without it. */
+function DeckShow(props: Omit<SlideShowProps, "presentation">) {
+  const presentation = useSlideEditorStore((deck) => deck.presentation);
+  return <Suspense>{presentation && <SlideShow {...props} presentation={presentation} />}</Suspense>;
 }
 
 /** However much happens within a frame, there is one report of it. */

@@ -4,19 +4,24 @@ import { cssColor } from "#protocol/slides/cssColor.ts";
 import { buildLinePath } from "#protocol/slides/lines.ts";
 import type { SlideLineElement } from "#protocol/slides/model.ts";
 import { ptToPx } from "#protocol/slides/units.ts";
+import type { ElementMode } from "../frame.ts";
 import { dashArray, lineCapOf } from "../strokes.ts";
-import { getLineMarkerGeometry, markerScale, renderLineMarker } from "./lineMarkers.tsx";
+import {
+  getLineMarkerGeometry,
+  markerScale,
+  renderLineMarker,
+  renderSlideshowLineMarker,
+} from "./lineMarkers.tsx";
 
 export interface LineElementViewProps {
   element: SlideLineElement;
-  /** Can be caught beside its stroke, since lines are thin. */
-  isInteractive?: boolean;
+  mode: ElementMode;
 }
 
 const CATCHES_PX = 4;
 const DOT = 0.01;
 
-export function LineElementView({ element, isInteractive = false }: LineElementViewProps) {
+export function LineElementView({ element, mode }: LineElementViewProps) {
   const { id, lineWidth = 2, style, lineCap, lineJoin, points = ["", ""], pointSizes, shadow } = element;
   const place = useId();
   const markerId = (end: string) => `line-marker-${end}-${id}${place}`;
@@ -24,6 +29,7 @@ export function LineElementView({ element, isInteractive = false }: LineElementV
   const width = ptToPx(lineWidth);
   const path = buildLinePath(element);
   const [start, end] = points;
+  const renderMarker = mode === "show" ? renderSlideshowLineMarker : renderLineMarker;
   const ends = [
     { name: "start", kind: start, size: pointSizes?.[0] },
     { name: "end", kind: end, size: pointSizes?.[1] },
@@ -57,12 +63,13 @@ export function LineElementView({ element, isInteractive = false }: LineElementV
               orient="auto"
               overflow="visible"
             >
-              <g transform={`scale(${scale})`}>{renderLineMarker(kind, color, isStart)}</g>
+              <g transform={`scale(${scale})`}>{renderMarker(kind, color, isStart)}</g>
             </marker>
           );
         })}
       </defs>
-      {isInteractive && (
+      {mode === "edit" && (
+        // can be caught beside its stroke, since lines are thin
         <path
           d={path}
           fill="none"

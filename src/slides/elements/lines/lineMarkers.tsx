@@ -52,3 +52,7 @@ export function renderLineMarker(kind: LineMarker, color: string, isStart: boole
       );
   }
 }
+
+/** An open arrow is a filled one on the big screen, where its thin lines would get lost. */
+export const renderSlideshowLineMarker = (kind: LineMarker, color: string, isStart: boolean) =>
+  renderLineMarker(kind === "arrow" ? "triangle" : kind, color, isStart);

@@ -1,3 +1,4 @@
+import { playOrder } from "../../../show/playOrder.ts";
 import { officeEffectOf, type OfficeEffect } from "./effects.ts";
 import { insertBefore, xml, type XmlElement } from "../xml.ts";
 import type { AnimationPatch } from "./patches.ts";
@@ -13,32 +14,7 @@ interface Effect extends AnimationPatch {
   group: number | undefined;
 }
 
-export interface TimedEffect<Entry> {
-  entry: Entry;
-  /** Milliseconds after the click. */
-  offset: number;
-}
-
-const lengthOf = ({ durationMs, delayMs }: Pick<AnimationPatch, "durationMs" | "delayMs">) =>
-  delayMs + durationMs;
-
-/** What happens at each click, and when. "meantime" begins with the one before it, "auto" when all before it have ended. */
-export function timeEffects<Entry extends Pick<AnimationPatch, "trigger" | "durationMs" | "delayMs">>(
-  entries: readonly Entry[],
-): TimedEffect<Entry>[][] {
-  const clicks = new Array<TimedEffect<Entry>[]>();
-  let [start, end] = [0, 0];
-  for (const entry of entries) {
-    const isFirst = clicks.length === 0 || entry.trigger === "click";
-    if (isFirst) {
-      clicks.push([]);
-      [start, end] = [0, 0];
-    } else if (entry.trigger === "auto") start = end;
-    clicks.at(-1)!.push({ entry, offset: start });
-    end = Math.max(end, start + lengthOf(entry));
-  }
-  return clicks;
-}
+const lengthOf = ({ durationMs, delayMs }: AnimationPatch) => delayMs + durationMs;
 
 export function applySlideAnimations(slide: XmlElement, entries: readonly AnimationPatch[]): void {
   const groups = new Map<string, number>();
@@ -65,21 +41,20 @@ export function applySlideAnimations(slide: XmlElement, entries: readonly Animat
   const inRoot = list(root);
   const sequence = node({ dur: "indefinite", nodeType: "mainSeq" });
   const inSequence = list(sequence);
-  for (const [at, click] of timeEffects(effects).entries()) {
+  for (const [at, click] of playOrder(effects, lengthOf).entries()) {
     const waiting = node({ fill: "hold" }, "indefinite");
     // the first one may begin with the page
-    if (at === 0 && click[0]?.entry.trigger !== "click")
+    if (at === 0 && click[0]?.effects[0]?.trigger !== "click")
       (waiting.children[0] as XmlElement).children.push(
         xml("p:cond", { evt: "onBegin", delay: 0 }, xml("p:tn", { val: 2 })),
       );
     const inClick = list(waiting);
     inSequence.push(xml("p:par", {}, waiting));
-    for (const offset of new Set(click.map((each) => each.offset))) {
+    for (const { effects: together, offset } of click) {
       const step = node({ fill: "hold" }, offset);
       const inStep = list(step);
       inClick.push(xml("p:par", {}, step));
-      for (const { entry } of click.filter((each) => each.offset === offset))
-        inStep.push(buildEffectNode(entry, node, list));
+      for (const effect of together) inStep.push(buildEffectNode(effect, node, list));
     }
   }
   const onSlide = (evt: string) => xml("p:cond", { evt, delay: 0 }, xml("p:tgtEl", {}, xml("p:sldTgt")));

@@ -1,0 +1,217 @@
+import { ChevronLeft, ChevronRight, X } from "lucide-react";
+import { type CSSProperties, use, useEffect, useEffectEvent, useRef, useState } from "react";
+import { createPortal } from "react-dom";
+import { useTranslation } from "react-i18next";
+import { normalizeWebLinkUrl } from "#protocol/slides/links.ts";
+import type { ElementLink, Presentation, SlidePage } from "#protocol/slides/model.ts";
+import { LinkContext } from "#src/ui/linkContext.ts";
+import { useElementSize } from "#src/ui/useElementSize.ts";
+import {
+  followOn,
+  goBack,
+  goOn,
+  goTo,
+  lengthOfMoment,
+  pageIndexOf,
+  type ShowPlace,
+  startShow,
+  stepsOf,
+} from "./flow.ts";
+import { getPageTransitionStyle } from "./pageTransition.ts";
+import { resolvePageTarget } from "./pageTarget.ts";
+import { type ShowCommand, useShowKeys } from "./showKeys.ts";
+import { ShowPage } from "./showPage.tsx";
+import { SlideshowEndScreen, SlideshowHintBar } from "./showScreens.tsx";
+import { CONTROLS_LEAVE_MS, SHOW_COLORS } from "./values.ts";
+import "./show.css";
+
+export interface SlideShowProps {
+  /** What others change meanwhile shows at once. */
+  presentation: Presentation;
+  /** Without one, the first page that isn't hidden. */
+  startIndex?: number | undefined;
+  onEnd: () => void;
+  fullscreenOptions?: FullscreenOptions | undefined;
+  /** The fonts of the deck. */
+  style?: CSSProperties;
+}
+
+const COLORS = {
+  "--show-backdrop": SHOW_COLORS.backdrop,
+  "--show-foreground": SHOW_COLORS.foreground,
+  "--show-bright": SHOW_COLORS.overlay.bright,
+  "--show-faint": SHOW_COLORS.overlay.faint,
+  "--show-dark": SHOW_COLORS.overlay.dark,
+} as CSSProperties;
+
+/** The deck on the whole screen, page after page. */
+export function SlideShow({ presentation, startIndex, onEnd, fullscreenOptions, style }: SlideShowProps) {
+  const { t } = useTranslation("kivslide");
+  const { pages, theme, canvasWidth, canvasHeight } = presentation;
+  const [place, setPlace] = useState(() => startShow(pages, startIndex));
+  const screen = useRef<HTMLDivElement>(null);
+  const size = useElementSize(screen);
+  const [isIdle, wake] = useIdle();
+  const openLink = use(LinkContext);
+  useFullscreen(screen, fullscreenOptions, onEnd);
+
+  const follow = useEffectEvent((over: ShowPlace) =>
+    setPlace((now) => (now === over ? followOn(pages, now) : now)),
+  );
+  const length = lengthOfMoment(pages, place);
+  useEffect(() => {
+    if (length === undefined) return undefined;
+    const timer = setTimeout(() => follow(place), length);
+    return () => clearTimeout(timer);
+  }, [place, length]);
+
+  const commands: Record<ShowCommand, () => void> = {
+    next: () => setPlace((now) => goOn(pages, now)),
+    prev: () => setPlace((now) => goBack(pages, now)),
+    first: () => setPlace((now) => goTo(pages, now, 0)),
+    last: () => setPlace((now) => goTo(pages, now, pages.length - 1)),
+    end: onEnd,
+  };
+  useShowKeys((command) => commands[command]());
+  const activate = useStable((link: ElementLink) => {
+    if (link.type === "slide") {
+      const index = resolvePageTarget(link.target, pages);
+      if (index !== undefined) setPlace((now) => goTo(pages, now, index));
+      return;
+    }
+    const address = normalizeWebLinkUrl(link.target);
+    if (address) openLink(address, true);
+  });
+
+  const at = pageIndexOf(pages, place);
+  const isEnded = place.moment === "ended";
+  const leaving = place.leavingId ? pages.findIndex(({ id }) => id === place.leavingId) : -1;
+  // its neighbours are laid out already when their turn comes
+  const mounted = [...new Set([at - 1, at, at + 1, leaving])]
+    .filter((index) => pages[index])
+    .sort((a, b) => a - b);
+  const scale = Math.min(size.width / canvasWidth, size.height / canvasHeight);
+  const styleOf = (page: SlidePage, index: number): CSSProperties => {
+    if (index !== at && index !== leaving) return { visibility: "hidden" };
+    if (leaving < 0) return {};
+    const mode = pages[at]?.turningMode;
+    return getPageTransitionStyle(mode, place.direction, page === pages[at] ? "enter" : "leave");
+  };
+
+  return createPortal(
+    // the keys stand in `useShowKeys`
+    // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-noninteractive-element-interactions
+    <div
+      ref={screen}
+      role="dialog"
+      aria-modal
+      aria-label={presentation.name || t("untitled")}
+      tabIndex={-1}
+      className="kivslide-show"
+      data-idle={isIdle || undefined}
+      style={{ ...style, ...COLORS }}
+      onPointerMove={wake}
+      onPointerDown={(event) => event.stopPropagation()}
+      onContextMenu={(event) => event.preventDefault()}
+      onClick={(event) => {
+        event.stopPropagation();
+        if (event.target instanceof Element && event.target.closest("[data-slideshow-controls]")) return;
+        if (isEnded) onEnd();
+        else commands.next();
+      }}
+    >
+      {size.width > 0 &&
+        mounted.map((index) => {
+          const page = pages[index]!;
+          const isCurrent = index === at;
+          const isWaiting = !isCurrent && index !== leaving;
+          // what lies before was shown to its end
+          const done = index < at || index === leaving ? stepsOf(page).length : 0;
+          return (
+            <div key={page.id} className="kivslide-show-page" inert={!isCurrent} style={styleOf(page, index)}>
+              <div style={{ flex: "none", width: canvasWidth * scale, height: canvasHeight * scale }}>
+                <ShowPage
+                  {...{ page, theme, canvasWidth, canvasHeight, scale, isWaiting }}
+                  begun={isCurrent ? place.begun : done}
+                  isPlaying={isCurrent && place.moment === "playing"}
+                  onActivateLink={activate}
+                />
+              </div>
+            </div>
+          );
+        })}
+      {isEnded && <SlideshowEndScreen onExit={onEnd} />}
+      <SlideshowHintBar />
+      <div className="kivslide-show-controls" data-slideshow-controls="true">
+        <button type="button" aria-label={t("slideshow.prev")} onClick={commands.prev}>
+          <ChevronLeft size={18} />
+        </button>
+        <span className="tabular-nums" aria-live="polite">
+          {at + 1} / {pages.length}
+        </span>
+        <button type="button" aria-label={t("slideshow.next")} disabled={isEnded} onClick={commands.next}>
+          <ChevronRight size={18} />
+        </button>
+        <button type="button" aria-label={t("slideshow.exit")} onClick={onEnd}>
+          <X size={18} />
+        </button>
+      </div>
+    </div>,
+    document.body,
+  );
+}
+
+/** Whoever leaves full screen, by Esc as well, has left the show. Where the browser refuses it, the window is the screen. */
+function useFullscreen(
+  screen: React.RefObject<HTMLElement | null>,
+  options: FullscreenOptions | undefined,
+  onEnd: () => void,
+) {
+  const end = useEffectEvent(onEnd);
+  const begin = useEffectEvent((element: HTMLElement) => {
+    element.requestFullscreen?.(options).catch(() => undefined);
+  });
+  useEffect(() => {
+    const element = screen.current!;
+    const before = document.activeElement;
+    element.focus({ preventScroll: true });
+    let wasFull = false;
+    const follow = () => {
+      const isFull = document.fullscreenElement === element;
+      if (wasFull && !isFull) end();
+      wasFull = isFull;
+    };
+    document.addEventListener("fullscreenchange", follow);
+    begin(element);
+    return () => {
+      document.removeEventListener("fullscreenchange", follow);
+      if (document.fullscreenElement === element) void document.exitFullscreen().catch(() => undefined);
+      if (before instanceof HTMLElement) before.focus({ preventScroll: true });
+    };
+  }, [screen]);
+}
+
+/** True once nobody has moved the pointer for a while. */
+function useIdle(): [isIdle: boolean, wake: () => void] {
+  const [isIdle, setIdle] = useState(true);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+  return [
+    isIdle,
+    () => {
+      clearTimeout(timer.current);
+      timer.current = setTimeout(() => setIdle(true), CONTROLS_LEAVE_MS);
+      setIdle(false);
+    },
+  ];
+}
+
+/** The same function for as long as the show lasts, so that no page is drawn again for it. */
+function useStable<Argument>(run: (argument: Argument) => void): (argument: Argument) => void {
+  const latest = useRef(run);
+  useEffect(() => {
+    latest.current = run;
+  });
+  const [stable] = useState(() => (argument: Argument) => latest.current(argument));
+  return stable;
+}
