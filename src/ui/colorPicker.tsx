@@ -1,4 +1,4 @@
-import { type CSSProperties, useState } from "react";
+import { type CSSProperties, type ReactNode, useState } from "react";
 import { cx } from "./className.ts";
 import {
   colorWithOpacity,
@@ -28,6 +28,8 @@ export interface ColorPickerProps {
   "aria-label"?: string;
   disabled?: boolean;
   className?: string;
+  /** Further colours to choose from, such as those of a theme. */
+  children?: ReactNode;
 }
 
 /** A button in the colour it stands for; it opens the choice of another. */
@@ -37,6 +39,7 @@ export function ColorPicker({
   small = false,
   disabled,
   className,
+  children,
   ...rest
 }: ColorPickerProps) {
   const t = useKitTexts();
@@ -63,7 +66,8 @@ export function ColorPicker({
           {!small && <span className="font-mono text-sm uppercase">{hex ?? "—"}</span>}
         </button>
       </PopoverTrigger>
-      <PopoverContent aria-label={label} className="w-60">
+      <PopoverContent aria-label={label} className="flex w-60 flex-col gap-3">
+        {children}
         <ColorPanel color={hex ?? "#000000"} opacity={opacity} {...rest} />
       </PopoverContent>
     </Popover>

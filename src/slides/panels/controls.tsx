@@ -29,6 +29,8 @@ export interface ColorSwatchProps {
   onChange: (color: string, opacity?: number) => void;
   /** What is being coloured. */
   title?: string;
+  /** Further colours to choose from. */
+  children?: ReactNode;
 }
 
 export const ColorSwatch = ({
@@ -37,6 +39,7 @@ export const ColorSwatch = ({
   showOpacity = false,
   onChange,
   title,
+  children,
 }: ColorSwatchProps) => (
   <ColorPicker
     small
@@ -45,7 +48,9 @@ export const ColorSwatch = ({
     showOpacity={showOpacity}
     onChange={(color, shade) => (showOpacity ? onChange(color, shade) : onChange(color))}
     {...(title && { "aria-label": title })}
-  />
+  >
+    {children}
+  </ColorPicker>
 );
 
 /** With a caption above it, if it has one. */

@@ -1,14 +1,17 @@
+import { FlipHorizontal2, FlipVertical2 } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { SlideElement } from "#protocol/slides/model.ts";
-import { FieldGrid } from "../controls.tsx";
+import { FieldGrid, PanelButton } from "../controls.tsx";
 import { ChartSection } from "./chartSection.tsx";
 import { CornerSection, hasCorners } from "./cornerSection.tsx";
 import { OutlineEditor, ShadowEditor } from "./frames.tsx";
 import { LatexSection } from "./latexSection.tsx";
+import { LinkSetting } from "./linkSetting.tsx";
 import { LineSection } from "./lineSection.tsx";
+import { Input } from "#src/ui/input.tsx";
 import { MediaSection } from "./mediaSection.tsx";
 import { NumberField } from "#src/ui/numberField.tsx";
-import { ColorSetting, NumberSetting, OpacitySetting, SettingSection } from "./settings.tsx";
+import { ColorSetting, NumberSetting, OpacitySetting, Setting, SettingSection } from "./settings.tsx";
 import { TableSections } from "./tableSections.tsx";
 import { TextSection } from "./textSection.tsx";
 import { useEditOne, useEditsOf, useElementEdits, useShownElement } from "./useElementEdits.ts";
@@ -38,6 +41,7 @@ function PlaceSection({ element, isAlone }: { element: SlideElement; isAlone: bo
       onChange={(value) => edit({ [field]: value })}
     />
   );
+  const rotation = t("property.rotate", "旋转");
   // the size of a line is that of its points
   const hasSize = element.type !== "line";
   return (
@@ -51,21 +55,41 @@ function PlaceSection({ element, isAlone }: { element: SlideElement; isAlone: bo
         </FieldGrid>
       )}
       {hasSize && (
-        <NumberSetting
-          label={t("property.rotate", "旋转")}
-          value={element.rotate}
-          trailing="°"
-          onChange={(rotate) => edit({ rotate: ((rotate % 360) + 360) % 360 })}
-        />
+        <Setting label={rotation}>
+          {FLIPS.map(({ field, icon: Icon }) => (
+            <PanelButton
+              key={field}
+              title={t(`property.${field}`)}
+              active={element[field] ?? false}
+              onClick={() => edit({ [field]: !element[field] || undefined })}
+            >
+              <Icon size={14} />
+            </PanelButton>
+          ))}
+          <NumberField
+            aria-label={rotation}
+            boxClassName="w-24"
+            value={element.rotate}
+            trailing="°"
+            onChange={(rotate) => edit({ rotate: ((rotate % 360) + 360) % 360 })}
+          />
+        </Setting>
       )}
       <OpacitySetting
         label={t("property.style.fill.opacity", "不透明度")}
         value={element.opacity}
         onChange={(opacity) => edit({ opacity })}
       />
+      <LinkSetting key={element.id} link={element.link} onChange={(link) => edit({ link })} />
     </SettingSection>
   );
 }
+
+/** The signs are named after the axis. */
+const FLIPS = [
+  { field: "flipH", icon: FlipVertical2 },
+  { field: "flipV", icon: FlipHorizontal2 },
+] as const;
 
 function KindSections({ element }: { element: SlideElement }) {
   const { t } = useTranslation("kivslide");
@@ -73,6 +97,7 @@ function KindSections({ element }: { element: SlideElement }) {
   const editShapes = useEditsOf("shape");
   const editImages = useEditsOf("image");
   const editOne = useEditOne();
+  const altText = t("property.altText", "替代文本");
   const frames = (
     <>
       {"outline" in element || ["text", "shape", "image", "chart"].includes(element.type) ? (
@@ -136,6 +161,14 @@ function KindSections({ element }: { element: SlideElement }) {
               trailing="px"
               onChange={(radius) => editImages(() => ({ radius: radius || undefined }))}
             />
+            <Setting label={altText}>
+              <Input
+                aria-label={altText}
+                boxClassName="w-36"
+                value={element.altText ?? ""}
+                onChange={({ target }) => editOne(element.id, { altText: target.value || undefined })}
+              />
+            </Setting>
           </SettingSection>
           {frames}
         </>

@@ -5,6 +5,7 @@ import { NumberField, type NumberFieldProps } from "#src/ui/numberField.tsx";
 import { Slider } from "#src/ui/slider.tsx";
 import { Switch } from "#src/ui/switch.tsx";
 import { useSlideEditorStore } from "../../store/deckScope.tsx";
+import { ThemeSwatches } from "../../text/toolbar/colorSwatches.tsx";
 import { ColorSwatch } from "../controls.tsx";
 import { opacityOf, toHexColor, withOpacity } from "./colors.ts";
 
@@ -121,7 +122,9 @@ export function ColorSetting({ label, color, themeKey, onChange }: ColorSettingP
         title={label}
         value={toHexColor(color)}
         onChange={(next) => onChange(withOpacity(next, opacity))}
-      />
+      >
+        <ThemeSwatches chosen={themeKey} onChoose={(key, own) => onChange(withOpacity(own, opacity), key)} />
+      </ColorSwatch>
     </div>
   );
 }
