@@ -1,3 +1,4 @@
+import type { CSSProperties } from "react";
 import { getAnimationPresetGroups } from "#protocol/slides/animations.ts";
 import type { SlideAnimation } from "#protocol/slides/model.ts";
 
@@ -15,6 +16,25 @@ const ATTENTION = new Set(
     effects.map(({ name }) => name.toLowerCase()),
   ),
 );
+
+/** For the layer that moves. */
+export function animationStyle(animation: SlideAnimation): CSSProperties {
+  const {
+    animationName,
+    timingFunction = "ease",
+    transformOrigin,
+    vars,
+  } = resolveElementAnimation(animation);
+  return {
+    ...vars,
+    animationName,
+    animationDuration: `${animation.duration}ms`,
+    animationFillMode: "both",
+    animationTimingFunction: timingFunction,
+    transformOrigin,
+    animationDelay: animation.delay ? `${animation.delay}ms` : undefined,
+  } as CSSProperties;
+}
 
 export function resolveElementAnimation({
   type,

@@ -1,9 +1,9 @@
-import { type CSSProperties, memo, type MouseEvent } from "react";
+import { memo, type MouseEvent } from "react";
 import { linkFromHref } from "#protocol/slides/links.ts";
 import type { ElementLink, SlideAnimation, SlideElement } from "#protocol/slides/model.ts";
 import { ElementContent } from "../elements/elementContent.tsx";
 import { frameStyle } from "../elements/frame.ts";
-import { resolveElementAnimation } from "./elementAnimation.ts";
+import { animationStyle } from "./elementAnimation.ts";
 
 export interface ShowElementProps {
   element: SlideElement;
@@ -65,12 +65,12 @@ export const ShowElement = memo(function ShowElement({
       <div
         className="kivslide-show-layer"
         data-slideshow-element-layer="animation-primary"
-        style={animating ? animationStyle(primary) : undefined}
+        style={animating && primary ? animationStyle(primary) : undefined}
       >
         <div
           className="kivslide-show-layer"
           data-slideshow-element-layer="animation-attention"
-          style={animating ? animationStyle(emphasis) : undefined}
+          style={animating && emphasis ? animationStyle(emphasis) : undefined}
         >
           <ElementContent element={element} mode={isMedia && isWaiting ? "small" : "show"} />
         </div>
@@ -78,22 +78,3 @@ export const ShowElement = memo(function ShowElement({
     </div>
   );
 });
-
-function animationStyle(animation: SlideAnimation | undefined): CSSProperties | undefined {
-  if (!animation) return undefined;
-  const {
-    animationName,
-    timingFunction = "ease",
-    transformOrigin,
-    vars,
-  } = resolveElementAnimation(animation);
-  return {
-    ...vars,
-    animationName,
-    animationDuration: `${animation.duration}ms`,
-    animationFillMode: "both",
-    animationTimingFunction: timingFunction,
-    transformOrigin,
-    animationDelay: animation.delay ? `${animation.delay}ms` : undefined,
-  } as CSSProperties;
-}

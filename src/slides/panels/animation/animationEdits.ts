@@ -5,8 +5,8 @@ import { editInStep } from "../../store/editInStep.ts";
 
 const USUAL_MS = 500;
 
-/** Animates what is selected: the next click brings all of it. Answers the first of the new animations. */
-export function animateSelected(deck: Deck, type: AnimationType, effect: string): SlideAnimation | undefined {
+/** Animates what is selected: the next click brings all of it. Answers the new animations. */
+export function animateSelected(deck: Deck, type: AnimationType, effect: string): SlideAnimation[] {
   const animations = deck.store
     .getState()
     .selectedElements()
@@ -20,7 +20,7 @@ export function animateSelected(deck: Deck, type: AnimationType, effect: string)
     }));
   if (animations.length > 0)
     editInStep(deck, ({ addAnimation }) => animations.forEach((animation) => addAnimation(animation)));
-  return animations[0];
+  return animations;
 }
 
 /** `to` is the place that it has in the end. */

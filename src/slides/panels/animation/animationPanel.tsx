@@ -1,10 +1,11 @@
 import { verticalListSortingStrategy } from "@dnd-kit/sortable";
-import { Plus } from "lucide-react";
+import { Play, Plus } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { getAnimationPresetGroups } from "#protocol/slides/animations.ts";
 import type { AnimationType, SlideAnimation } from "#protocol/slides/model.ts";
-import { Button } from "#src/ui/button.tsx";
+import { Button, IconButton } from "#src/ui/button.tsx";
+import { loadAgain } from "#src/ui/late.ts";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { MenuEntries } from "#src/ui/menuEntries.tsx";
 import { DndOverlayContainer, DndProvider } from "#src/ui/sortable.tsx";
@@ -29,32 +30,51 @@ export function AnimationPanel() {
   const clicks = clicksOf(animations);
   const placeOf = (id: unknown) => animations.findIndex((each) => each.id === id);
 
-  const add = (type: AnimationType, effect: string) => setOpenId(animateSelected(deck, type, effect)?.id);
+  const preview = async (shown: readonly SlideAnimation[]) => {
+    const { previewAnimations } = await loadAgain(() => import("./preview.ts"));
+    previewAnimations(deck, shown);
+  };
+  const add = (type: AnimationType, effect: string) => {
+    const added = animateSelected(deck, type, effect);
+    setOpenId(added[0]?.id);
+    void preview(added);
+  };
+  const update = (animation: SlideAnimation, changes: Partial<SlideAnimation>) => {
+    editInStep(deck, (actions) => actions.updateAnimation(animation.id, changes));
+    if (!changes.trigger) void preview([{ ...animation, ...changes }]);
+  };
   const remove = ({ id }: SlideAnimation) => editInStep(deck, (actions) => actions.removeAnimation(id));
 
   return (
     <div className="flex flex-col gap-2 px-3 pb-3">
-      <Menu>
-        <MenuTrigger>
-          <Button icon={<Plus size={14} />} disabled={selected.length === 0}>
-            {t("animation.add", "添加动画")}
-          </Button>
-        </MenuTrigger>
-        <MenuContent>
-          <MenuEntries
-            entries={TYPES.map((type) => ({
-              label: t(`animation.type.${type}`),
-              entries: getAnimationPresetGroups(type).flatMap(({ groupKey, groupName, effects }) => [
-                { heading: t(`animation.group.${groupKey}` as "animation.group.fade", groupName) },
-                ...effects.map(({ name, label }) => ({
-                  label: effectLabel(name, label),
-                  onSelect: () => add(type, name),
-                })),
-              ]),
-            }))}
-          />
-        </MenuContent>
-      </Menu>
+      <div className="flex gap-2">
+        <Menu>
+          <MenuTrigger>
+            <Button className="flex-1" icon={<Plus size={14} />} disabled={selected.length === 0}>
+              {t("animation.add", "添加动画")}
+            </Button>
+          </MenuTrigger>
+          <MenuContent>
+            <MenuEntries
+              entries={TYPES.map((type) => ({
+                label: t(`animation.type.${type}`),
+                entries: getAnimationPresetGroups(type).flatMap(({ groupKey, groupName, effects }) => [
+                  { heading: t(`animation.group.${groupKey}` as "animation.group.fade", groupName) },
+                  ...effects.map(({ name, label }) => ({
+                    label: effectLabel(name, label),
+                    onSelect: () => add(type, name),
+                  })),
+                ]),
+              }))}
+            />
+          </MenuContent>
+        </Menu>
+        {animations.length > 0 && (
+          <IconButton label={t("animation.preview", "预览")} onClick={() => void preview(animations)}>
+            <Play size={14} />
+          </IconButton>
+        )}
+      </div>
       {animations.length === 0 && (
         <p className="text-sm text-muted">
           {selected.length > 0
@@ -80,9 +100,7 @@ export function AnimationPanel() {
                   setOpenId(openId === animation.id ? undefined : animation.id);
                   deck.store.getState().selectElement(animation.elId);
                 }}
-                onUpdate={(changes) =>
-                  editInStep(deck, (actions) => actions.updateAnimation(animation.id, changes))
-                }
+                onUpdate={(changes) => update(animation, changes)}
                 onRemove={() => remove(animation)}
               />
             ))}
