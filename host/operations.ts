@@ -1,4 +1,3 @@
-import { join } from "node:path";
 import type { FolderNamed } from "#protocol/host/folders.ts";
 import type { HostOperations } from "#protocol/host/operations.ts";
 import { createCodeRootOperations, isCodeRoot } from "./agents/codeRoots.ts";
@@ -8,7 +7,6 @@ import { createWorkspaceFolders } from "./agents/permissions/workspaceFolders.ts
 import { findBox, findBoxProblem } from "./processes/box.ts";
 import type { Page } from "./bridge/connectedPages.ts";
 import { createConnectorOperations } from "./connectors/operations.ts";
-import { removeFolder } from "./core/files.ts";
 import { openExternal } from "./desktop/openExternal.ts";
 import { createFileOpener } from "./desktop/openFile.ts";
 import { awaitChoices } from "./files/awaitedChoices.ts";
@@ -17,7 +15,6 @@ import { createFileSystem } from "./files/fileSystem.ts";
 import type { Owner } from "./files/grants.ts";
 import { createOfficeOperations } from "./files/officePages.ts";
 import { onlyWhereAllowed } from "./files/onlyWhereAllowed.ts";
-import { safeName } from "./core/safeName.ts";
 import { createGitOperations } from "./git/operations.ts";
 import { createStorageOperations } from "./storage/operations.ts";
 import type { HostServices } from "./services.ts";
@@ -117,12 +114,7 @@ export function createOperations(host: HostServices, page: Page): HostOperations
       isInUse: (who, folder) => isCodeRoot(host.accounts, who, folder),
     }),
     hostLog: { readRecent: host.log.readRecent },
-    import: {
-      async deleteArchivesForWorkspace({ organizationId, workspaceId }) {
-        const folder = join(host.archives, safeName(organizationId), safeName(workspaceId));
-        return { deleted: await removeFolder(folder) };
-      },
-    },
+    import: host.imports,
     connectorPrograms: {
       read: async (id) => host.connectors.launchOf(await host.auth.accountId(), id),
       allow: async (id, launch) => host.connectors.allowLaunch(await host.auth.accountId(), id, launch),

@@ -33,6 +33,8 @@ import { createUpdater, type Restart } from "./desktop/updater.ts";
 import { createWorkbench } from "./desktop/workbench.ts";
 import { createLink } from "./link/link.ts";
 import { createGrants } from "./files/grants.ts";
+import { createArchives } from "./imports/archives.ts";
+import { createImports } from "./imports/imports.ts";
 import { createOfficePages } from "./files/officePages.ts";
 import { userFolder } from "./files/userFolders.ts";
 import { createWatching } from "./files/watching.ts";
@@ -118,7 +120,9 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
   });
   const identity = createIdentity(join(folder, "installation.json"));
   const link = createLink({ requests: ownRequests, accountId: auth.accountId, identity, log });
-  const confirmations = createConfirmations({ people: join(folder, "people"), requests: ownRequests });
+  /** What stays with somebody who signs out. */
+  const people = join(folder, "people");
+  const confirmations = createConfirmations({ people, requests: ownRequests });
   /** What is kept for each account, below a folder of its own. */
   const accounts = join(folder, "accounts");
   const transcripts = createTranscripts({ accounts, requests: ownRequests, log });
@@ -171,8 +175,10 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     openAddress: openExternal,
     onChanged: () => pages.emit("localMcp:onChanged"),
   });
+  const archives = createArchives(people);
   const agents = createEngine({
     accounts,
+    archives,
     pages,
     log,
     transcripts,
@@ -233,8 +239,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     /** The installation's data folder. */
     dataDir,
     agentFolders,
-    /** Conversations brought in from elsewhere, by organisation and workspace. */
-    archives: join(folder, "archives"),
+    imports: createImports({ archives, grants, ownData: dataDir, accountId: auth.accountId, log }),
     accounts,
     agents,
     skills,

@@ -21,6 +21,7 @@ import { createEngine, type Engine } from "../host/agents/engine.ts";
 import { noTools } from "./models/noTools.ts";
 import { createAgentOperations } from "../host/agents/operations.ts";
 import type { Offers } from "../host/skills/offers.ts";
+import { createArchives } from "../host/imports/archives.ts";
 import { createTranscripts } from "../host/agents/transcripts/transcripts.ts";
 
 interface RunningEngine {
@@ -72,7 +73,9 @@ export async function startTestEngine(
     headers: () => backend.headersOf(),
     auth: { credentials: async () => credentials as never, refreshAccessToken: () => Promise.reject() },
   });
-  const confirmations = createConfirmations({ people: join(dataDir, "people"), requests });
+  const people = join(dataDir, "people");
+  const confirmations = createConfirmations({ people, requests });
+  const archives = createArchives(people);
   const all = new Array<RunningEngine>();
   let running = startEngine();
 
@@ -91,6 +94,7 @@ export async function startTestEngine(
       send: http.send,
       log,
       transcripts,
+      archives,
       createTools: (surroundings) => createTools(surroundings, dataDir, requests),
       // a busy machine may need more than the moment that people are kept waiting
       notesPatienceMs: PATIENCE_MS,
@@ -132,6 +136,7 @@ export async function startTestEngine(
     dataDir,
     requests,
     confirmations,
+    archives,
     newSession,
     get engine() {
       return running.engine;

@@ -36,6 +36,7 @@ export interface SessionRow {
   fork_point_message_id: string | null;
   fork_count: number;
   tracker_run: string | null;
+  imported_from: string | null;
 }
 
 /** Whoever calls it has made sure that the session may be read. */
@@ -145,6 +146,7 @@ function sessionOf(row: SessionRow): ChatSession {
     fork_point_message_id: row.fork_point_message_id,
     fork_count: row.fork_count,
     ...(row.tracker_run && { tracker_run: JSON.parse(row.tracker_run) }),
+    ...(row.imported_from && { imported_from: JSON.parse(row.imported_from) }),
   };
 }
 

@@ -67,6 +67,14 @@ const requests = {
     workspace_id: id,
     target_device_id: id.nullish(),
     draft_message_id: id.optional(),
+    imported_from: z
+      .object({
+        source: id,
+        source_session_id: z.string().min(1).max(4096),
+        title: z.string().trim().min(1).max(500),
+        device_id: id,
+      })
+      .optional(),
   }),
   standing: z.object({ session_ids: z.array(id).max(10_000) }),
   update: z.object({

@@ -83,4 +83,5 @@ export const CHAT_MIGRATIONS = [
   ALTER TABLE chat_rewinds ADD COLUMN leave TEXT NOT NULL DEFAULT '[]';
   ALTER TABLE chat_rewinds ADD COLUMN is_final INTEGER NOT NULL DEFAULT 0;`,
   `ALTER TABLE chat_sessions ADD COLUMN tracker_run TEXT;`,
+  `ALTER TABLE chat_sessions ADD COLUMN imported_from TEXT;`,
 ];

@@ -9,6 +9,7 @@ import type { SendRequest } from "../requests/client.ts";
 import type { OwnRequests } from "../requests/ownRequests.ts";
 import { createAgentRecords } from "./agentRecords.ts";
 import { createCeilings, type Surroundings } from "./ceilings.ts";
+import type { Archives } from "../imports/archives.ts";
 import { readFitting } from "./compaction/compaction.ts";
 import { readCompactionSettings } from "./compaction/settings.ts";
 import type {
@@ -24,6 +25,7 @@ import { createMemory } from "./memory.ts";
 import { createTeams, describeTeam } from "./teams.ts";
 import { lineageOf, rootOf } from "./lineage.ts";
 import { createAttachments } from "./models/attachments.ts";
+import { createImportedHistory } from "./models/importedHistory.ts";
 import { createReferences } from "./models/references.ts";
 import { contextFor, instructionsFor } from "./models/instructions.ts";
 import { createModelRequests } from "./models/requests.ts";
@@ -49,6 +51,8 @@ export interface EngineOptions {
   send: SendRequest;
   log: Log;
   transcripts: Transcripts;
+  /** Conversations from other programs, from which people go on here. */
+  archives?: Archives;
   createTools: (surroundings: ToolSurroundings) => ToolRunner;
   /** Of agents; missing where there are none. */
   offers?: Offers;
@@ -70,6 +74,7 @@ export function createEngine({
   send,
   log,
   transcripts,
+  archives,
   createTools,
   offers,
   keepsRequests = false,
@@ -90,6 +95,7 @@ export function createEngine({
   const workplaces = new WeakMap<RunRef, Promise<Surroundings>>();
   const attachments = createAttachments({ accounts, requests, send, log });
   const references = createReferences({ accounts, transcripts, log });
+  const importedHistory = archives && createImportedHistory(accounts, archives, log);
   const models = createModels(requests, {
     resultForModel: (session, name, content) => wordsForModel(accounts, session, name, content),
     attachments,
@@ -303,10 +309,11 @@ export function createEngine({
             .join("\n\n");
         },
         async readPrompt({ run, ...reading }) {
-          const [agent, workplace, takesNotes] = await Promise.all([
+          const [agent, workplace, takesNotes, imported = []] = await Promise.all([
             agentOf(run),
             workplaceOf(run),
             memory.isOn(run),
+            run.child ? undefined : importedHistory?.(ref, reading.model.contextWindow),
           ]);
           const settings = readCompactionSettings(agent.agent_config);
           const messages = await readFitting({ ...reading, settings, signal: run.signal, log, atWork });
@@ -317,7 +324,7 @@ export function createEngine({
           const offered = place && !isSmall(run) ? skillsNamed((await skills?.of(run)) ?? []) : [];
           return {
             system: instructionsFor(run, agent, place, { ...workplace, takesNotes, skills: offered }),
-            messages,
+            messages: [...imported, ...messages],
           };
         },
         filesKept: rewinds.noteCheckpoint,

@@ -221,6 +221,15 @@ export interface ChatSession {
   forked_from_id?: string | null;
   fork_point_message_id?: string | null;
   fork_count?: number;
+  /** It goes on from a conversation with another program, which lies on one device alone. */
+  imported_from?: ImportedFrom | null;
+}
+
+export interface ImportedFrom {
+  source: string;
+  source_session_id: string;
+  title: string;
+  device_id: string;
 }
 
 export interface TrackerRunMark {
@@ -302,6 +311,8 @@ export interface CreateSessionRequest {
   target_device_id?: string | null;
   /** Of the draft that becomes this session. */
   draft_message_id?: string;
+  /** Gives the session its name, too. */
+  imported_from?: ImportedFrom;
 }
 
 export interface UpdateSessionRequest {

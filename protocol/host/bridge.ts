@@ -10,7 +10,6 @@ import type {
   DesktopOperations,
   DiagnosticsOperations,
   ExitGuardOperations,
-  ImportOperations,
   NetworkOperations,
   NotificationOperations,
   OrganizationOperations,
@@ -24,6 +23,7 @@ import type { FileSystemOperations, OpenDialogRequest, SaveDialogRequest } from 
 import type { FolderOperations } from "./folders.ts";
 import type { GitOperations } from "./git.ts";
 import type { ApiProxyRequest, ApiProxyResponse, HttpCallNotice } from "./http.ts";
+import type { ImportOperations } from "./import.ts";
 import type { LocalMcpOperations } from "./localMcp.ts";
 import type { OssOperations } from "./oss.ts";
 import type { OverlayOperations } from "./overlay.ts";

@@ -178,11 +178,3 @@ export interface ExitResponse {
   requestId: string;
   choice: "continue" | "cancel";
 }
-
-export interface ImportOperations {
-  deleteArchivesForWorkspace(request: {
-    organizationId: string;
-    workspaceId: string;
-    workingDir: string | null;
-  }): Promise<{ deleted: number }>;
-}

@@ -168,7 +168,19 @@ export const OPERATIONS = {
     createWorktree: "legacy",
     removeWorktree: "legacy",
   },
-  import: { deleteArchivesForWorkspace: "call" },
+  // what people talked about is logged nowhere
+  import: {
+    detect: "call",
+    scan: "secret",
+    run: "call",
+    status: "secret",
+    cancel: "call",
+    listArchives: "secret",
+    getArchive: "secret",
+    bindOpenedSession: "call",
+    deleteArchive: "call",
+    deleteArchivesForWorkspace: "call",
+  },
   // configurations hold keys
   localMcp: {
     discover: "secret",

@@ -8,6 +8,7 @@ import { discardWithSpace } from "#src/shell/spaceDeletion.ts";
 import { listUnsavedResourcesForSpace } from "#src/shell/unsavedResources.ts";
 import { chooseWorkFolder } from "./chooseFolder.ts";
 import { moveFileTabs } from "./moveFileTabs.ts";
+import { clearExternalArchivesForWorkspace } from "./useExternalArchiveIndexStore.ts";
 import { reloadSpaces, resolveSpaceWorkingDir, useSpaceStore } from "./useSpaceStore.ts";
 import { WorkspaceApiService } from "./workspaceApi.ts";
 
@@ -42,7 +43,11 @@ export async function deleteSpace(spaceId: string): Promise<void> {
     spaceName: useSpaceStore.getState().spaces.find(({ id }) => id === spaceId)?.name,
   });
   if (choice === "cancel") return;
-  const remove = () => WorkspaceApiService.delete(spaceId);
+  const organizationId = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId)?.organization_id;
+  const remove = async () => {
+    await WorkspaceApiService.delete(spaceId);
+    if (organizationId) await clearExternalArchivesForWorkspace({ organizationId, workspaceId: spaceId });
+  };
   const whatFailed = () => i18n.t("space:errors.deleteFailed", "工作空间删除失败");
   await changeList(
     spaceId,

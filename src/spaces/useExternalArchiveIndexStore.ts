@@ -4,7 +4,7 @@ import { createLogger } from "#src/services/log.ts";
 
 const log = createLogger("ExternalArchives");
 
-/** Conversations of other tools that were opened from this machine; readers load the list again on a change. */
+/** Conversations from other programs that lie on this computer; readers load the list again on a change. */
 export const useExternalArchiveIndexStore = create<{ version: number; bump(): void }>()((set) => ({
   version: 0,
   bump: () => set(({ version }) => ({ version: version + 1 })),
@@ -14,14 +14,11 @@ export const useExternalArchiveIndexStore = create<{ version: number; bump(): vo
 export async function clearExternalArchivesForWorkspace(workspace: {
   organizationId: string;
   workspaceId: string;
-  workingDir: string | null;
 }): Promise<void> {
   try {
     const answer = await norvane()?.import?.deleteArchivesForWorkspace?.(workspace);
-    if (!answer?.deleted) return;
-    log.info("已清本机外部导入档案", { ...workspace, deleted: answer.deleted });
-    useExternalArchiveIndexStore.getState().bump();
+    if (answer?.deleted) useExternalArchiveIndexStore.getState().bump();
   } catch (error) {
-    log.warn("清本机外部导入档案失败（忽略）", error);
+    log.warn("what was imported for a deleted workspace stays", error);
   }
 }

@@ -1,0 +1,83 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import type { ImportOperations, ScannedSource } from "#protocol/host/import.ts";
+import { isFolder } from "../core/files.ts";
+import type { Log } from "../core/log.ts";
+import { neverCounts } from "../core/neverCounts.ts";
+import type { Grants } from "../files/grants.ts";
+import type { Archives } from "./archives.ts";
+import { askThread, startJob } from "./job.ts";
+import { detectPrograms } from "./programs.ts";
+import type { Scanned } from "./thread.ts";
+
+export interface ImportOptions {
+  archives: Archives;
+  grants: Grants;
+  /** The installation's data folder. */
+  ownData: string;
+  accountId(): Promise<string>;
+  log: Log;
+}
+
+/** What a window gets of an archive at once; nobody reads further back in one go. */
+const SHOWN_BYTES = 16 * 1024 * 1024;
+
+/** Shared by all windows, so that any of them sees how a job goes on. */
+export function createImports({
+  archives,
+  grants,
+  ownData,
+  accountId,
+  log,
+}: ImportOptions): ImportOperations {
+  const jobs = new Map<string, ReturnType<typeof startJob> & { accountId: string }>();
+  const jobOf = async (jobId: string) => {
+    const job = jobs.get(jobId);
+    return job?.accountId === (await accountId()) ? job : undefined;
+  };
+
+  return {
+    detect: async () => ({ sources: await detectPrograms() }),
+
+    async scan({ source, since }) {
+      return groupByFolder((await askThread({ scan: source, since })) as Scanned[], ownData);
+    },
+
+    async run(request) {
+      const owner = { accountId: await accountId(), organizationId: request.options.targetOrganizationId };
+      if (jobs.has(request.jobId)) return;
+      const findChosen = (path: string) => grants.find(owner, path);
+      jobs.set(request.jobId, {
+        accountId: owner.accountId,
+        ...startJob(request, { archives, place: owner, findChosen, log }),
+      });
+    },
+    status: async ({ jobId }) => (await jobOf(jobId))?.status ?? null,
+    cancel: async ({ jobId }) => (await jobOf(jobId))?.cancel(),
+
+    listArchives: async (organizationId) => archives.list({ accountId: await accountId(), organizationId }),
+    async getArchive(name) {
+      const place = { accountId: await accountId(), organizationId: name.organizationId };
+      const meta = await archives.find(place.accountId, name);
+      return meta ? { meta, messages: await archives.readNewest(place, meta, SHOWN_BYTES) } : null;
+    },
+    bindOpenedSession: async (request) => archives.bind(await accountId(), request),
+    deleteArchive: async (name) => ({ deleted: await archives.remove(await accountId(), name) }),
+    deleteArchivesForWorkspace: async ({ organizationId, workspaceId }) => ({
+      deleted: await archives.removeWorkspace({ accountId: await accountId(), organizationId }, workspaceId),
+    }),
+  };
+}
+
+/** By where the other program worked, as far as a workspace may work there. */
+async function groupByFolder(sessions: readonly Scanned[], ownData: string): Promise<ScannedSource> {
+  const byFolder = Map.groupBy(sessions, ({ cwd }) => cwd);
+  const found: ScannedSource = { workspaces: [], orphanSessions: [] };
+  for (const [cwd, all] of byFolder) {
+    const told = all.map(({ session }) => session);
+    if (cwd && (await isFolder(cwd)) && !(await neverCounts(cwd, ownData)))
+      found.workspaces.push({ cwd, isRepository: existsSync(join(cwd, ".git")), sessions: told });
+    else found.orphanSessions.push(...told);
+  }
+  return found;
+}

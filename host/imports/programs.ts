@@ -1,0 +1,75 @@
+import { lstat, readdir } from "node:fs/promises";
+import { homedir } from "node:os";
+import { join, relative, sep } from "node:path";
+import { PROGRAM_IDS, type DetectedImportSource, type ProgramId } from "#protocol/host/import.ts";
+import { isFolder, realPath } from "../core/files.ts";
+
+/** Where each program keeps its conversations, a file each. */
+const PLACES: Record<ProgramId, () => string[]> = {
+  claude_code: () => [join(process.env["CLAUDE_CONFIG_DIR"] || join(homedir(), ".claude"), "projects")],
+  codex() {
+    const folder = process.env["CODEX_HOME"] || join(homedir(), ".codex");
+    return [join(folder, "sessions"), join(folder, ARCHIVED)];
+  },
+};
+
+const ARCHIVED = "archived_sessions";
+const ENDING = ".jsonl";
+
+export interface ForeignFile {
+  /** A real path, below which nothing is followed. */
+  root: string;
+  path: string;
+  /** The same as long as the program leaves the file where it is. */
+  id: string;
+  updatedAt: string;
+  subagent: boolean;
+  archived: boolean;
+}
+
+export async function detectPrograms(): Promise<DetectedImportSource[]> {
+  return Promise.all(
+    PROGRAM_IDS.map(async (source) => {
+      const files = await filesOf(source);
+      const newest = files
+        .map(({ updatedAt }) => updatedAt)
+        .toSorted()
+        .at(-1);
+      const places = await Promise.all(PLACES[source]().map(isFolder));
+      return {
+        source,
+        installed: places.some(Boolean),
+        sessionCount: files.length,
+        ...(newest && { newestActivityAt: newest }),
+      };
+    }),
+  );
+}
+
+/** Links are left out, and so is what vanishes meanwhile. */
+export async function filesOf(source: ProgramId): Promise<ForeignFile[]> {
+  const found = await Promise.all(
+    PLACES[source]().map(async (place) => {
+      const root = await realPath(place);
+      const entries = await readdir(root, { recursive: true, withFileTypes: true }).catch(() => []);
+      return Promise.all(
+        entries
+          .filter((entry) => entry.isFile() && entry.name.endsWith(ENDING))
+          .map(async ({ name, parentPath }): Promise<ForeignFile | null> => {
+            const path = join(parentPath, name);
+            const known = await lstat(path).catch(() => null);
+            if (!known?.isFile() || known.size === 0) return null;
+            return {
+              root,
+              path,
+              id: relative(root, path).slice(0, -ENDING.length).replaceAll(sep, "/"),
+              updatedAt: known.mtime.toISOString(),
+              subagent: name.startsWith("agent-"),
+              archived: place.endsWith(ARCHIVED),
+            };
+          }),
+      );
+    }),
+  );
+  return found.flat().filter((file) => file !== null);
+}

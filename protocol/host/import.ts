@@ -1,0 +1,120 @@
+/** Conversations that people had with agents of other programs, brought over as something to read. */
+export interface ImportOperations {
+  detect(): Promise<{ sources: DetectedImportSource[] }>;
+  scan(request: { source: ProgramId; since?: string }): Promise<ScannedSource>;
+  /** Begins the job; `status` tells how it goes. */
+  run(request: ImportJobRequest): Promise<void>;
+  /** Null for a job that this host doesn't know, as after a restart. */
+  status(request: { jobId: string }): Promise<ImportJobStatus | null>;
+  /** What has come over until then stays. */
+  cancel(request: { jobId: string }): Promise<void>;
+
+  listArchives(organizationId: string): Promise<ExternalArchiveRef[]>;
+  /** Null when it isn't on this computer. */
+  getArchive(archive: ArchiveName): Promise<ExternalArchive | null>;
+  /** Agents that answer in this session know the archive from now on. */
+  bindOpenedSession(request: ArchiveName & { sessionId: string }): Promise<void>;
+  /** The other program keeps its own. */
+  deleteArchive(archive: ArchiveName): Promise<{ deleted: number }>;
+  deleteArchivesForWorkspace(request: {
+    organizationId: string;
+    workspaceId: string;
+  }): Promise<{ deleted: number }>;
+}
+
+/** Programs whose conversations are found on this computer. */
+export const PROGRAM_IDS = ["claude_code", "codex"] as const;
+export type ProgramId = (typeof PROGRAM_IDS)[number];
+/** "file": one that the person has chosen themselves. */
+export type ImportSource = ProgramId | "file";
+
+export interface DetectedImportSource {
+  source: ProgramId;
+  /** It has left traces on this computer. */
+  installed: boolean;
+  sessionCount: number;
+  /** ISO 8601. */
+  newestActivityAt?: string;
+}
+
+export interface ScannedSource {
+  workspaces: { cwd: string; isRepository: boolean; sessions: ScannedExternalSession[] }[];
+  /** Their folder is gone, or too wide for a workspace. */
+  orphanSessions: ScannedExternalSession[];
+}
+
+export interface ScannedExternalSession {
+  sourceSessionId: string;
+  title: string;
+  /** ISO 8601. */
+  updatedAt: string;
+  /** One agent has asked another. */
+  subagent: boolean;
+  /** Put away in the other program. */
+  archived: boolean;
+}
+
+export interface ImportJobRequest {
+  jobId: string;
+  sources: { source: ImportSource; sessionRefs: ImportSessionRef[] }[];
+  options: { targetOrganizationId: string };
+}
+
+export interface ImportSessionRef {
+  /** Of a chosen file: its path. */
+  sourceSessionId: string;
+  workspaceId: string;
+}
+
+export interface ImportJobStatus {
+  state: "running" | "completed" | "cancelled" | "error";
+  progress: { done: number; total: number };
+  report: ImportReport;
+}
+
+export interface ImportReport {
+  archived: number;
+  /** In the other program nothing has been said since they were brought over. */
+  unchanged: number;
+  failures: { source: ImportSource; sourceSessionId: string; reason: ImportFailure }[];
+}
+
+/** "empty": nobody says anything in it, or it is written in a way that Norvane doesn't know. */
+export type ImportFailure = "empty" | "too_large" | "unreadable";
+
+export interface ArchiveName {
+  organizationId: string;
+  source: ImportSource;
+  sourceSessionId: string;
+}
+
+export interface ExternalArchiveRef {
+  source: ImportSource;
+  sourceSessionId: string;
+  title: string;
+  messageCount: number;
+  /** ISO 8601. */
+  importedAt: string;
+  /** ISO 8601: when something was last said there. */
+  updatedAt: string;
+  /** Where the other program worked; empty when it doesn't say. */
+  cwd: string;
+  workspaceId: string;
+  /** Conversations that go on from it, the newest last. */
+  openedSessionIds: string[];
+}
+
+export interface ExternalArchive {
+  meta: ExternalArchiveRef;
+  messages: ExternalArchiveMessage[];
+}
+
+/** Words of a stranger, whoever they are said to come from. */
+export interface ExternalArchiveMessage {
+  role: "user" | "assistant";
+  /** ISO 8601; empty when the source doesn't say. */
+  created_at: string;
+  text: string;
+  /** Names of what the agent used. */
+  tools?: string[];
+}
