@@ -181,7 +181,7 @@ describe("budgets", () => {
         daily_limit: null,
         ...more,
       });
-    await limit(admin, { monthly_limit: "300" });
+    await limit(team.owner, { monthly_limit: "300" });
     await limit(admin, { user_id: member.id, daily_limit: "1" });
     const told = new Array<string>();
     const stop = backend.events.subscribe(({ type }) => void told.push(type));
@@ -228,6 +228,9 @@ describe("budgets", () => {
     expect(await set(admin, member.id, "50")).toBe(200);
     expect(await set(admin, peer.id, "50")).toBe(403);
     expect(await set(admin, admin.id, "5000")).toBe(403);
+    // it holds for admins, too
+    expect(await set(admin, null, "5000")).toBe(403);
+    expect(await set(team.owner, null, "300")).toBe(200);
     expect(await set(member, member.id, "5000")).toBe(403);
     expect(await set(team.owner, peer.id, "50.5")).toBe(200);
     for (const bad of ["0", "-5", "1e3", "１２", "1.1234567", 5])

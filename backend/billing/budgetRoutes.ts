@@ -120,14 +120,15 @@ export function budgetRoutes(backend: Backend): void {
     tellThose(id, [userId]);
   }
 
+  /** Nobody's limit is everybody's, also the admins' own. */
   function requireMayLimit(id: string, actor: OrganizationRole, userId: string | null) {
-    if (userId === null || actor === "owner") {
-      if (userId !== null && !sessions.roleIn(id, userId)) throw organizationFailure("MEMBER_NOT_FOUND");
+    if (userId === null) {
+      if (actor !== "owner") throw failure("PERMISSION_DENIED");
       return;
     }
     const limited = sessions.roleIn(id, userId);
     if (!limited) throw organizationFailure("MEMBER_NOT_FOUND");
-    requireAbove(actor, limited);
+    if (actor !== "owner") requireAbove(actor, limited);
   }
 
   function tellThose(id: string, people: (string | null)[]) {

@@ -61,20 +61,15 @@ export function MemberBudgetDialog({
 
 const ROLES: OrganizationRole[] = ["owner", "admin", "editor", "viewer"];
 
-/** What holds for all who have no budget of their own. Only the owner says for whom none holds. */
-export function CommonBudgetDialog({
-  organizationId,
-  common,
-  isOwner,
-  onClose,
-}: DialogProps & { isOwner: boolean }) {
+/** What holds for all who have no budget of their own, and for whom none holds. */
+export function CommonBudgetDialog({ organizationId, common, onClose }: DialogProps) {
   const { t } = useTranslation(["settings", "organization"]);
   const [limits, setLimits] = useState(common.limits);
   const [exempt, setExempt] = useState<readonly OrganizationRole[]>(common.exemptRoles);
   const save = async () => {
     await saveLimits(organizationId, null, limits);
     const roles = ROLES.filter((role) => exempt.includes(role));
-    if (isOwner && roles.join() !== ROLES.filter((role) => common.exemptRoles.includes(role)).join())
+    if (roles.join() !== ROLES.filter((role) => common.exemptRoles.includes(role)).join())
       await saveExemptRoles(organizationId, roles);
   };
   return (
@@ -85,26 +80,24 @@ export function CommonBudgetDialog({
       onClose={onClose}
     >
       <LimitFields limits={limits} onChange={setLimits} />
-      {isOwner && (
-        <fieldset className="flex flex-col gap-1.5">
-          <legend className="mb-1 text-sm font-semibold">
-            {t("memberBudget.exemptRoles", "不受限的角色")}
-          </legend>
-          <div className="flex flex-wrap gap-x-4 gap-y-1.5">
-            {ROLES.map((role) => (
-              <Checkbox
-                key={role}
-                checked={exempt.includes(role)}
-                onCheckedChange={(checked) =>
-                  setExempt(checked ? [...exempt, role] : exempt.filter((other) => other !== role))
-                }
-              >
-                {t(`organization:members.roles.${role}`)}
-              </Checkbox>
-            ))}
-          </div>
-        </fieldset>
-      )}
+      <fieldset className="flex flex-col gap-1.5">
+        <legend className="mb-1 text-sm font-semibold">
+          {t("memberBudget.exemptRoles", "不受限的角色")}
+        </legend>
+        <div className="flex flex-wrap gap-x-4 gap-y-1.5">
+          {ROLES.map((role) => (
+            <Checkbox
+              key={role}
+              checked={exempt.includes(role)}
+              onCheckedChange={(checked) =>
+                setExempt(checked ? [...exempt, role] : exempt.filter((other) => other !== role))
+              }
+            >
+              {t(`organization:members.roles.${role}`)}
+            </Checkbox>
+          ))}
+        </div>
+      </fieldset>
     </FormDialog>
   );
 }

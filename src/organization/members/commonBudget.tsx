@@ -12,7 +12,7 @@ interface CommonBudgetCardProps {
   isOwner: boolean;
 }
 
-/** Above the members: how much each of them may use. */
+/** Above the members: how much each of them may use. It holds for admins, too, so that only the owner changes it. */
 export function CommonBudgetCard({ organizationId, common, isOwner }: CommonBudgetCardProps) {
   const { t } = useTranslation("settings");
   const limitsText = useLimitsText();
@@ -23,12 +23,11 @@ export function CommonBudgetCard({ organizationId, common, isOwner }: CommonBudg
         <h3 className="font-semibold">{t("memberBudget.everybody")}</h3>
         <p className="text-sm text-muted tabular-nums">{limitsText(common.limits)}</p>
       </div>
-      <Button onClick={() => setIsEditing(true)}>{t("memberBudget.memberList.edit")}</Button>
+      {isOwner && <Button onClick={() => setIsEditing(true)}>{t("memberBudget.memberList.edit")}</Button>}
       {isEditing && (
         <CommonBudgetDialog
           organizationId={organizationId}
           common={common}
-          isOwner={isOwner}
           onClose={() => setIsEditing(false)}
         />
       )}
