@@ -6,6 +6,8 @@ export const LayoutConstraints = {
   chatSidePanel: { minWidth: 435, maxWidth: 800, defaultWidth: 685 },
   /** The tabs, where they stand to the right of the conversation. */
   canvasSidePanel: { minWidth: 360, defaultWidth: 560 },
+  /** The same with an editor that needs width: at first all that the conversation leaves. */
+  wideCanvasSidePanel: { minWidth: 360, defaultWidth: 10_000 },
 } as const;
 
 /** Whoever leaves can't choose anything else while their work is saved: by then it counts as not saved. */

@@ -49,6 +49,8 @@ export interface ContextTypeHandler {
   /** The pane stays mounted while another tab shows; "visibility" also keeps its effects running. */
   keepAlive?: boolean;
   keepAliveSuspendMode?: "visibility";
+  /** While it shows beside a conversation, the sidebar is folded and the conversation narrow. */
+  needsWidth?: boolean;
   /** The pane is drawn beside all others and never moves in the document. */
   renderMode?: "persistent";
   /** What the agent hears of the active tab. */

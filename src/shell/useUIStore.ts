@@ -32,6 +32,8 @@ interface UIPreferences {
   chatSidePanelWidth: number;
   /** The tabs, where they stand to the right of the conversation. */
   canvasSidePanelWidth: number;
+  /** The same while an editor shows there that needs width. */
+  wideCanvasSidePanelWidth: number;
   agentChatCapsulePlacement: CapsulePlacement;
 }
 
@@ -43,6 +45,10 @@ export interface CapsulePlacement {
 }
 
 interface UIState extends UIPreferences {
+  /** Makes room for an editor that needs width. The person's own choice holds again afterwards. */
+  isSidebarFolded: boolean;
+  /** They have brought it back beside such an editor, and keep it until the window loads anew. */
+  isSidebarKept: boolean;
   isMemoOpen: boolean;
   /** By the scope of its tabs: the conversation lies open over them. */
   appFocusChatOverlayOpenByScopeKey: ById<boolean>;
@@ -55,6 +61,7 @@ interface UIState extends UIPreferences {
   setChatSidePanelCollapsed(collapsed: boolean): void;
   setChatSidePanelWidth(width: number): void;
   setCanvasSidePanelWidth(width: number): void;
+  setWideCanvasSidePanelWidth(width: number): void;
   setAgentChatCapsulePlacement(placement: CapsulePlacement): void;
   setAppFocusChatOverlayOpen(scopeKey: string, isOpen: boolean): void;
   closeMemo(): void;
@@ -70,6 +77,7 @@ const DEFAULTS: UIPreferences = {
   chatSidePanelCollapsed: false,
   chatSidePanelWidth: LayoutConstraints.chatSidePanel.defaultWidth,
   canvasSidePanelWidth: LayoutConstraints.canvasSidePanel.defaultWidth,
+  wideCanvasSidePanelWidth: LayoutConstraints.wideCanvasSidePanel.defaultWidth,
   agentChatCapsulePlacement: { side: "right", yRatio: 1 },
 };
 
@@ -80,6 +88,8 @@ export const useUIStore = create<UIState>()(
   persist(
     (set) => ({
       ...DEFAULTS,
+      isSidebarFolded: false,
+      isSidebarKept: false,
       isMemoOpen: false,
       appFocusChatOverlayOpenByScopeKey: {},
       setTheme(theme) {
@@ -95,12 +105,18 @@ export const useUIStore = create<UIState>()(
         saveUiSetting("fontSize");
       },
       setSidebarTheme: (sidebarTheme) => set({ sidebarTheme }),
-      toggleSidebar: () => set(({ sidebarCollapsed }) => ({ sidebarCollapsed: !sidebarCollapsed })),
+      toggleSidebar: () =>
+        set((state) => {
+          const isHidden = isSidebarHidden(state);
+          return { sidebarCollapsed: !isHidden, isSidebarFolded: false, isSidebarKept: isHidden };
+        }),
       setSidebarWidth: (width) => set({ sidebarWidth: widthWithin("sidebar", width) }),
       setChatSidePanelCollapsed: (chatSidePanelCollapsed) => set({ chatSidePanelCollapsed }),
       setChatSidePanelWidth: (width) => set({ chatSidePanelWidth: widthWithin("chatSidePanel", width) }),
       setCanvasSidePanelWidth: (width) =>
         set({ canvasSidePanelWidth: widthWithin("canvasSidePanel", width) }),
+      setWideCanvasSidePanelWidth: (width) =>
+        set({ wideCanvasSidePanelWidth: widthWithin("wideCanvasSidePanel", width) }),
       setAgentChatCapsulePlacement: (placement) =>
         set({ agentChatCapsulePlacement: knownPlacement(placement) }),
       setAppFocusChatOverlayOpen: (scopeKey, isOpen) =>
@@ -122,6 +138,9 @@ export const useUIStore = create<UIState>()(
   ),
 );
 
+export const isSidebarHidden = (state: Pick<UIState, "sidebarCollapsed" | "isSidebarFolded">): boolean =>
+  state.sidebarCollapsed || state.isSidebarFolded;
+
 /** A value that this version does not know falls back to the default, and a width to the nearest one. */
 function known(kept: UIPreferences): UIPreferences {
   return {
@@ -134,6 +153,7 @@ function known(kept: UIPreferences): UIPreferences {
     chatSidePanelCollapsed: kept.chatSidePanelCollapsed === true,
     chatSidePanelWidth: widthWithin("chatSidePanel", kept.chatSidePanelWidth),
     canvasSidePanelWidth: widthWithin("canvasSidePanel", kept.canvasSidePanelWidth),
+    wideCanvasSidePanelWidth: widthWithin("wideCanvasSidePanel", kept.wideCanvasSidePanelWidth),
     agentChatCapsulePlacement: knownPlacement(kept.agentChatCapsulePlacement),
   };
 }

@@ -102,3 +102,32 @@ test("whoever ends Norvane from its terminal is asked in the window about unsave
   expect(await ends).toBe(true);
   expect(readFileSync(join(demo.folder, "price.js"), "utf8")).toContain("// a thought");
 });
+
+test("a table gets room beside the conversation, and whoever brings the list of tasks back keeps it", async ({
+  demo,
+  page,
+}) => {
+  await open(page, demo);
+  const tasks = page.getByRole("button", { name: "New task" }).first();
+  const newTab = async (name: string) => {
+    await press(page, "New tab");
+    await page.getByRole("button", { name, exact: true }).click();
+  };
+  await page.getByRole("radio", { name: "Chat and files" }).click();
+  await page.getByRole("button", { name: "Document", exact: true }).click();
+  await expect(active(page)).not.toHaveText("Home");
+  await expect(tasks).toBeVisible();
+  await newTab("Table");
+  await expect(tasks).toBeHidden();
+  expect((await composer(page).boundingBox())!.width).toBeLessThan(435);
+
+  await strip(page).first().click();
+  await expect(tasks).toBeVisible();
+  await strip(page).nth(1).click();
+  await expect(tasks).toBeHidden();
+  await press(page, "Show sidebar");
+  await strip(page).first().click();
+  await strip(page).nth(1).click();
+  await expect(page.getByText("Grid view")).toBeVisible();
+  await expect(tasks).toBeVisible();
+});

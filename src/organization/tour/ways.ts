@@ -4,13 +4,14 @@ import { focusComposer } from "#src/chat/composer/focusComposer.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
-import { useUIStore } from "#src/shell/useUIStore.ts";
+import { isSidebarHidden, useUIStore } from "#src/shell/useUIStore.ts";
 import { findTarget } from "./targets.ts";
 
 /** Where the tour leads, as if the user had gone there. */
 
 export function expandSidebar(): void {
-  if (useUIStore.getState().sidebarCollapsed) useUIStore.setState({ sidebarCollapsed: false });
+  const state = useUIStore.getState();
+  if (isSidebarHidden(state)) state.toggleSidebar();
 }
 
 export function openAgentChat(): void {

@@ -39,6 +39,7 @@ export function start(): void {
     persistOnly: true,
     keepAlive: true,
     keepAliveSuspendMode: "visibility",
+    needsWidth: true,
     transientMeta: ["recordId", "commentId", "opened_at"],
     prefetch: load,
     renderPane: ({ id, meta = {} }, { isPaneActive, isVisible }) =>

@@ -1,18 +1,19 @@
 import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { LayoutConstraints } from "#src/shell/constants.ts";
-import { useUIStore } from "#src/shell/useUIStore.ts";
+import { isSidebarHidden, useUIStore } from "#src/shell/useUIStore.ts";
 import { ResizeHandle } from "#src/ui/resizeHandle.tsx";
 
 /** As wide as the person likes it. What it holds isn't drawn anew while they drag its edge. */
 export function SidebarColumn({ children }: { children: ReactNode }) {
   const { t } = useTranslation("sidebar");
-  const { sidebarWidth, sidebarCollapsed, setSidebarWidth } = useUIStore();
+  const { sidebarWidth, setSidebarWidth } = useUIStore();
+  const isHidden = useUIStore(isSidebarHidden);
   const [dragged, setDragged] = useState<number | null>(null);
   const width = dragged ?? sidebarWidth;
   return (
     <aside
-      hidden={sidebarCollapsed}
+      hidden={isHidden}
       // in a narrow window it leaves room for the work
       style={{ width: `min(${width}px, max(${LayoutConstraints.sidebar.minWidth}px, 30vw))` }}
       className="relative flex shrink-0 flex-col [&[hidden]]:hidden"

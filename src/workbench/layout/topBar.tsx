@@ -2,7 +2,7 @@ import { ArrowLeft, ArrowRight, PanelLeft } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { ConnectionStatusIndicator } from "#src/accounts/connectionIndicator.tsx";
 import { useMainNavStore } from "#src/shell/navigation.ts";
-import { useUIStore } from "#src/shell/useUIStore.ts";
+import { isSidebarHidden, useUIStore } from "#src/shell/useUIStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { isOnMac } from "#src/ui/keys.tsx";
@@ -61,10 +61,11 @@ const SIDEBAR_KEYS = "Mod+B";
 
 function SidebarToggle() {
   const { t } = useTranslation("sidebar");
-  const { sidebarCollapsed, toggleSidebar } = useUIStore();
+  const toggleSidebar = useUIStore((state) => state.toggleSidebar);
+  const isHidden = useUIStore(isSidebarHidden);
   // the settings can't be read without their list
   const isInSettings = useMainNavStore((state) => state.currentTab === "me");
-  const label = sidebarCollapsed ? t("toggle.expand", "展开侧边栏") : t("toggle.collapse", "折叠侧边栏");
+  const label = isHidden ? t("toggle.expand", "展开侧边栏") : t("toggle.collapse", "折叠侧边栏");
   useShortcut({
     id: "sidebar.toggle",
     keys: SIDEBAR_KEYS,

@@ -8,13 +8,21 @@ import { ResizeHandle } from "#src/ui/resizeHandle.tsx";
 /** The first one has a round corner where the frame's two sides meet. */
 export const SHEET = "flex min-w-0 flex-col bg-surface first:rounded-tl-sheet";
 
+interface ConversationSheetProps {
+  isPanel: boolean;
+  /** Until the person chooses a width: an editor beside it needs the room. */
+  isNarrow: boolean;
+  children: ReactNode;
+}
+
 /** As a panel it stands to the right of the files, as wide as the person likes it. */
-export function ConversationSheet({ isPanel, children }: { isPanel: boolean; children: ReactNode }) {
+export function ConversationSheet({ isPanel, isNarrow, children }: ConversationSheetProps) {
   const { t } = useTranslation("sidebar");
   const { chatSidePanelWidth, setChatSidePanelWidth } = useUIStore();
   const [dragged, setDragged] = useState<number | null>(null);
-  const width = dragged ?? chatSidePanelWidth;
   const { canvasSidePanel, chatSidePanel } = LayoutConstraints;
+  const isChosen = chatSidePanelWidth !== chatSidePanel.defaultWidth;
+  const width = dragged ?? (isNarrow && !isChosen ? chatSidePanel.minWidth : chatSidePanelWidth);
   const rest = `100% - ${canvasSidePanel.minWidth}px`;
   return (
     <section
@@ -46,6 +54,8 @@ interface FilesSheetProps {
   isWide: boolean;
   /** Two panes need more room than one. */
   hasSplit: boolean;
+  /** An editor in it needs all that the conversation can spare. */
+  needsWidth: boolean;
   children: ReactNode;
 }
 
@@ -53,13 +63,14 @@ interface FilesSheetProps {
 const WIDEST_CONVERSATION_PX = 760;
 
 /** As wide as the person likes it, as long as the conversation keeps its room. */
-export function FilesSheet({ isInSight, isWide, hasSplit, children }: FilesSheetProps) {
+export function FilesSheet({ isInSight, isWide, hasSplit, needsWidth, children }: FilesSheetProps) {
   const { t } = useTranslation("sidebar");
-  const { canvasSidePanelWidth, setCanvasSidePanelWidth } = useUIStore();
+  const preferences = useUIStore();
   const [dragged, setDragged] = useState<number | null>(null);
-  const width = dragged ?? canvasSidePanelWidth;
+  const kept = needsWidth ? preferences.wideCanvasSidePanelWidth : preferences.canvasSidePanelWidth;
+  const width = dragged ?? kept;
   const { minWidth, defaultWidth } = LayoutConstraints.canvasSidePanel;
-  const isChosen = dragged !== null || canvasSidePanelWidth !== defaultWidth;
+  const isChosen = dragged !== null || kept !== defaultWidth;
   const wanted = isChosen
     ? `${width}px`
     : `max(${defaultWidth * (hasSplit ? 2 : 1)}px, 100% - ${WIDEST_CONVERSATION_PX}px)`;
@@ -88,7 +99,9 @@ export function FilesSheet({ isInSight, isWide, hasSplit, children }: FilesSheet
           minWidth={minWidth}
           maxWidth={Infinity}
           onDrag={setDragged}
-          onCommit={setCanvasSidePanelWidth}
+          onCommit={
+            needsWidth ? preferences.setWideCanvasSidePanelWidth : preferences.setCanvasSidePanelWidth
+          }
         />
       )}
     </section>

@@ -3,8 +3,10 @@ import { ChatPanel } from "#src/chat/panel/chatPanel.tsx";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { WorkBranch } from "#src/code/branchControl.tsx";
 import { resolveSpaceTabScopeKey } from "#src/opening/tabScopes.ts";
+import { contextRegistry, parseTabKey } from "#src/shell/contextRegistry.ts";
 import { chatPositionOf } from "#src/shell/conversationScopes.ts";
 import { useAppPageStore } from "#src/shell/navigation.ts";
+import { splitKeys } from "#src/shell/splits.ts";
 import { taskPages } from "#src/shell/taskPages.ts";
 import { splitOf, useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
@@ -16,6 +18,7 @@ import { Stage } from "../layout/stage.tsx";
 import { NoWorkspace } from "./noWorkspace.tsx";
 import { ConversationSheet, FilesSheet, SHEET } from "./sheets.tsx";
 import { TaskSidebar } from "./taskSidebar.tsx";
+import { useRoomForEditor } from "./useRoomForEditor.ts";
 import { useTaskKeys } from "./useTaskKeys.ts";
 import { useRoomStore, useTaskViewMode } from "./viewMode.ts";
 import { ViewModeSwitch } from "./viewModeSwitch.tsx";
@@ -74,15 +77,20 @@ function Task({ workspace: { id: spaceId, organization_id }, isInSight }: TaskPr
   const mode = useTaskViewMode(scopeKey);
   useTaskKeys(spaceId, scopeKey, mode, isInSight);
   const scope = useTabScope(scopeKey);
-  const hasSplit = scope.activeKey !== null && splitOf(scope, scope.activeKey) !== undefined;
+  const activeKey = scope.activeKey ?? scope.order[0];
+  const split = activeKey === undefined ? undefined : splitOf(scope, activeKey);
   const isPanel = chatPositionOf(scopeKey) === "right";
   const isCanvasInSight = isInSight && mode !== "chat-focus";
+  const needsWidth = (split ? splitKeys(split) : [activeKey ?? ""]).some(
+    (key) => contextRegistry.getHandler(parseTabKey(key)?.type ?? "")?.needsWidth === true,
+  );
+  useRoomForEditor(scopeKey, needsWidth && isCanvasInSight);
   const modeSwitch = <ViewModeSwitch scopeKey={scopeKey} mode={mode} />;
   return (
     <>
       <Activity mode={isInSight ? "visible" : "hidden"}>
         {mode !== "app-focus" && (
-          <ConversationSheet isPanel={isPanel && mode === "split"}>
+          <ConversationSheet isPanel={isPanel && mode === "split"} isNarrow={needsWidth}>
             <ChatPanel
               spaceId={spaceId}
               organizationId={organization_id}
@@ -91,7 +99,12 @@ function Task({ workspace: { id: spaceId, organization_id }, isInSight }: TaskPr
           </ConversationSheet>
         )}
       </Activity>
-      <FilesSheet isInSight={isCanvasInSight} isWide={isPanel || mode === "app-focus"} hasSplit={hasSplit}>
+      <FilesSheet
+        isInSight={isCanvasInSight}
+        isWide={isPanel || mode === "app-focus"}
+        hasSplit={split !== undefined}
+        needsWidth={needsWidth}
+      >
         <CanvasSheet spaceId={spaceId} tabScopeKey={scopeKey} isInSight={isCanvasInSight}>
           {isCanvasInSight && <WorkBranch spaceId={spaceId} tabScopeKey={scopeKey} />}
           {isCanvasInSight && modeSwitch}
