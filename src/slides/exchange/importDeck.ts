@@ -1,12 +1,10 @@
 import { type PptxImportStatus, SLIDE } from "#protocol/api/slide.ts";
 import { withQuery } from "#protocol/api/path.ts";
-import type { Presentation } from "#protocol/slides/model.ts";
 import { slidePagesToProjectPages } from "#protocol/slides/record.ts";
 import { apiService } from "#src/services/api.ts";
-import { directUpload } from "#src/services/directUpload.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { STORED_ASSET } from "../elements/assets.ts";
+import { withStoredFiles } from "./deckSources.ts";
 import { KIVSLIDE_ENDING, parseKivslideFile } from "./kivslideFile.ts";
 import { warningTexts } from "./warnings.ts";
 
@@ -99,43 +97,3 @@ async function importKivslideFile(file: File, { organizationId, spaceId, collect
   });
   return { deck: { id: deck.id, name: deck.name }, warnings: read.warnings ?? [] };
 }
-
-const DATA = /^data:(?:image|video|audio)\/[\w.+-]+;base64,/i;
-
-/** Pictures, films and sounds become files of the server, each once. */
-function withStoredFiles(presentation: Presentation, organizationId: string): Promise<Presentation> {
-  return withSources(presentation, async (source) => {
-    if (!DATA.test(source)) return source;
-    const content = await (await fetch(source)).blob();
-    const name = `picture.${content.type.split("/")[1]!.replace(/\+.*$/, "")}`;
-    const { fileId } = await directUpload(content, name, { module: "slides", organizationId });
-    return STORED_ASSET + fileId;
-  });
-}
-
-/** A copy of the deck in which each address of a file is another one. */
-export async function withSources(
-  presentation: Presentation,
-  change: (source: string) => Promise<string>,
-): Promise<Presentation> {
-  const sources = new Set<string>();
-  const visit = (value: unknown, take: (source: string) => string): unknown => {
-    if (Array.isArray(value)) return value.map((each) => visit(each, take));
-    if (typeof value !== "object" || value === null) return value;
-    return Object.fromEntries(
-      Object.entries(value).map(([name, each]) => [
-        name,
-        FIELDS.includes(name) && typeof each === "string" ? take(each) : visit(each, take),
-      ]),
-    );
-  };
-  visit(presentation, (source) => {
-    sources.add(source);
-    return source;
-  });
-  const changed = new Map<string, string>();
-  for (const source of sources) changed.set(source, await change(source));
-  return visit(presentation, (source) => changed.get(source)!) as Presentation;
-}
-
-const FIELDS = ["src", "poster", "pattern", "rasterSrc", "thumbnail"];

@@ -1,21 +1,19 @@
 import { use } from "react";
 import { useTranslation } from "react-i18next";
 import { accounts } from "#src/services/accountsPort.ts";
-import { blobToBase64 } from "#src/services/base64.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { openTab } from "#src/shell/openTab.ts";
 import { PanePlace } from "#src/shell/panePlace.ts";
 import { message, toast } from "#src/ui/toast.tsx";
-import { SlideAssets, STORED_ASSET } from "../elements/assets.ts";
 import { useDeck } from "../store/deckScope.tsx";
-import { DECK_FILES, importDeck, withSources } from "./importDeck.ts";
+import { withFilesInside } from "./deckSources.ts";
+import { DECK_FILES, importDeck } from "./importDeck.ts";
 import { downloadKivslideFile } from "./kivslideFile.ts";
 
 /** Decks from files and back: what is opened gets a tab beside this one. */
 export function useDeckFiles() {
   const { t } = useTranslation("kivslide");
   const place = use(PanePlace);
-  const addressOf = use(SlideAssets);
   const { store } = useDeck();
 
   const open = async (file: File) => {
@@ -51,11 +49,9 @@ export function useDeckFiles() {
     if (!presentation) return;
     const waiting = message.loading(t("export.exporting"));
     try {
-      const whole = await withSources(presentation, async (source) => {
-        const address = source.startsWith(STORED_ASSET) ? addressOf(source) : undefined;
-        return address ? readAsData(address) : source;
-      });
+      const { presentation: whole, missing } = await withFilesInside(presentation);
       downloadKivslideFile(whole);
+      if (missing > 0) toast.warning(t("export.missingMedia", { count: missing }));
     } catch (error) {
       toast.error(failureText(error, t("export.failed")));
     } finally {
@@ -63,11 +59,4 @@ export function useDeckFiles() {
     }
   };
   return { openFile, save };
-}
-
-async function readAsData(address: string): Promise<string> {
-  const answer = await fetch(address);
-  if (!answer.ok) throw new Error(`A file of the deck can't be read: ${answer.status}`);
-  const content = await answer.blob();
-  return `data:${content.type};base64,${await blobToBase64(content)}`;
 }
