@@ -1,4 +1,5 @@
 import type { SlideChartOptions, SlideChartType } from "#protocol/slides/model.ts";
+import { normalizeHexColor } from "#protocol/slides/themeColors.ts";
 import { colorIn, plainKey } from "./colors.ts";
 import { boxFields, type Frame } from "./frames.ts";
 import type { Part } from "./parts.ts";
@@ -123,7 +124,9 @@ function colorsOf(nodes: readonly (XmlNode | undefined)[], { palette }: Surround
   const colors = nodes.map((node, at) => {
     const name = `accent${(at % 6) + 1}`;
     const own = colorIn(node, palette);
-    return own ? { color: own.color, key: plainKey(own) ?? "" } : { color: palette.get(name)!, key: name };
+    // areas let others shine through anyway
+    const color = normalizeHexColor(own?.color);
+    return own && color ? { color, key: plainKey(own) ?? "" } : { color: palette.get(name)!, key: name };
   });
   return { themeColors: colors.map(({ color }) => color), themeColorKeys: colors.map(({ key }) => key) };
 }

@@ -4,7 +4,7 @@ import { readOutline, readShadow } from "./fills.ts";
 import { type Frame, pointOnPage } from "./frames.ts";
 import { type Fields, strokeFields } from "./shapes.ts";
 import type { Surroundings } from "./surroundings.ts";
-import { child, children, textOf, type XmlNode } from "./xml.ts";
+import { child, children, textOf, within, type XmlNode } from "./xml.ts";
 
 type Point = [x: number, y: number];
 
@@ -60,8 +60,6 @@ function markerOf(stroke: XmlNode | undefined, name: string) {
   const [w, len] = [textOf(end, "w"), textOf(end, "len")];
   return { kind: MARKERS[textOf(end, "type") ?? ""] ?? "", size: { ...(w && { w }), ...(len && { len }) } };
 }
-
-const NOWHERE: Frame = { x: 0, y: 0, width: 0, height: 0, turn: 0, flipH: false, flipV: false };
 
 interface Piece {
   start: Point;
@@ -158,21 +156,29 @@ function drawnRoute(geometry: XmlNode | undefined, { width, height }: Frame): Pi
     case "LL":
       return { start, broken: first, end };
     case "LLL":
-      return third && { start, broken2: first, end };
+      return third && second && isSecondBend(second, { start, first, end })
+        ? { start, broken2: first, end }
+        : undefined;
     default:
       return undefined;
   }
 }
 
+/** Lines of ours with two bends store the first one alone. Any other line of three pieces stays an outline. */
+const isSecondBend = ([x, y]: Point, { start, first, end }: Record<"start" | "first" | "end", Point>) =>
+  Math.abs(x - (start[0] + end[0]) / 2) < 1 && Math.abs(y - (first[1] + end[1]) / 2) < 1;
+
+const LINES = /^(?:line|lineInv|(?:straight|bent|curved)Connector\d)$/;
+
 /** Whether a shape is only a line, under whatever name. */
-export const isLine = (shape: XmlNode): boolean =>
-  shape.name === "cxnSp" ||
-  (child(shape, "spPr/noFill") !== undefined &&
-    child(shape, "txBody") === undefined &&
-    drawnRoute(child(shape, "spPr/custGeom"), { ...NOWHERE, width: 1, height: 1 }) !== undefined) ||
-  /^(?:line|lineInv|(?:straight|bent|curved)Connector\d)$/.test(
-    textOf(child(shape, "spPr/prstGeom"), "prst") ?? "",
-  );
+export function isLine(shape: XmlNode, frame: Frame): boolean {
+  if (shape.name === "cxnSp") return true;
+  const properties = child(shape, "spPr");
+  if (LINES.test(textOf(child(properties, "prstGeom"), "prst") ?? "")) return true;
+  const isEmpty =
+    child(properties, "noFill") !== undefined && within(child(shape, "txBody"), "t").length === 0;
+  return isEmpty && drawnRoute(child(properties, "custGeom"), frame) !== undefined;
+}
 
 export const numberInFile = (shape: XmlNode): string | undefined =>
   shape.children.flatMap((each) => textOf(child(each, "cNvPr"), "id") ?? [])[0];

@@ -1,5 +1,5 @@
-import type { BorderSide, SlideCellStyle, TableBorders } from "#protocol/slides/model.ts";
-import { emuToPx, ptToPx, roundTo } from "#protocol/slides/units.ts";
+import type { BorderSide, SlideCellStyle, SlideOutline, TableBorders } from "#protocol/slides/model.ts";
+import { emuToPx, ptToPx, pxToPt, roundTo } from "#protocol/slides/units.ts";
 import { wordsOfHtml } from "#protocol/slides/words.ts";
 import { colorIn, plainKey } from "./colors.ts";
 import { fillNode, readFill, readOutline } from "./fills.ts";
@@ -37,6 +37,10 @@ export async function readTable(table: XmlNode, frame: Frame, around: Surroundin
     ...(style?.theme && { theme: style.theme }),
   };
 }
+
+/** Files for other programs take a border's width as points. */
+const borderOf = (outline: SlideOutline | undefined): BorderSide =>
+  outline ? { ...outline, width: roundTo(pxToPt(outline.width), 2) } : NO_LINE;
 
 function leastHeight({ text, rowspan, style }: Fields): number {
   if (rowspan !== undefined && rowspan !== 1) return 0;
@@ -76,7 +80,7 @@ async function readCell(cell: XmlNode, styled: CellLook | undefined, around: Sur
   const borders: TableBorders = { ...styled?.borders };
   for (const [name, side] of Object.entries(LINES)) {
     const line = child(about, name);
-    if (line) borders[side] = readOutline(line, undefined, around) ?? NO_LINE;
+    if (line) borders[side] = borderOf(readOutline(line, undefined, around));
   }
   const inset = (name: string, standard: number) => roundTo(emuToPx(numberOf(about, name) ?? standard), 2);
   const style: SlideCellStyle = {
@@ -229,7 +233,7 @@ function lookAt(
       const inner = side === "top" || side === "bottom" ? "insideH" : "insideV";
       const line = child(lines, name !== "wholeTbl" || isEdge[side] ? side : inner);
       const outline = line && readOutline(child(line, "ln"), child(line, "lnRef"), around);
-      if (line) look.borders = { ...look.borders, [side]: outline ?? NO_LINE };
+      if (line) look.borders = { ...look.borders, [side]: borderOf(outline) };
     }
   }
   return { ...look, words: words(looks, color) };

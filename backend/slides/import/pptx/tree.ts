@@ -1,5 +1,6 @@
 import { SLIDE_LIMITS } from "#protocol/api/slide.ts";
 import { createElementId } from "#protocol/slides/ids.ts";
+import { LAYER_NAMES } from "#protocol/slides/layerNames.ts";
 import { readChart } from "./charts.ts";
 import { isLine, numberInFile, readConnector } from "./connectors.ts";
 import { fillNode } from "./fills.ts";
@@ -84,15 +85,17 @@ async function readOne(shape: XmlNode, around: Surroundings, { place, group }: W
   }));
 }
 
+const GIVEN_NAMES = Object.values(LAYER_NAMES);
+
 /** Names that programs give by themselves, such as "TextBox 3", say less than what is in the shape. */
 function nameOf(shape: XmlNode): { name?: string } {
   const about = shape.children.flatMap((each) => child(each, "cNvPr") ?? [])[0];
   const name = textOf(about, "name")?.trim();
-  return name && !/\s\d+$/.test(name) ? { name } : {};
+  return name && !/\s\d+$/.test(name) && !GIVEN_NAMES.includes(name) ? { name } : {};
 }
 
 async function elementsOf(shape: XmlNode, frame: Frame, around: Surroundings): Promise<Fields[]> {
-  if (isLine(shape)) return readConnector(shape, frame, around);
+  if (isLine(shape, frame)) return readConnector(shape, frame, around);
   const one =
     shape.name === "pic"
       ? readPicture(shape, frame, around)

@@ -1,4 +1,5 @@
 import type { EmbeddedFont } from "#protocol/api/slide.ts";
+import { LAYER_NAMES } from "#protocol/slides/layerNames.ts";
 import type { Presentation, SlideElement } from "#protocol/slides/model.ts";
 import { collectPresentationFonts, normalizeFontName } from "../../../fonts/deckFonts.ts";
 import type { PptxExportOptions } from "../context.ts";
@@ -84,26 +85,13 @@ async function correct(
     file.write(relationshipsOf(part), relationships);
   }
   // from here on nobody looks for them: people read these names
-  const names = new Map(elements.map((element) => [element.id, element.name ?? KINDS[element.type]]));
+  const names = new Map(elements.map((element) => [element.id, element.name ?? LAYER_NAMES[element.type]]));
   for (const { attributes } of descendantsOf(slide, "p:cNvPr")) {
     const name = names.get(attributes["name"] ?? "") ?? names.get(attributes["name"]?.split("-")[0] ?? "");
     if (name) attributes["name"] = name;
   }
   file.write(part, slide);
 }
-
-const KINDS: Readonly<Record<SlideElement["type"], string>> = {
-  text: "Text",
-  image: "Picture",
-  shape: "Shape",
-  line: "Line",
-  table: "Table",
-  chart: "Chart",
-  latex: "Formula",
-  video: "Video",
-  audio: "Audio",
-  canvas: "Whiteboard",
-};
 
 /** Keeps each picture of a pattern once. */
 function patternKeeper(file: OfficePackage, options: PptxExportOptions): KeepPicture {
