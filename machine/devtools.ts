@@ -49,6 +49,7 @@ export function createDevtools(to: Writable, from: Readable) {
           to.write(`${JSON.stringify({ id, method, params, sessionId })}\0`, (error) => error && failAll());
       });
     },
+    hasEnded: () => hasEnded,
     /** One for each event. It hears from which page it comes, where that is attached. */
     on(event: string, listener: Listener) {
       listeners.set(event, listener);

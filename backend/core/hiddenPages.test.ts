@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, expect, it, vi } from "vitest";
@@ -45,6 +46,41 @@ it("prints a page with all that it brings along, and loads nothing", async () =>
   });
   expect(asked).not.toHaveBeenCalled();
 });
+
+it("begins again when its browser ends in the middle, and lets a page reach its own server alone", async () => {
+  pages = createHiddenPages(findBrowser(process.env)!);
+  const asked = new Array<string>();
+  const serve = (name: string) =>
+    createServer((request, response) => {
+      asked.push(`${name}${request.url}`);
+      response.setHeader("Content-Type", "text/html").end(`<title>Ours</title>`);
+    }).listen(0, "127.0.0.1");
+  const servers = [serve("own"), serve("other")];
+  await Promise.all(servers.map((server) => new Promise((resolve) => server.once("listening", resolve))));
+  const [own, other] = servers.map((server) => `http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+  let tries = 0;
+  const title = await pages.open(
+    () => `${own}?${++tries}`,
+    "de-DE",
+    async (page) => {
+      if (tries === 1) process.kill(browserOf(process.pid), "SIGKILL");
+      await page.evaluate(`fetch("${other}", { mode: "no-cors" }).catch(() => undefined)`);
+      return page.evaluate<string>("document.title + navigator.language");
+    },
+  );
+  for (const server of servers) server.close();
+  expect(title).toBe("Oursde-DE");
+  expect(asked.filter((address) => !address.includes("favicon"))).toEqual(["own/?1", "own/?2"]);
+});
+
+/** The one that this process has started for hidden pages. */
+function browserOf(parent: number): number {
+  const processes = execFileSync("ps", ["-A", "-o", "pid=,ppid=,args="], { encoding: "utf8" }).split("\n");
+  const found = processes
+    .map((line) => /^\s*(\d+)\s+(\d+)\s.*norvane-pages-/.exec(line))
+    .find((match) => Number(match?.[2]) === parent);
+  return Number(found![1]);
+}
 
 it.each([undefined, "/no/such/browser"])("says so when there is no browser: %s", async (browser) => {
   vi.spyOn(console, "error").mockImplementation(() => undefined);

@@ -26,6 +26,7 @@ const FLAGS = [
 const A4 = { paperWidth: 8.27, paperHeight: 11.69 };
 
 const REST_AFTER = MINUTE;
+/** For each step. */
 const PATIENCE = 2 * MINUTE;
 
 /** Everything is loaded and can be drawn. */
@@ -47,6 +48,7 @@ export function createHiddenPages(browser: string | undefined) {
   let running: ReturnType<typeof start> | undefined;
   let works = 0;
   let rest: NodeJS.Timeout | undefined;
+  let isClosed = false;
 
   return {
     /**
@@ -67,27 +69,34 @@ export function createHiddenPages(browser: string | undefined) {
      * end meanwhile, the work begins again, once.
      */
     async open<Result>(
-      address: string,
+      addressNow: () => string,
       language: string,
       work: (page: HiddenPage) => Promise<Result>,
     ): Promise<Result> {
-      const { host } = new URL(address);
-      const attempt = () =>
-        draw(async (ask, userAgent) => {
+      const attempt = () => {
+        const url = addressNow();
+        return draw(async (ask, userAgent) => {
           await ask("Emulation.setUserAgentOverride", { userAgent, acceptLanguage: language });
-          const { errorText } = await ask("Page.navigate", { url: address });
+          const { errorText } = await ask("Page.navigate", { url });
           if (errorText) throw new Error(`The hidden page doesn't open: ${errorText as string}`);
           const page = hiddenPage(ask);
           await page.evaluate(PARSED);
           return work(page);
-        }, host);
-      return attempt().catch((error: unknown) => {
-        if (error instanceof Error && error.message.endsWith(BROWSER_ENDED)) return attempt();
-        throw error;
-      });
+        }, new URL(url).host);
+      };
+      const hasEnded = (error: unknown) => error instanceof Error && error.message.endsWith(BROWSER_ENDED);
+      return attempt()
+        .catch((error: unknown) => {
+          if (hasEnded(error) && !isClosed) return attempt();
+          throw error;
+        })
+        .catch((error: unknown) => {
+          throw hasEnded(error) ? failure("DRAWING_UNAVAILABLE") : error;
+        });
     },
 
     async close() {
+      isClosed = true;
       clearTimeout(rest);
       await (await running?.catch(() => undefined))?.end();
     },
@@ -102,12 +111,24 @@ export function createHiddenPages(browser: string | undefined) {
     works++;
     running ??= start(browser, () => (running = undefined));
     try {
-      const { devtools, end, userAgent, contextFor } = await running;
+      const { devtools, end, ended, userAgent, contextFor } = await running;
       const impatience = setTimeout(end, PATIENCE);
-      const context = host === undefined ? undefined : await contextFor(host);
-      return await inPage(devtools, (ask) => work(ask, userAgent), context).finally(() =>
-        clearTimeout(impatience),
-      );
+      const inTime =
+        (ask: Ask): Ask =>
+        (method, params) => {
+          impatience.refresh();
+          return ask(method, params);
+        };
+      try {
+        const context = host === undefined ? undefined : await contextFor(host);
+        return await inPage(devtools, (ask) => work(inTime(ask), userAgent), context);
+      } catch (error) {
+        // nobody begins again with a browser that is just ending
+        if (devtools.hasEnded()) await ended;
+        throw error;
+      } finally {
+        clearTimeout(impatience);
+      }
     } finally {
       works--;
       if (works === 0) rest = setTimeout(() => void running?.then(({ end }) => end()), REST_AFTER).unref();
@@ -255,5 +276,5 @@ async function start(browser: string, onEnd: () => void) {
     contexts.set(host, context);
     return context;
   };
-  return { devtools, end, userAgent, contextFor };
+  return { devtools, end, ended, userAgent, contextFor };
 }

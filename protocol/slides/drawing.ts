@@ -2,6 +2,8 @@
 export interface DrawingCommands {
   /** All that is drawn, as a file for office programs. What looks otherwise there is told in `warnings`. */
   writePptx(): Promise<{ file: Blob; warnings: string[] }>;
+  /** Leaves this page alone, so that a picture of it costs as little in a long deck as in a short one. */
+  show(pageId: string): void;
   /** Frames these elements, and numbers them in this order. */
   mark(elementIds: readonly string[]): void;
   /** What looks wrong, page by page. */

@@ -70,9 +70,10 @@ export async function exportDeck(
       return file(await finishPrint(await deck.print(), printed), "application/pdf", `${name}.pdf`);
     }
     const pictures = new Array<[name: string, picture: Uint8Array]>();
-    for (const [at, { id }] of pages.entries()) {
+    for (const { id } of pages) {
+      await deck.run("show", id);
       const number = record.pages!.findIndex((page) => page.id === id) + 1;
-      const picture = await deck.capture(areaOf(record, at), format, SCALE);
+      const picture = await deck.capture(areaOf(record), format, SCALE);
       pictures.push([`${name}-第${number}页.${format}`, picture]);
     }
     const [first, ...others] = pictures;
@@ -82,10 +83,10 @@ export async function exportDeck(
   });
 }
 
-/** Pages lie below each other, each a pixel apart on paper alone. */
-const areaOf = ({ canvas_width: width, canvas_height: height }: SlideProject, at: number): PageArea => ({
+/** Of the page that shows alone. */
+const areaOf = ({ canvas_width: width, canvas_height: height }: SlideProject): PageArea => ({
   x: 0,
-  y: at * height,
+  y: 0,
   width,
   height,
 });
@@ -149,7 +150,7 @@ export async function lookAtPage(
   return openDeck(backend, view.language, { ...view, pages: [id] }, async (deck) => {
     const faults = await deck.run("findFaults");
     if (marks.length > 0) await deck.run("mark", marks);
-    const area = areaOf(record, 0);
+    const area = areaOf(record);
     const scale = Math.min(WIDEST, width ?? area.width) / area.width;
     return { picture: await deck.capture(area, "png", scale), faults };
   });

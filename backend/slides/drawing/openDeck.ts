@@ -19,16 +19,15 @@ export interface DrawingTicket {
 
 const GOOD_FOR = MINUTE;
 
-/** Resolves once all is drawn. */
-const DRAWN = `new Promise((resolve, reject) => {
+/** Whether all is drawn, once that is known. Without a place for the deck it isn't our page. */
+const DRAWN = `new Promise((resolve) => {
   const root = document.documentElement;
   const look = () => {
-    if (root.dataset.state === "ready") resolve();
-    if (root.dataset.state === "failed") reject(new Error("The deck can't be drawn"));
+    if (root.dataset.state) resolve(root.dataset.state === "ready");
   };
   new MutationObserver(look).observe(root, { attributes: true });
   look();
-  if (!document.getElementById("root")) reject(new Error("The page isn't there"));
+  if (!document.getElementById("root")) resolve(false);
 })`;
 
 export interface DrawnDeck extends HiddenPage {
@@ -50,11 +49,8 @@ export async function openDeck<Result>(
     const text = tickets.give(DRAWING_TICKET, ticket, now() + GOOD_FOR);
     return `${url()}/api${SLIDE.DRAWING_PAGE(text)}#${text}`;
   };
-  return hiddenPages.open(address(), language, async (page) => {
-    await page.evaluate(DRAWN).catch((error: unknown) => {
-      console.error("[backend] a deck can't be drawn:", error);
-      throw failure("DRAWING_UNAVAILABLE");
-    });
+  return hiddenPages.open(address, language, async (page) => {
+    if (!(await page.evaluate<boolean>(DRAWN))) throw failure("DRAWING_UNAVAILABLE");
     return work({
       ...page,
       run: (name, ...input) =>

@@ -37,6 +37,10 @@ export const drawingCommands = (
     });
     return { file, warnings };
   },
+  show(pageId) {
+    for (const page of document.querySelectorAll<HTMLElement>("[data-page-id]"))
+      page.hidden = page.dataset["pageId"] !== pageId;
+  },
   mark,
   findFaults: () => findFaults(document.body),
 });
