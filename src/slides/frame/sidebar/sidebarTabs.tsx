@@ -34,7 +34,7 @@ export function useSidebarTabs(
       id: "edit",
       label: t("tab.edit", "编辑"),
       icon: <SlidersHorizontal size={16} />,
-      content: hasSelection ? <PropertyPanel /> : <PageProperties />,
+      content: hasSelection ? <PropertyPanel /> : <PageProperties {...images} />,
     },
     {
       id: "animation",

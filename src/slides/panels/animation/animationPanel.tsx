@@ -45,6 +45,26 @@ export function AnimationPanel() {
   };
   const remove = ({ id }: SlideAnimation) => editInStep(deck, (actions) => actions.removeAnimation(id));
 
+  const entry = (animation: SlideAnimation, at: number) => {
+    const element = page?.elements.find(({ id }) => id === animation.elId);
+    return (
+      <AnimationEntry
+        key={animation.id}
+        id={animation.id}
+        animation={animation}
+        element={element}
+        click={clicks[at]!}
+        isSelected={selected.includes(animation.elId)}
+        isOpen={openId === animation.id}
+        onToggle={() => {
+          setOpenId(openId === animation.id ? undefined : animation.id);
+          if (element) deck.store.getState().selectElement(element.id);
+        }}
+        onUpdate={(changes) => update(animation, changes)}
+        onRemove={() => remove(animation)}
+      />
+    );
+  };
   return (
     <div className="flex flex-col gap-2 px-3 pb-3">
       <div className="flex gap-2">
@@ -86,24 +106,17 @@ export function AnimationPanel() {
         onDragEnd={({ active, over }) => over && moveAnimation(deck, placeOf(active.id), placeOf(over.id))}
       >
         <div role="list" aria-label={t("animation.title", "动画")} className="-mx-1.5 flex flex-col gap-0.5">
-          <DndOverlayContainer items={[...animations]} strategy={verticalListSortingStrategy}>
-            {animations.map((animation, at) => (
-              <AnimationEntry
-                key={animation.id}
-                id={animation.id}
-                animation={animation}
-                element={page?.elements.find(({ id }) => id === animation.elId)}
-                click={clicks[at]!}
-                isSelected={selected.includes(animation.elId)}
-                isOpen={openId === animation.id}
-                onToggle={() => {
-                  setOpenId(openId === animation.id ? undefined : animation.id);
-                  deck.store.getState().selectElement(animation.elId);
-                }}
-                onUpdate={(changes) => update(animation, changes)}
-                onRemove={() => remove(animation)}
-              />
-            ))}
+          <DndOverlayContainer
+            items={[...animations]}
+            strategy={verticalListSortingStrategy}
+            overlayRender={({ id }) => {
+              const at = placeOf(id);
+              return at < 0 ? null : (
+                <div className="rounded-control bg-raised shadow-floating">{entry(animations[at]!, at)}</div>
+              );
+            }}
+          >
+            {animations.map(entry)}
           </DndOverlayContainer>
         </div>
       </DndProvider>

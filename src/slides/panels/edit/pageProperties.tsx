@@ -1,7 +1,11 @@
+import { useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { type SlideBackground, type SlideTurningMode, TURNING_MODES } from "#protocol/slides/model.ts";
+import { validateUploadFile } from "#src/services/uploadRules.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Select } from "#src/ui/select.tsx";
+import { storeImage } from "../../canvas/images/insertImages.ts";
+import type { SlideCanvasProps } from "../../canvas/slideCanvas.tsx";
 import { SpeakerNotesEditor } from "../../frame/pages/speakerNotesEditor.tsx";
 import { useDeck, useSlideEditorStore } from "../../store/deckScope.tsx";
 import type { SlideEditorActions } from "../../store/state.ts";
@@ -12,9 +16,13 @@ type Where = "here" | "everywhere";
 const NO_TURNING = "none";
 
 /** What belongs to the page as a whole; it shows while nothing is selected. */
-export function PageProperties() {
+export function PageProperties({
+  onUploadImage,
+  onImageError,
+}: Pick<SlideCanvasProps, "onUploadImage" | "onImageError">) {
   const { t } = useTranslation("kivslide");
   const { store, history } = useDeck();
+  const files = useRef<HTMLInputElement>(null);
   const page = useSlideEditorStore((deck) => deck.currentPage());
   const index = useSlideEditorStore((deck) => deck.currentPageIndex);
   const theme = useSlideEditorStore((deck) => deck.presentation?.theme);
@@ -29,6 +37,12 @@ export function PageProperties() {
   };
   const setBackground = (next: SlideBackground | undefined, where?: Where) =>
     edit(({ updatePageBackground }, at) => updatePageBackground(at, next), where);
+  const setPicture = async (file: File) => {
+    const verdict = validateUploadFile(file, "IMAGE");
+    if (!verdict.valid) return onImageError?.("validation", verdict.reason);
+    const { src } = await storeImage(file, onUploadImage);
+    return setBackground({ type: "image", image: { src, size: "cover" } });
+  };
   const setTurning = (mode: SlideTurningMode | undefined, where?: Where) =>
     edit(({ updatePageTurningMode }, at) => updatePageTurningMode(at, mode), where);
   const transition = t("property.transition.title", "切换效果");
@@ -50,16 +64,30 @@ export function PageProperties() {
           }
         />
         <div className="-ml-2 flex flex-wrap gap-1">
-          <Button size="small" variant="quiet" onClick={() => setBackground(background, "everywhere")}>
-            {t("property.backgroundEverywhere", "应用到所有页面")}
+          <Button size="small" variant="quiet" onClick={() => files.current?.click()}>
+            {t("property.backgroundPicture", "选择图片")}
           </Button>
           {background && (
             <Button size="small" variant="quiet" onClick={() => setBackground(undefined)}>
               {t("color.default", "默认")}
             </Button>
           )}
+          <Button size="small" variant="quiet" onClick={() => setBackground(background, "everywhere")}>
+            {t("property.backgroundEverywhere", "应用到所有页面")}
+          </Button>
         </div>
       </SettingSection>
+      <input
+        ref={files}
+        type="file"
+        accept="image/*"
+        hidden
+        onChange={({ target }) => {
+          const [file] = Array.from(target.files ?? []);
+          target.value = "";
+          if (file) void setPicture(file);
+        }}
+      />
       <SettingSection title={transition}>
         <Select
           aria-label={transition}

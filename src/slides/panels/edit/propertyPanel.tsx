@@ -5,13 +5,13 @@ import { FieldGrid, PanelButton } from "../controls.tsx";
 import { ChartSection } from "./chartSection.tsx";
 import { CornerSection, hasCorners } from "./cornerSection.tsx";
 import { OutlineEditor, ShadowEditor } from "./frames.tsx";
+import { ImageSection } from "./imageSection.tsx";
 import { LatexSection } from "./latexSection.tsx";
 import { LinkSetting } from "./linkSetting.tsx";
 import { LineSection } from "./lineSection.tsx";
-import { Input } from "#src/ui/input.tsx";
 import { MediaSection } from "./mediaSection.tsx";
 import { NumberField } from "#src/ui/numberField.tsx";
-import { ColorSetting, NumberSetting, OpacitySetting, Setting, SettingSection } from "./settings.tsx";
+import { ColorSetting, OpacitySetting, Setting, SettingSection } from "./settings.tsx";
 import { TableSections } from "./tableSections.tsx";
 import { TextSection } from "./textSection.tsx";
 import { useEditOne, useEditsOf, useElementEdits, useShownElement } from "./useElementEdits.ts";
@@ -95,9 +95,7 @@ function KindSections({ element }: { element: SlideElement }) {
   const { t } = useTranslation("kivslide");
   const edit = useElementEdits();
   const editShapes = useEditsOf("shape");
-  const editImages = useEditsOf("image");
   const editOne = useEditOne();
-  const altText = t("property.altText", "替代文本");
   const frames = (
     <>
       {"outline" in element || ["text", "shape", "image", "chart"].includes(element.type) ? (
@@ -153,23 +151,7 @@ function KindSections({ element }: { element: SlideElement }) {
     case "image":
       return (
         <>
-          <SettingSection>
-            <NumberSetting
-              label={t("property.radius", "圆角")}
-              value={element.radius ?? 0}
-              min={0}
-              trailing="px"
-              onChange={(radius) => editImages(() => ({ radius: radius || undefined }))}
-            />
-            <Setting label={altText}>
-              <Input
-                aria-label={altText}
-                boxClassName="w-36"
-                value={element.altText ?? ""}
-                onChange={({ target }) => editOne(element.id, { altText: target.value || undefined })}
-              />
-            </Setting>
-          </SettingSection>
+          <ImageSection element={element} />
           {frames}
         </>
       );
