@@ -82,7 +82,10 @@ export function useTextEditing({ content, initial, save, label, onChanged }: Tex
 
   useEffect(() => {
     const focus = () => {
-      if (!editor.isDestroyed && !editor.isFocused) editor.commands.focus("end", { scrollIntoView: false });
+      if (editor.isDestroyed || editor.isFocused) return;
+      editor.commands.focus("end", { scrollIntoView: false });
+      // the command waits for the next frame
+      editor.view.focus();
     };
     // at once, so that no letter gets lost that follows the key by which the person came
     focus();

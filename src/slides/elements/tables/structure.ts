@@ -10,6 +10,9 @@ export type TableChange = Partial<
   Pick<SlideTableElement, "data" | "colWidths" | "rowHeights" | "width" | "height">
 >;
 
+/** Nothing where it can't be done. */
+export type TableEdit = (table: SlideTableElement) => TableChange | undefined;
+
 /** Both corners belong to it. */
 export interface CellRange {
   top: number;

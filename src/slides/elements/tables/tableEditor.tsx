@@ -23,6 +23,7 @@ import {
   originOf,
   rangeBetween,
   type TableChange,
+  type TableEdit,
   writtenCell,
 } from "./structure.ts";
 import { lastPressedCell } from "./lastPress.ts";
@@ -53,8 +54,13 @@ export function TableEditor({ element }: TableEditorProps) {
     setWritten(place);
     setEnd(place);
   };
-  const change = (updates: TableChange) =>
-    editInStep(deck, (edit) => edit.updateElement(element.id, updates));
+  /** Of the table as it is by then: what was just written is in it, also by others. */
+  const change = (make: TableEdit) =>
+    editInStep(deck, ({ currentPage, updateElement }) => {
+      const table = currentPage()?.elements.find(({ id }) => id === element.id);
+      const changes = table?.type === "table" && make(table);
+      if (changes) updateElement(element.id, changes);
+    });
   const press = (event: MouseEvent) => {
     const place = cellAt(event.target);
     if (!place || event.button !== 0) return;
@@ -82,7 +88,7 @@ export function TableEditor({ element }: TableEditorProps) {
               : null;
     if (next) return goTo(next);
     if (direction !== "right") return;
-    change(insertRow(element, data.length));
+    change((table) => insertRow(table, table.data.length));
     goTo([data.length, 0]);
   };
   const save = (edited: SlideTableCell, html: string) => {
@@ -98,7 +104,9 @@ export function TableEditor({ element }: TableEditorProps) {
     deck.store.getState().updateElement(element.id, { data: rows });
   };
   const style = (changes: SlideCellStyle) =>
-    change({ data: changeCells(data, range, (each) => ({ ...each, style: { ...each.style, ...changes } })) });
+    change((table) => ({
+      data: changeCells(table.data, range, (each) => ({ ...each, style: { ...each.style, ...changes } })),
+    }));
 
   /** While several cells are chosen, nobody writes in one. */
   const pressKey = (event: KeyboardEvent) => {
@@ -106,7 +114,7 @@ export function TableEditor({ element }: TableEditorProps) {
     if (event.target !== holder.current || event.key === "Escape" || isUndo) return;
     event.stopPropagation();
     if (/^(?:Delete|Backspace)$/.test(event.key))
-      change({ data: changeCells(data, range, (each) => writtenCell(each, "")) });
+      change((table) => ({ data: changeCells(table.data, range, (each) => writtenCell(each, "")) }));
     else if (/^(?:Enter|Tab)$/.test(event.key)) {
       event.preventDefault();
       goTo(active);
@@ -160,7 +168,7 @@ export function TableEditor({ element }: TableEditorProps) {
         onDraft={setDraft}
         onEnd={(changed) => {
           setDraft(undefined);
-          if (changed) change(changed);
+          if (changed) change(() => changed);
         }}
       />
     </div>

@@ -12,6 +12,7 @@ import { ColorSwatches, ThemeSwatches } from "../../text/toolbar/colorSwatches.t
 import { HIGHLIGHT_COLORS, TEXT_COLORS } from "../../text/toolbar/textColors.ts";
 import { ALIGNMENTS, ToolMenu } from "../../text/toolbar/textToolbar.tsx";
 import { Tool, ToolbarLine } from "../elementToolbar.tsx";
+import { isOpenCell } from "./cells.ts";
 import {
   type CellRange,
   cellsIn,
@@ -21,13 +22,13 @@ import {
   insertRow,
   mergeCells,
   splitCells,
-  type TableChange,
+  type TableEdit,
 } from "./structure.ts";
 
 export interface TableToolsProps {
   table: SlideTableElement;
   range: CellRange;
-  onChange: (change: TableChange) => void;
+  onChange: (make: TableEdit) => void;
   onStyle: (style: SlideCellStyle) => void;
 }
 
@@ -44,13 +45,13 @@ export function TableTools({ table, range, onChange, onStyle }: TableToolsProps)
   const cells = cellsIn(range).flatMap(([row, column]) => data[row]?.[column] ?? []);
   const [first] = cells;
   const style: SlideCellStyle = first ? readCellStyle(first) : {};
+  const isHigh = range.bottom - range.top + 1 >= data.length;
+  const isWide = range.right - range.left + 1 >= (data[0]?.length ?? 0);
   const isMerged = cells.some(({ colspan = 1, rowspan = 1 }) => colspan > 1 || rowspan > 1);
-  const withoutRows = deleteRows(table, range);
-  const withoutColumns = deleteColumns(table, range);
-  const change = (label: TextKey, changed: TableChange | undefined) => ({
+  const change = (label: TextKey, make: TableEdit, isPossible = true) => ({
     label: t(label),
-    disabled: !changed,
-    onSelect: () => changed && onChange(changed),
+    disabled: !isPossible,
+    onSelect: () => onChange(make),
   });
 
   return (
@@ -71,16 +72,17 @@ export function TableTools({ table, range, onChange, onStyle }: TableToolsProps)
       <ToolMenu label={t("kivslide:element.type.table")} icon={Table2}>
         <MenuEntries
           entries={[
-            change("kivdoc:tableChrome.rowAbove", insertRow(table, range.top)),
-            change("kivdoc:tableChrome.rowBelow", insertRow(table, range.bottom + 1)),
-            change("kivdoc:tableChrome.columnLeft", insertColumn(table, range.left)),
-            change("kivdoc:tableChrome.columnRight", insertColumn(table, range.right + 1)),
+            change("kivdoc:tableChrome.rowAbove", (now) => insertRow(now, range.top)),
+            change("kivdoc:tableChrome.rowBelow", (now) => insertRow(now, range.bottom + 1)),
+            change("kivdoc:tableChrome.columnLeft", (now) => insertColumn(now, range.left)),
+            change("kivdoc:tableChrome.columnRight", (now) => insertColumn(now, range.right + 1)),
             "separator",
             change(
               "kivdoc:tableChrome.merge",
-              cells.length > 1 ? { data: mergeCells(data, range) } : undefined,
+              (now) => ({ data: mergeCells(now.data, range) }),
+              cells.filter(isOpenCell).length > 1,
             ),
-            change("kivdoc:tableChrome.split", isMerged ? { data: splitCells(data, range) } : undefined),
+            change("kivdoc:tableChrome.split", (now) => ({ data: splitCells(now.data, range) }), isMerged),
             {
               label: t("kivslide:property.style.shapeText.verticalAlign"),
               entries: VERTICAL.map(({ align, name }) => ({
@@ -91,8 +93,8 @@ export function TableTools({ table, range, onChange, onStyle }: TableToolsProps)
               })),
             },
             "separator",
-            change("kivdoc:tableChrome.deleteRow", withoutRows),
-            change("kivdoc:tableChrome.deleteColumn", withoutColumns),
+            change("kivdoc:tableChrome.deleteRow", (now) => deleteRows(now, range), !isHigh),
+            change("kivdoc:tableChrome.deleteColumn", (now) => deleteColumns(now, range), !isWide),
           ]}
         />
       </ToolMenu>
