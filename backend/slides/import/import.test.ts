@@ -7,6 +7,9 @@ import { type ParsedPptx, type PptxImportStatus, SLIDE, type SlideProject } from
 import type { SlideElement } from "#protocol/slides/model.ts";
 import { wordsOfElement } from "#protocol/slides/words.ts";
 import { PATIENCE_MS, TEST_TIMEOUT_MS } from "../../../tests/patience.ts";
+import { colorIn } from "./pptx/colors.ts";
+import { openFont } from "./pptx/fonts.ts";
+import { parseXml } from "./pptx/xml.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
 
 let backend: TestBackend;
@@ -118,14 +121,14 @@ const relations = (...targets: string[]) =>
 /** The smallest presentation with these shapes on its only page. */
 function pptx(
   shapes: string,
-  { more = "", files = {} }: { more?: string; files?: Record<string, string> } = {},
+  { more = [], files = {} }: { more?: string[]; files?: Record<string, string> } = {},
 ) {
   const names = `xmlns:p="p" xmlns:a="a" xmlns:r="${RELATIONSHIPS}"`;
   const parts = {
     "ppt/presentation.xml": `<p:presentation ${names}><p:sldIdLst><p:sldId id="256" r:id="r1"/></p:sldIdLst><p:sldSz cx="9525000" cy="4762500"/></p:presentation>`,
     "ppt/_rels/presentation.xml.rels": relations('Type="x/slide" Target="slides/slide1.xml"'),
     "ppt/slides/slide1.xml": `<p:sld ${names}><p:cSld><p:spTree>${shapes}</p:spTree></p:cSld></p:sld>`,
-    "ppt/slides/_rels/slide1.xml.rels": relations(...(more ? [more] : [])),
+    "ppt/slides/_rels/slide1.xml.rels": relations(...more),
     ...files,
   };
   return zipSync(Object.fromEntries(Object.entries(parts).map(([name, text]) => [name, strToU8(text)])));
@@ -165,7 +168,7 @@ it("keeps lists, links and looks of words, and nothing that could run", async ()
       line(0, "three"),
       `<a:p>${run("safe ")}${run("&lt;img onerror=1&gt;", '<a:rPr b="1" sz="2400"><a:latin typeface="A;b:url(x)"/><a:hlinkClick r:id="r1"/></a:rPr>')}</a:p>`,
     ].join("")}</p:txBody></p:sp>`,
-    { more: 'Type="x/hyperlink" Target="javascript:alert(1)" TargetMode="External"' },
+    { more: ['Type="x/hyperlink" Target="javascript:alert(1)" TargetMode="External"'] },
   );
   const [text] = await elementsIn(file);
   expect((text as { content: string }).content).toBe(
@@ -175,15 +178,62 @@ it("keeps lists, links and looks of words, and nothing that could run", async ()
   );
 });
 
+it("draws a diagram as its program drew it last, and keeps the words of one that was never drawn", async () => {
+  const diagram = `<p:graphicFrame><p:xfrm><a:off x="${100 * 9525}" y="0"/><a:ext cx="${300 * 9525}" cy="${90 * 9525}"/></p:xfrm><a:graphic><a:graphicData><d:relIds xmlns:d="d" r:dm="r1"/></a:graphicData></a:graphic></p:graphicFrame>`;
+  const words = "<a:p><a:r><a:t>Plan</a:t></a:r></a:p>";
+  const files = {
+    "ppt/diagrams/data1.xml": `<d:dataModel xmlns:d="d" xmlns:a="a"><d:ptLst><d:pt><d:t>${words}</d:t></d:pt></d:ptLst></d:dataModel>`,
+    "ppt/diagrams/drawing1.xml": `<d:drawing xmlns:d="d" xmlns:p="d" xmlns:a="a"><d:spTree>${box(frame(10, 20, 80, 40), `<d:txBody>${words}</d:txBody>`)}</d:spTree></d:drawing>`,
+  };
+  const data = 'Type="x/diagramData" Target="../diagrams/data1.xml"';
+  const drawing = 'Type="x/diagramDrawing" Target="../diagrams/drawing1.xml"';
+  const drawn = await elementsIn(pptx(diagram, { more: [data, drawing], files }));
+  expect(drawn).toMatchObject([{ type: "shape", x: 110, y: 20, width: 80, groupId: expect.any(String) }]);
+  const told = await elementsIn(pptx(diagram, { more: [data], files }));
+  expect(told).toMatchObject([{ type: "text", x: 100, width: 300, content: "<p>Plan</p>" }]);
+});
+
+it.each([
+  ['<a:lumMod val="40000"/><a:lumOff val="60000"/>', "#b4c7e7"],
+  ['<a:lumMod val="75000"/>', "#2f5597"],
+  ['<a:alpha val="50000"/>', "rgba(68,114,196,0.5)"],
+])("makes the same colour of the theme's as other programs: %s", (changes, color) => {
+  const fill = parseXml(`<f xmlns:a="a"><a:schemeClr val="accent1">${changes}</a:schemeClr></f>`);
+  expect(colorIn(fill, new Map([["accent1", "#4472c4"]]))).toMatchObject({ color, themeKey: "accent1" });
+});
+
+it("opens the fonts that a file brings along, unless only office programs can", () => {
+  const font = Buffer.from([0, 1, 0, 0, ...Array.from({ length: 40 }, (_, at) => at)]);
+  const packed = (flags: number, mask: number) => {
+    const head = Buffer.alloc(82);
+    head.writeUInt32LE(font.length, 4);
+    head.writeUInt32LE(flags, 12);
+    head.writeUInt16LE(0x504c, 34);
+    return Buffer.concat([head, font.map((byte) => byte ^ mask)]);
+  };
+  const open = (bytes: Buffer, name = "font1.fntdata") => {
+    const opened = openFont(bytes, `ppt/fonts/${name}`);
+    return opened && Buffer.from(opened).equals(font);
+  };
+  expect([open(font), open(packed(0, 0)), open(packed(0x10000000, 0x50))]).toEqual([true, true, true]);
+  expect(open(packed(0x10000004, 0x50))).toBeUndefined();
+  const key = "00112233445566778899AABBCCDDEEFF";
+  const mask = Buffer.from(key, "hex").toReversed();
+  const hidden = font.map((byte, at) => (at < 32 ? byte ^ mask[at % 16]! : byte));
+  expect(
+    open(Buffer.from(hidden), `{${key.replace(/^(.{8})(.{4})(.{4})(.{4})/, "$1-$2-$3-$4-")}}.fntdata`),
+  ).toBe(true);
+});
+
 it("names what it leaves out, and fetches nothing from elsewhere", async () => {
   const picture = `<p:pic><p:blipFill><a:blip r:embed="r1"/></p:blipFill><p:spPr>${frame(0, 0, 9, 9)}</a:xfrm></p:spPr></p:pic>`;
   const linked = pptx(picture, {
-    more: 'Type="x/image" Target="http://tracker.example/a.png" TargetMode="External"',
+    more: ['Type="x/image" Target="http://tracker.example/a.png" TargetMode="External"'],
   });
   expect((await parse(linked)).data!.warnings).toEqual([{ kind: "linkedFiles", pages: [1] }]);
   // whatever its name says
   const old = pptx(picture, {
-    more: 'Type="x/image" Target="../media/a.png"',
+    more: ['Type="x/image" Target="../media/a.png"'],
     files: { "ppt/media/a.png": "\x01\0\0\0 EMF", "ppt/vbaProject.bin": "x" },
   });
   expect((await parse(old)).data!.warnings).toEqual([
