@@ -71,6 +71,7 @@ it("leaves the deck alone when nobody has written", () => {
 
 it("shows what others have written, but not over words that are being written", () => {
   const { editor } = open();
+  act(() => editor.view.dom.blur());
   act(() => deck.store.getState().updateElement("t", { content: "<p>theirs</p>" }));
   expect(editor.getText()).toBe("theirs");
   act(() => void editor.commands.insertContentAt(1, "mine, not "));
