@@ -13,7 +13,7 @@ import type { PageArea } from "../../core/hiddenPages.ts";
 import { inOwnFolder } from "../../core/ownFolder.ts";
 import { recordFor } from "../catalog/records.ts";
 import { FILE_CONTEXT } from "../schema.ts";
-import { openDeck } from "./openDeck.ts";
+import { type DrawnDeck, openDeck } from "./openDeck.ts";
 import type { PrintedDeck } from "./printed.ts";
 
 const LIMITS = { megabytes: 2048, seconds: 120 };
@@ -64,18 +64,13 @@ export async function exportDeck(
       );
       return file(content, PPTX, `${name}.pptx`, await deck.evaluate<string[]>("window.written.warnings"));
     }
-    if (format === "pdf") {
-      const { canvas_width: width, canvas_height: height } = record;
-      const printed = { title: record.name, width, height };
-      return file(await finishPrint(await deck.print(), printed), "application/pdf", `${name}.pdf`);
-    }
-    const pictures = new Array<[name: string, picture: Uint8Array]>();
-    for (const { id } of pages) {
-      await deck.run("show", id);
-      const number = record.pages!.findIndex((page) => page.id === id) + 1;
-      const picture = await deck.capture(areaOf(record), format, SCALE);
-      pictures.push([`${name}-第${number}页.${format}`, picture]);
-    }
+    if (format === "pdf")
+      return file(await exportPresentationToPdf(deck, record), "application/pdf", `${name}.pdf`);
+    const rendered = await renderAllPages(deck, { ...record, pages }, format);
+    const pictures = rendered.map(({ pageId, picture }): [string, Uint8Array] => {
+      const number = record.pages!.findIndex(({ id }) => id === pageId) + 1;
+      return [`${name}-第${number}页.${format}`, picture];
+    });
     const [first, ...others] = pictures;
     if (others.length === 0) return file(first![1], `image/${format}`, first![0]);
     // pictures are packed already
@@ -91,13 +86,46 @@ const areaOf = ({ canvas_width: width, canvas_height: height }: SlideProject): P
   height,
 });
 
-const finishPrint = (content: Uint8Array, deck: Omit<PrintedDeck, "path">): Promise<Uint8Array> =>
-  inOwnFolder(async (folder) => {
+interface PageImageResult {
+  pageId: string;
+  picture: Uint8Array;
+}
+
+/** One after the other. */
+async function renderAllPages(
+  deck: DrawnDeck,
+  record: SlideProject,
+  format: "png" | "jpeg",
+): Promise<PageImageResult[]> {
+  const results = new Array<PageImageResult>();
+  for (const { id } of record.pages ?? [])
+    results.push({ pageId: id, picture: await renderPageToImage(deck, record, id, format, SCALE) });
+  return results;
+}
+
+async function renderPageToImage(
+  deck: DrawnDeck,
+  record: SlideProject,
+  pageId: string,
+  format: "png" | "jpeg",
+  scale: number,
+): Promise<Uint8Array> {
+  await deck.run("show", pageId);
+  return deck.capture(areaOf(record), format, scale);
+}
+
+/** Its words can be searched, and its links lead on. */
+async function exportPresentationToPdf(deck: DrawnDeck, record: SlideProject): Promise<Uint8Array> {
+  const content = await deck.print();
+  const { name: title, canvas_width: width, canvas_height: height } = record;
+  return inOwnFolder(async (folder) => {
     const path = join(folder, "deck.pdf");
     await writeFile(path, content);
-    await inThread(import.meta.resolve("./printed.ts"), { path, ...deck } satisfies PrintedDeck, LIMITS);
+    const printed: PrintedDeck = { path, title, width, height };
+    await inThread(import.meta.resolve("./printed.ts"), printed, LIMITS);
     return readFile(path);
   });
+}
 
 /** The deck as it stands in memory, with its files in it: elsewhere nobody else has them. */
 async function writeJson({ storage }: Backend, record: SlideProject): Promise<Uint8Array> {
@@ -150,8 +178,7 @@ export async function lookAtPage(
   return openDeck(backend, view.language, { ...view, pages: [id] }, async (deck) => {
     const faults = await deck.run("findFaults");
     if (marks.length > 0) await deck.run("mark", marks);
-    const area = areaOf(record);
-    const scale = Math.min(WIDEST, width ?? area.width) / area.width;
-    return { picture: await deck.capture(area, "png", scale), faults };
+    const scale = Math.min(WIDEST, width ?? record.canvas_width) / record.canvas_width;
+    return { picture: await renderPageToImage(deck, record, id, "png", scale), faults };
   });
 }

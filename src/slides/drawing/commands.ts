@@ -4,6 +4,7 @@ import type { DrawingCommands } from "#protocol/slides/drawing.ts";
 import type { Presentation } from "#protocol/slides/model.ts";
 import { type AssetAddress, STORED_ASSET } from "../elements/assets.ts";
 import { exportPresentationToPptx } from "../exchange/pptx/exportPresentation.ts";
+import { toDataUri } from "../exchange/pptx/sources.ts";
 import { findFaults } from "./faults.ts";
 
 declare global {
@@ -71,13 +72,7 @@ function textScaleOf(elementId: string): number | undefined {
 async function readAsData(address: string): Promise<string | undefined> {
   const response = await fetch(address);
   if (!response.ok) return undefined;
-  const file = await response.blob();
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.addEventListener("load", () => resolve(String(reader.result)));
-    reader.addEventListener("error", () => reject(reader.error ?? new Error("It can't be read")));
-    reader.readAsDataURL(file);
-  });
+  return toDataUri(await response.blob());
 }
 
 const MARK = "#2f6fde";

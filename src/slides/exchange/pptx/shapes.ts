@@ -9,7 +9,7 @@ import { dashArray } from "../../elements/strokes.ts";
 import { fillWithAlpha, toPptxColor } from "./colors.ts";
 import { objectSettings, outlineOf, shadowOf } from "./common.ts";
 import type { PptxExportContext } from "./context.ts";
-import { addressOf, loadImage, pictureFromDataUri } from "./sources.ts";
+import { addressOf, loadImage, pictureFromDataUri, toDataUri } from "./sources.ts";
 import { parseSvgPathCommands } from "./svgPath.ts";
 import { textRunsFromHtml } from "./text.ts";
 import type { Fill, Geometry, GeometryPoint } from "./writer/settings.ts";
@@ -257,11 +257,5 @@ async function asData(source: string, options: PptxExportContext["options"]): Pr
   if (source.startsWith("data:")) return source;
   const address = addressOf(source, options);
   if (!address) return undefined;
-  const file = await (await fetch(address)).blob();
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.addEventListener("load", () => resolve(String(reader.result)));
-    reader.addEventListener("error", () => reject(reader.error ?? new Error("It can't be read")));
-    reader.readAsDataURL(file);
-  });
+  return toDataUri(await (await fetch(address)).blob());
 }

@@ -1,3 +1,4 @@
+import { blobToBase64, fromBase64 } from "#src/services/base64.ts";
 import type { PptxExportOptions } from "./context.ts";
 import type { PictureData } from "./writer/settings.ts";
 
@@ -22,8 +23,8 @@ export function parseDataUri(text: string): DataUri | undefined {
   return mime.includes("/") && isEncoded && base64 ? { mime: mime.toLowerCase(), base64 } : undefined;
 }
 
-export const bytesOfBase64 = (base64: string): Uint8Array =>
-  Uint8Array.from(atob(base64), (sign) => sign.charCodeAt(0));
+export const toDataUri = async (file: Blob): Promise<string> =>
+  `data:${file.type};base64,${await blobToBase64(file)}`;
 
 /** Without a dot, in small letters; nothing where the source doesn't say it. */
 export function imageSourceExtension(source: string): string | undefined {
@@ -47,7 +48,7 @@ export const addressOf = (source: string, options: PptxExportOptions): string | 
 /** Fails for what can't be loaded. */
 export async function loadBytes(source: string, options: PptxExportOptions): Promise<Uint8Array> {
   const data = /^data:/i.test(source) ? parseDataUri(source) : undefined;
-  if (data) return bytesOfBase64(data.base64);
+  if (data) return fromBase64(data.base64);
   const address = addressOf(source, options);
   const response = address ? await fetch(address) : undefined;
   if (!response?.ok) throw new Error(`It can't be loaded: ${source.slice(0, 100)}`);
@@ -74,5 +75,5 @@ export async function loadImage(source: string, options: PptxExportOptions): Pro
 export function pictureFromDataUri(uri: string): PictureData {
   const data = parseDataUri(uri);
   if (!data) throw new Error("This is no picture");
-  return { bytes: bytesOfBase64(data.base64), extension: imageSourceExtension(uri) ?? "png" };
+  return { bytes: fromBase64(data.base64), extension: imageSourceExtension(uri) ?? "png" };
 }

@@ -1,11 +1,11 @@
 import type { EmbeddedFont } from "#protocol/api/slide.ts";
+import { fromBase64 } from "#src/services/base64.ts";
 import {
   addRelationship,
   ensureContentTypeDefault,
   type OfficePackage,
   relationshipsOf,
 } from "../package.ts";
-import { bytesOfBase64 } from "../sources.ts";
 import { childOf, insertBefore, xml, type XmlElement } from "../xml.ts";
 import { toEmbeddedOpenType } from "./eot.ts";
 
@@ -68,7 +68,7 @@ export async function embedFonts(file: OfficePackage, fonts: readonly EmbeddedFo
 }
 
 async function bytesOf({ name, style, data_base64, oss_url }: EmbeddedFont): Promise<Uint8Array | undefined> {
-  if (data_base64) return bytesOfBase64(data_base64);
+  if (data_base64) return fromBase64(data_base64);
   const response = await fetch(oss_url!).catch((error: unknown) => {
     console.warn(`[PPTX PostProcess] 字体 ${name} (${style}) OSS 下载失败`, error);
     return undefined;
