@@ -92,6 +92,7 @@ export function serveDocuments(backend: Backend, kind: CollabKind) {
 
     review: (documentName) => visitsTo(documentName).forEach((visit) => reception.review(visit)),
     close: (documentName, reason) => visitsTo(documentName).forEach((visit) => reception.end(visit, reason)),
+    people: (documentName) => [...(server.documents.get(documentName)?.awareness.getStates().values() ?? [])],
     tell: (documentName, message) => visitsTo(documentName).forEach((visit) => tell(visit, message)),
   });
 

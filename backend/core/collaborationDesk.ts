@@ -36,6 +36,8 @@ export interface SharedDocuments {
   review(documentName: string): void;
   /** Closes it for everybody who has it open, and tells them why. Whether they may come back is the judge's matter. */
   close(documentName: string, reason: CollabCloseName): void;
+  /** What those who have it open tell each other about themselves: where they are, in what they write. */
+  people(documentName: string): Readonly<Record<string, unknown>>[];
   /** Reaches the editors of everybody who has it open now, beside the document. */
   tell(documentName: string, message: { type: string; [field: string]: unknown }): void;
 }

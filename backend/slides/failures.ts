@@ -12,6 +12,21 @@ export const slideFailure = failuresOf<Exclude<SlideErrorCode, "VERSION_CONFLICT
     zh: "名称不能为空，且不能超过 200 个字符",
     en: "A presentation needs a name of at most 200 characters.",
   },
+  PAGE_MISSING: {
+    status: 422,
+    zh: "演示文稿中没有页面 {id}，未做任何修改",
+    en: "There is no page {id} in the presentation. Nothing was changed.",
+  },
+  ELEMENT_MISSING: {
+    status: 422,
+    zh: "页面 {page} 上没有元素 {id}，未做任何修改",
+    en: "There is no element {id} on page {page}. Nothing was changed.",
+  },
+  ELEMENT_KIND_UNKNOWN: {
+    status: 422,
+    zh: "没有“{kind}”这种元素，未做任何修改",
+    en: "There is no kind of element “{kind}”. Nothing was changed.",
+  },
   FILE_KIND_UNSUPPORTED: {
     status: 415,
     zh: "无法导入这种文件，请先在原程序中另存为 PPTX",

@@ -10,6 +10,7 @@ import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import type { ResourceRole } from "#protocol/api/resource.ts";
 import { keepDraft } from "../versions/drafts.ts";
+import { agentRoutes } from "./agents/routes.ts";
 import { createProject } from "./catalog/create.ts";
 import { slideKind } from "./catalog/kind.ts";
 import { placeOf, recordFor } from "./catalog/records.ts";
@@ -150,6 +151,7 @@ export const slides =
       return answer<typeof SLIDE.KEEP_DRAFT>(c, { id });
     });
 
+    agentRoutes(backend, admit);
     return deckDrawings(backend, { pagesDir, admit });
   };
 

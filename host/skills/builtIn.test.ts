@@ -7,6 +7,7 @@ import { builtInSkills } from "#machine/builtInSkills.ts";
 import { SKILL_MD } from "#protocol/skills/files.ts";
 import { type Script, textOf } from "../../tests/models/scriptedServer.ts";
 import { startWork } from "../../tests/startWork.ts";
+import { slideTools } from "../agents/tools/slides.ts";
 import { webPageTool } from "../agents/tools/webPage.ts";
 import { scanWorkspace } from "./workspaceSkills.ts";
 
@@ -23,6 +24,12 @@ const textIn = (slug: string) =>
 const callsIn = (text: string) =>
   [...text.matchAll(/^(\w+) (\{.*\})$/gm)].map(([, call = "", input = ""]) => ({ call, input }));
 
+/** No test asks the web, and these have no built pages that could draw a deck. */
+const OF_BROWSERS = [
+  webPageTool(async () => null as never),
+  ...slideTools(null as never, "").filter(({ name }) => name === "view_slide"),
+];
+
 const FILES = {
   "orders.csv": "Number,Amount\nA-2,10\nA-3,20\n",
   "notes.md": "# Notes\n\nThe price is high.\n",
@@ -32,9 +39,9 @@ it.each(builtInSkills().map(({ record }) => record.slug))(
   "%s tells agents to do what they can do",
   async (slug) => {
     const calls = callsIn(textIn(slug)).filter(({ call, input }) => {
-      if (call !== "web_page_fetch") return true;
-      // no test asks the web
-      expect(webPageTool(async () => null as never).input.safeParse(JSON.parse(input)).success).toBe(true);
+      const needsBrowser = OF_BROWSERS.find(({ name }) => name === call);
+      if (!needsBrowser) return true;
+      expect(needsBrowser.input.safeParse(JSON.parse(input)).success).toBe(true);
       return false;
     });
     expect(calls.length).toBeGreaterThan(0);
@@ -47,7 +54,8 @@ it.each(builtInSkills().map(({ record }) => record.slug))(
       const idOf = (kind: string) => new RegExp(`${kind}_id ([\\w-]+)`).exec(answers.join("\n"))?.[1] ?? "";
       const input = next.input
         .replace('"TABLE"', `"${idOf("table")}"`)
-        .replace('"DOCUMENT"', `"${idOf("document")}"`);
+        .replace('"DOCUMENT"', `"${idOf("document")}"`)
+        .replace('"SLIDES"', `"${idOf("slide")}"`);
       return [{ call: next.call, input: JSON.parse(input) }];
     };
     const { test, page, workingDir } = await startWork(script, FILES, () => ({

@@ -1,3 +1,4 @@
+import type { DrawingFault } from "../slides/drawing.ts";
 import type {
   BackgroundSize,
   SlideAnimation,
@@ -46,6 +47,9 @@ export const SLIDE = {
   /** For agents: changes the deck as it is at that moment, all or nothing. */
   EDIT: (projectId: string) =>
     post<EditSlidesAnswer, { edits: SlideEdit[] }>`/kivslide/projects/${projectId}/edits`,
+  /** What looks wrong on these pages (ids, separated by commas), or on all. */
+  FAULTS: (projectId: string) =>
+    get<{ faults: DrawingFault[] }, { pages?: string }>`/kivslide/projects/${projectId}/faults`,
 
   /** A form with the field "file"; the address has an `ImportPptxQuery`. */
   IMPORT_PPTX: post<{ task_id: string }, FormData>`/kivslide/projects/import-pptx/`,
@@ -242,8 +246,8 @@ export type PptxWarningKind = (typeof PPTX_WARNINGS)[number];
 // ---- What agents do
 
 /**
- * Elements and fields are taken as loosely as agents write them. Pages are named by their id or by "page-2", their place
- * at that moment.
+ * Elements and fields are taken as loosely as agents write them, with pictures as data. Pages are named by their id or by
+ * "page-2", their place before these edits. Without `after` a page comes last, and first with "".
  */
 export type SlideEdit =
   | { op: "add_page"; page: Record<string, unknown>; after?: string }
@@ -266,6 +270,10 @@ export type SlideErrorCode =
   | "SLIDES_TOO_LARGE"
   | "NAME_REJECTED"
   | "VERSION_CONFLICT"
+  /** Of an agent's edits. */
+  | "PAGE_MISSING"
+  | "ELEMENT_MISSING"
+  | "ELEMENT_KIND_UNKNOWN"
   /** Of files of other programs. */
   | "FILE_KIND_UNSUPPORTED"
   | "FILE_DAMAGED"

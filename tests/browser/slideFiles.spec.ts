@@ -16,6 +16,7 @@ import {
 } from "#protocol/api/slide.ts";
 import type { SlideElement } from "#protocol/slides/model.ts";
 import { wordsOfElement } from "#protocol/slides/words.ts";
+import type { DrawingFault } from "#protocol/slides/drawing.ts";
 import { startTestBackend } from "../../backend/testing.ts";
 import { findBrowser } from "../../host/launcher/findBrowser.ts";
 import { faultsOfPptx } from "../ooxml.ts";
@@ -165,6 +166,16 @@ test("a deck leaves as files that others open, and tells nobody else what stands
       const file = new Uint8Array(await (await fetch(data!.download_url)).arrayBuffer());
       return { ...data!, file };
     };
+
+    // what agents learn of pages that they can't see
+    const faultsOfPage = withQuery(SLIDE.FAULTS(deck!.id), { pages: "one" });
+    const { data: found } = await backend.request<{ faults: DrawingFault[] }>("GET", faultsOfPage, { token });
+    expect(found!.faults).toContainEqual({
+      page: "one",
+      element: "full",
+      kind: "overflow",
+      missing: expect.any(Number),
+    });
 
     const pptx = await exported("pptx");
     expect(pptx.filename).toBe("季度 Q3.pptx");

@@ -6,6 +6,8 @@ import { requirePlace } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
 import { isoTime } from "../../core/time.ts";
+import { noteCreated } from "../../versions/agentSteps.ts";
+import { storeGiven } from "../agents/givenPictures.ts";
 import { writePages } from "../pages/writePages.ts";
 import { storeFonts } from "./fonts.ts";
 import { acceptName } from "./update.ts";
@@ -35,11 +37,13 @@ export async function createProject(
         (id, organization_id, space_id, owner_id, name, preset, canvas_width, canvas_height, theme, created_at, updated_at)
       VALUES (${id}, ${organization_id}, ${space_id}, ${userId}, ${name}, ${preset}, ${width}, ${height},
         ${JSON.stringify(theme)}, ${time}, ${time})`;
+    if (run) noteCreated(db, run, { type: "kivslide", id, organization_id });
     resources.changed("kivslide", id, { by: userId, change: "created", run, collection_id });
   });
   try {
     const fonts = await storeFonts(backend, who, id, request);
-    const changed = pages.length > 0 ? pages : [{ id: createPageId(), elements: [] }];
+    const filled = pages.length > 0 ? pages : [{ id: createPageId(), elements: [] }];
+    const changed = run ? (await storeGiven(backend, who, id, filled)).stored : filled;
     const meta = { name, theme, canvas: { width, height, preset }, ...(fonts && { fonts }) };
     await writePages(backend, id, { changed, meta }, { who, origin: run ? "agent" : "import" });
   } catch (error) {

@@ -2,7 +2,9 @@ import { editSlideDocument } from "#protocol/slides/document.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { ResourceKind } from "../../core/resourceDesk.ts";
 import { isoTime } from "../../core/time.ts";
+import { agentChanges } from "../../versions/agentSteps.ts";
 import { forgetPast } from "../../versions/forget.ts";
+import { deckPieces } from "../agents/takeBack.ts";
 import { deckPast } from "../pages/past.ts";
 import { FILE_CONTEXT, findProject } from "../schema.ts";
 import { nameOf } from "./names.ts";
@@ -55,6 +57,7 @@ export function slideKind(backend: Backend): ResourceKind {
       };
     },
     past: deckPast(backend),
+    agents: agentChanges(backend, "kivslide", deckPieces(backend)),
   };
 
   /** Whoever has it open sees its new name. */

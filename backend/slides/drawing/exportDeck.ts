@@ -148,6 +148,9 @@ async function writeJson({ storage }: Backend, record: SlideProject): Promise<Ui
   return Buffer.from(text);
 }
 
+export const findDeckFaults = (backend: Backend, view: DeckView): Promise<DrawingFault[]> =>
+  openDeck(backend, view.language, view, (deck) => deck.run("findFaults"));
+
 // ---- One page at a time
 
 export interface PageView extends Omit<DeckView, "pages"> {

@@ -7,6 +7,7 @@ import { ApiFailure } from "../../core/failure.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
 import { isoTime } from "../../core/time.ts";
 import { oneLine } from "../../core/titles.ts";
+import { noteSteps } from "../../versions/agentSteps.ts";
 import { keepAtLeaving, noteWork } from "../../versions/keep.ts";
 import { nameOf, projectIn } from "../catalog/names.ts";
 import { placeOf } from "../catalog/records.ts";
@@ -52,6 +53,7 @@ export function followEdits(backend: Backend) {
         takeMeta(project, document, who);
       if (!who) return;
       takeFiles(project, who.userId, transaction);
+      if (who.run && write) noteSteps(db, who.run, { ...project, type: "kivslide" }, write.steps);
       const isAgent = who.run && write?.origin === "agent";
       noteWork(backend, placeOf(project), { userId: who.userId, ...(isAgent && { run: who.run! }) });
     },

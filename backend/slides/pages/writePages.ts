@@ -11,10 +11,12 @@ import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
 import { keepBefore } from "../../versions/keep.ts";
+import type { AgentStep } from "../../versions/agentSteps.ts";
 import { nameOf } from "../catalog/names.ts";
 import { placeOf } from "../catalog/records.ts";
 import { slideFailure } from "../failures.ts";
 import { findProject } from "../schema.ts";
+import { stepsOf } from "./pieces.ts";
 import { settle } from "./settle.ts";
 
 /** Who writes beside the editors: an agent, an import, the history, or a window whose connection stays closed. */
@@ -24,6 +26,8 @@ export type SlideWriteOrigin = "agent" | "import" | "version" | "save";
 export interface SlideWrite {
   who: Actor;
   origin: SlideWriteOrigin;
+  /** What it does in an agent's run, or in taking that back. */
+  steps: readonly AgentStep[];
 }
 
 export interface DeckChange extends Partial<SlidePagesChange> {
@@ -39,19 +43,22 @@ export async function writePages(
   backend: Backend,
   projectId: string,
   change: DeckChange | ((document: Doc) => DeckChange),
-  { who, origin }: SlideWrite,
+  { who, origin }: Pick<SlideWrite, "who" | "origin">,
 ): Promise<number> {
   const { db, collaboration } = backend;
   const project = findProject(db, projectId);
   if (!project) throw failure("NOT_FOUND");
-  const write: SlideWrite = { who, origin };
+  const write: SlideWrite = { who, origin, steps: [] };
   await collaboration.documents("slide").change(
     nameOf(project),
     (document) => {
       const { changed = [], deleted, order, meta } = typeof change === "function" ? change(document) : change;
       requireRoom(document, { changed, deleted });
       if (origin !== "save") keepBefore(backend, placeOf(project), who.run);
-      writeInto(document, { changed, ...(deleted && { deleted }), order });
+      const work = () => writeInto(document, { changed, ...(deleted && { deleted }), order });
+      const touched = [...changed.map(({ id }) => id), ...(deleted ?? [])];
+      if (who.run) write.steps = stepsOf(document, touched, work);
+      else work();
       if (meta) editSlideDocument(document).updateMeta(meta);
     },
     write,

@@ -3,6 +3,7 @@ import type { RichContentBlock } from "#protocol/agent/messages.ts";
 import { isInside } from "../../core/files.ts";
 import type { ResourceType } from "#protocol/api/resource.ts";
 import type { FinishedCall } from "../contracts.ts";
+import { CHANGING_SLIDES } from "../tools/slides.ts";
 import { CHANGING_TABLES } from "../tools/tables.ts";
 
 const MAX_RESULTS = 50;
@@ -36,9 +37,11 @@ export function createResults() {
   return {
     note({ call, result }: FinishedCall) {
       if (!result.success) return;
-      const { path, document_id, table_id, title } = result.data;
-      if (CHANGING_DOCUMENTS.includes(call.name))
-        add({ type: "kivdoc", path: String(document_id), title: String(title) });
+      const { path, document_id, table_id, slide_id, title } = result.data;
+      if (CHANGING_DOCUMENTS.includes(call.name) && typeof document_id === "string")
+        add({ type: "kivdoc", path: document_id, title: String(title) });
+      if (CHANGING_SLIDES.includes(call.name) && typeof slide_id === "string")
+        add({ type: "kivslide", path: slide_id, title: String(title) });
       // what only tells which records match has changed none
       if (CHANGING_TABLES.includes(call.name) && typeof table_id === "string")
         add({ type: "kivdata", path: table_id, title: String(title) });

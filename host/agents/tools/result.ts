@@ -2,6 +2,7 @@ import type { FinishedCall, SessionRef, ToolCall } from "../contracts.ts";
 import type { TodoItem } from "#protocol/agent/todo.ts";
 import type { SubagentStatus } from "#protocol/agent/subagents.ts";
 import { type KeptPicture, pictureIn } from "#protocol/agent/pictures.ts";
+import type { DrawingFault } from "#protocol/slides/drawing.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
 import { readPicture } from "./pictures.ts";
 
@@ -144,6 +145,19 @@ const WORDS: Record<string, (data: Data) => string> = {
     const skipped = Number(data.skipped_images);
     return `Created ${describeDocument(data)}${skipped > 0 ? ` ${skipped} picture(s) were not in the file and are missing.` : ""}`;
   },
+  read_slides: ({ title, size, total_pages, pages }) =>
+    [
+      `The presentation "${title}" has ${total_pages} page(s) of ${size} pixels:`,
+      ...(pages as Data[]).map((page) => JSON.stringify(page)),
+    ].join("\n"),
+  create_slides: (data) => [`Created ${describeSlides(data)}`, ...describeFaults(data)].join("\n"),
+  edit_slides: (data) => {
+    const busy = data.busy as string[];
+    const left =
+      busy.length > 0 && `Somebody is writing in ${busy.join(", ")}: that stays as it is. Try again later.`;
+    return [`Changed ${describeSlides(data)}`, left, ...describeFaults(data)].filter(Boolean).join("\n");
+  },
+  view_slide: ({ page }) => `This is ${page}.`,
   skills_read: ({ folder, file, content, files, start_line, num_lines, total_lines }) => {
     const last = Number(start_line) + Number(num_lines) - 1;
     const isWhole = start_line === 1 && last >= Number(total_lines);
@@ -268,6 +282,35 @@ const NOTHING_FOUND =
 
 const describeDocument = ({ document_id, title, link }: Data) =>
   `"${title}" (document_id ${document_id}). The person opens it by [${title}](${link}).`;
+
+const describeSlides = ({ slide_id, title, link }: Data) =>
+  `"${title}" (slide_id ${slide_id}). The person opens it by [${title}](${link}).`;
+
+/** More of them only say the same again. */
+const MAX_FAULTS = 30;
+
+function describeFaults(data: Data): string[] {
+  const faults = data.faults as DrawingFault[];
+  if (faults.length === 0) return [];
+  const lines = faults
+    .slice(0, MAX_FAULTS)
+    .map((fault) => `- ${fault.page}, element ${fault.element}: ${describeFault(fault)}`);
+  const more = faults.length - lines.length;
+  return ["This looks wrong:", ...lines, ...(more > 0 ? [`(and ${more} more)`] : [])];
+}
+
+function describeFault(fault: DrawingFault): string {
+  switch (fault.kind) {
+    case "overflow":
+      return `its text needs ${fault.missing} pixels more than its box has`;
+    case "outside":
+      return "it reaches beyond the page";
+    case "covered":
+      return `the text of ${fault.by} covers its own`;
+    case "missingPicture":
+      return "its picture can't be loaded";
+  }
+}
 
 export const describeTodos = (items: readonly TodoItem[]): string =>
   items.map(({ id, status, content }) => `${id} [${status}] ${content}`).join("\n");

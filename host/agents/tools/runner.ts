@@ -31,6 +31,7 @@ import { MAX_SUBAGENT_DEPTH } from "./constants.ts";
 import { asToolFailure, ToolFailure } from "./failure.ts";
 import { finish } from "./result.ts";
 import { isSmall, roomFor } from "./room.ts";
+import { CHANGING_SLIDES } from "./slides.ts";
 import { CHANGING_TABLES } from "./tables.ts";
 
 export interface RunnerOptions {
@@ -361,6 +362,7 @@ const REFUSED: Partial<Record<AgentMode, string[]>> = {
     "edit_document",
     "import_resource",
     ...CHANGING_TABLES,
+    ...CHANGING_SLIDES,
     "todo",
     "ask_user",
     "ask_form",

@@ -33,6 +33,7 @@ import { globSearchTool, grepSearchTool } from "./searchFiles.ts";
 import { webPageTool } from "./webPage.ts";
 import { type BrowserSessions, workbenchTools } from "./workbench.ts";
 import { tableTools } from "./tables.ts";
+import { slideTools } from "./slides.ts";
 import { skillTools } from "./skills.ts";
 import { terminalTools } from "./terminal.ts";
 import { todoTool } from "./todo.ts";
@@ -112,6 +113,7 @@ export function createTools(options: ToolOptions) {
       showWidgetTool,
       ...documentTools(options.requests),
       ...tableTools(options.requests, messages),
+      ...slideTools(options.requests, options.accounts),
       ...(options.confirmAutomation
         ? [createAutomationTool(options.requests, options.confirmAutomation)]
         : []),

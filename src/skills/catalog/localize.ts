@@ -7,6 +7,7 @@ export const NAMED_SKILLS = [
   "documents",
   "norvane-widget",
   "research",
+  "slides",
   "tables",
   "writing-skills",
 ] as const;

@@ -4,6 +4,7 @@ import {
   Globe,
   ListChecks,
   PanelRight,
+  Presentation,
   Server,
   SquareTerminal,
   Table2,
@@ -59,6 +60,11 @@ const deleting: ToolCard = {
   name: "chat:tool.deleteRecord",
   done: "chat:step.deletedRecords",
 };
+
+const slides = {
+  icon: Presentation,
+  subject: ({ title }, data) => text(data["title"]) ?? text(title),
+} satisfies Partial<ToolCard>;
 
 /** Tools of servers and rooms, and those that other versions of the engine have. */
 registerToolCards({
@@ -120,6 +126,21 @@ registerToolCards({
   add_fields: { ...changing, name: "chat:tool.addFields", done: "chat:step.edited" },
   sql_query: query,
   sql_execute: query,
+  read_slides: { ...slides, name: "chat:tool.readSlides", done: "chat:step.read" },
+  create_slides: {
+    ...slides,
+    name: "chat:tool.createSlides",
+    done: "chat:step.created",
+    doing: "chat:step.toCreate",
+    changesRecords: true,
+  },
+  edit_slides: {
+    ...slides,
+    name: "chat:tool.editSlides",
+    done: "chat:step.edited",
+    changesRecords: true,
+  },
+  view_slide: { icon: Presentation, name: "chat:tool.viewSlide" },
   create_record: creating,
   batch_create_records: creating,
   update_record: updating,

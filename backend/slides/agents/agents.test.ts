@@ -1,0 +1,124 @@
+import { afterEach, expect, it } from "vitest";
+import { AGENT_RUN_HEADER } from "#protocol/api/notice.ts";
+import { SLIDE, type SlideEdit, type SlideProject } from "#protocol/api/slide.ts";
+import type { SlidePage } from "#protocol/slides/model.ts";
+import { projectPageToSlidePage } from "#protocol/slides/record.ts";
+import { startTestBackend, type TestBackend } from "../../testing.ts";
+import { applyEdits } from "./applyEdits.ts";
+
+const words = (id: string, content: string) => ({ id, type: "text", content: `<p>${content}</p>` });
+const page = (id: string, ...elements: object[]) => ({ id, elements });
+
+/** Each page as "one: a=Sea b=Land". */
+const tell = (pages: readonly { id: string; elements: readonly object[] }[]) =>
+  pages.map(({ id, elements }) =>
+    [`${id}:`, ...elements.map((each) => Object.values(pick(each)).join("="))].join(" "),
+  );
+const pick = (element: object) => {
+  const { id, content = "" } = element as { id: string; content?: string };
+  return { id, content: content.replace(/<[^>]+>/g, "") };
+};
+
+it.each<[string, SlideEdit[], string[]]>([
+  [
+    "pages by their place before",
+    [
+      { op: "delete_page", page: "page-1" },
+      { op: "move_page", page: "page-3", after: "" },
+    ],
+    ["three: c=C", "two: b=B"],
+  ],
+  [
+    "a new page behind another one, with an id of its own",
+    [{ op: "add_page", page: { id: "new", elements: [words("x", "X")] }, after: "one" }],
+    ["one: a=A", "new: x=X", "two: b=B", "three: c=C"],
+  ],
+  [
+    "what somebody is writing in stays",
+    [
+      { op: "change_element", page: "two", element: "b", fields: { content: "<p>no</p>" } },
+      { op: "delete_page", page: "two" },
+      { op: "delete_element", page: "one", element: "a" },
+    ],
+    ["one:", "two: b=B", "three: c=C"],
+  ],
+])("an agent's edits: %s", (_, edits, expected) => {
+  const pages = [page("one", words("a", "A")), page("two", words("b", "B")), page("three", words("c", "C"))];
+  const { pages: edited } = applyEdits(pages.map(projectPageToSlidePage), edits, (id) => id === "b");
+  expect(tell(edited)).toEqual(expected);
+});
+
+it("an agent's edit changes the fields that it names, and leaves all others as they are", () => {
+  const shape = { id: "s", type: "shape", text: { content: "<p>Old</p>", defaultColor: "#ffffff" } };
+  const before = projectPageToSlidePage({ ...page("one", shape), notes: "Slowly", turningMode: "fade" });
+  const strange = { ...before.elements[0]!, glow: 3 };
+  const edits: SlideEdit[] = [
+    { op: "change_element", page: "one", element: "s", fields: { x: 9, text: "New" } },
+    { op: "change_page", page: "one", fields: { turningMode: null, animations: [{ element: "s" }] } },
+  ];
+  const [changed] = applyEdits([{ ...before, elements: [strange] }], edits, () => false).pages;
+  expect(changed).toMatchObject({
+    remark: "Slowly",
+    animations: [{ elId: "s", type: "in", trigger: "click", effect: "fadeIn" }],
+    elements: [{ x: 9, glow: 3, text: { content: "New", defaultColor: "#ffffff" } }],
+  } satisfies Partial<Record<keyof SlidePage, unknown>>);
+  expect(changed).not.toHaveProperty("turningMode");
+});
+
+let backend: TestBackend | undefined;
+afterEach(async () => {
+  await backend?.close();
+  backend = undefined;
+});
+
+it("what agents did to a deck goes back and comes again, but for what people have changed since", async () => {
+  const here = (backend = await startTestBackend());
+  const { owner: ann, id: organization_id } = await here.createTeam();
+  const ask = async <Data>(method: string, path: string, body?: object, run?: string) => {
+    const headers: Record<string, string> = run ? { [AGENT_RUN_HEADER]: `${run} session` } : {};
+    return (await here.request<Data>(method, path, { token: ann.token, body, headers })).data!;
+  };
+  const shown = async (id: string) => tell((await ask<SlideProject>("GET", SLIDE.DETAIL(id))).pages!);
+  const takeBack = (runs: string[], as: string) =>
+    here.resources.takeBack({ userId: ann.id, run: { id: as, session_id: "session" } }, runs);
+  const edit = (id: string, run: string | undefined, ...edits: SlideEdit[]) =>
+    ask("POST", SLIDE.EDIT(id), { edits }, run);
+
+  const pages = [page("one", words("a", "A"), words("b", "B")), page("two", words("c", "C")), page("three")];
+  const { id } = await ask<SlideProject>("POST", SLIDE.CREATE, { organization_id, name: "Plans", pages });
+  const before = await shown(id);
+  await edit(
+    id,
+    "run",
+    { op: "change_element", page: "one", element: "a", fields: { content: "<p>agent</p>" } },
+    { op: "delete_element", page: "one", element: "b" },
+    { op: "delete_page", page: "two" },
+    { op: "add_page", page: page("new", words("n", "N")), after: "one" },
+    { op: "move_page", page: "three", after: "" },
+  );
+  const after = await shown(id);
+  expect(after).toEqual(["three:", "one: a=agent", "new: n=N"]);
+  expect(await here.resources.impactOf({ userId: ann.id }, ["run"])).toMatchObject([{ id, title: "Plans" }]);
+
+  await takeBack(["run"], "rewind");
+  expect(await shown(id)).toEqual(before);
+  await takeBack(["rewind"], "undo");
+  expect(await shown(id)).toEqual(after);
+
+  // a page on which somebody has put something stays, with that alone
+  await edit(id, undefined, { op: "add_element", page: "new", element: words("mine", "Mine") });
+  await edit(id, undefined, { op: "change_element", page: "one", element: "a", fields: { content: "me" } });
+  await takeBack(["run", "rewind", "undo"], "again");
+  expect(await shown(id)).toEqual(["one: a=me b=B", "two: c=C", "three:", "new: mine=Mine"]);
+
+  const made = await ask<SlideProject>(
+    "POST",
+    SLIDE.CREATE,
+    { organization_id, name: "Made", pages },
+    "made",
+  );
+  await edit(made.id, "made", { op: "delete_page", page: "two" });
+  expect(await here.resources.impactOf({ userId: ann.id }, ["made"])).toMatchObject([{ isRemoved: true }]);
+  await takeBack(["made"], "away");
+  expect((await ask<SlideProject>("GET", SLIDE.DETAIL(made.id))).trashed_at).toEqual(expect.any(String));
+});

@@ -1,0 +1,145 @@
+import type { SlideEdit } from "#protocol/api/slide.ts";
+import { createElementId, createPageId } from "#protocol/slides/ids.ts";
+import { normalizeSlidePageId } from "#protocol/slides/links.ts";
+import type { SlideElement, SlidePage } from "#protocol/slides/model.ts";
+import { projectPageToSlidePage, slidePagesToProjectPages } from "#protocol/slides/record.ts";
+import { projectElementToSlideElement } from "#protocol/slides/records/elements.ts";
+import { isRecord, isSame } from "#protocol/slides/same.ts";
+import { slideFailure } from "../failures.ts";
+
+type Fields = Readonly<Record<string, unknown>>;
+
+export interface EditedDeck {
+  pages: SlidePage[];
+  /** Elements in which somebody is writing: what was wanted of them is left undone. */
+  busy: string[];
+}
+
+/** The deck after an agent's edits, all of them or none. "page-2" means the second one before them. */
+export function applyEdits(
+  before: readonly SlidePage[],
+  edits: readonly SlideEdit[],
+  isBusy: (elementId: string) => boolean,
+): EditedDeck {
+  const pages = [...before];
+  const busy = new Set<string>();
+
+  for (const edit of edits) {
+    if (edit.op === "add_page") {
+      const page = projectPageToSlidePage(withAnimationIds(edit.page));
+      const isTaken = pages.some(({ id }) => id === page.id);
+      insert(isTaken ? { ...page, id: createPageId() } : page, edit.after);
+      continue;
+    }
+    const at = find(edit.page);
+    const page = pages[at]!;
+    if (edit.op === "delete_page") {
+      const written = page.elements.filter(({ id }) => isBusy(id));
+      for (const { id } of written) busy.add(id);
+      if (written.length === 0) pages.splice(at, 1);
+    } else if (edit.op === "move_page") {
+      if (edit.after && pages[find(edit.after)] === page) continue;
+      pages.splice(at, 1);
+      insert(page, edit.after);
+    } else if (edit.op === "change_page") pages[at] = changePage(page, edit.fields);
+    else if (edit.op === "add_element") pages[at] = addElement(page, edit.element);
+    else {
+      const place = page.elements.findIndex(({ id }) => id === edit.element);
+      const element = page.elements[place];
+      if (!element) throw slideFailure("ELEMENT_MISSING", { values: { id: edit.element, page: edit.page } });
+      if (isBusy(element.id)) busy.add(element.id);
+      else if (edit.op === "change_element")
+        pages[at] = { ...page, elements: page.elements.with(place, changeElement(element, edit.fields)) };
+      else pages[at] = withoutElement(page, element.id);
+    }
+  }
+  return { pages, busy: [...busy] };
+
+  function find(reference: string): number {
+    const number = Number(normalizeSlidePageId(reference)?.slice("page-".length));
+    const id = before.some((page) => page.id === reference) ? reference : before[number - 1]?.id;
+    const at = pages.findIndex((page) => page.id === (id ?? reference));
+    if (at < 0) throw slideFailure("PAGE_MISSING", { values: { id: reference } });
+    return at;
+  }
+
+  /** Behind the one that is named; "" puts it first, nothing puts it last. */
+  function insert(page: SlidePage, after: string | undefined) {
+    pages.splice(after === undefined ? pages.length : after === "" ? 0 : find(after) + 1, 0, page);
+  }
+}
+
+function addElement(page: SlidePage, loose: Fields): SlidePage {
+  const element = projectElementToSlideElement(loose);
+  if (!element) throw slideFailure("ELEMENT_KIND_UNKNOWN", { values: { kind: String(loose["type"]) } });
+  const isTaken = page.elements.some(({ id }) => id === element.id);
+  return { ...page, elements: [...page.elements, isTaken ? { ...element, id: createElementId() } : element] };
+}
+
+/** What moves it goes with it. */
+function withoutElement(page: SlidePage, elementId: string): SlidePage {
+  const { animations, ...rest } = page;
+  const left = animations?.filter(({ elId }) => elId !== elementId) ?? [];
+  const elements = page.elements.filter(({ id }) => id !== elementId);
+  return { ...rest, elements, ...(left.length > 0 && { animations: left }) };
+}
+
+function changeElement(element: SlideElement, fields: Fields): SlideElement {
+  const next = projectElementToSlideElement({ ...merge(element, fields), id: element.id });
+  if (!next) throw slideFailure("ELEMENT_KIND_UNKNOWN", { values: { kind: String(fields["type"]) } });
+  return next.type === element.type
+    ? takeChanges(element, projectElementToSlideElement({ ...element })!, next)
+    : next;
+}
+
+function changePage(page: SlidePage, fields: Fields): SlidePage {
+  const [record] = slidePagesToProjectPages([page]);
+  // elements have edits of their own
+  const { elements: _elements, id: _id, ...own } = withAnimationIds(fields);
+  const next = projectPageToSlidePage({ ...merge(record!, own), id: page.id, elements: page.elements });
+  return { ...takeChanges(page, projectPageToSlidePage(record!), next), elements: page.elements };
+}
+
+/** Only what an edit has changed, so that nothing else is written as this version would write it. */
+function takeChanges<Thing extends object>(thing: Thing, before: Thing, after: Thing): Thing {
+  const changed = { ...thing } as Record<string, unknown>;
+  const [was, is] = [before as Fields, after as Fields];
+  for (const name of new Set([...Object.keys(was), ...Object.keys(is)])) {
+    if (isSame(was[name], is[name])) continue;
+    if (is[name] === undefined) delete changed[name];
+    else changed[name] = is[name];
+  }
+  return changed as Thing;
+}
+
+/** A record within another is changed field by field, and null takes something away. */
+function merge(thing: object, fields: Fields): Fields {
+  const merged: Record<string, unknown> = { ...thing };
+  for (const [name, value] of Object.entries(fields)) {
+    const camel = name.replace(/_([a-z])/g, (_, letter: string) => letter.toUpperCase());
+    const own = name in merged ? name : camel in merged ? camel : name;
+    const now = merged[own];
+    // the words of a shape stand beside how they look
+    const given = own === "text" && typeof value === "string" && isRecord(now) ? { content: value } : value;
+    merged[own] = isRecord(given) && isRecord(now) ? merge(now, given) : given;
+  }
+  return merged;
+}
+
+/** Agents say what moves and how; the rest is what people get when they choose an effect. */
+function withAnimationIds(page: Fields): Fields {
+  const { animations } = page;
+  if (!Array.isArray(animations)) return page;
+  const filled = animations.map((each) =>
+    isRecord(each)
+      ? {
+          id: createElementId(),
+          type: "in",
+          trigger: "click",
+          ...each,
+          elId: each["elId"] ?? each["element"],
+        }
+      : each,
+  );
+  return { ...page, animations: filled };
+}

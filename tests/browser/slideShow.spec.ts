@@ -1,0 +1,75 @@
+import type { Page } from "@playwright/test";
+import { SLIDE, type SlideProject } from "#protocol/api/slide.ts";
+import { expect, open, test } from "./demo.ts";
+import type { Demo } from "../startDemo.ts";
+
+test.use({ locale: "en-US", viewport: { width: 1440, height: 900 } });
+
+const text = (id: string, content: string, y = 100) => ({
+  id,
+  type: "text",
+  content: `<p>${content}</p>`,
+  x: 100,
+  y,
+  width: 600,
+  height: 80,
+  defaultFontSize: 32,
+});
+
+/** Three pages and a hidden one; on the first, a sentence comes in with a click. */
+async function openDeck(page: Page, demo: Demo) {
+  const { person, workspace, norvane } = demo;
+  const { organization_id } = workspace;
+  const fade = { id: "fade", elId: "later", type: "in", effect: "fadeInUp", duration: 200, trigger: "click" };
+  const film = { id: "film", type: "video", src: "", x: 800, y: 100, width: 320, height: 180 };
+  const pages = [
+    {
+      id: "a",
+      elements: [text("now", "We open in January"), text("later", "In Oslo", 300)],
+      animations: [fade],
+    },
+    { id: "b", elements: [text("secret", "Not for everybody")], slide_type: "hidden" },
+    { id: "c", elements: [text("go", '<a href="#page-1">Once more</a>'), film], turningMode: "slideX" },
+    { id: "d", elements: [text("end", "Your questions?")] },
+  ];
+  const body = { organization_id, name: "Launch", pages };
+  await norvane.backend.request<SlideProject>("POST", SLIDE.CREATE, { token: person.token, body });
+  await open(page, demo);
+  await page.getByRole("button", { name: "Drive" }).click();
+  await page.getByRole("row").filter({ hasText: "Launch" }).dblclick();
+}
+
+test("a deck is shown page by page, by keys, clicks and links, and Escape leads back to it", async ({
+  page,
+  demo,
+}) => {
+  await openDeck(page, demo);
+  await page.getByRole("button", { name: "Present" }).first().click();
+  const show = page.getByRole("dialog", { name: "Launch" });
+  const at = show.locator("[aria-live]");
+  const words = (content: string) =>
+    show.locator(":not([inert]) > * [data-slideshow-element-id]", { hasText: content });
+  await expect(words("We open in January")).toBeVisible();
+  await expect(words("In Oslo")).toBeHidden();
+  await page.keyboard.press("Space");
+  await expect(words("In Oslo")).toBeVisible();
+  await page.keyboard.press("ArrowLeft");
+  await expect(words("In Oslo")).toBeHidden();
+
+  // each press counts, however quickly they come; the hidden page is passed over
+  for (const key of ["ArrowRight", "ArrowRight", "ArrowRight"]) await page.keyboard.press(key);
+  await expect(at).toHaveText("3 / 4");
+  await show.locator("video").last().click();
+  await expect(at).toHaveText("3 / 4");
+  await show.getByRole("link", { name: "Once more" }).click();
+  await expect(at).toHaveText("1 / 4");
+
+  await page.keyboard.press("End");
+  await page.mouse.click(700, 600);
+  await expect(show.getByText("End of Presentation")).toBeVisible();
+  await page.keyboard.press("ArrowLeft");
+  await expect(show.getByText("End of Presentation")).toBeHidden();
+  await page.keyboard.press("Escape");
+  await expect(show).toBeHidden();
+  await expect(page.locator("[data-canvas-page]")).toContainText("We open in January");
+});
