@@ -1,4 +1,5 @@
 import { type ReactNode, useId } from "react";
+import { useTranslation } from "react-i18next";
 import { resolveThemeColor, type ThemeColorKey } from "#protocol/slides/themeColors.ts";
 import { cx } from "#src/ui/className.ts";
 import { NumberField, type NumberFieldProps } from "#src/ui/numberField.tsx";
@@ -91,6 +92,7 @@ interface ColorSettingProps {
 
 /** A colour of the deck by one press, or any other. How much shows through it stays. */
 export function ColorSetting({ label, color, themeKey, onChange }: ColorSettingProps) {
+  const { t } = useTranslation("kivslide");
   const id = useId();
   const theme = useSlideEditorStore((deck) => deck.presentation?.theme);
   const opacity = opacityOf(color);
@@ -102,12 +104,13 @@ export function ColorSetting({ label, color, themeKey, onChange }: ColorSettingP
       {ACCENTS.map((key) => {
         const own = resolveThemeColor(key, theme);
         if (!own) return null;
+        const name = `${t(`color.${key}`)} · ${own}`;
         return (
           <button
             key={key}
             type="button"
-            title={own}
-            aria-label={own}
+            title={name}
+            aria-label={name}
             aria-pressed={themeKey === key}
             style={{ background: own }}
             className={cx(

@@ -8,6 +8,7 @@ import {
   type LucideIcon,
 } from "lucide-react";
 import { useTranslation } from "react-i18next";
+import { useStore } from "zustand";
 import type {
   SlideElementUpdate,
   SlideShapeElement,
@@ -16,7 +17,9 @@ import type {
 } from "#protocol/slides/model.ts";
 import { pointsOf, sizeFrom } from "#protocol/slides/units.ts";
 import { Input } from "#src/ui/input.tsx";
+import { canvasToolsOf } from "../../canvas/canvasTools.ts";
 import { FontPicker } from "../../fonts/fontPicker.tsx";
+import { useDeck } from "../../store/deckScope.tsx";
 import { FONT_SIZES } from "../../text/fontSizes.ts";
 import { writeOpenTexts } from "../../text/flushEvent.ts";
 import { SegmentedControl } from "../controls.tsx";
@@ -51,11 +54,19 @@ export function TextSection({ element }: { element: SlideTextElement | SlideShap
   const editAll = useElementEdits();
   const look = lookOf(element);
   const editOne = useEditOne();
+  const { live } = canvasToolsOf(useDeck());
+  const peers = useStore(live, (canvas) => canvas.peers);
+  /** In which others write: their words go as a whole, and would go back to what they were. */
+  const written = peers.flatMap(({ editing }) => editing ?? []);
   const line = element.type === "shape" ? lineOf(element.text?.content ?? "") : undefined;
   const edit = (changes: LookChanges) => {
     // what somebody is still typing counts as well
     writeOpenTexts();
-    editAll((each) => (each.type === "text" || each.type === "shape" ? withLook(each, changes) : undefined));
+    editAll((each) =>
+      each.type === "text" || each.type === "shape"
+        ? withLook(each, changes, written.includes(each.id))
+        : undefined,
+    );
   };
   const content = t("property.style.shapeText.content", "内容");
   const alignments = { left: AlignLeft, center: AlignCenter, right: AlignRight };
@@ -96,6 +107,8 @@ export function TextSection({ element }: { element: SlideTextElement | SlideShap
             aria-label={content}
             boxClassName="w-36"
             value={line}
+            disabled={written.includes(element.id)}
+            onFocus={writeOpenTexts}
             onChange={({ target }) => {
               const text = element.text ?? EMPTY;
               editOne(element.id, { text: { ...text, content: withLine(text.content, target.value) } });
@@ -156,12 +169,17 @@ function lookOf(element: SlideTextElement | SlideShapeElement): TextLook {
   return { defaultFontName: undefined, ...(element.text ?? EMPTY) };
 }
 
-/** Words that said otherwise follow, too. */
-function withLook(element: SlideTextElement | SlideShapeElement, changes: LookChanges): SlideElementUpdate {
+/** Words that said otherwise follow, too, unless somebody is writing them. */
+function withLook(
+  element: SlideTextElement | SlideShapeElement,
+  changes: LookChanges,
+  isWritten: boolean,
+): SlideElementUpdate {
   const { align, points, ...look } = changes;
   const size = points !== undefined && { defaultFontSize: sizeFrom(points, element) };
   const usual = "points" in changes && points === undefined;
-  const rules = (Object.keys(changes) as (keyof LookChanges)[]).flatMap((name) => OWN_LOOKS[name] ?? []);
+  const chosen = isWritten ? [] : (Object.keys(changes) as (keyof LookChanges)[]);
+  const rules = chosen.flatMap((name) => OWN_LOOKS[name] ?? []);
   const contentOf = (html: string) => rules.reduce(stripInlineStyles, html);
   if (element.type === "text")
     return {
