@@ -1,4 +1,4 @@
-import type { Presentation, SlideElement, SlidePage, SlideTheme } from "#protocol/slides/model.ts";
+import type { Presentation, SlideElement, SlidePage } from "#protocol/slides/model.ts";
 import { resolveThemeColor } from "#protocol/slides/themeColors.ts";
 import { pxToInch } from "#protocol/slides/units.ts";
 import { exportChartElement } from "./charts.ts";
@@ -13,9 +13,10 @@ import { layoutKey, masterLayouts } from "./masters.ts";
 import { exportAudioElement, exportVideoElement } from "./media.ts";
 import { forOfficePrograms } from "./preparedDeck.ts";
 import { exportShapeElement } from "./shapes.ts";
-import { extensionOf, loadBytes } from "./sources.ts";
+import { extensionOf, loadBytes, loadImage } from "./sources.ts";
 import { exportTableElement } from "./tables.ts";
 import { exportTextElement } from "./text.ts";
+import { coverCut } from "./writer/drawing.ts";
 import { PresentationWriter } from "./writer/presentation.ts";
 import type { SlidePart } from "./writer/slidePart.ts";
 
@@ -29,7 +30,7 @@ export async function exportPresentationToPptx(
   onProgress?: (done: number, total: number) => void,
 ): Promise<Blob> {
   const presentation = forOfficePrograms(deck);
-  const { pages, theme, name, canvasWidth, canvasHeight } = presentation;
+  const { pages, name, canvasWidth, canvasHeight } = presentation;
   const context = createExportContext(presentation, options);
   const writer = new PresentationWriter({
     author: options.author ?? "Norvane Slides",
@@ -50,7 +51,7 @@ export async function exportPresentationToPptx(
     const slide = writer.addSlide();
     slide.layout = layouts.get(layoutKey(page)) ?? 0;
     slide.isHidden = page.slideType === "hidden";
-    await applySlideBackground(slide, page, theme, context);
+    await applySlideBackground(slide, page, presentation, context);
     await exportElements(slide, page.elements, context);
     slide.notes = page.remark ?? "";
   }
@@ -105,7 +106,7 @@ export async function exportSlideElement(
 async function applySlideBackground(
   slide: SlidePart,
   { background }: SlidePage,
-  theme: SlideTheme,
+  { theme, canvasWidth, canvasHeight }: Presentation,
   { options }: PptxExportContext,
 ): Promise<void> {
   const paint = (color: string | undefined) =>
@@ -122,10 +123,13 @@ async function applySlideBackground(
       paint(background.gradient.colors[0]?.color);
       break;
     case "image": {
-      const { src } = background.image;
+      const { src, size } = background.image;
       const extension = extensionOf(src, options) ?? "png";
       const bytes = await loadBytes(src, options).catch(() => undefined);
-      if (bytes) await slide.setBackgroundPicture({ bytes, extension });
+      if (!bytes) break;
+      const image = size === "cover" ? await loadImage(src, options).catch(() => undefined) : undefined;
+      const cut = image && coverCut(image.naturalWidth / image.naturalHeight, canvasWidth / canvasHeight);
+      await slide.setBackgroundPicture({ bytes, extension }, cut);
       break;
     }
   }

@@ -1,6 +1,7 @@
 import type { SlideBackground, SlideGradient } from "#protocol/slides/model.ts";
 import { parseColorWithAlpha, toSchemeColorKey } from "../colors.ts";
 import { addRelationship } from "../package.ts";
+import { coverCut } from "../writer/drawing.ts";
 import { childOf, childrenOf, firstIn, insertBefore, removeChildren, xml, type XmlElement } from "../xml.ts";
 import type { PptxPatchSet } from "./patches.ts";
 import { findShape } from "./shapeTree.ts";
@@ -152,13 +153,6 @@ export async function applyPatternFills(
       ),
     );
   }
-}
-
-/** Cuts off what would be beyond a box of these proportions, on both sides alike. */
-function coverCut(picture: number, box: number): XmlElement {
-  const cut = (share: number) => Math.round(Math.max(0, (1 - share) / 2) * WHOLE);
-  const [across, down] = [cut(box / picture), cut(picture / box)];
-  return xml("a:srcRect", { l: across, t: down, r: across, b: down });
 }
 
 export function applyThemeColorFills(slide: XmlElement, entries: PptxPatchSet["themeColorFills"]): void {

@@ -136,3 +136,10 @@ export const shapeProperties = (settings: ShapeSettings): XmlElement =>
     lineElement("a:ln", settings.line, settings.transparency),
     shadowEffect(settings.shadow),
   );
+
+/** Cuts off what would be beyond a box of these proportions, on both sides alike. */
+export function coverCut(picture: number, box: number): XmlElement {
+  const cut = (share: number) => Math.round(Math.max(0, (1 - share) / 2) * WHOLE);
+  const [across, down] = [cut(box / picture), cut(picture / box)];
+  return xml("a:srcRect", { l: across, t: down, r: across, b: down });
+}

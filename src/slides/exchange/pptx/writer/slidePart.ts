@@ -82,10 +82,11 @@ export class SlidePart {
     this.background = backgroundOf(solidFill(fill));
   }
 
-  async setBackgroundPicture(data: PictureData): Promise<void> {
+  /** `cut` takes away what would lie beyond the page. */
+  async setBackgroundPicture(data: PictureData, cut?: XmlElement): Promise<void> {
     const picture = xml("a:blip", { "r:embed": await this.relateMedia("image", data) });
     this.background = backgroundOf(
-      xml("a:blipFill", { dpi: 0, rotWithShape: 1 }, picture, xml("a:stretch", {}, xml("a:fillRect"))),
+      xml("a:blipFill", { dpi: 0, rotWithShape: 1 }, picture, cut, xml("a:stretch", {}, xml("a:fillRect"))),
     );
   }
 
