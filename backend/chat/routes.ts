@@ -72,7 +72,7 @@ const requests = {
         source: id,
         source_session_id: z.string().min(1).max(4096),
         title: z.string().trim().min(1).max(500),
-        device_id: id,
+        device_id: z.string().max(200),
       })
       .optional(),
   }),

@@ -2,7 +2,7 @@ import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 import { chooseWorkFolder, findWorkingDirConflict } from "./chooseFolder.ts";
-import { createWorkspace } from "./creation/createWorkspace.ts";
+import { createWorkspace } from "./createWorkspace.ts";
 
 /**
  * Lets the person choose one of their folders, and answers the workspace that works there, a new one if need be;

@@ -5,6 +5,7 @@ import { StarterIdeas } from "#src/chat/composer/starterIdeas.tsx";
 import { ComposerDropZone } from "#src/chat/composer/dropZone.tsx";
 import { attachMainStream } from "#src/chat/runtime/sessionStreams.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { ImportedHistory } from "#src/chat/sessions/importedHistory.tsx";
 import { loadMoreMessages } from "#src/chat/sessions/messageLoading.ts";
 import { MessagesPending } from "#src/chat/sessions/messagesPending.tsx";
 import { SessionHeader } from "#src/chat/sessions/sessionHeader.tsx";
@@ -60,6 +61,7 @@ export function ChatPanel({ spaceId, organizationId, headerActions }: ChatPanelP
   return (
     <ComposerDropZone {...place}>
       <SessionHeader key={sessionId} sessionId={sessionId} actions={headerActions} />
+      <ImportedHistory key={`imported:${sessionId}`} sessionId={sessionId} />
       <MessageView
         sessionId={sessionId}
         tabScopeKey={scopeKey}

@@ -18,3 +18,6 @@ export const READ_ELSEWHERE_MS = 2_000;
 
 /** What another device writes comes in several messages at once: a question, its step, and what came of it. */
 export const MESSAGES_SETTLE_MS = 200;
+
+/** Among the pages of the tasks. */
+export const IMPORT_PAGE = "import";

@@ -1,7 +1,8 @@
-import { Archive } from "lucide-react";
+import { Archive, Import } from "lucide-react";
 import { registerChatActions } from "#src/chat/runtime/chatActions.ts";
 import { setSessionMessageSource } from "#src/chat/runtime/sessionMessages.ts";
 import { registerNotificationTarget } from "#src/notifications/useNotificationStore.ts";
+import { IMPORT_PAGE } from "./constants.ts";
 import { followEmptyTasks } from "./emptyTasks.ts";
 import { enterChatSession, reconcileSpaceSessionSelection } from "./enterSession.ts";
 import { followServer } from "./followServer.ts";
@@ -11,7 +12,10 @@ import { followWaiting } from "./runNotices.ts";
 import { selectSession, startDraftSessionForSpace } from "./sessionCore.ts";
 import { loadAllSessions, loadSessions } from "./sessionLists.ts";
 import { createLogger } from "#src/services/log.ts";
+import { registerLocalItems } from "#src/shell/localItems.ts";
 import { registerSettingsSections } from "#src/shell/settingsSections.ts";
+import { registerTaskPage } from "#src/shell/taskPages.ts";
+import { late } from "#src/ui/late.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 
@@ -33,6 +37,25 @@ export function start(): void {
     titleKey: "space:tabs.archived",
     icon: Archive,
     Panel: preloadable(() => import("./archivedSessions.tsx")),
+  });
+  registerTaskPage({
+    id: IMPORT_PAGE,
+    order: 60,
+    icon: Import,
+    label: "sidebar:primaryNav.importData",
+    Page: preloadable(() => import("./imports/importPage.tsx")),
+  });
+  registerSettingsSections({
+    group: "account",
+    category: "profile",
+    section: "dataImport",
+    titleKey: "settings:sections.dataImport",
+    icon: Import,
+    Panel: preloadable(() => import("./imports/dataImportPanel.tsx")),
+  });
+  registerLocalItems({
+    id: "external-history",
+    Rows: late(() => import("./imports/externalHistoryRow.tsx")),
   });
   registerNotificationTarget(
     "chat-session",

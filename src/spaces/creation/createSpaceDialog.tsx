@@ -18,7 +18,7 @@ import { toast } from "#src/ui/toast.tsx";
 import { useCreateSpaceDialogStore } from "../useCreateSpaceDialogStore.ts";
 import { useSpaceListStore } from "../useSpaceListStore.ts";
 import type { WorkFolder } from "../chooseFolder.ts";
-import { createWorkspace } from "./createWorkspace.ts";
+import { createWorkspace } from "../createWorkspace.ts";
 import { FolderField } from "./folderField.tsx";
 import { isValidRemoteWorkingDir } from "./remoteWorkingDir.ts";
 

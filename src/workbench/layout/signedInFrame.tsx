@@ -4,6 +4,7 @@ import { useConnectionRecovery } from "#src/accounts/connectionRecovery.ts";
 import { InvitationInboxHost } from "#src/accounts/invitationInbox.tsx";
 import { useSleepRecovery } from "#src/accounts/sleepRecovery.ts";
 import { usePresenceHeartbeat } from "#src/realtime/presence.ts";
+import { ImportFloatPanelHost } from "#src/chat/sessions/importFloatPanelHost.tsx";
 import { ResourceLightbox } from "#src/files/resourceLightbox.tsx";
 import { AccessRequestDialog } from "#src/sharing/accessRequestDialog.tsx";
 import { TrackerDialogHost } from "#src/automations/trackerDialogHost.tsx";
@@ -71,6 +72,7 @@ export default function SignedInFrame() {
       <LinkMenu />
       <ResourceLightbox />
       <UploadFloatPanel />
+      <ImportFloatPanelHost />
       <ShareDialogHost />
       <TrackerDialogHost />
       <AccessRequestDialog />

@@ -2,10 +2,10 @@ import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
-import { reloadSpaces } from "../useSpaceStore.ts";
-import { WorkspaceApiService } from "../workspaceApi.ts";
-import type { WorkFolder } from "../chooseFolder.ts";
-import { prepareDefaultFolder } from "./defaultFolder.ts";
+import { reloadSpaces } from "./useSpaceStore.ts";
+import { WorkspaceApiService } from "./workspaceApi.ts";
+import type { WorkFolder } from "./chooseFolder.ts";
+import { prepareDefaultFolder } from "./creation/defaultFolder.ts";
 
 const log = createLogger("Space");
 

@@ -1,0 +1,16 @@
+import { Suspense } from "react";
+import { late } from "#src/ui/late.ts";
+import { useImportJobStore } from "./imports/useImportJobStore.ts";
+
+const ImportFloatPanel = late(() => import("./imports/importFloatPanel.tsx"));
+
+/** Stands in the window's frame; the panel comes with the first import. */
+export function ImportFloatPanelHost() {
+  const isIdle = useImportJobStore(({ state }) => state === "idle");
+  if (isIdle) return null;
+  return (
+    <Suspense>
+      <ImportFloatPanel />
+    </Suspense>
+  );
+}

@@ -1,0 +1,32 @@
+import { useTranslation } from "react-i18next";
+import { Button } from "#src/ui/button.tsx";
+import { Card, Page, SettingRow } from "#src/ui/page.tsx";
+import { openImportPage } from "./openImportPage.ts";
+import { useForeignConversations } from "./queries.ts";
+import { externalSourceLabel } from "./sourceLabels.ts";
+
+/** The page of the settings: whether there is something to bring over, and the way there. */
+export default function DataImportPanel() {
+  const { t, i18n } = useTranslation("settings");
+  const { data = [], isPending } = useForeignConversations();
+  const full = data.filter(({ groups }) => groups.length > 0);
+  const groups = full.flatMap((source) => source.groups);
+  const names = full.map(({ source }) => externalSourceLabel(source));
+  const found =
+    full.length > 0
+      ? t("dataImport.detectedSummary", {
+          sources: new Intl.ListFormat(i18n.language).format(names),
+          workspaces: groups.filter(({ cwd }) => cwd).length,
+          sessions: groups.reduce((sum, { sessions }) => sum + sessions.length, 0),
+        })
+      : t("dataImport.empty");
+  return (
+    <Page title={t("sections.dataImport")} subtitle={t("dataImport.privacyNote")}>
+      <Card>
+        <SettingRow title={isPending ? t("dataImport.scanning") : found}>
+          <Button onClick={() => openImportPage("import")}>{t("dataImport.openWizard")}</Button>
+        </SettingRow>
+      </Card>
+    </Page>
+  );
+}

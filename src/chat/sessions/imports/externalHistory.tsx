@@ -1,0 +1,129 @@
+import { Trash2 } from "lucide-react";
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { ExternalArchiveRef } from "#protocol/host/import.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { useExternalArchiveIndexStore } from "#src/spaces/useExternalArchiveIndexStore.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { Button, IconButton } from "#src/ui/button.tsx";
+import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
+import { EmptyState } from "#src/ui/emptyState.tsx";
+import { StatusNotice } from "#src/ui/notices.tsx";
+import { PanelLoadingState } from "#src/ui/skeleton.tsx";
+import { formatSmartTime } from "#src/ui/times.ts";
+import { toast } from "#src/ui/toast.tsx";
+import { VirtualList } from "#src/ui/virtualList.tsx";
+import { openExternalArchive } from "./openExternalArchive.ts";
+import { useExternalArchives } from "./queries.ts";
+import { externalSourceLabel } from "./sourceLabels.ts";
+
+const ROW_PX = 52;
+
+/** What came from other programs. A press goes on with it in a task. */
+export function ExternalHistory({ organizationId }: { organizationId: string }) {
+  const { t } = useTranslation(["import", "common"]);
+  const { data, error, refetch } = useExternalArchives(organizationId);
+  const [deleted, setDeleted] = useState<ExternalArchiveRef | null>(null);
+  const remove = async ({ source, sourceSessionId }: ExternalArchiveRef) => {
+    try {
+      await norvane()?.import?.deleteArchive?.({ organizationId, source, sourceSessionId });
+    } catch (failure) {
+      toast.error(failureText(failure, t("conversations.deleteFailed", "删除失败，请重试")));
+      throw failure;
+    }
+    useExternalArchiveIndexStore.getState().bump();
+  };
+  return (
+    <div className="mx-auto w-full max-w-190 px-5 py-6">
+      {error && (
+        <StatusNotice
+          tone="danger"
+          title={failureText(error, t("conversations.listFailed", "外部历史没有加载出来"))}
+          actions={
+            <Button size="small" onClick={() => void refetch()}>
+              {t("common:retry")}
+            </Button>
+          }
+        />
+      )}
+      {!data && !error && <PanelLoadingState />}
+      {data?.length === 0 && (
+        <EmptyState
+          className="py-10"
+          icon="inbox"
+          title={t("conversations.noHistory", "还没有外部历史")}
+          description={t("conversations.noHistoryHint", "从其他工具导入的对话会出现在这里。")}
+        />
+      )}
+      {data && data.length > 0 && (
+        <VirtualList
+          inPage
+          items={data}
+          keyOf={({ source, sourceSessionId }) => `${source}:${sourceSessionId}`}
+          rowHeight={ROW_PX}
+          role="list"
+          aria-label={t("sidebar:primaryNav.externalHistory", "外部历史")}
+          className="rounded-sheet border border-line"
+        >
+          {(archive) => (
+            <ArchiveRow
+              archive={archive}
+              onOpen={() => openExternalArchive(organizationId, archive)}
+              onDelete={() => setDeleted(archive)}
+            />
+          )}
+        </VirtualList>
+      )}
+      <ConfirmDialog
+        open={deleted !== null}
+        onOpenChange={(isOpen) => !isOpen && setDeleted(null)}
+        variant="destructive"
+        title={t("conversations.deleteTitle", "从本机删除这条外部历史？")}
+        description={t("conversations.deleteHint", "原工具中的对话不受影响。")}
+        confirmText={t("common:delete")}
+        onConfirm={() => deleted && remove(deleted)}
+      />
+    </div>
+  );
+}
+
+interface ArchiveRowProps {
+  archive: ExternalArchiveRef;
+  onOpen: () => Promise<void>;
+  onDelete: () => void;
+}
+
+function ArchiveRow({ archive, onOpen, onDelete }: ArchiveRowProps) {
+  const { t, i18n } = useTranslation(["import", "common"]);
+  const [isOpening, setOpening] = useState(false);
+  const workspace = useSpaceStore((state) => state.spaces.find(({ id }) => id === archive.workspaceId)?.name);
+  const open = async () => {
+    setOpening(true);
+    await onOpen();
+    setOpening(false);
+  };
+  const about = [
+    externalSourceLabel(archive.source),
+    workspace,
+    t("conversations.messages", { count: archive.messageCount, defaultValue: "{{count}} 条消息" }),
+    formatSmartTime(archive.updatedAt, i18n.language),
+  ];
+  return (
+    <div role="listitem" className="flex items-center gap-3 px-4 py-2">
+      <button
+        type="button"
+        title={archive.cwd}
+        disabled={isOpening}
+        onClick={() => void open()}
+        className="min-w-0 flex-1 rounded-control text-left hover:underline"
+      >
+        <span className="block truncate">{archive.title || externalSourceLabel(archive.source)}</span>
+        <span className="block truncate text-sm text-muted">{about.filter(Boolean).join(" · ")}</span>
+      </button>
+      <IconButton label={t("common:delete")} onClick={onDelete}>
+        <Trash2 size={16} />
+      </IconButton>
+    </div>
+  );
+}

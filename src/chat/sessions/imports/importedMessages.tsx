@@ -1,0 +1,128 @@
+import { useQuery } from "@tanstack/react-query";
+import { ChevronDown, History } from "lucide-react";
+import { useLayoutEffect, useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { ImportedFrom } from "#protocol/api/chat.ts";
+import type { ExternalArchiveMessage, ImportSource } from "#protocol/host/import.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { cx } from "#src/ui/className.ts";
+import { Markdown } from "#src/ui/markdown.tsx";
+import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
+import { externalSourceLabel } from "./sourceLabels.ts";
+
+const ROW_PX = 90;
+
+interface ImportedMessagesProps {
+  sessionId: string;
+  origin: ImportedFrom;
+}
+
+/** Open as long as nothing else stands in the conversation; then a line that opens. */
+export default function ImportedMessages({ sessionId, origin }: ImportedMessagesProps) {
+  const { t } = useTranslation("import");
+  const { data, isPending } = useImportedMessages(sessionId, origin);
+  const isNew = useChatStore((state) => !state.messagesBySessionId[sessionId]?.length);
+  const [choice, setChoice] = useState<boolean>();
+  const label = externalSourceLabel(origin.source);
+  const isOpen = (choice ?? isNew) && Boolean(data);
+  const missing = data ? data.meta.messageCount - data.messages.length : 0;
+  const list = useRef<VirtualListHandle>(null);
+  const count = data?.messages.length ?? 0;
+  useLayoutEffect(() => {
+    if (isOpen) list.current?.scrollTo(count - 1, "end");
+  }, [isOpen, count]);
+  return (
+    <section
+      aria-label={t("conversations.from", "来自 {{source}}", { source: label })}
+      className={cx(
+        "flex min-h-0 flex-col border-b border-line",
+        isOpen && (isNew ? "flex-[1000]" : "flex-1"),
+      )}
+    >
+      {isOpen && (
+        <VirtualList
+          isText
+          listRef={list}
+          items={data!.messages}
+          keyOf={(_, place) => String(place)}
+          rowHeight={ROW_PX}
+          before={
+            missing > 0 && (
+              <p className="py-3 text-center text-sm text-muted">
+                {t("conversations.earlier", {
+                  count: missing,
+                  defaultValue: "更早的 {{count}} 条消息保留在本机档案中",
+                })}
+              </p>
+            )
+          }
+          // on one line with the messages below
+          className="min-h-0 flex-1 [scrollbar-gutter:stable_both-edges]"
+          listClassName="mx-auto w-full max-w-190 px-5 py-3"
+        >
+          {(message) => <ImportedMessage message={message} agent={label} />}
+        </VirtualList>
+      )}
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        disabled={!data}
+        onClick={() => setChoice(!isOpen)}
+        className="mx-auto flex min-h-9 w-full max-w-190 shrink-0 items-center gap-2 px-5 py-1 text-left text-sm text-muted"
+      >
+        <History size={14} aria-hidden className="shrink-0" />
+        <span className={cx("min-w-0 flex-1", !isOpen && "truncate")}>
+          {t("conversations.from", "来自 {{source}}", { source: label })}
+          {" · "}
+          {isOpen
+            ? t(
+                "conversations.background",
+                "上面是外来历史，当作上下文即可——从这里开始，都可以交给Pellor 继续做",
+              )
+            : data || isPending
+              ? origin.title
+              : t("conversations.elsewhere", "这段历史不在这台设备上")}
+        </span>
+        {data && <ChevronDown size={14} aria-hidden className={cx("shrink-0", isOpen && "rotate-180")} />}
+      </button>
+    </section>
+  );
+}
+
+function useImportedMessages(
+  sessionId: string,
+  { source, source_session_id: sourceSessionId }: ImportedFrom,
+) {
+  const organizationId = useChatStore((state) => state.getSessionById(sessionId)?.organization_id) ?? "";
+  return useQuery({
+    queryKey: ["external-archive", organizationId, source, sourceSessionId, sessionId],
+    async queryFn() {
+      const name = { organizationId, source: source as ImportSource, sourceSessionId };
+      const archive = (await norvane()?.import?.getArchive?.(name)) ?? null;
+      // a fork goes on from it, too
+      if (archive && !archive.meta.openedSessionIds.includes(sessionId))
+        await norvane()?.import?.bindOpenedSession?.({ ...name, sessionId });
+      return archive;
+    },
+    staleTime: Infinity,
+    // it may be large
+    gcTime: 60_000,
+  });
+}
+
+function ImportedMessage({ message, agent }: { message: ExternalArchiveMessage; agent: string }) {
+  const { t } = useTranslation(["import", "chat"]);
+  const { role, text, tools = [] } = message;
+  return (
+    <article className="pb-4">
+      <h3 className="text-sm text-muted">{role === "user" ? t("chat:message.user", "你") : agent}</h3>
+      {text && <Markdown text={text} />}
+      {tools.length > 0 && (
+        <p className="truncate text-sm text-faint">
+          {t("conversations.tools", "使用了 {{tools}}", { tools: tools.join(", ") })}
+        </p>
+      )}
+    </article>
+  );
+}
