@@ -13,7 +13,17 @@ import {
   DialogTitle,
 } from "#src/ui/dialog.tsx";
 import { typedKey } from "#src/ui/ime.ts";
-import { type DataGrid, dataOf, gridOf, pasteInto, withoutColumn, withoutRow } from "./chartGrid.ts";
+import {
+  type DataGrid,
+  dataOf,
+  gridOf,
+  hasOwnPlaces,
+  pairedDataOf,
+  pairedGridOf,
+  pasteInto,
+  withoutRow,
+  withoutSeries,
+} from "./chartGrid.ts";
 
 export interface ChartDataDialogProps {
   type: SlideChartType;
@@ -25,10 +35,13 @@ export interface ChartDataDialogProps {
 /** What a chart shows, as a small sheet: series beside each other, what they are measured at in the first column. */
 export function ChartDataDialog({ type, data, onSave, onClose }: ChartDataDialogProps) {
   const { t } = useTranslation("kivslide");
-  const [grid, setGrid] = useState<DataGrid>(() => gridOf(data));
+  const [isPaired] = useState(() => hasOwnPlaces(type, data));
+  const [grid, setGrid] = useState<DataGrid>(() => (isPaired ? pairedGridOf(data) : gridOf(data)));
   const sheet = useRef<HTMLTableElement>(null);
   const isRound = type === "pie" || type === "ring";
   const columns = grid[0]!.length;
+
+  const isPlace = (column: number) => (isPaired ? column % 2 === 0 : column === 0);
 
   const write = (row: number, column: number, text: string) =>
     setGrid(grid.with(row, grid[row]!.with(column, text)));
@@ -45,7 +58,7 @@ export function ChartDataDialog({ type, data, onSave, onClose }: ChartDataDialog
     sheet.current?.querySelector<HTMLElement>(`[data-cell="${row + step} ${column}"]`)?.focus();
   };
   const save = () => {
-    onSave(dataOf(type, grid, data));
+    onSave(isPaired ? pairedDataOf(grid) : dataOf(type, grid, data));
     onClose();
   };
 
@@ -65,24 +78,26 @@ export function ChartDataDialog({ type, data, onSave, onClose }: ChartDataDialog
                 <tr key={row}>
                   {cells.map((text, column) => (
                     <td key={column} className="group/cell relative p-0">
-                      {row === 0 && column === 0 ? null : (
+                      {row === 0 && isPlace(column) ? (
+                        type === "scatter" && <span className="px-2 text-sm text-muted">X</span>
+                      ) : (
                         <input
                           data-cell={`${row} ${column}`}
                           value={text}
-                          inputMode={row > 0 && column > 0 ? "decimal" : undefined}
+                          inputMode={row > 0 && !isPlace(column) ? "decimal" : undefined}
                           aria-label={`${row + 1}, ${column + 1}`}
-                          className={`h-7 w-28 rounded-control border border-line bg-control px-2 ${row === 0 || column === 0 ? "font-semibold" : "text-right tabular-nums"}`}
+                          className={`h-7 w-28 rounded-control border border-line bg-control px-2 ${row === 0 || isPlace(column) ? "font-semibold" : "text-right tabular-nums"}`}
                           onChange={({ target }) => write(row, column, target.value)}
                           onPaste={(event) => paste(event, row, column)}
                           onKeyDown={(event) => move(event, row, column)}
                         />
                       )}
-                      {row === 0 && column > 0 && columns > 2 && (
+                      {row === 0 && !isPlace(column) && columns > 2 && (
                         <IconButton
                           size="small"
                           label={t("common.delete", "删除")}
                           className="absolute top-0.5 right-0.5 opacity-0 group-hover/cell:opacity-100 focus-visible:opacity-100"
-                          onClick={() => setGrid(withoutColumn(grid, column))}
+                          onClick={() => setGrid(withoutSeries(grid, column, isPaired))}
                         >
                           <X size={12} />
                         </IconButton>
@@ -95,7 +110,9 @@ export function ChartDataDialog({ type, data, onSave, onClose }: ChartDataDialog
                           <IconButton
                             size="small"
                             label={t("property.chart.addSeries", "添加系列")}
-                            onClick={() => setGrid(grid.map((each) => [...each, ""]))}
+                            onClick={() =>
+                              setGrid(grid.map((each) => [...each, ...(isPaired ? [each[0]!] : []), ""]))
+                            }
                           >
                             <Plus size={14} />
                           </IconButton>

@@ -1,4 +1,5 @@
 import type { SlideChartData, SlideChartType } from "#protocol/slides/model.ts";
+import { isSame } from "#protocol/slides/same.ts";
 import { normalizeChartData } from "./chartData.ts";
 
 /** What people write: names of the series in the first row, labels in the first column. */
@@ -11,6 +12,29 @@ export const gridOf = ({ labels, legends, series }: SlideChartData): DataGrid =>
   ["", ...legends],
   ...labels.map((label, at) => [label, ...legends.map((_, row) => String(series[row]?.[at] ?? ""))]),
 ];
+
+/** In a scatter chart each series may be measured at places of its own: then they stand in a column before it. */
+export const hasOwnPlaces = (type: SlideChartType, { xSeries = [] }: SlideChartData): boolean =>
+  type === "scatter" && xSeries.some((places) => !isSame(places, xSeries[0]));
+
+export const pairedGridOf = ({ labels, legends, series, xSeries }: SlideChartData): DataGrid => [
+  legends.flatMap((legend) => ["", legend]),
+  ...labels.map((label, at) =>
+    legends.flatMap((_, row) => [String(xSeries?.[row]?.[at] ?? label), String(series[row]?.[at] ?? "")]),
+  ),
+];
+
+export function pairedDataOf(grid: DataGrid): SlideChartData {
+  const [header = [], ...rows] = grid;
+  const legends = header.filter((_, column) => column % 2 === 1);
+  const column = (at: number) => rows.map((cells) => cells[at] ?? "");
+  return normalizeChartData("scatter", {
+    labels: column(0),
+    legends,
+    series: legends.map((_, at) => column(2 * at + 1).map(numberIn)),
+    xSeries: legends.map((_, at) => column(2 * at).map((text) => (text.trim() ? numberIn(text) : NaN))),
+  });
+}
 
 /** `before` has what the sheet doesn't show: where each series of a scatter chart is measured. */
 export function dataOf(type: SlideChartType, grid: DataGrid, before: SlideChartData): SlideChartData {
@@ -52,5 +76,6 @@ export function pasteInto(grid: DataGrid, row: number, column: number, text: str
 }
 
 export const withoutRow = (grid: DataGrid, row: number): DataGrid => grid.toSpliced(row, 1);
-export const withoutColumn = (grid: DataGrid, column: number): DataGrid =>
-  grid.map((cells) => cells.toSpliced(column, 1));
+/** With `isPaired` its places go, too. */
+export const withoutSeries = (grid: DataGrid, column: number, isPaired: boolean): DataGrid =>
+  grid.map((cells) => (isPaired ? cells.toSpliced(column - 1, 2) : cells.toSpliced(column, 1)));

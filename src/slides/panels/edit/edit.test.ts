@@ -1,7 +1,15 @@
 import { expect, it } from "vitest";
 import type { SlideChartData, SlideChartType, SlideLineElement } from "#protocol/slides/model.ts";
 import { normalizeChartData } from "./chartData.ts";
-import { dataOf, gridOf, numberIn, pasteInto } from "./chartGrid.ts";
+import {
+  dataOf,
+  gridOf,
+  numberIn,
+  pairedDataOf,
+  pairedGridOf,
+  pasteInto,
+  withoutSeries,
+} from "./chartGrid.ts";
 import { opacityOf, toHexColor, withOpacity } from "./colors.ts";
 import { stripInlineStyles } from "./inlineStyles.ts";
 import { setLineRouting } from "./lineRouting.ts";
@@ -53,21 +61,22 @@ it.each([
   expect(numberIn(text)).toBe(number);
 });
 
+const SCATTER = {
+  labels: ["1", "2"],
+  legends: ["A", "B"],
+  series: [
+    [1, 2],
+    [3, 4],
+  ],
+  xSeries: [
+    [1, 2],
+    [1.5, 2.5],
+  ],
+};
+
 it("takes what was copied from a spreadsheet, and keeps where points were measured", () => {
-  const data = {
-    labels: ["1", "2"],
-    legends: ["A", "B"],
-    series: [
-      [1, 2],
-      [3, 4],
-    ],
-    xSeries: [
-      [1, 2],
-      [1.5, 2.5],
-    ],
-  };
-  const grid = pasteInto(gridOf(data), 2, 0, "5\t6\r\n7\t8\r\n");
-  expect(dataOf("scatter", grid, data)).toEqual({
+  const grid = pasteInto(gridOf(SCATTER), 2, 0, "5\t6\r\n7\t8\r\n");
+  expect(dataOf("scatter", grid, SCATTER)).toEqual({
     labels: ["1", "5", "7"],
     legends: ["A", "B"],
     series: [
@@ -106,4 +115,14 @@ it("leaves to the page what a single line can't show", () => {
     undefined,
     undefined,
   ]);
+});
+
+it("shows where each series of a scatter chart is measured", () => {
+  const grid = pairedGridOf(SCATTER);
+  expect(grid[1]).toEqual(["1", "1", "1.5", "3"]);
+  expect(pairedDataOf(grid)).toEqual(SCATTER);
+  expect(pairedDataOf(withoutSeries(grid, 1, true))).toMatchObject({
+    legends: ["B"],
+    labels: ["1.5", "2.5"],
+  });
 });
