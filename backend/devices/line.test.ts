@@ -84,3 +84,33 @@ it("carries an order to the device and its answer back, to nobody else", async (
   while (!(await anew.read()).done);
   await expect(ask()).rejects.toMatchObject({ code: "DEVICE_OFFLINE" });
 });
+
+it("asks the device of a workspace what lies in its folder, for nobody but its owner", async () => {
+  const [ada, bob] = [await backend.signUp(), await backend.signUp()];
+  const { id, organization_id, device_id, working_dir } = await backend.createWorkspace(ada);
+  const question = { action: "fs.list_dir", params: { path: working_dir } };
+  const ask = (person: TestPerson, timeout_seconds = 15) =>
+    backend.request("POST", DEVICE.QUERY, {
+      token: person.token,
+      body: { space_id: id, timeout_seconds, ...question },
+    });
+
+  expect(await ask(bob)).toMatchObject({ success: false, code: "PERMISSION_DENIED" });
+  expect(await ask(ada)).toMatchObject({ success: false, code: "DEVICE_RUNTIME_OFFLINE" });
+
+  const line = read(await open(ada, device_id!));
+  await line.read();
+  const answered = ask(ada);
+  const order = await nextOrder(line);
+  expect(order).toMatchObject({
+    kind: "folder.query",
+    input: { ...question, organization_id, working_dir },
+  });
+  await reply(ada, device_id!, order.id, { answer: { entries: [], truncated: false } });
+  expect(await answered).toMatchObject({ success: true, data: { entries: [], truncated: false } });
+
+  const refused = ask(ada);
+  await reply(ada, device_id!, (await nextOrder(line)).id, { code: "PATH_DENIED", message: "No." });
+  expect(await refused).toMatchObject({ success: false, code: "PATH_DENIED" });
+  expect(await ask(ada, 0.001)).toMatchObject({ success: false, code: "TASK_TIMEOUT" });
+});

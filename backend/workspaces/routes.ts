@@ -12,11 +12,13 @@ import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { isoTime } from "../core/time.ts";
 import { deviceFailure } from "../devices/failures.ts";
+import { answerFolderQueries } from "../devices/queries.ts";
 import { findDevice } from "../devices/records.ts";
 import { requireRole } from "../organizations/rights.ts";
 import { createWorkspace } from "./create.ts";
 import { workspaceFailure } from "./failures.ts";
 import { ensureHomeWorkspace } from "./home.ts";
+import { ownsWorkspace } from "./rights.ts";
 import { WORKSPACE_MIGRATIONS } from "./schema.ts";
 import { serveSubagents } from "./subagents.ts";
 
@@ -95,6 +97,10 @@ export const workspaces: BackendPart = (backend) => {
   db.migrate("workspaces", WORKSPACE_MIGRATIONS);
   hooks.on("organizationFounded", ({ organizationId, ownerId, workspace }) =>
     ensureHomeWorkspace(backend, ownerId, { organizationId, ...workspace }),
+  );
+
+  answerFolderQueries(backend, (userId, id) =>
+    ownsWorkspace(backend, userId, id) ? ownWorkspace(userId, id) : undefined,
   );
 
   api.get(WORKSPACE.LIST, (c) => {

@@ -25,7 +25,8 @@ export interface Status {
 
 const MAX_ENTRIES = 10_000;
 const MAX_STATUS_BYTES = 16 * 1024 * 1024;
-const DIFFERENCES = [
+/** Without what a repository would start. */
+export const DIFFERENCES = [
   "diff",
   "--no-color",
   "--no-ext-diff",

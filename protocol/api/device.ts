@@ -1,4 +1,5 @@
 import type { LoginResult } from "./auth.ts";
+import type { FolderOrder, FolderQueries, FolderQueryRequest } from "./folderQuery.ts";
 import { get, patch, path, post, remove } from "./path.ts";
 import type { AutomationOrder, AutomationStarted, AutomationStop } from "./tracker.ts";
 
@@ -17,6 +18,8 @@ export const DEVICE = {
   ORDERS: (deviceId: string) => path`/devices/${deviceId}/orders`,
   ANSWER_ORDER: (deviceId: string, orderId: string) =>
     post<null, OrderAnswer>`/devices/${deviceId}/orders/${orderId}`,
+  /** Looks into the folder of a workspace, wherever that lies. */
+  QUERY: post<FolderQueries[keyof FolderQueries]["answer"], FolderQueryRequest>`/context/devices/query`,
   BIND_SPACE: (spaceId: string) =>
     patch<SpaceDeviceBinding, BindSpaceDeviceRequest>`/spaces/${spaceId}/device`,
 } as const;
@@ -25,6 +28,7 @@ export const DEVICE = {
 export interface DeviceOrders {
   "automation.run": { input: AutomationOrder; answer: AutomationStarted };
   "automation.stop": { input: AutomationStop; answer: null };
+  "folder.query": { input: FolderOrder; answer: FolderQueries[keyof FolderQueries]["answer"] };
 }
 
 export type OrderKind = keyof DeviceOrders;

@@ -1,0 +1,77 @@
+/** What a device tells of the folder in which a workspace works there. All of it only reads. */
+export interface FolderQueries {
+  "fs.list_dir": { params: { path: string }; answer: RemoteListing };
+  "fs.read_preview": { params: { path: string }; answer: RemoteFilePreview };
+  "git.status": { params: Record<never, never>; answer: GitStatusSnapshot };
+  /** `file_path` as the status names it. */
+  "git.diff": { params: { file_path: string; staged: boolean }; answer: { diff: string } };
+}
+
+export type FolderAction = keyof FolderQueries;
+
+type Asked = { [Action in FolderAction]: { action: Action; params: FolderQueries[Action]["params"] } };
+
+/** One of the queries. */
+export type FolderQuestion = Asked[FolderAction];
+
+export type FolderQueryRequest = FolderQuestion & {
+  /** The device that has its folder answers. */
+  space_id: string;
+  timeout_seconds?: number;
+};
+
+/** As it reaches the device. */
+export type FolderOrder = FolderQuestion & { organization_id: string; working_dir: string };
+
+export interface RemoteEntry {
+  name: string;
+  /** As the device names it. */
+  path: string;
+  isDirectory: boolean;
+  /** Bytes. */
+  size: number;
+  /** Milliseconds since 1970. */
+  modifiedAt: number | null;
+}
+
+export interface RemoteListing {
+  entries: RemoteEntry[];
+  /** There is more in the folder. */
+  truncated: boolean;
+}
+
+export interface RemoteFilePreview {
+  kind: "text" | "image" | "binary";
+  /** A text, an image in Base64; empty for what isn't shown. */
+  content: string;
+  /** Of an image. */
+  mime?: string;
+  /** Of the whole file, in bytes. */
+  size: number;
+  truncated: boolean;
+}
+
+export interface GitStatusSnapshot {
+  is_repo: boolean;
+  is_dirty: boolean;
+  /** Null where no branch is checked out. */
+  branch: string | null;
+  ahead_count: number;
+  behind_count: number;
+  staged_lines_added: number;
+  staged_lines_removed: number;
+  unstaged_lines_added: number;
+  unstaged_lines_removed: number;
+  /** The first of them. A file that was staged and changed again is there twice. */
+  files: GitStatusFile[];
+  total_file_count: number;
+}
+
+export interface GitStatusFile {
+  path: string;
+  /** A letter of git's short status; "?" for a file that git doesn't know. */
+  status: string;
+  is_staged: boolean;
+  lines_added?: number;
+  lines_removed?: number;
+}
