@@ -70,3 +70,14 @@ test("the way back leads through a domain's own places, past those that have gon
   expect(useFolder.getState().folder).toBe("plans");
   vi.useRealTimers();
 });
+
+test("a window that loads anew shows the same part as before", () => {
+  vi.useFakeTimers();
+  followPlaces();
+  useMainNavStore.setState({ currentTab: "library" });
+  vi.advanceTimersByTime(1_000);
+  useMainNavStore.setState({ currentTab: "agent" });
+  followPlaces();
+  expect(useMainNavStore.getState().currentTab).toBe("library");
+  vi.useRealTimers();
+});

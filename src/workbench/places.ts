@@ -3,6 +3,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
 import { openDraftConversation } from "#src/chat/sessions/newTask.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
+import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { registeredDomains } from "#src/shell/domains.ts";
 import { useAppPageStore, useMainNavStore } from "#src/shell/navigation.ts";
 import { type SettingsRoute, useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
@@ -34,8 +35,18 @@ const KEPT_PLACES = 50;
 /** On the way to a conversation its workspace may show another one for a moment. */
 const SETTLE_MS = 300;
 
-/** Called once, when the window starts. */
+const KEPT = "place";
+
+/** Called once, when the window starts. After a reload it shows what it showed before. */
 export function followPlaces(): void {
+  const kept = readFromWindow(KEPT) as Place | null | undefined;
+  // tasks come back by themselves
+  if (kept && !("spaceId" in kept)) {
+    if (isThere(kept)) goTo(kept);
+    // what was open there has gone
+    else if ("domain" in kept && findDomain(kept.domain))
+      useMainNavStore.getState().setCurrentTab(kept.domain);
+  }
   let timer: ReturnType<typeof setTimeout> | undefined;
   const noteLater = () => {
     clearTimeout(timer);
@@ -69,6 +80,7 @@ export function nextPlace(places: readonly Place[], at: number, step: 1 | -1): n
 
 function note(): void {
   const place = currentPlace();
+  keepInWindow(KEPT, place ?? null);
   if (!place) return;
   const { places, at } = usePlacesStore.getState();
   if (isSame(places[at], place)) return;

@@ -2,7 +2,7 @@ import { useQuery } from "@tanstack/react-query";
 import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { RESOURCE_CARD } from "#protocol/api/resource.ts";
-import { text } from "#src/bridge/values.ts";
+import { isRecord, text } from "#src/bridge/values.ts";
 import type { ApprovalActionRequest } from "#src/chat/runtime/types.ts";
 import { apiService } from "#src/services/api.ts";
 import { Code } from "#src/ui/code.tsx";
@@ -10,6 +10,8 @@ import { layOut } from "../tools/changes.ts";
 import { languageOf } from "../tools/fileTitle.tsx";
 import { FIRST_LINES, MoreLines } from "../tools/moreLines.tsx";
 import { proposedChanges } from "../tools/proposedChanges.ts";
+import { proposedRecords } from "./proposedRecords.ts";
+import { areFields, areFilters, FieldsPreview, FiltersPreview, RecordsPreview } from "./tablePreview.tsx";
 import { type Gap, withoutDisguise, withoutGaps } from "./plainText.ts";
 
 export interface ActionPreviewProps {
@@ -48,6 +50,39 @@ export function ActionPreview({ toolName, input, showPath, replaces }: ActionPre
         <PlainText>{String(input["command"] ?? input["url"])}</PlainText>
       </>
     );
+  if (toolName === "create_document" || toolName === "edit_document") {
+    const { markdown: _, append: __, edits, ...rest } = input;
+    if (edits === undefined || areEdits(edits))
+      return (
+        <>
+          <Arguments input={rest} />
+          <Proposal toolName={toolName} input={input} />
+          {edits?.some(({ replace_all }) => replace_all) && (
+            <p className="text-sm text-muted">{t("approval.everywhere", "替换文档中所有相同的文字")}</p>
+          )}
+        </>
+      );
+  }
+  const records = proposedRecords(toolName, input);
+  if (records) {
+    const { records: _, data: __, record_id: ___, record_ids: ____, ...rest } = input;
+    return (
+      <>
+        <Arguments input={rest} />
+        {records.length > 0 && <RecordsPreview tableId={text(input["table_id"])} records={records} />}
+      </>
+    );
+  }
+  if (toolName === "update_by_filter" && areFilters(input["filters"]) && isRecord(input["data"])) {
+    const { filters, data: values, match, confirm_token: _, ...rest } = input;
+    return (
+      <>
+        <Arguments input={rest} />
+        <FiltersPreview filters={filters} isAny={match === "any"} />
+        <RecordsPreview tableId={text(input["table_id"])} records={[{ values }]} />
+      </>
+    );
+  }
   if (!path || !FILE_TOOLS.includes(toolName)) return <Arguments input={input} />;
   return (
     <>
@@ -60,6 +95,9 @@ export function ActionPreview({ toolName, input, showPath, replaces }: ActionPre
 }
 
 const FILE_TOOLS = ["read_file", "write_file", "edit_file", "delete_file", "list_directory"];
+
+const areEdits = (edits: unknown): edits is Record<string, unknown>[] =>
+  Array.isArray(edits) && edits.every((edit) => isRecord(edit) && typeof edit["old_text"] === "string");
 
 /** The lines that would go and come. */
 function Proposal({ toolName, input, replaces }: Omit<ActionPreviewProps, "showPath">) {
@@ -76,7 +114,7 @@ function Proposal({ toolName, input, replaces }: Omit<ActionPreviewProps, "showP
     <div className="mt-1.5 overflow-hidden rounded-control border border-line bg-sunken">
       <Code
         text={withoutDisguise(shown.join("\n"))}
-        language={languageOf(String(input["path"]))}
+        language={input["path"] === undefined ? "markdown" : languageOf(String(input["path"]))}
         marks={marks}
       />
       {lines.length > FIRST_LINES && (
@@ -87,6 +125,7 @@ function Proposal({ toolName, input, replaces }: Omit<ActionPreviewProps, "showP
 }
 
 function Arguments({ input }: { input: ActionPreviewProps["input"] }) {
+  const { t } = useTranslation("chat");
   const { explanation: _, ...rest } = input;
   const entries = Object.entries(rest);
   if (entries.length === 0) return null;
@@ -96,6 +135,18 @@ function Arguments({ input }: { input: ActionPreviewProps["input"] }) {
         <div key={name} className="contents">
           {Object.hasOwn(RESOURCES, name) && typeof value === "string" ? (
             <Resource id={value} {...RESOURCES[name as keyof typeof RESOURCES]} />
+          ) : name === "fields" && areFields(value) ? (
+            <>
+              <dt className="text-muted">{t("approval.field.fields", "字段")}</dt>
+              <dd className="[overflow-wrap:anywhere]">
+                <FieldsPreview fields={value} />
+              </dd>
+            </>
+          ) : (name === "name" || name === "title") && typeof value === "string" ? (
+            <>
+              <dt className="text-muted">{t("approval.field.name")}</dt>
+              <dd className="[overflow-wrap:anywhere] whitespace-pre-wrap">{withoutDisguise(value)}</dd>
+            </>
           ) : (
             <>
               <dt className="text-muted">{name}</dt>
@@ -114,6 +165,7 @@ function Arguments({ input }: { input: ActionPreviewProps["input"] }) {
 const RESOURCES = {
   table_id: { type: "table", label: "chat:approval.field.table" },
   document_id: { type: "document", label: "chat:approval.field.document" },
+  parent_id: { type: "document", label: "chat:approval.field.parent" },
 } as const;
 
 /** By the name that it really has, whatever the agent calls it. */

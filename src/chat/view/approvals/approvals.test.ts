@@ -1,9 +1,11 @@
 import { expect, test } from "vitest";
 import type { ApprovalActionRequest } from "#src/chat/runtime/types.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
+import { proposedChanges } from "../tools/proposedChanges.ts";
 import { areAllDecided, decideAll, decisionsOf } from "./decisions.ts";
 import { notesOn } from "./notes.ts";
 import { withoutDisguise, withoutGaps } from "./plainText.ts";
+import { proposedRecords } from "./proposedRecords.ts";
 
 const actions = [{ request_id: "a" }, { request_id: "b" }, { request_id: "c" }];
 
@@ -68,4 +70,30 @@ test.each([
   ["one\r\ntwo", "one\r\ntwo"],
 ])("%j reads as it runs", (command, shown) => {
   expect(withoutDisguise(command)).toBe(shown);
+});
+
+test("what would change in a table is told by record, and as it came where the call has another form", () => {
+  const cases: [string, object, unknown][] = [
+    ["create_table", { name: "Shops", fields: [] }, []],
+    ["batch_create_records", { records: [{ Shop: "Baker" }] }, [{ values: { Shop: "Baker" } }]],
+    ["update_record", { record_id: "r1", data: { Sum: 3 } }, [{ id: "r1", values: { Sum: 3 } }]],
+    ["batch_update_records", { records: [{ record_id: "r1", Sum: 3 }] }, [{ id: "r1", values: { Sum: 3 } }]],
+    ["batch_delete_records", { record_ids: ["r1", "r2"] }, [{ id: "r1" }, { id: "r2" }]],
+    ["batch_update_records", { records: [{ record_id: "r1" }, { Sum: 3 }] }, undefined],
+    ["batch_delete_records", { record_ids: "r1" }, undefined],
+    ["constructor", { records: [] }, undefined],
+  ];
+  for (const [tool, input, expected] of cases) expect(proposedRecords(tool, { ...input })).toEqual(expected);
+});
+
+test("an edit that also adds something shows both", () => {
+  const edits = [{ old_text: "Friday", new_text: "Monday" }];
+  const lines = proposedChanges("edit_document", { document_id: "d", edits, append: "Bring boots" }).flatMap(
+    (hunk) => hunk.lines.map(({ text, mark }) => [text, mark]),
+  );
+  expect(lines).toEqual([
+    ["Friday", "removed"],
+    ["Monday", "added"],
+    ["Bring boots", "added"],
+  ]);
 });

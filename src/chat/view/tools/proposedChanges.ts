@@ -21,10 +21,10 @@ export function proposedChanges(
     ];
   }
   const added = input["markdown"] ?? input["append"];
-  if (typeof added === "string" && !Array.isArray(input["edits"])) return compareTexts(path, "", added);
   const edits = [input, ...(Array.isArray(input["edits"]) ? input["edits"] : [])].filter(isRecord);
-  return edits.flatMap(
+  const changed = edits.flatMap(
     ({ old_text, new_text, old_string: before = old_text, new_string: after = new_text }) =>
       typeof before === "string" ? compareTexts(path, before, String(after ?? "")) : [],
   );
+  return typeof added === "string" ? [...changed, ...compareTexts(path, "", added)] : changed;
 }
