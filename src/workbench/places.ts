@@ -2,6 +2,7 @@ import { create } from "zustand";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
 import { openDraftConversation } from "#src/chat/sessions/newTask.ts";
+import { accounts } from "#src/services/accountsPort.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { registeredDomains } from "#src/shell/domains.ts";
@@ -39,9 +40,9 @@ const KEPT = "place";
 
 /** Called once, when the window starts. After a reload it shows what it showed before. */
 export function followPlaces(): void {
-  const kept = readFromWindow(KEPT) as Place | null | undefined;
+  const { userId, place: kept } = (readFromWindow(KEPT) ?? {}) as { userId?: string | null; place?: Place };
   // tasks come back by themselves
-  if (kept && !("spaceId" in kept)) {
+  if (kept && userId === accounts().userId() && !("spaceId" in kept)) {
     if (isThere(kept)) goTo(kept);
     // what was open there has gone
     else if ("domain" in kept && findDomain(kept.domain))
@@ -80,7 +81,7 @@ export function nextPlace(places: readonly Place[], at: number, step: 1 | -1): n
 
 function note(): void {
   const place = currentPlace();
-  keepInWindow(KEPT, place ?? null);
+  keepInWindow(KEPT, { userId: accounts().userId(), place });
   if (!place) return;
   const { places, at } = usePlacesStore.getState();
   if (isSame(places[at], place)) return;

@@ -43,6 +43,8 @@ test("larger text and a green frame stay over a start, on every screen", async (
   await page.getByRole("radio", { name: "大" }).click();
   await page.getByRole("radio", { name: "绿色" }).click();
   await page.reload();
+  await expect(page.getByRole("radio", { name: "绿色" })).toBeChecked();
+  await page.getByRole("button", { name: "返回任务" }).click();
   await expect(composer(page)).toBeVisible();
   expect(await size()).toBeGreaterThan(usual);
   await expect(page.locator("html")).toHaveAttribute("data-sidebar-theme", "forest");
