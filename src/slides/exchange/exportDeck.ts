@@ -8,6 +8,7 @@ import { createLocalMessageTransport, toast } from "#src/ui/toast.tsx";
 import type { AssetAddress } from "../elements/assets.ts";
 import type { SlideSession } from "../sync/session.ts";
 import { writeOpenTexts } from "../text/flushEvent.ts";
+import { withFilesInside } from "./deckSources.ts";
 import { createPdfExportProgressOverlay } from "./pdfOverlay.ts";
 
 export interface OpenedDeck {
@@ -92,7 +93,9 @@ async function makeHere(
   }
   const { exportPresentationToPptx } = await import("./pptx/exportPresentation.ts");
   const missing = new Set<string>();
-  const file = await exportPresentationToPptx(presentation, {
+  // a page may show its stored files, but not read them
+  const { presentation: whole } = await withFilesInside(presentation);
+  const file = await exportPresentationToPptx(whole, {
     addressOf,
     onWarning: ({ code, elementId }) => {
       if (code === "image_placeholder_fallback" || code === "media_embed_failed") missing.add(elementId);
