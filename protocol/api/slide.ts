@@ -51,8 +51,11 @@ export const SLIDE = {
   FAULTS: (projectId: string) =>
     get<{ faults: DrawingFault[] }, { pages?: string }>`/kivslide/projects/${projectId}/faults`,
 
-  /** A form with the field "file"; the address has an `ImportPptxQuery`. */
-  IMPORT_PPTX: post<{ task_id: string }, FormData>`/kivslide/projects/import-pptx/`,
+  /** A form with the field "file", or its bytes as text; the address has an `ImportPptxQuery`. */
+  IMPORT_PPTX: post<
+    { task_id: string },
+    FormData | { file_base64: string; file_name: string }
+  >`/kivslide/projects/import-pptx/`,
   IMPORT_STATUS: (taskId: string) => get<PptxImportStatus>`/kivslide/import-pptx-status/${taskId}/`,
   /** What a file holds, without a deck being made of it. */
   PARSE_PPTX: post<ParsedPptx, { file_base64: string; file_name: string }>`/kivslide/parse-pptx/`,

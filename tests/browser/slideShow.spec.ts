@@ -29,7 +29,12 @@ async function openDeck(page: Page, demo: Demo) {
       animations: [fade],
     },
     { id: "b", elements: [text("secret", "Not for everybody")], slide_type: "hidden" },
-    { id: "c", elements: [text("go", '<a href="#page-1">Once more</a>'), film], turningMode: "slideX" },
+    {
+      id: "c",
+      notes: "Pause here",
+      elements: [text("go", '<a href="#page-1">Once more</a>'), film],
+      turningMode: "slideX",
+    },
     { id: "d", elements: [text("end", "Your questions?")] },
   ];
   const body = { organization_id, name: "Launch", pages };
@@ -72,4 +77,26 @@ test("a deck is shown page by page, by keys, clicks and links, and Escape leads 
   await page.keyboard.press("Escape");
   await expect(show).toBeHidden();
   await expect(page.locator("[data-canvas-page]")).toContainText("We open in January");
+});
+
+test("the speaker reads the notes in a window of their own, and leads the show from there", async ({
+  page,
+  demo,
+}) => {
+  await openDeck(page, demo);
+  await page.getByRole("button", { name: "Present" }).last().click();
+  const opening = page.waitForEvent("popup");
+  await page.getByRole("menuitem", { name: "With speaker view" }).click();
+  const speaker = await opening;
+  const at = page.getByRole("dialog", { name: "Launch" }).locator("[aria-live]");
+  await expect(speaker.getByText("This slide has no notes")).toBeVisible();
+  for (const key of ["Space", "Space", "Space"]) await speaker.keyboard.press(key);
+  await expect(speaker.getByText("Pause here")).toBeVisible();
+  await expect(at).toHaveText("3 / 4");
+  await speaker.getByRole("button", { name: "Previous" }).click();
+  await expect(at).toHaveText("1 / 4");
+  const closing = speaker.waitForEvent("close");
+  await page.keyboard.press("Escape");
+  await closing;
+  await expect(at).toBeHidden();
 });

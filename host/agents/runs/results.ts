@@ -40,7 +40,7 @@ export function createResults() {
       const { path, document_id, table_id, slide_id, title } = result.data;
       if (CHANGING_DOCUMENTS.includes(call.name) && typeof document_id === "string")
         add({ type: "kivdoc", path: document_id, title: String(title) });
-      if (CHANGING_SLIDES.includes(call.name) && typeof slide_id === "string")
+      if ([...CHANGING_SLIDES, "import_resource"].includes(call.name) && typeof slide_id === "string")
         add({ type: "kivslide", path: slide_id, title: String(title) });
       // what only tells which records match has changed none
       if (CHANGING_TABLES.includes(call.name) && typeof table_id === "string")

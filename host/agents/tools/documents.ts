@@ -8,6 +8,7 @@ import { FTS } from "#protocol/api/search.ts";
 import { normalizeMarkdownMath } from "#protocol/docs/math.ts";
 import { readInside, writeInside } from "../../files/inside.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
+import { exportDeck, importDeck, isPresentation } from "./deckFiles.ts";
 import type { Access, RunRef, Tool } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
 import { cutLines } from "./readFile.ts";
@@ -21,6 +22,8 @@ type Kind = keyof typeof KINDS;
 const kindOf = (type: string) => (Object.keys(KINDS) as Kind[]).find((kind) => KINDS[kind] === type) ?? type;
 
 const FORMATS = { docx: "docx", pdf: "pdf", md: "markdown", html: "html", txt: "txt" } as const;
+/** A PDF is made of both. */
+const OF_PRESENTATIONS = ["pptx", "png"] as const;
 const MAX_FOUND = 20;
 
 const id = z.string().min(1);
@@ -56,7 +59,9 @@ const inputs = {
   export: z.object({
     id,
     path: z.string().min(1),
-    format: z.enum(Object.keys(FORMATS) as [keyof typeof FORMATS, ...(keyof typeof FORMATS)[]]),
+    format: z
+      .enum([...(Object.keys(FORMATS) as (keyof typeof FORMATS)[]), ...OF_PRESENTATIONS])
+      .describe("pptx, pdf or png (a zip of them) for presentations, the others and pdf for documents"),
   }),
 };
 
@@ -187,12 +192,17 @@ export function documentTools(requests: Pick<OwnRequests, "call" | "download">):
 
   const bringIn: Tool<z.infer<typeof inputs.import>> = {
     name: "import_resource",
-    description: "Makes a document of Norvane from a file: Word, PDF, Markdown, HTML or plain text.",
+    description:
+      "Makes a document of Norvane from a file (Word, PDF, Markdown, HTML or plain text), or a presentation from a PPTX file.",
     input: inputs.import,
     access: ({ path }) => [{ kind: "read", path }, writing()],
     async run({ path: named }, { find, run, signal }) {
       const { root, path } = await find(named, "read");
       const file = await readInside(root, path);
+      if (/\.pptx$/i.test(path)) {
+        const data = await importDeck(requests, basename(path), file, { run, signal }).catch(explain);
+        return { success: true, data };
+      }
       const query: ImportFileQuery = { ...placeOf(run), name: basename(path) };
       const { document, skipped_images } = await requests
         .call(run.session.userId, withQuery(DOCUMENT_IMPORT.FILE, query), {
@@ -207,22 +217,28 @@ export function documentTools(requests: Pick<OwnRequests, "call" | "download">):
 
   const bringOut: Tool<z.infer<typeof inputs.export>> = {
     name: "export_resource",
-    description: "Writes a document of Norvane into a file, for other programs.",
+    description: "Writes a document or presentation of Norvane into a file, for other programs.",
     input: inputs.export,
     access: ({ path }) => [{ kind: "write", path }, reading],
     async run({ id: documentId, path: named, format }, { find, run, signal }) {
       const { root, path } = await find(named, "write");
       const { userId } = run.session;
+      const isDeck =
+        format === "pptx" ||
+        format === "png" ||
+        (format === "pdf" && (await isPresentation(requests, documentId, { run, signal })));
       const content = await (
-        format === "docx" || format === "pdf"
-          ? requests.download(userId, withQuery(DOCUMENT.EXPORT(documentId), { format }), { signal })
-          : requests
-              .call(userId, DOCUMENT.TEXT_EXPORT(documentId), {
-                method: "GET",
-                query: { format: FORMATS[format] },
-                signal,
-              })
-              .then((text) => text.content)
+        isDeck
+          ? exportDeck(requests, documentId, format, { run, signal })
+          : format === "docx" || format === "pdf"
+            ? requests.download(userId, withQuery(DOCUMENT.EXPORT(documentId), { format }), { signal })
+            : requests
+                .call(userId, DOCUMENT.TEXT_EXPORT(documentId), {
+                  method: "GET",
+                  query: { format: FORMATS[format] },
+                  signal,
+                })
+                .then((text) => text.content)
       ).catch(explain);
       await writeInside(root, path, content);
       return { success: true, data: { path, bytes: Buffer.byteLength(content) } };

@@ -142,6 +142,11 @@ const WORDS: Record<string, (data: Data) => string> = {
   create_document: (data) => `Created ${describeDocument(data)}`,
   edit_document: (data) => `Changed ${describeDocument(data)}`,
   import_resource: (data) => {
+    if ("slide_id" in data) {
+      const changed = data.changed as string[];
+      const notes = changed.length > 0 && `Not all is there as it was: ${changed.join(", ")}.`;
+      return [`Created ${describeSlides(data)}`, notes].filter(Boolean).join(" ");
+    }
     const skipped = Number(data.skipped_images);
     return `Created ${describeDocument(data)}${skipped > 0 ? ` ${skipped} picture(s) were not in the file and are missing.` : ""}`;
   },

@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import { afterEach, expect, it } from "vitest";
 import { SLIDE, type SlideProject } from "#protocol/api/slide.ts";
 import { type Script, textOf } from "../../../tests/models/scriptedServer.ts";
@@ -46,17 +47,27 @@ it("an agent makes a deck with a picture of the folder, reads it, and changes wh
       ["read_slides", { slide_id: made, pages: ["page-2"], detail: "full" }],
       ["edit_slides", { slide_id: made, edits: [{ op: "delete_page", page: "page-9" }] }],
       ["read_slides", { slide_id: "none" }],
+      ["import_resource", { path: "open-day.pptx" }],
     ];
     const [call, input] = steps[words.length - 1] ?? [];
     return call ? [{ call, input: input! }] : [{ text: "Done." }];
   };
-  const { test: engine, page, workingDir, approve } = await startWork(script, { "photo.png": PIXEL });
+  const {
+    test: engine,
+    page,
+    workingDir,
+    approve,
+  } = await startWork(script, {
+    "photo.png": PIXEL,
+    "open-day.pptx": readFileSync("backend/slides/import/samples/school-open-day.pptx"),
+  });
   test = engine;
   await page.ask.startRun(test.request("Make it", { workingDir, spaceId: test.workspace.id }));
-  expect([await approve(1), await approve(2), await approve(3)].flat()).toEqual([
+  expect([await approve(1), await approve(2), await approve(3), await approve(4)].flat()).toEqual([
     "create_slides",
     "edit_slides",
     "edit_slides",
+    "import_resource",
   ]);
   await page.ended();
 
@@ -69,6 +80,7 @@ it("an agent makes a deck with a picture of the folder, reads it, and changes wh
     expect.stringMatching(/"content":"<p>Q3<\/p>","defaultFontSize":40/),
     expect.stringContaining("There is no page page-9"),
     expect.stringContaining("There is no such presentation"),
+    expect.stringMatching(/^Created "[^"]+" \(slide_id/),
   ]);
   const { data } = await test.backend.request<SlideProject>("GET", SLIDE.DETAIL(made), {
     token: test.person.token,

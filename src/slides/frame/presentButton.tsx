@@ -1,10 +1,13 @@
 import { ChevronDown, Play } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { Button, IconButton } from "#src/ui/button.tsx";
+import { openSpeakerWindow } from "../show/speakerWindow.ts";
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#src/ui/menu.tsx";
 
+export type StartShow = (fromBeginning: boolean, speakerWindow?: Window) => void;
+
 /** Begins the show, with the first page unless somebody chooses otherwise. */
-export function PresentButton({ onStartShow }: { onStartShow: (fromBeginning: boolean) => void }) {
+export function PresentButton({ onStartShow }: { onStartShow: StartShow }) {
   const { t } = useTranslation("kivslide");
   return (
     <div className="flex shrink-0">
@@ -31,6 +34,9 @@ export function PresentButton({ onStartShow }: { onStartShow: (fromBeginning: bo
         <MenuContent align="end">
           <MenuItem onSelect={() => onStartShow(true)}>{t("present.fromBeginning")}</MenuItem>
           <MenuItem onSelect={() => onStartShow(false)}>{t("present.fromCurrent")}</MenuItem>
+          <MenuItem onSelect={() => onStartShow(true, openSpeakerWindow())}>
+            {t("present.withSpeakerView", "使用演讲者视图")}
+          </MenuItem>
         </MenuContent>
       </Menu>
     </div>

@@ -1,11 +1,11 @@
 import type { ReactNode } from "react";
-import { PresentButton } from "./presentButton.tsx";
+import { PresentButton, type StartShow } from "./presentButton.tsx";
 import { PresentationTitle } from "./presentationTitle.tsx";
 
 export interface SlideEditorHeaderProps {
   /** The host's own. */
   actions?: ReactNode;
-  onStartShow?: (fromBeginning: boolean) => void;
+  onStartShow?: StartShow;
   canEdit: boolean;
 }
 

@@ -67,7 +67,7 @@ export function SlideEditorView({
   const fontStyle = useDeckFonts(fonts);
   const frame = useRef<HTMLDivElement>(null);
   const { width } = useElementSize(frame);
-  const [show, setShow] = useState<{ startIndex?: number }>();
+  const [show, setShow] = useState<Pick<SlideShowProps, "startIndex" | "speakerWindow">>();
 
   return (
     <DeckFonts value={fonts}>
@@ -79,8 +79,11 @@ export function SlideEditorView({
         <SlideEditorHeader
           actions={topBarActions}
           canEdit={canEdit}
-          onStartShow={(fromBeginning) =>
-            setShow(fromBeginning ? {} : { startIndex: store.getState().currentPageIndex })
+          onStartShow={(fromBeginning, speakerWindow) =>
+            setShow({
+              startIndex: fromBeginning ? undefined : store.getState().currentPageIndex,
+              speakerWindow,
+            })
           }
         />
         <div className="relative flex min-h-0 flex-1 border-t border-line">

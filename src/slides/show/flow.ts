@@ -13,8 +13,8 @@ export interface ShowPlace {
   begun: number;
   moment: "turning" | "playing" | "still" | "ended";
   direction: TurnDirection;
-  /** The page that leaves while this one comes in. */
-  leavingId?: string | undefined;
+  /** The page that leaves while this one comes in, as far as it was shown. */
+  leaving?: Pick<ShowPlace, "pageId" | "begun"> | undefined;
 }
 
 type Pages = readonly SlidePage[];
@@ -56,9 +56,13 @@ export function goOn(pages: Pages, place: ShowPlace): ShowPlace {
     return still(place, next < 0 ? steps.length : next);
   }
   if (place.begun < steps.length) return begin(place);
-  const next = pages.findIndex((page, index) => index > at && !isPassedOver(page));
-  return next < 0 ? { ...still(place), moment: "ended" } : arrive(pages, next, "next", pages[at]);
+  const next = pageAfter(pages, at);
+  return next < 0 ? { ...still(place), moment: "ended" } : arrive(pages, next, "next", place);
 }
+
+/** -1 behind the last one. */
+export const pageAfter = (pages: Pages, at: number): number =>
+  pages.findIndex((page, index) => index > at && !isPassedOver(page));
 
 /** Takes the last click back, or goes to the page before, as it was left. */
 export function goBack(pages: Pages, place: ShowPlace): ShowPlace {
@@ -68,13 +72,13 @@ export function goBack(pages: Pages, place: ShowPlace): ShowPlace {
   const click = steps.findLastIndex(({ waits }, step) => step < place.begun && waits);
   if (click >= 0) return still(place, click);
   const before = pages.findLastIndex((page, index) => index < at && !isPassedOver(page));
-  return before < 0 ? place : arrive(pages, before, "prev", pages[at], stepsOf(pages[before]).length);
+  return before < 0 ? place : arrive(pages, before, "prev", place, stepsOf(pages[before]).length);
 }
 
 export function goTo(pages: Pages, place: ShowPlace, index: number): ShowPlace {
   const at = pageIndexOf(pages, place);
   if (index === at) return place.moment === "ended" ? still(place) : place;
-  return arrive(pages, index, index > at ? "next" : "prev", pages[at]);
+  return arrive(pages, index, index > at ? "next" : "prev", place);
 }
 
 /** How long the moment lasts; nothing while the show waits for a click. */
@@ -94,14 +98,14 @@ function arrive(
   pages: Pages,
   index: number,
   direction: TurnDirection,
-  from?: SlidePage,
+  from?: ShowPlace,
   begun = 0,
 ): ShowPlace {
   const page = pages[index];
   const place = { pageId: page?.id ?? "", index, begun, direction };
   const turns = from && TURNING_MODES.some((mode) => mode === page?.turningMode);
   return turns
-    ? { ...place, moment: "turning", leavingId: from.id }
+    ? { ...place, moment: "turning", leaving: { pageId: from.pageId, begun: from.begun } }
     : followOn(pages, { ...place, moment: "still" });
 }
 
@@ -109,14 +113,14 @@ const begin = (place: ShowPlace): ShowPlace => ({
   ...place,
   begun: place.begun + 1,
   moment: "playing",
-  leavingId: undefined,
+  leaving: undefined,
 });
 
 const still = (place: ShowPlace, begun = place.begun): ShowPlace => ({
   ...place,
   begun,
   moment: "still",
-  leavingId: undefined,
+  leaving: undefined,
 });
 
 // ---- A page's steps

@@ -68,7 +68,12 @@ describe("a show", () => {
   it("waits for a page that comes in, then begins by itself what waits for no click", () => {
     const pages = [page("p"), page("q", [["a", "in", "auto"]], { turningMode: "slideX" })];
     const turning = goOn(pages, startShow(pages));
-    expect(turning).toMatchObject({ pageId: "q", moment: "turning", leavingId: "p", direction: "next" });
+    expect(turning).toMatchObject({
+      pageId: "q",
+      moment: "turning",
+      leaving: { pageId: "p", begun: 0 },
+      direction: "next",
+    });
     expect(followOn(pages, turning)).toMatchObject({ begun: 1, moment: "playing" });
     // nothing is left to take back there
     expect(tell(goBack(pages, followOn(pages, turning)))).toBe("p0 still");

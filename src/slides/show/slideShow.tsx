@@ -12,6 +12,7 @@ import {
   goOn,
   goTo,
   lengthOfMoment,
+  pageAfter,
   pageIndexOf,
   type ShowPlace,
   startShow,
@@ -20,6 +21,7 @@ import {
 import { getPageTransitionStyle } from "./pageTransition.ts";
 import { resolvePageTarget } from "./pageTarget.ts";
 import { type ShowCommand, useShowKeys } from "./showKeys.ts";
+import { SpeakerView } from "./speakerView.tsx";
 import { ShowPage } from "./showPage.tsx";
 import { SlideshowEndScreen, SlideshowHintBar } from "./showScreens.tsx";
 import { CONTROLS_LEAVE_MS, SHOW_COLORS } from "./values.ts";
@@ -32,6 +34,8 @@ export interface SlideShowProps {
   startIndex?: number | undefined;
   onEnd: () => void;
   fullscreenOptions?: FullscreenOptions | undefined;
+  /** Where the speaker reads the notes, on another screen than the show. */
+  speakerWindow?: Window | undefined;
   /** The fonts of the deck. */
   style?: CSSProperties;
 }
@@ -45,7 +49,14 @@ const COLORS = {
 } as CSSProperties;
 
 /** The deck on the whole screen, page after page. */
-export function SlideShow({ presentation, startIndex, onEnd, fullscreenOptions, style }: SlideShowProps) {
+export function SlideShow({
+  presentation,
+  startIndex,
+  onEnd,
+  fullscreenOptions,
+  speakerWindow,
+  style,
+}: SlideShowProps) {
   const { t } = useTranslation("kivslide");
   const { pages, theme, canvasWidth, canvasHeight } = presentation;
   const [place, setPlace] = useState(() => startShow(pages, startIndex));
@@ -53,7 +64,10 @@ export function SlideShow({ presentation, startIndex, onEnd, fullscreenOptions, 
   const size = useElementSize(screen);
   const [isIdle, wake] = useIdle();
   const openLink = use(LinkContext);
-  useFullscreen(screen, fullscreenOptions, onEnd);
+  const [speaker, setSpeaker] = useState(speakerWindow);
+  // beside the speaker's window it is still on its way to the other screen
+  const fullscreen = useFullscreen(screen, fullscreenOptions, { waits: speakerWindow !== undefined, onEnd });
+  useEffect(() => () => speakerWindow?.close(), [speakerWindow]);
 
   const follow = useEffectEvent((over: ShowPlace) =>
     setPlace((now) => (now === over ? followOn(pages, now) : now)),
@@ -72,7 +86,7 @@ export function SlideShow({ presentation, startIndex, onEnd, fullscreenOptions, 
     last: () => setPlace((now) => goTo(pages, now, pages.length - 1)),
     end: onEnd,
   };
-  useShowKeys((command) => commands[command]());
+  useShowKeys((command) => commands[command](), speaker);
   const activate = useStable((link: ElementLink) => {
     if (link.type === "slide") {
       const index = resolvePageTarget(link.target, pages);
@@ -85,9 +99,9 @@ export function SlideShow({ presentation, startIndex, onEnd, fullscreenOptions, 
 
   const at = pageIndexOf(pages, place);
   const isEnded = place.moment === "ended";
-  const leaving = place.leavingId ? pages.findIndex(({ id }) => id === place.leavingId) : -1;
+  const leaving = place.leaving ? pages.findIndex(({ id }) => id === place.leaving?.pageId) : -1;
   // its neighbours are laid out already when their turn comes
-  const mounted = [...new Set([at - 1, at, at + 1, leaving])]
+  const mounted = [...new Set([at - 1, at, pageAfter(pages, at), leaving])]
     .filter((index) => pages[index])
     .sort((a, b) => a - b);
   const scale = Math.min(size.width / canvasWidth, size.height / canvasHeight);
@@ -98,7 +112,7 @@ export function SlideShow({ presentation, startIndex, onEnd, fullscreenOptions, 
     return getPageTransitionStyle(mode, place.direction, page === pages[at] ? "enter" : "leave");
   };
 
-  return createPortal(
+  const shown = createPortal(
     // the keys stand in `useShowKeys`
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-noninteractive-element-interactions
     <div
@@ -116,7 +130,8 @@ export function SlideShow({ presentation, startIndex, onEnd, fullscreenOptions, 
       onClick={(event) => {
         event.stopPropagation();
         if (event.target instanceof Element && event.target.closest("[data-slideshow-controls]")) return;
-        if (isEnded) onEnd();
+        if (speaker && !fullscreen.isFull) fullscreen.begin();
+        else if (isEnded) onEnd();
         else commands.next();
       }}
     >
@@ -126,13 +141,13 @@ export function SlideShow({ presentation, startIndex, onEnd, fullscreenOptions, 
           const isCurrent = index === at;
           const isWaiting = !isCurrent && index !== leaving;
           // what lies before was shown to its end
-          const done = index < at || index === leaving ? stepsOf(page).length : 0;
+          const waiting = index < at ? stepsOf(page).length : 0;
+          const begun = isCurrent ? place.begun : isWaiting ? waiting : place.leaving!.begun;
           return (
             <div key={page.id} className="kivslide-show-page" inert={!isCurrent} style={styleOf(page, index)}>
               <div style={{ flex: "none", width: canvasWidth * scale, height: canvasHeight * scale }}>
                 <ShowPage
-                  {...{ page, theme, canvasWidth, canvasHeight, scale, isWaiting }}
-                  begun={isCurrent ? place.begun : done}
+                  {...{ page, theme, canvasWidth, canvasHeight, scale, begun, isWaiting }}
                   isPlaying={isCurrent && place.moment === "playing"}
                   onActivateLink={activate}
                 />
@@ -141,7 +156,11 @@ export function SlideShow({ presentation, startIndex, onEnd, fullscreenOptions, 
           );
         })}
       {isEnded && <SlideshowEndScreen onExit={onEnd} />}
-      <SlideshowHintBar />
+      {speaker && !fullscreen.isFull ? (
+        <p className="kivslide-show-fill">{t("speaker.fillScreen", "将此窗口移到大屏幕上，点击即可全屏")}</p>
+      ) : (
+        <SlideshowHintBar />
+      )}
       <div className="kivslide-show-controls" data-slideshow-controls="true">
         <button type="button" aria-label={t("slideshow.prev")} onClick={commands.prev}>
           <ChevronLeft size={18} />
@@ -159,17 +178,35 @@ export function SlideShow({ presentation, startIndex, onEnd, fullscreenOptions, 
     </div>,
     document.body,
   );
+  return (
+    <>
+      {shown}
+      {speaker && (
+        <SpeakerView
+          view={speaker}
+          presentation={presentation}
+          index={at}
+          next={pages[pageAfter(pages, at)]}
+          style={style}
+          onCommand={(command) => commands[command]()}
+          onClose={() => setSpeaker(undefined)}
+        />
+      )}
+    </>
+  );
 }
 
 /** Whoever leaves full screen, by Esc as well, has left the show. Where the browser refuses it, the window is the screen. */
 function useFullscreen(
   screen: React.RefObject<HTMLElement | null>,
   options: FullscreenOptions | undefined,
-  onEnd: () => void,
-) {
+  { waits, onEnd }: { waits: boolean; onEnd: () => void },
+): { isFull: boolean; begin: () => void } {
+  const [isFull, setFull] = useState(false);
   const end = useEffectEvent(onEnd);
-  const begin = useEffectEvent((element: HTMLElement) => {
-    element.requestFullscreen?.(options).catch(() => undefined);
+  const begin = () => void screen.current?.requestFullscreen?.(options).catch(() => undefined);
+  const beginAtOnce = useEffectEvent(() => {
+    if (!waits) begin();
   });
   useEffect(() => {
     const element = screen.current!;
@@ -177,18 +214,20 @@ function useFullscreen(
     element.focus({ preventScroll: true });
     let wasFull = false;
     const follow = () => {
-      const isFull = document.fullscreenElement === element;
-      if (wasFull && !isFull) end();
-      wasFull = isFull;
+      const isFullNow = document.fullscreenElement === element;
+      if (wasFull && !isFullNow) end();
+      wasFull = isFullNow;
+      setFull(isFullNow);
     };
     document.addEventListener("fullscreenchange", follow);
-    begin(element);
+    beginAtOnce();
     return () => {
       document.removeEventListener("fullscreenchange", follow);
       if (document.fullscreenElement === element) void document.exitFullscreen().catch(() => undefined);
       if (before instanceof HTMLElement) before.focus({ preventScroll: true });
     };
   }, [screen]);
+  return { isFull, begin };
 }
 
 /** True once nobody has moved the pointer for a while. */
