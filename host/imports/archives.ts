@@ -7,7 +7,8 @@ import type {
   ExternalArchiveRef,
   ImportSource,
 } from "#protocol/host/import.ts";
-import { readJson, removeFolder, writePrivately } from "../core/files.ts";
+import { atOnce } from "../core/atOnce.ts";
+import { readJson, writePrivately } from "../core/files.ts";
 import { createQueues } from "../core/queue.ts";
 import { safeName } from "../core/safeName.ts";
 import { withFile } from "../files/inside.ts";
@@ -81,22 +82,13 @@ export function createArchives(people: string) {
     ofSession: async (place: Place, sessionId: string): Promise<ExternalArchiveRef | undefined> =>
       (await list(place)).find(({ openedSessionIds }) => openedSessionIds.includes(sessionId)),
 
-    async remove(accountId: string, name: ArchiveName): Promise<number> {
-      const place = { ...name, accountId };
-      const ref = await archives.find(accountId, name);
-      if (!ref) return 0;
-      await change(place, (refs) => refs.filter((other) => !isNamed(name)(other)));
-      await rm(archives.fileOf(place, ref), { force: true });
-      return 1;
-    },
-
-    async removeWorkspace(place: Place, workspaceId: string): Promise<number> {
-      const refs = await list(place);
-      const rest = refs.filter((ref) => ref.workspaceId !== workspaceId);
-      if (rest.length < refs.length)
-        await change(place, (now) => now.filter((ref) => ref.workspaceId !== workspaceId));
-      await removeFolder(join(folderOf(place), safeName(workspaceId)));
-      return refs.length - rest.length;
+    /** Answers how many have gone. */
+    async remove(place: Place, isUnwanted: (ref: ExternalArchiveRef) => boolean): Promise<number> {
+      const gone = (await list(place)).filter(isUnwanted);
+      if (gone.length === 0) return 0;
+      await change(place, (refs) => refs.filter((ref) => !isUnwanted(ref)));
+      await atOnce(8, gone, (ref) => rm(archives.fileOf(place, ref), { force: true }));
+      return gone.length;
     },
 
     fileOf(place: Place, { source, sourceSessionId, workspaceId }: ArchivePlace): string {
@@ -134,5 +126,5 @@ interface ArchivePlace {
 }
 
 type Named = Pick<ArchiveName, "source" | "sourceSessionId">;
-const keyOf = ({ source, sourceSessionId }: Named) => `${source}:${sourceSessionId}`;
-const isNamed = (name: Named) => (ref: Named) => keyOf(ref) === keyOf(name);
+export const keyOf = ({ source, sourceSessionId }: Named) => `${source}:${sourceSessionId}`;
+export const isNamed = (name: Named) => (ref: Named) => keyOf(ref) === keyOf(name);

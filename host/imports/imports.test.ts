@@ -75,7 +75,7 @@ async function bring(source: ImportSource, ids: string[], workspaceId = "w1") {
   const sessionRefs = ids.map((sourceSessionId) => ({ sourceSessionId, workspaceId }));
   await imports.run({ jobId, sources: [{ source, sessionRefs }], options: { targetOrganizationId: "o1" } });
   await vi.waitFor(async () => expect((await imports.status({ jobId }))?.state).not.toBe("running"), 20_000);
-  return (await imports.status({ jobId }))!;
+  return { jobId, ...(await imports.status({ jobId }))! };
 }
 
 it("conversations of other programs come over as plain words, once, and theirs stay as they are", async () => {
@@ -158,7 +158,9 @@ it("a file comes over only when the person has chosen it, and says why when it c
   const owner = { accountId: "ada", organizationId: "o1" };
   await grants.allowFile(owner, good);
   await grants.allowFile(owner, empty);
-  const { report } = await bring("file", [good, empty]);
+  const { jobId, report } = await bring("file", [good, empty]);
   expect(report).toMatchObject({ archived: 1, failures: [{ sourceSessionId: empty, reason: "empty" }] });
   expect(await imports.listArchives("o1")).toMatchObject([{ title: "Hi", messageCount: 2 }]);
+  expect(await imports.discard({ jobId })).toEqual({ deleted: 1 });
+  expect(await imports.listArchives("o1")).toEqual([]);
 });

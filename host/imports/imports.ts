@@ -5,7 +5,7 @@ import { isFolder } from "../core/files.ts";
 import type { Log } from "../core/log.ts";
 import { neverCounts } from "../core/neverCounts.ts";
 import type { Grants } from "../files/grants.ts";
-import type { Archives } from "./archives.ts";
+import { type Archives, isNamed } from "./archives.ts";
 import { askThread, startJob } from "./job.ts";
 import { detectPrograms } from "./programs.ts";
 import type { Scanned } from "./thread.ts";
@@ -54,6 +54,7 @@ export function createImports({
     },
     status: async ({ jobId }) => (await jobOf(jobId))?.status ?? null,
     cancel: async ({ jobId }) => (await jobOf(jobId))?.cancel(),
+    discard: async ({ jobId }) => ({ deleted: (await (await jobOf(jobId))?.discard()) ?? 0 }),
 
     listArchives: async (organizationId) => archives.list({ accountId: await accountId(), organizationId }),
     async getArchive(name) {
@@ -62,10 +63,14 @@ export function createImports({
       return meta ? { meta, messages: await archives.readNewest(place, meta, SHOWN_BYTES) } : null;
     },
     bindOpenedSession: async (request) => archives.bind(await accountId(), request),
-    deleteArchive: async (name) => ({ deleted: await archives.remove(await accountId(), name) }),
-    deleteArchivesForWorkspace: async ({ organizationId, workspaceId }) => ({
-      deleted: await archives.removeWorkspace({ accountId: await accountId(), organizationId }, workspaceId),
-    }),
+    async deleteArchive(name) {
+      const place = { accountId: await accountId(), organizationId: name.organizationId };
+      return { deleted: await archives.remove(place, isNamed(name)) };
+    },
+    async deleteArchivesForWorkspace({ organizationId, workspaceId }) {
+      const place = { accountId: await accountId(), organizationId };
+      return { deleted: await archives.remove(place, (ref) => ref.workspaceId === workspaceId) };
+    },
   };
 }
 

@@ -9,7 +9,7 @@ import type {
 import { ThreadFailure, inThread } from "#machine/threads.ts";
 import { messageOf } from "../core/failure.ts";
 import type { Log } from "../core/log.ts";
-import type { Archives, Place } from "./archives.ts";
+import { type Archives, keyOf, type Place } from "./archives.ts";
 import { filesOf } from "./programs.ts";
 import type { Copied, Copy, Task } from "./thread.ts";
 
@@ -41,6 +41,8 @@ export function startJob({ sources }: ImportJobRequest, { archives, place, findC
     progress: { done: 0, total: sources.reduce((sum, { sessionRefs }) => sum + sessionRefs.length, 0) },
     report: { archived: 0, unchanged: 0, failures: [] },
   };
+  /** What wasn't here before. */
+  const added = new Set<string>();
   void work().then(
     () => (status.state = stopping.signal.aborted ? "cancelled" : "completed"),
     (error) => {
@@ -49,7 +51,13 @@ export function startJob({ sources }: ImportJobRequest, { archives, place, findC
         log.write("warn", "imports", `an import has ended early: ${messageOf(error)}`);
     },
   );
-  return { status, cancel: () => stopping.abort() };
+  return {
+    status,
+    cancel: () => stopping.abort(),
+    /** Takes back what it brought, but for what somebody goes on from already. */
+    discard: () =>
+      archives.remove(place, (ref) => added.has(keyOf(ref)) && ref.openedSessionIds.length === 0),
+  };
 
   async function work() {
     const size = Math.min(MAX_BATCH, Math.ceil(status.progress.total / STEPS));
@@ -107,15 +115,17 @@ export function startJob({ sources }: ImportJobRequest, { archives, place, findC
       return;
     }
     const importedAt = new Date().toISOString();
-    const added = files.flatMap(({ source, sourceSessionId, workspaceId, updatedAt }, at) => {
+    const before = new Set((await archives.list(place)).map(keyOf));
+    const brought = files.flatMap(({ source, sourceSessionId, workspaceId, updatedAt }, at) => {
       const result = copied[at]!;
       if (!("reason" in result))
         return [{ source, sourceSessionId, workspaceId, updatedAt, importedAt, ...result }];
       fail(source, { sourceSessionId }, result.reason);
       return [];
     });
-    await archives.add(place, added);
-    status.report.archived += added.length;
+    await archives.add(place, brought);
+    for (const key of brought.map(keyOf)) if (!before.has(key)) added.add(key);
+    status.report.archived += brought.length;
   }
 
   function fail(source: ImportSource, ref: Pick<ImportSessionRef, "sourceSessionId">, reason: ImportFailure) {

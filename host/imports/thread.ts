@@ -6,6 +6,7 @@ import type {
   ProgramId,
   ScannedExternalSession,
 } from "#protocol/host/import.ts";
+import { atOnce } from "../core/atOnce.ts";
 import { errorCode } from "../core/failure.ts";
 import { withFile } from "../files/inside.ts";
 import { type Head, messagesIn, readHead } from "./conversation.ts";
@@ -30,11 +31,11 @@ export interface Scanned {
 }
 
 export default (task: Task): Promise<Scanned[] | Copied[]> =>
-  "scan" in task ? scan(task.scan, task.since) : inTurn(task.copy, copy);
+  "scan" in task ? scan(task.scan, task.since) : resultsOf(task.copy, copy);
 
 async function scan(source: ProgramId, since = ""): Promise<Scanned[]> {
   const files = (await filesOf(source)).filter(({ updatedAt }) => updatedAt >= since);
-  const sessions = await inTurn(files, async ({ root, path, id, ...about }) => {
+  const sessions = await resultsOf(files, async ({ root, path, id, ...about }) => {
     const head = await withFile(root, path, (file) => readHead(file, source)).catch(() => null);
     if (!head?.title) return [];
     return [{ cwd: head.cwd, session: { sourceSessionId: id, title: head.title, ...about } }];
@@ -84,8 +85,13 @@ async function copy({ source, root, path, into }: Copy): Promise<Copied> {
 
 const WRITTEN_AT_ONCE = 1024 * 1024;
 
-async function inTurn<Item, Result>(items: readonly Item[], work: (item: Item) => Promise<Result>) {
+/** Mostly the disk is what one waits for. */
+const AT_ONCE = 8;
+
+async function resultsOf<Item, Result>(items: readonly Item[], work: (item: Item) => Promise<Result>) {
   const results: Result[] = [];
-  for (const item of items) results.push(await work(item));
+  await atOnce(AT_ONCE, [...items.entries()], async ([place, item]) => {
+    results[place] = await work(item);
+  });
   return results;
 }

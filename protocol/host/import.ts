@@ -8,6 +8,8 @@ export interface ImportOperations {
   status(request: { jobId: string }): Promise<ImportJobStatus | null>;
   /** What has come over until then stays. */
   cancel(request: { jobId: string }): Promise<void>;
+  /** Removes what a job has brought, once it has ended; what somebody goes on from stays. */
+  discard(request: { jobId: string }): Promise<{ deleted: number }>;
 
   listArchives(organizationId: string): Promise<ExternalArchiveRef[]>;
   /** Null when it isn't on this computer. */

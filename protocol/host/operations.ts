@@ -175,6 +175,7 @@ export const OPERATIONS = {
     run: "call",
     status: "secret",
     cancel: "call",
+    discard: "call",
     listArchives: "secret",
     getArchive: "secret",
     bindOpenedSession: "call",

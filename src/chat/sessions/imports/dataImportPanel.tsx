@@ -7,7 +7,7 @@ import { externalSourceLabel } from "./sourceLabels.ts";
 
 /** The page of the settings: whether there is something to bring over, and the way there. */
 export default function DataImportPanel() {
-  const { t, i18n } = useTranslation("settings");
+  const { t, i18n } = useTranslation(["settings", "import"]);
   const { data = [], isPending } = useForeignConversations();
   const full = data.filter(({ groups }) => groups.length > 0);
   const groups = full.flatMap((source) => source.groups);
@@ -21,7 +21,10 @@ export default function DataImportPanel() {
         })
       : t("dataImport.empty");
   return (
-    <Page title={t("sections.dataImport")} subtitle={t("dataImport.privacyNote")}>
+    <Page
+      title={t("sections.dataImport")}
+      subtitle={t("import:conversations.readOnly", "仅读取并复制，不会改动原平台数据")}
+    >
       <Card>
         <SettingRow title={isPending ? t("dataImport.scanning") : found}>
           <Button onClick={() => openImportPage("import")}>{t("dataImport.openWizard")}</Button>

@@ -1,8 +1,9 @@
-import { ChevronDown, CircleAlert } from "lucide-react";
+import { ChevronDown, CircleAlert, X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { isFinished, useUploadQueueStore } from "#src/services/uploadQueue.ts";
 import { useAppPageStore, useMainNavStore } from "#src/shell/navigation.ts";
+import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ProgressBar, Spinner } from "#src/ui/progress.tsx";
 import { IMPORT_PAGE } from "../constants.ts";
@@ -10,7 +11,7 @@ import { useImportJobStore } from "./useImportJobStore.ts";
 
 /** Follows an import while its person is elsewhere; what was completed needs no word more. */
 export default function ImportFloatPanel() {
-  const { t } = useTranslation("import");
+  const { t } = useTranslation(["import", "common"]);
   const { state, overall, currentWorkspace, report, reset } = useImportJobStore();
   const [isOpen, setOpen] = useState(true);
   const isAtTasks = useMainNavStore(({ currentTab }) => currentTab === "agent");
@@ -37,16 +38,23 @@ export default function ImportFloatPanel() {
         hasUploads ? "bottom-90" : "bottom-4",
       )}
     >
-      <button
-        type="button"
-        aria-expanded={isOpen}
-        onClick={() => setOpen(!isOpen)}
-        className="flex h-9 w-full items-center gap-2 px-3 text-left font-semibold -outline-offset-2 hover:bg-hover"
-      >
-        {isRunning ? <Spinner /> : <CircleAlert size={16} aria-hidden className="text-danger" />}
-        <span className="min-w-0 flex-1 truncate">{title}</span>
-        <ChevronDown size={14} aria-hidden className={cx("text-muted", !isOpen && "rotate-180")} />
-      </button>
+      <div className="flex items-center">
+        <button
+          type="button"
+          aria-expanded={isOpen}
+          onClick={() => setOpen(!isOpen)}
+          className="flex h-9 min-w-0 flex-1 items-center gap-2 px-3 text-left font-semibold -outline-offset-2 hover:bg-hover"
+        >
+          {isRunning ? <Spinner /> : <CircleAlert size={16} aria-hidden className="text-danger" />}
+          <span className="min-w-0 flex-1 truncate">{title}</span>
+          <ChevronDown size={14} aria-hidden className={cx("text-muted", !isOpen && "rotate-180")} />
+        </button>
+        {!isRunning && (
+          <IconButton label={t("common:close")} onClick={reset} className="mr-1">
+            <X size={14} />
+          </IconButton>
+        )}
+      </div>
       {isOpen && (
         <div className="flex flex-col gap-2 border-t border-line px-3 py-2 text-sm text-muted">
           {isRunning ? (

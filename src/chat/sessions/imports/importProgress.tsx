@@ -1,15 +1,17 @@
 import { useTranslation } from "react-i18next";
+import { failureText } from "#src/services/failureText.ts";
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { ProgressBar } from "#src/ui/progress.tsx";
+import { toast } from "#src/ui/toast.tsx";
 import { openImportPage } from "./openImportPage.ts";
 import { externalSourceLabel } from "./sourceLabels.ts";
-import { cancelJob, useImportJobStore } from "./useImportJobStore.ts";
+import { cancelJob, discardJob, useImportJobStore } from "./useImportJobStore.ts";
 
 /** How the import goes, then what came of it. */
 export function ImportProgressResultBody({ onAgain }: { onAgain: () => void }) {
   const { t } = useTranslation(["import", "common"]);
-  const { state, overall, currentWorkspace, reset } = useImportJobStore();
+  const { state, overall, currentWorkspace, report, reset } = useImportJobStore();
   if (state === "running")
     return (
       <div className="mx-auto flex w-full max-w-190 flex-col gap-3 px-5 py-3">
@@ -43,6 +45,14 @@ export function ImportProgressResultBody({ onAgain }: { onAgain: () => void }) {
     reset();
     onAgain();
   };
+  const discard = async () => {
+    try {
+      await discardJob();
+      onAgain();
+    } catch (error) {
+      toast.error(failureText(error, t("conversations.deleteFailed", "删除失败，请重试")));
+    }
+  };
   return (
     <div className="mx-auto flex min-h-0 w-full max-w-190 flex-1 flex-col gap-3 overflow-y-auto px-5 py-3">
       <Result />
@@ -51,6 +61,11 @@ export function ImportProgressResultBody({ onAgain }: { onAgain: () => void }) {
           {t("conversations.openHistory", "查看外部历史")}
         </Button>
         <Button onClick={again}>{t("conversations.again", "继续导入")}</Button>
+        {Boolean(report?.archived) && (
+          <Button variant="ghost" onClick={() => void discard()}>
+            {t("conversations.discard", "移除本次导入")}
+          </Button>
+        )}
       </div>
     </div>
   );

@@ -22,7 +22,7 @@ interface ImportedMessagesProps {
 export default function ImportedMessages({ sessionId, origin }: ImportedMessagesProps) {
   const { t } = useTranslation("import");
   const { data, isPending } = useImportedMessages(sessionId, origin);
-  const isNew = useChatStore((state) => !state.messagesBySessionId[sessionId]?.length);
+  const isNew = useChatStore((state) => state.messagesBySessionId[sessionId]?.length === 0);
   const [choice, setChoice] = useState<boolean>();
   const label = externalSourceLabel(origin.source);
   const isOpen = (choice ?? isNew) && Boolean(data);

@@ -85,6 +85,14 @@ export async function cancelJob(): Promise<void> {
   if (jobId) await norvane()?.import?.cancel?.({ jobId });
 }
 
+/** Takes back what the last import brought, but for what somebody goes on from already. */
+export async function discardJob(): Promise<void> {
+  const { jobId, reset } = useImportJobStore.getState();
+  if (jobId) await norvane()?.import?.discard?.({ jobId });
+  useExternalArchiveIndexStore.getState().bump();
+  reset();
+}
+
 /** Where it works, others may have to be asked about the folder: that is due with the first task there. */
 async function workspaceFor(organizationId: string, cwd: string, isRepository: boolean): Promise<string> {
   const spaces = workspacesHere(organizationId);
