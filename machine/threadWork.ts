@@ -1,4 +1,5 @@
 // The process and the thread behind `inThread`: the first hears when nobody waits any more, while the second works.
+import { flushCompileCache } from "node:module";
 import { Worker, isMainThread, parentPort, workerData } from "node:worker_threads";
 
 interface Task {
@@ -22,7 +23,10 @@ if (isMainThread) {
   const { module, input } = workerData as Task;
   try {
     const { default: work } = (await import(module)) as { default: (input: unknown) => unknown };
-    parentPort!.postMessage({ answer: await work(input) });
+    const answer = await work(input);
+    // whoever gets the answer ends this process at once
+    flushCompileCache();
+    parentPort!.postMessage({ answer });
   } catch (error) {
     parentPort!.postMessage({ error });
   }

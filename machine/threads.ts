@@ -1,5 +1,6 @@
 import { fork } from "node:child_process";
-import { constants, setPriority } from "node:os";
+import { setPriority } from "node:os";
+import { withCompileCache } from "./compileCache.ts";
 import { fileURLToPath } from "node:url";
 
 export interface ThreadLimits {
@@ -17,6 +18,12 @@ export class ThreadFailure extends Error {
     this.code = code;
   }
 }
+
+/**
+ * For work that somebody waits for, but behind the windows. What systems call "below normal" gets a tenth of what other
+ * programs get: on a busy machine a small file took half a minute.
+ */
+export const BEHIND_WINDOWS = 3;
 
 const AT_ONCE = 2;
 const waiting = new Array<() => void>();
@@ -45,6 +52,7 @@ async function run(module: string, input: unknown, { megabytes, seconds, signal 
   if (signal?.aborted) throw new ThreadFailure("STOPPED");
   const child = fork(fileURLToPath(import.meta.resolve("./threadWork.ts")), {
     execArgv: [],
+    env: withCompileCache(process.env),
     serialization: "advanced",
     stdio: ["ignore", "ignore", "ignore", "ipc"],
   });
@@ -65,7 +73,7 @@ async function run(module: string, input: unknown, { megabytes, seconds, signal 
       child.once("message", (outcome: { answer?: unknown; error?: unknown }) =>
         "error" in outcome ? reject(outcome.error as Error) : resolve(outcome.answer),
       );
-      if (child.pid !== undefined) setPriority(child.pid, constants.priority.PRIORITY_BELOW_NORMAL);
+      if (child.pid !== undefined) setPriority(child.pid, BEHIND_WINDOWS);
       child.send({ module, input, megabytes });
     });
   } finally {

@@ -1,9 +1,10 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { mkdtemp, rm } from "node:fs/promises";
-import { constants, setPriority, tmpdir } from "node:os";
+import { setPriority, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { type Devtools, createDevtools } from "#machine/devtools.ts";
+import { BEHIND_WINDOWS } from "#machine/threads.ts";
 import { failure } from "./failure.ts";
 import { MINUTE } from "./time.ts";
 
@@ -250,7 +251,7 @@ async function start(browser: string, onEnd: () => void) {
   let userAgent: string;
   try {
     // what people look at comes first
-    if (program.pid !== undefined) setPriority(program.pid, constants.priority.PRIORITY_BELOW_NORMAL);
+    if (program.pid !== undefined) setPriority(program.pid, BEHIND_WINDOWS);
     ({ userAgent } = (await devtools.ask("Browser.getVersion")) as { userAgent: string });
   } catch (error) {
     console.error("[backend] the browser for hidden pages doesn't start:", error);

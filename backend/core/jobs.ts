@@ -65,6 +65,9 @@ export function createJobs(db: Database, now: () => number) {
   };
 
   return {
+    /** For work that is no job: aborted once the backend ends, before its database closes. */
+    ending: ending.signal,
+
     /** Begins the work and answers the job's id. The result is kept as JSON. */
     start<Result>(
       kind: string,

@@ -78,11 +78,13 @@ it("what an agent has imported goes and comes again, but for what people have ch
   const table = await client.createTable(ann);
   await client.fill(ann, table, { 名称: "mine" });
   const names = Array.from({ length: 700 }, (_, row) => `No. ${row}`);
-  await fetch(`${backend.url}/api${IMPORT_EXPORT.IMPORT_FILE(table.id)}`, {
+  const imported = await fetch(`${backend.url}/api${IMPORT_EXPORT.IMPORT_FILE(table.id)}`, {
     method: "POST",
     headers: { ...backend.headersOf(ann.token), ...byAgent("run") },
     body: ["名称", ...names].join("\n"),
   });
+  // the answer begins before the import has ended where that takes long
+  expect(await imported.json()).toMatchObject({ data: { created_count: 700 } });
   const count = async () => (await client.send(ann, "GET", RECORD.LIST(table.id))).data!.total;
   const details = { records_inserted: 700, records_updated: 0, records_deleted: 0 };
   expect(await impactOf(ann, "run")).toMatchObject([{ changes: 700, details }]);

@@ -1,5 +1,6 @@
 import { fork } from "node:child_process";
 import { fileURLToPath } from "node:url";
+import { withCompileCache } from "#machine/compileCache.ts";
 import type { SqlAnswer, SqlRequest } from "#protocol/api/table.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
@@ -28,6 +29,7 @@ function inProcess(job: SqlJob): Promise<SqlOutcome> {
   return new Promise((resolve, reject) => {
     const program = fork(fileURLToPath(import.meta.resolve("./sqlProcess.ts")), {
       execArgv: ["--disable-warning=ExperimentalWarning"],
+      env: withCompileCache(process.env),
       stdio: ["ignore", "ignore", "inherit", "ipc"],
     });
     const timer = setTimeout(() => program.kill("SIGKILL"), LONGEST);

@@ -20,7 +20,7 @@ import { findTable, type TableRow } from "../schema.ts";
 import { askThread } from "./askThread.ts";
 import { issueText } from "./reading/issues.ts";
 import { canBeKey } from "./reading/lookUps.ts";
-import type { ImportPlan } from "./reading/planImport.ts";
+import type { FileToPlan, ImportPlan } from "./reading/planImport.ts";
 import type { TableFile } from "./reading/readRows.ts";
 import { reserveTable } from "./reserveTable.ts";
 import { writeImport } from "./writeImport.ts";
@@ -44,7 +44,7 @@ export function previewImport(
 ): Promise<ImportPreview> {
   const fields = admitted ? fieldsFor(backend, admitted) : [];
   const target = { fields, isEmpty: admitted?.table.record_count === 0, makesFields };
-  return askThread("survey", { file, language, previewRows, ...target });
+  return askThread("survey", { file, language, previewRows, ...target }, backend.jobs.ending);
 }
 
 /**
@@ -60,7 +60,10 @@ export async function importFile(
 ): Promise<ImportResult> {
   const { table, who } = admitted;
   const release = reserveTable(table.id);
-  const tell = (stage: ImportStage, processed = 0, total = 0) =>
+  const { ending } = backend.jobs;
+  const tell = (stage: ImportStage, processed = 0, total = 0) => {
+    // the database may be closed
+    if (ending.aborted) return;
     tellTable(backend, table, TABLE_EVENT.IMPORT, {
       table_id: table.id,
       processed,
@@ -68,6 +71,7 @@ export async function importFile(
       percentage: stage === "done" ? 100 : total > 0 ? Math.floor((processed * 100) / total) : 0,
       stage,
     });
+  };
   const heartbeat = setInterval(() => tell("reading"), HEARTBEAT);
   try {
     tell("reading");
@@ -79,7 +83,7 @@ export async function importFile(
         .field_mapping;
     const columns = readMapping(mapping, fields, makesFields);
     const path = join(folder, "plan");
-    const plan = await askThread("plan", {
+    const question: FileToPlan = {
       file,
       language,
       path,
@@ -91,7 +95,8 @@ export async function importFile(
       readableLinks: fields.filter((field) => mayReadOther(backend, who.userId, field)).map(({ id }) => id),
       skipsErrors: options.skip_errors === true,
       keyFieldId: options.update_existing ? keyIn(options.primary_key_field, fields, columns) : undefined,
-    });
+    };
+    const plan = await askThread("plan", question, ending);
     clearInterval(heartbeat);
     if (plan.skipped > 0 && !options.skip_errors) return failed(plan, language);
     if (table.record_count + plan.created > TABLE_LIMITS.records)
