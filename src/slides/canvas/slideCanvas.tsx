@@ -8,6 +8,7 @@ import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { useElementSize } from "#src/ui/useElementSize.ts";
 import { PictureUpload } from "../elements/assets.ts";
 import { SlidePageView } from "../elements/slidePageView.tsx";
+import { preloadWriting } from "../elements/writing.ts";
 import { markDeckUsed, useDeck, useSlideEditorStore } from "../store/deckScope.tsx";
 import { CanvasContext, canvasToolsOf, originOf, useCanvasLive } from "./canvasTools.ts";
 import { copySelection, useSlidePaste } from "./clipboard/useSlidePaste.ts";
@@ -68,6 +69,9 @@ export function SlideCanvas({
   const { canvasWidth = 1, canvasHeight = 1 } = presentation ?? {};
   useFit(room, canvasWidth, canvasHeight);
 
+  useEffect(() => {
+    if (!isReadOnly) preloadWriting();
+  }, [isReadOnly]);
   const marquee = useMarqueeSelection();
   useEffect(() => tools.live.setState({ peers }), [tools, peers]);
   useCanvasMouse(tools, viewport, { isReadOnly, marquee, openMenu: setMenu });
@@ -148,10 +152,12 @@ export function SlideCanvas({
 function useFit(room: { width: number; height: number }, canvasWidth: number, canvasHeight: number): void {
   const { store } = useDeck();
   const isFitted = useSlideEditorStore((deck) => deck.isFitted);
+  // a deck that takes the place of another one begins at 100 %
+  const zoom = useSlideEditorStore((deck) => deck.zoom);
   useLayoutEffect(() => {
     if (isFitted && room.width > 0)
       store.setState({ zoom: fitCanvasScale(room.width, room.height, canvasWidth, canvasHeight) });
-  }, [store, isFitted, room, canvasWidth, canvasHeight]);
+  }, [store, isFitted, zoom, room, canvasWidth, canvasHeight]);
 }
 
 interface DrawnPageProps {

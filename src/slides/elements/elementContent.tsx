@@ -1,6 +1,5 @@
 import { memo, Suspense } from "react";
 import type { SlideElement, SlideTextElement } from "#protocol/slides/model.ts";
-import { late } from "#src/ui/late.ts";
 import { CanvasElementView } from "./canvasElementView.tsx";
 import { ChartElementView } from "./charts/chartElementView.tsx";
 import { LatexElementView } from "./formulas/latexElementView.tsx";
@@ -12,6 +11,7 @@ import { ShapeElementView } from "./shapes/shapeElementView.tsx";
 import { TableElementView } from "./tables/tableElementView.tsx";
 import { FittedText } from "./text/fittedText.tsx";
 import { TextElementView } from "./text/textElementView.tsx";
+import { TextElementEditor } from "./writing.ts";
 
 export interface ElementContentProps {
   element: SlideElement;
@@ -59,10 +59,6 @@ export const ElementContent = memo(function ElementContent({
       return null;
   }
 });
-
-const TextElementEditor = late(async () => ({
-  default: (await import("../text/editors.ts")).TextElementEditor,
-}));
 
 const WrittenText = ({ element }: { element: SlideTextElement }) => (
   <Suspense fallback={<TextElementView element={element} />}>

@@ -2,6 +2,7 @@ import { EditorContent } from "@tiptap/react";
 import { useEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import type { SlideTextElement } from "#protocol/slides/model.ts";
+import { wordsOfHtml } from "#protocol/slides/words.ts";
 import { naturalLength } from "../elements/text/fit.ts";
 import { getTextBoxStyle } from "../elements/text/textBoxStyle.ts";
 import { useDeck } from "../store/deckScope.tsx";
@@ -37,6 +38,7 @@ export function TextElementEditor({ element }: TextElementEditorProps) {
     content,
     initial: normalizeTextContentHtml(content) ?? "",
     label: t("element.type.text"),
+    isReplaced: wordsOfHtml(content) === t("insert.defaultText"),
     save: (html) => store.getState().updateElement(id, { content: html }),
     onChanged: fit,
   });

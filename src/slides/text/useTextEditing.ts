@@ -18,6 +18,8 @@ export interface TextEditingOptions {
   save: (html: string) => void;
   /** What is written, for those who hear it. */
   label: string;
+  /** Whether the first letter takes the place of all that stands there. */
+  isReplaced?: boolean;
   /** After each change, also of others. */
   onChanged?: (() => void) | undefined;
 }
@@ -26,7 +28,14 @@ export interface TextEditingOptions {
  * The one editor for words on a page: in boxes, shapes and cells. They get into the deck when the person pauses, at
  * `FLUSH_TEXT_EVENT`, and when the editor goes.
  */
-export function useTextEditing({ content, initial, save, label, onChanged }: TextEditingOptions): Editor {
+export function useTextEditing({
+  content,
+  initial,
+  save,
+  label,
+  isReplaced = false,
+  onChanged,
+}: TextEditingOptions): Editor {
   const { store, history } = useDeck();
   /** What is known to be in the deck, and what was typed last. */
   const committed = useRef(content);
@@ -80,10 +89,12 @@ export function useTextEditing({ content, initial, save, label, onChanged }: Tex
     };
   }, [editor]);
 
+  const begin = useRef<"all" | "end">(isReplaced ? "all" : "end");
   useEffect(() => {
     const focus = () => {
       if (editor.isDestroyed || editor.isFocused) return;
-      editor.commands.focus("end", { scrollIntoView: false });
+      editor.commands.focus(begin.current, { scrollIntoView: false });
+      begin.current = "end";
       // the command waits for the next frame
       editor.view.focus();
     };

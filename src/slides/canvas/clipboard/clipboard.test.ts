@@ -1,7 +1,12 @@
 import { beforeEach, expect, it } from "vitest";
 import { projectPageToSlidePage, projectToPresentation } from "#protocol/slides/record.ts";
 import { createDeck, type Deck } from "../../store/deck.ts";
-import { slideClipboard } from "./elementClipboard.ts";
+import {
+  packClipboard,
+  slideClipboard,
+  unpackClipboard,
+  useSlideClipboardStore,
+} from "./elementClipboard.ts";
 import { pasteText } from "./pasteText.ts";
 
 let deck: Deck;
@@ -61,6 +66,30 @@ it("copies groups and lines so that they belong together, and locks nothing", ()
   expect(a!.groupId).not.toBe("g");
   expect(line).toMatchObject({ fromId: a!.id, toId: free!.id });
   expect(free!.locked).toBe(false);
+});
+
+it("takes in what another window has copied, once, and only what is sound", () => {
+  const { copy, paste } = slideClipboard(deck);
+  now().selectElements(["a"]);
+  copy();
+  const packed = packClipboard();
+  // as in a window that has copied something else
+  now().selectElements(["b", "line"]);
+  copy();
+  const pasted = [1, 2].map(() => {
+    expect(unpackClipboard(packed)).toBe(true);
+    paste();
+    return places();
+  });
+  expect(pasted).toEqual([[[20, 20]], [[40, 40]]]);
+
+  const before = useSlideClipboardStore.getState();
+  const write = (json: string) => `<div data-norvane-slide-elements='${json}'>words</div>`;
+  for (const strange of ["words", ...["", "{", "null", '{"id":"x"}', '{"id":"x","items":[7]}'].map(write)])
+    expect(unpackClipboard(strange)).toBe(false);
+  expect(useSlideClipboardStore.getState()).toBe(before);
+  expect(unpackClipboard(write('{"id":"x","items":[{"type":"shape","x":"far"},7]}'))).toBe(true);
+  expect(useSlideClipboardStore.getState().items).toMatchObject([{ type: "shape", x: 0 }]);
 });
 
 it.each([

@@ -4,12 +4,13 @@ import { wordsOfElement } from "#protocol/slides/words.ts";
 import type { CanvasTools } from "../canvasTools.ts";
 import { insertImages, isImageFile, type SlideImageOptions } from "../images/insertImages.ts";
 import { isCanvasUsed, isWriting } from "../keys/isCanvasUsed.ts";
-import { slideClipboard, useSlideClipboardStore } from "./elementClipboard.ts";
-import { filesIn, withOwnFiles } from "./ownFiles.ts";
-import { pasteText } from "./pasteText.ts";
-
-/** Says in the system's clipboard that our own has what was copied last. */
-const MARK = "application/x-norvane-slide-elements";
+import {
+  packClipboard,
+  slideClipboard,
+  unpackClipboard,
+  useSlideClipboardStore,
+} from "./elementClipboard.ts";
+import { pasteText, plainTextToHtml } from "./pasteText.ts";
 
 /**
  * Copying, cutting and pasting on the canvas, all by the events of the clipboard: only so it is sure what the person has
@@ -24,8 +25,7 @@ export function useSlidePaste(
     if (!data) return;
     const [text, html] = [data.getData("text/plain"), data.getData("text/html")];
     const file = Array.from(data.files).find(isImageFile);
-    const { id } = useSlideClipboardStore.getState();
-    if (id && data.getData(MARK) === id) void pasteElements(tools);
+    if (unpackClipboard(html)) slideClipboard(tools.deck).paste();
     // office programs add a picture of the words that somebody has copied
     else if (file && !text.trim()) void once(tools, () => insertImages(tools, [file], options));
     else if (html || text) pasteText(tools.deck, html, text);
@@ -45,9 +45,9 @@ export function useSlidePaste(
       if (!event.clipboardData || selectedElementIds.length === 0 || !isMeant(event)) return;
       event.preventDefault();
       slideClipboard(tools.deck)[event.type === "cut" ? "cut" : "copy"]();
-      const { id, items } = useSlideClipboardStore.getState();
-      event.clipboardData.setData(MARK, id);
-      event.clipboardData.setData("text/plain", wordsOf(items));
+      const words = wordsOf(useSlideClipboardStore.getState().items);
+      event.clipboardData.setData("text/plain", words);
+      event.clipboardData.setData("text/html", packClipboard(plainTextToHtml(words)));
     };
     const onPaste = (event: ClipboardEvent) => isMeant(event) && pasteData(event);
     document.addEventListener("copy", onCopy);
@@ -74,25 +74,15 @@ export function useSlidePaste(
     /** From a menu: what was copied last, here or elsewhere. */
     async paste() {
       const { items } = useSlideClipboardStore.getState();
-      const { text } = await readClipboardText();
+      const { html, text } = await readClipboardText();
+      if (unpackClipboard(html)) return slideClipboard(tools.deck).paste();
       const isOurs =
         items.length > 0 && text === wordsOf(items) && (text || !(await readClipboardImageFile()));
       const isPasted =
         !isOurs && (text.trim() ? await tryPasteClipboardText() : await tryPasteClipboardImage());
-      if (!isPasted) await pasteElements(tools);
+      if (!isPasted) slideClipboard(tools.deck).paste();
     },
   };
-}
-
-async function pasteElements(tools: CanvasTools): Promise<void> {
-  const { items, deckId } = useSlideClipboardStore.getState();
-  const { paste } = slideClipboard(tools.deck);
-  const isAtHome = deckId === tools.deck.store.getState().presentation?.id || filesIn(items).length === 0;
-  if (isAtHome) return paste();
-  await once(tools, async () => {
-    paste(await withOwnFiles(items));
-    return true;
-  });
 }
 
 const busy = new WeakSet<CanvasTools>();

@@ -3,12 +3,12 @@ import { shadowToDropShadow } from "#protocol/slides/appearance.ts";
 import { cssColor } from "#protocol/slides/cssColor.ts";
 import type { SlideShapeElement, SlideShapeText } from "#protocol/slides/model.ts";
 import { getPresetShapePath } from "#protocol/slides/shapes/shapes.ts";
-import { late } from "#src/ui/late.ts";
 import { useAssetAddress } from "../assets.ts";
 import { outlineStroke } from "../strokes.ts";
 import { GradientDefinition } from "./gradient.tsx";
 import { ShapeAdjustHandles } from "./shapeAdjustHandles.tsx";
 import { ShapeText } from "./shapeText.tsx";
+import { ShapeTextEditor } from "../writing.ts";
 
 export interface ShapeElementViewProps {
   element: SlideShapeElement;
@@ -25,9 +25,6 @@ const NEW_TEXT: SlideShapeText = {
   align: "center",
   verticalAlign: "middle",
 };
-const ShapeTextEditor = late(async () => ({
-  default: (await import("../../text/editors.ts")).ShapeTextEditor,
-}));
 
 export function ShapeElementView({ element: stored, isSelected, isEditing }: ShapeElementViewProps) {
   const [keypointsOnTheWay, setKeypointsOnTheWay] = useState<number[]>();

@@ -1,20 +1,18 @@
 import { Suspense } from "react";
 import type { SlideTableElement } from "#protocol/slides/model.ts";
-import { late } from "#src/ui/late.ts";
 import type { ElementMode } from "../frame.ts";
 import { useSettled } from "../useSettled.ts";
 // hears the press by which the editor opens
 import "./lastPress.ts";
 import { TableGrid } from "./tableGrid.tsx";
 import { TableThumbnail } from "./tableThumbnail.tsx";
+import { TableEditor } from "../writing.ts";
 
 export interface TableElementViewProps {
   element: SlideTableElement;
   mode: ElementMode;
   isEditing?: boolean;
 }
-
-const TableEditor = late(async () => ({ default: (await import("./tableEditor.tsx")).TableEditor }));
 
 export function TableElementView({ element, mode, isEditing = false }: TableElementViewProps) {
   const isSettled = useSettled(mode);
