@@ -183,20 +183,35 @@ const can: Outline = (w, h, adjust, m) => {
 };
 
 const pill: Outline = (w, h) => {
-  const [rx, ry] = [Math.min(w, h) / 2, h / 2];
+  const [rx, ry] = [w * 0.161, h / 2];
   const right = arcFrom([w - rx, 0], [rx, ry], 270, 180).path;
   return `M ${at(rx, 0)} L ${at(w - rx, 0)} ${right} L ${at(rx, h)} ${arcFrom([rx, h], [rx, ry], 90, 180).path} Z`;
+};
+
+const degreesOf = (adjust: Adjust, name: string, standard: number) =>
+  (adjust(name, standard * 60_000) * 100_000) / 60_000;
+const clockwise = (from: number, to: number) => (((to - from) % 360) + 360) % 360 || 360;
+/** On an ellipse that is this much smaller than the box. */
+const pointAt = (w: number, h: number, degrees: number, inset = 0): Point => {
+  const turn = (degrees * Math.PI) / 180;
+  return [w / 2 + (w / 2 - inset) * Math.cos(turn), h / 2 + (h / 2 - inset) * Math.sin(turn)];
+};
+
+const blockArc: Outline = (w, h, adjust, m) => {
+  const [start, stop] = [degreesOf(adjust, "adj1", 180), degreesOf(adjust, "adj2", 0)];
+  const [sweep, ring] = [clockwise(start, stop), adjust("adj3", 25_000) * m];
+  const [outer, inner] = [pointAt(w, h, start), pointAt(w, h, stop, ring)];
+  const back = arcFrom(inner, [w / 2 - ring, h / 2 - ring], stop, -sweep).path;
+  return `M ${at(...outer)} ${arcFrom(outer, [w / 2, h / 2], start, sweep).path} L ${at(...inner)} ${back} Z`;
 };
 
 /** Angles stand in the file as they are, not as shares. */
 const pieceOf =
   (end: "middle" | "straight" | "open", from: number, to: number): Outline =>
   (w, h, adjust) => {
-    const degrees = (name: string, standard: number) => (adjust(name, standard * 60_000) * 100_000) / 60_000;
-    const [start, stop] = [degrees("adj1", from), degrees("adj2", to)];
-    const turn = (start * Math.PI) / 180;
-    const begin: Point = [(w / 2) * (1 + Math.cos(turn)), (h / 2) * (1 + Math.sin(turn))];
-    const arc = arcFrom(begin, [w / 2, h / 2], start, (((stop - start) % 360) + 360) % 360 || 360).path;
+    const [start, stop] = [degreesOf(adjust, "adj1", from), degreesOf(adjust, "adj2", to)];
+    const begin = pointAt(w, h, start);
+    const arc = arcFrom(begin, [w / 2, h / 2], start, clockwise(start, stop)).path;
     const close = { middle: ` L ${at(w / 2, h / 2)} Z`, straight: " Z", open: "" }[end];
     return `M ${at(...begin)} ${arc}${close}`;
   };
@@ -291,6 +306,7 @@ const OUTLINES: Readonly<Record<string, Outline>> = {
   pie: pieceOf("middle", 0, 270),
   chord: pieceOf("straight", 45, 270),
   arc: pieceOf("open", 270, 0),
+  blockArc,
   can,
   bevel: shares([0, 0], [1, 0], [1, 1], [0, 1]),
   cube: (w, h, adjust, m) => {
@@ -312,10 +328,8 @@ const OUTLINES: Readonly<Record<string, Outline>> = {
   wedgeEllipseCallout: (w, h, adjust) => {
     const tip: Point = [w / 2 + adjust("adj1", -20_833) * w, h / 2 + adjust("adj2", 62_500) * h];
     const towards = (Math.atan2((tip[1] - h / 2) / h, (tip[0] - w / 2) / w) * 180) / Math.PI;
-    const start = towards + 11;
-    const turn = (start * Math.PI) / 180;
-    const begin: Point = [(w / 2) * (1 + Math.cos(turn)), (h / 2) * (1 + Math.sin(turn))];
-    return `M ${at(...tip)} L ${at(...begin)} ${arcFrom(begin, [w / 2, h / 2], start, 338).path} Z`;
+    const begin = pointAt(w, h, towards + 11);
+    return `M ${at(...tip)} L ${at(...begin)} ${arcFrom(begin, [w / 2, h / 2], towards + 11, 338).path} Z`;
   },
   heptagon: evenCorners(7),
   decagon: evenCorners(10),
