@@ -121,17 +121,15 @@ test("a table gets room beside the conversation, and whoever brings the list of 
   await expect(tasks).toBeHidden();
   expect((await composer(page).boundingBox())!.width).toBeLessThan(435);
 
+  // it stays away on the way to a document and back, and comes with the conversation alone
   await strip(page).first().click();
+  await expect(page.getByText("Grid view")).toBeHidden();
+  await expect(tasks).toBeHidden();
+  await page.getByRole("radio", { name: "Only the chat" }).click();
   await expect(tasks).toBeVisible();
+  await page.getByRole("radio", { name: "Chat and files" }).click();
   await strip(page).nth(1).click();
   await expect(tasks).toBeHidden();
-  // with the list, a narrow window would have no room for the conversation
-  await page.setViewportSize({ width: 900, height: 900 });
-  await strip(page).first().click();
-  await expect(composer(page)).toBeVisible();
-  await expect(tasks).toBeHidden();
-  await page.setViewportSize({ width: 1400, height: 900 });
-  await strip(page).nth(1).click();
   await press(page, "Show sidebar");
   await strip(page).first().click();
   await strip(page).nth(1).click();

@@ -34,7 +34,7 @@ test("what went with a message opens over the window, one after the other", asyn
   await expect(preview.getByRole("heading", { name: "Prices" })).toBeVisible();
   await expect(preview.locator("kbd")).toHaveText("Ctrl");
   await page.keyboard.press("ArrowRight");
-  await expect(preview.getByText("application/zip · 2B")).toBeVisible();
+  await expect(preview.getByText("application/zip · 2 B")).toBeVisible();
   await page.keyboard.press("Escape");
   await expect(preview).toBeHidden();
 });

@@ -103,12 +103,16 @@ function Trash({ organizationId }: { organizationId: string }) {
               ...openableKinds().map((kind) => ({ value: kind.type, label: t(kind.label) })),
             ]}
           />
-          <span aria-hidden className={WIDE_ONLY}>
-            {t("trash.columns.deleted", "删除时间")}
-          </span>
-          <span aria-hidden className={WIDE_ONLY}>
-            {t("trash.columns.left", "剩余")}
-          </span>
+          {total !== 0 && (
+            <>
+              <span aria-hidden className={WIDE_ONLY}>
+                {t("trash.columns.deleted", "删除时间")}
+              </span>
+              <span aria-hidden className={WIDE_ONLY}>
+                {t("trash.columns.left", "剩余")}
+              </span>
+            </>
+          )}
         </div>
         <VirtualList
           inPage

@@ -9,7 +9,6 @@ import { useAppPageStore } from "#src/shell/navigation.ts";
 import { splitKeys } from "#src/shell/splits.ts";
 import { taskPages } from "#src/shell/taskPages.ts";
 import { splitOf, useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
-import { useUIStore } from "#src/shell/useUIStore.ts";
 import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { cx } from "#src/ui/className.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
@@ -64,12 +63,11 @@ export function TaskView({ isInSight }: { isInSight: boolean }) {
 
 /** Below this width neither a conversation nor a file beside it can be read. */
 const LEAST_FOR_BOTH_PX = 600;
-const RAIL_PX = 64;
-
-const hasRoomBesideSidebar = () =>
-  window.innerWidth - useUIStore.getState().sidebarWidth - RAIL_PX >= LEAST_FOR_BOTH_PX;
 
 const noteRoom = (width: number) => useRoomStore.setState({ isNarrow: width < LEAST_FOR_BOTH_PX });
+
+const isWide = (tabKey = "") =>
+  contextRegistry.getHandler(parseTabKey(tabKey)?.type ?? "")?.needsWidth === true;
 
 interface TaskProps {
   workspace: SpaceRecord;
@@ -86,13 +84,11 @@ function Task({ workspace: { id: spaceId, organization_id }, isInSight }: TaskPr
   const split = activeKey === undefined ? undefined : splitOf(scope, activeKey);
   const isPanel = chatPositionOf(scopeKey) === "right";
   const isCanvasInSight = isInSight && mode !== "chat-focus";
-  const needsWidth = (split ? splitKeys(split) : [activeKey ?? ""]).some(
-    (key) => contextRegistry.getHandler(parseTabKey(key)?.type ?? "")?.needsWidth === true,
-  );
-  const isFolded = useUIStore((state) => state.isSidebarFolded);
-  // with the sidebar, a narrow window would take the conversation away from beside the next document
-  const needsFold = needsWidth || (isFolded && mode === "split" && !hasRoomBesideSidebar());
-  useRoomForEditor(scopeKey, isCanvasInSight && needsFold);
+  const needsWidth = (split ? splitKeys(split) : [activeKey]).some(isWide);
+  useRoomForEditor(scopeKey, {
+    isShown: isCanvasInSight && needsWidth,
+    isOpen: isCanvasInSight && scope.order.some(isWide),
+  });
   const modeSwitch = <ViewModeSwitch scopeKey={scopeKey} mode={mode} />;
   return (
     <>

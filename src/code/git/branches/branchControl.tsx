@@ -30,7 +30,7 @@ export default function BranchControl(props: BranchControlProps) {
             icon={<GitBranch size={14} />}
             title={t("codeWorkspace.control", "分支、worktree 和更改")}
             aria-label={`${t("codeWorkspace.control", "分支、worktree 和更改")}: ${name}`}
-            className="min-w-6 shrink px-2"
+            className="shrink-0 px-2"
           >
             <span className="max-w-40 truncate @max-[36rem]/strip:max-w-24 @max-[24rem]/strip:hidden">
               {name}
