@@ -115,6 +115,7 @@ async function deckPages(awayUrl: string) {
           defaultFontSize: 20,
           content: `<p>${long}</p>`,
         },
+        { id: "right", type: "text", x: 1000, width: 200, height: 60, content: "<p>Inside</p>" },
         { id: "formula", type: "latex", y: 300, width: 200, height: 60, latex: "x^2" },
         {
           id: "arc",
@@ -170,6 +171,7 @@ test("a deck leaves as files that others open, and tells nobody else what stands
     // what agents learn of pages that they can't see
     const faultsOfPage = withQuery(SLIDE.FAULTS(deck!.id), { pages: "one" });
     const { data: found } = await backend.request<{ faults: DrawingFault[] }>("GET", faultsOfPage, { token });
+    expect(found!.faults.filter(({ kind }) => kind === "outside")).toEqual([]);
     expect(found!.faults).toContainEqual({
       page: "one",
       element: "full",

@@ -51,13 +51,12 @@ const NOT_FOR_MODELS = new Set([
 function describeReference(block: ContentBlock): string {
   const { params } = block as { params?: { rendered_prompt?: string; skill_key?: string } };
   // the person chose how the agent shall work this time
-  if (params?.rendered_prompt) {
-    const { rendered_prompt: words, skill_key: skill } = params;
-    return skill ? `${contextBlock("skill", `Read the skill "${skill}" first.`)}\n\n${words}` : words;
-  }
+  const { rendered_prompt: words, skill_key: skill } = params ?? {};
+  const first = skill ? `${contextBlock("skill", `Read the skill "${skill}" first.`)}\n\n` : "";
+  if (words) return first + words;
   const fields = Object.entries(block).filter(([name]) => !NOT_FOR_MODELS.has(name));
   const lines = fields.map(([name, value]) => `${name}: ${describeField(name, value)}`);
-  return contextBlock(block.type, lines.join("\n"));
+  return first + contextBlock(block.type, lines.join("\n"));
 }
 
 /** Each id costs as much as a sentence. */

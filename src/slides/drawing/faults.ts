@@ -15,7 +15,8 @@ export const findFaults = (root: ParentNode): DrawingFault[] =>
 
 function faultsOnPage(page: HTMLElement): DrawingFault[] {
   const pageId = page.dataset["pageId"]!;
-  const paper = page.getBoundingClientRect();
+  // what stands around it is as wide as the window
+  const paper = page.querySelector(".kivslide-slide")!.getBoundingClientRect();
   const texts = new Array<Words>();
   const faults = [...page.querySelectorAll<HTMLElement>("[data-element-id]")].flatMap((frame) => {
     const about = { page: pageId, element: frame.dataset["elementId"]! };

@@ -20,6 +20,7 @@ export function createSlidePreset(): ComposerPresetDescriptor {
     id: "kivslide.createSlide",
     category: "kivslide",
     labelKey: "kivslide:preset.createSlide.label",
+    skillKey: "platform:slides",
     fields: [
       {
         key: "topic",
