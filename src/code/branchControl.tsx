@@ -1,14 +1,26 @@
 import { Suspense } from "react";
+import { useRemoteFolder } from "#src/opening/remoteFolder.ts";
 import { useWorkFolder } from "#src/opening/workFolder.ts";
+import { scopeSessionId } from "#src/shell/conversationScopes.ts";
 import type { TabContext } from "#src/shell/contextRegistry.ts";
 import { late } from "#src/ui/late.ts";
 
 const BranchControl = late(() => import("./git/branches/branchControl.tsx"));
+const GitStatusCard = late(() => import("./remote/gitStatusCard.tsx"));
 
 /** For the strip above what is open beside a conversation: nothing where that works in no repository. */
 export function WorkBranch({ spaceId, tabScopeKey }: TabContext) {
   const rootPath = useWorkFolder(spaceId, tabScopeKey);
-  if (!rootPath) return null;
+  const isElsewhere = useRemoteFolder(spaceId) !== undefined;
+  if (!rootPath)
+    return (
+      isElsewhere &&
+      spaceId && (
+        <Suspense>
+          <GitStatusCard spaceId={spaceId} sessionId={scopeSessionId(tabScopeKey)} />
+        </Suspense>
+      )
+    );
   return (
     <Suspense>
       <BranchControl key={rootPath} rootPath={rootPath} spaceId={spaceId} tabScopeKey={tabScopeKey} />

@@ -159,7 +159,7 @@ export function relocateFolderTab(
 }
 
 /** With the tab, so that it is there after a restart, and the agent knows where the person is. */
-function keepShownFile(tabKey: string, scopeKey: string, path: string | undefined): void {
+export function keepShownFile(tabKey: string, scopeKey: string, path: string | undefined): void {
   const { items } = tabScope(scopeKey);
   const tab = items[tabKey];
   if (!tab) return;

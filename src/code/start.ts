@@ -11,12 +11,14 @@ import { registerGitViews } from "./pane/gitViews.ts";
 import { holdFilesOfRoots } from "./openInRoots.ts";
 import { registerCodeTabs } from "./pane/registerCodeTabs.ts";
 import { takeOpenedFiles } from "./pane/shownPanes.ts";
+import { registerRemoteFolderTab } from "./remote/remoteFolderTab.ts";
 
 const log = createLogger("Code");
 
 /** Called once, when the window starts. */
 export function start(): void {
   registerFolderTabs();
+  registerRemoteFolderTab();
   registerChangesTab();
   registerGitViews(() => import("./git/views.ts"));
   registerCodeTabs();

@@ -1,5 +1,9 @@
+import { join } from "node:path";
 import type { Page } from "@playwright/test";
+import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
+import { writePrivately } from "../../host/core/files.ts";
 import { type Demo, startDemo } from "../startDemo.ts";
+import { type Norvane, startNorvane } from "../startNorvane.ts";
 import { expect, hasStarted, test as base } from "./norvane.ts";
 
 export { expect } from "./norvane.ts";
@@ -21,3 +25,12 @@ export async function open(page: Page, { norvane }: Demo): Promise<void> {
   await hasStarted(page);
   await expect(composer(page)).toBeVisible();
 }
+
+/** Another computer of the same person, who is signed in there, too. */
+export const startElsewhere = ({ norvane: { backend }, person }: Demo): Promise<Norvane> =>
+  startNorvane(backend, async (dataDir) => {
+    const body = { username: person.phone, password: person.password, remember_me: true };
+    const { data } = await backend.request<LoginResult>("POST", AUTH.LOGIN, { body });
+    const { access_token: accessToken, refresh_token: refreshToken, user } = data!;
+    await writePrivately(join(dataDir, "host", "credentials.json"), { accessToken, refreshToken, user });
+  });

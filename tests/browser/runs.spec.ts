@@ -1,11 +1,7 @@
-import { join } from "node:path";
 import type { Page } from "@playwright/test";
-import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
-import { writePrivately } from "../../host/core/files.ts";
 import { huntBug } from "../models/bugHunt.ts";
 import { textOf } from "../models/scriptedServer.ts";
-import { startNorvane } from "../startNorvane.ts";
-import { composer, expect, test } from "./demo.ts";
+import { composer, expect, startElsewhere, test } from "./demo.ts";
 import { hasStarted, press } from "./norvane.ts";
 
 /** What a window says of agents whose conversation isn't on screen. */
@@ -56,13 +52,7 @@ test("another device reads along, says where the agent works, and stops it by ar
   page,
   browser,
 }) => {
-  const { backend } = demo.norvane;
-  const elsewhere = await startNorvane(backend, async (dataDir) => {
-    const body = { username: demo.person.phone, password: demo.person.password, remember_me: true };
-    const { data } = await backend.request<LoginResult>("POST", AUTH.LOGIN, { body });
-    const { access_token: accessToken, refresh_token: refreshToken, user } = data!;
-    await writePrivately(join(dataDir, "host", "credentials.json"), { accessToken, refreshToken, user });
-  });
+  const elsewhere = await startElsewhere(demo);
   const other = await browser.newPage({ locale: "en-US" });
   const gate = Promise.withResolvers<void>();
   demo.models.play([

@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { TrackerRunMark } from "#protocol/api/chat.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
-import { openFolderInSpace } from "#src/opening/localFiles.ts";
+import { openWorkFolder, useRemoteFolder } from "#src/opening/remoteFolder.ts";
 import { resolveSpaceTabScopeKey } from "#src/opening/tabScopes.ts";
 import { useWorkFolder } from "#src/opening/workFolder.ts";
 import { failureText } from "#src/services/failureText.ts";
@@ -92,11 +92,12 @@ function AutomationLink({ run }: { run: TrackerRunMark }) {
   );
 }
 
-/** Leads to the folder in which the agent works, where that lies on this computer. */
+/** Leads to the folder in which the agent works. */
 function WorkspaceName({ workspace, sessionId }: { workspace: SpaceRecord; sessionId: string }) {
   const { id, name, working_dir } = workspace;
   const tabScopeKey = resolveSpaceTabScopeKey(id, sessionId);
-  const folder = useWorkFolder(id, tabScopeKey);
+  const remoteFolder = useRemoteFolder(id);
+  const folder = useWorkFolder(id, tabScopeKey) ?? remoteFolder;
   const content = (
     <>
       <Folder size={14} aria-hidden className="shrink-0" />
@@ -113,7 +114,7 @@ function WorkspaceName({ workspace, sessionId }: { workspace: SpaceRecord; sessi
       variant="quiet"
       size="small"
       title={folder}
-      onClick={() => void openFolderInSpace(folder, { spaceId: id, tabScopeKey })}
+      onClick={() => openWorkFolder({ spaceId: id, tabScopeKey })}
       className={place}
     >
       {content}

@@ -1,6 +1,6 @@
 import { FileText, FolderOpen, Plus } from "lucide-react";
 import { useTranslation } from "react-i18next";
-import { openFolderInSpace } from "#src/opening/localFiles.ts";
+import { openWorkFolder, useRemoteFolder } from "#src/opening/remoteFolder.ts";
 import { useWorkFolder } from "#src/opening/workFolder.ts";
 import { contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
 import { tabScope } from "#src/shell/useSpaceContextTabsStore.ts";
@@ -60,7 +60,8 @@ export interface NewTabEntry extends Pick<MenuAction, "icon"> {
 export function useNewTabEntries(context: TabContext): NewTabEntry[] {
   const { t } = useTranslation("context");
   const { spaceId } = context;
-  const folder = useWorkFolder(spaceId, context.tabScopeKey);
+  const remoteFolder = useRemoteFolder(spaceId);
+  const folder = useWorkFolder(spaceId, context.tabScopeKey) ?? remoteFolder;
   const name = useSpaceStore(({ spaces }) => spaces.find(({ id }) => id === spaceId)?.name);
   const entries: NewTabEntry[] = quickActionsIn(context).map((action) => ({
     id: action.type,
@@ -74,7 +75,7 @@ export function useNewTabEntries(context: TabContext): NewTabEntry[] {
       id: "workspace",
       label: t("tab.agentWorkingDir", { name, defaultValue: "{{name}}的目录" }),
       icon: <FolderOpen size={16} />,
-      onSelect: () => openFolderInSpace(folder, context),
+      onSelect: () => openWorkFolder(context),
     });
   if (canOpenFiles())
     entries.push({

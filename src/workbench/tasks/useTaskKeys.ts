@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
-import { openFolderInSpace } from "#src/opening/localFiles.ts";
+import { openWorkFolder, resolveRemoteFolder } from "#src/opening/remoteFolder.ts";
 import { resolveWorkFolder } from "#src/opening/workFolder.ts";
 import type { TaskViewMode } from "#src/shell/useSpaceViewPrefsStore.ts";
 import { registerShortcuts } from "#src/ui/shortcuts.ts";
@@ -23,8 +23,9 @@ export function useTaskKeys(
       {
         id: "tabs.folder",
         label: () => t("folder.labels.openWorkspace", "打开工作空间的文件夹"),
-        run: () => void openFolderInSpace(resolveWorkFolder(spaceId, tabScopeKey)!, { spaceId, tabScopeKey }),
-        isEnabled: () => resolveWorkFolder(spaceId, tabScopeKey) !== undefined,
+        run: () => openWorkFolder({ spaceId, tabScopeKey }),
+        isEnabled: () =>
+          (resolveWorkFolder(spaceId, tabScopeKey) ?? resolveRemoteFolder(spaceId)) !== undefined,
       },
       {
         id: "tabs.toggle",

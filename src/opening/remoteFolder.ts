@@ -1,0 +1,37 @@
+import { useDeviceStore } from "#src/accounts/deviceStore.ts";
+import { fileNameOf } from "#src/services/paths.ts";
+import type { TabContext } from "#src/shell/contextRegistry.ts";
+import { openTab } from "#src/shell/openTab.ts";
+import { resolveSpaceExecutionControl } from "#src/spaces/runLocation.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { openFolderInSpace } from "./localFiles.ts";
+import { resolveWorkFolder } from "./workFolder.ts";
+
+export const REMOTE_FOLDER_TYPE = "remotefolder";
+
+/** Where a workspace works on another of the person's devices; nothing where that is this one. */
+export function resolveRemoteFolder(spaceId: string | null | undefined): string | undefined {
+  const { isRemoteViewer, workingDir } = resolveSpaceExecutionControl(spaceId);
+  return (isRemoteViewer && workingDir) || undefined;
+}
+
+export function useRemoteFolder(spaceId: string | null | undefined): string | undefined {
+  // both say where it works
+  useDeviceStore();
+  return useSpaceStore(() => resolveRemoteFolder(spaceId));
+}
+
+/** Shows where the agent of a conversation works. On another device there is only something to look at. */
+export function openWorkFolder(context: TabContext): void {
+  const { spaceId, tabScopeKey } = context;
+  const folder = resolveWorkFolder(spaceId, tabScopeKey);
+  if (folder) return void openFolderInSpace(folder, context);
+  const path = resolveRemoteFolder(spaceId);
+  if (spaceId && path)
+    openTab(tabScopeKey, {
+      type: REMOTE_FOLDER_TYPE,
+      id: spaceId,
+      title: fileNameOf(path) || path,
+      meta: { path },
+    });
+}
