@@ -1,6 +1,33 @@
+import { globSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import { defineConfig } from "vitest/config";
+import { COMPILE_CACHE } from "./machine/compileCache.ts";
 import { PATIENCE_MS, TEST_TIMEOUT_MS } from "./tests/patience.ts";
 import { texts } from "./scripts/vite/texts.ts";
+
+// for the tests' own programs, too
+process.env.NODE_COMPILE_CACHE ??= COMPILE_CACHE;
+
+const NODE_TESTS = ["{host,backend,machine,scripts,protocol}/**/*.test.ts"];
+/** Those that replace modules, or let a window of the pages talk to the backend. */
+const madeByVite = globSync(NODE_TESTS, { cwd: import.meta.dirname }).filter((file) =>
+  /\bvi\.mock\(|"#src\/|\/testWindow\.ts"/.test(readFileSync(join(import.meta.dirname, file), "utf8")),
+);
+
+const onNode = {
+  environment: "node",
+  env: {
+    // some let agents run npm, which would ask the registry for its own newer version
+    NPM_CONFIG_UPDATE_NOTIFIER: "false",
+    // what this computer's login shell sets up may take seconds, and wait for the same in other tests
+    SHELL: "",
+  },
+  testTimeout: TEST_TIMEOUT_MS,
+  hookTimeout: TEST_TIMEOUT_MS,
+  expect: { poll: { timeout: PATIENCE_MS } },
+  setupFiles: ["tests/patience.setup.ts"],
+  restoreMocks: true,
+};
 
 /** Pages are tested in a simulated document; host, backend and scripts on Node itself. */
 export default defineConfig({
@@ -20,24 +47,18 @@ export default defineConfig({
         },
       },
       {
-        // some let a window of the pages talk to the backend
-        plugins: [texts()],
         test: {
+          ...onNode,
           name: "node",
-          include: ["{host,backend,machine,scripts,protocol}/**/*.test.ts"],
-          environment: "node",
-          env: {
-            // some let agents run npm, which would ask the registry for its own newer version
-            NPM_CONFIG_UPDATE_NOTIFIER: "false",
-            // what this computer's login shell sets up may take seconds, and wait for the same in other tests
-            SHELL: "",
-          },
-          testTimeout: TEST_TIMEOUT_MS,
-          hookTimeout: TEST_TIMEOUT_MS,
-          expect: { poll: { timeout: PATIENCE_MS } },
-          setupFiles: ["tests/patience.setup.ts"],
-          restoreMocks: true,
+          include: NODE_TESTS,
+          exclude: madeByVite,
+          // as the host and the backend themselves run: Vite would make hundreds of modules anew for each file
+          experimental: { viteModuleRunner: false, nodeLoader: false },
         },
+      },
+      {
+        plugins: [texts()],
+        test: { ...onNode, name: "node with pages", include: madeByVite },
       },
     ],
   },
