@@ -1,4 +1,5 @@
 import type { LucideIcon } from "lucide-react";
+import type { ComponentType } from "react";
 import type { TextKey } from "#src/locales/textKey.ts";
 import type { Preloadable } from "#src/ui/preloadable.tsx";
 import { useAppPageStore, useMainNavStore } from "./navigation.ts";
@@ -13,6 +14,8 @@ export interface TaskPage {
   label: TextKey;
   /** It fills the sheet. */
   Page: Preloadable;
+  /** At the end of its row, when something waits there. */
+  Hint?: ComponentType;
 }
 
 const pages: TaskPage[] = [];

@@ -26,7 +26,9 @@ test("a conversation with another program comes over and goes on here", async ({
   process.env["CLAUDE_CONFIG_DIR"] = home;
   try {
     await open(page, demo);
+    await expect(page.getByTestId("sidebar-import-data-indicator")).toBeVisible();
     await page.getByRole("button", { name: "导入数据" }).click();
+    await expect(page.getByTestId("sidebar-import-data-indicator")).toBeHidden();
     await page.getByRole("button", { name: "下一步" }).click();
     await page.getByRole("checkbox", { name: "选择项目 shop" }).click();
     await expect(page.getByText("所选对话将归入 1 个工作空间，其中新建 0 个。")).toBeVisible();

@@ -2,7 +2,7 @@ import { Suspense } from "react";
 import { late } from "#src/ui/late.ts";
 import { useImportJobStore } from "./imports/useImportJobStore.ts";
 
-const ImportFloatPanel = late(() => import("./imports/importFloatPanel.tsx"));
+const ImportProgressFloatPanel = late(() => import("./imports/importProgressFloatPanel.tsx"));
 
 /** Stands in the window's frame; the panel comes with the first import. */
 export function ImportFloatPanelHost() {
@@ -10,7 +10,7 @@ export function ImportFloatPanelHost() {
   if (isIdle) return null;
   return (
     <Suspense>
-      <ImportFloatPanel />
+      <ImportProgressFloatPanel />
     </Suspense>
   );
 }

@@ -44,6 +44,7 @@ export function start(): void {
     icon: Import,
     label: "sidebar:primaryNav.importData",
     Page: preloadable(() => import("./imports/importPage.tsx")),
+    Hint: late(() => import("./imports/importHint.tsx")),
   });
   registerSettingsSections({
     group: "account",

@@ -1,4 +1,5 @@
 import { SquarePen } from "lucide-react";
+import { Suspense } from "react";
 import { useTranslation } from "react-i18next";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -46,7 +47,7 @@ function NewTaskRow() {
   );
 }
 
-function PageRow({ page: { id, icon: Icon, label, Page } }: { page: TaskPage }) {
+function PageRow({ page: { id, icon: Icon, label, Page, Hint } }: { page: TaskPage }) {
   const { i18n } = useTranslation();
   const isCurrent = useAppPageStore((state) => state.activePage === id);
   const preload = () => void Page.preload().catch(() => undefined);
@@ -54,6 +55,13 @@ function PageRow({ page: { id, icon: Icon, label, Page } }: { page: TaskPage }) 
     <SidebarRow
       label={i18n.t(label)}
       leading={<Icon />}
+      trailing={
+        Hint && (
+          <Suspense>
+            <Hint />
+          </Suspense>
+        )
+      }
       active={isCurrent}
       onPointerEnter={preload}
       onFocus={preload}

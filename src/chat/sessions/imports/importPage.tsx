@@ -1,14 +1,19 @@
+import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { Tab, TabList, TabPanel, Tabs } from "#src/ui/tabs.tsx";
-import { ExternalHistory } from "./externalHistory.tsx";
-import { ImportWizard } from "./importWizard.tsx";
+import { ExternalArchiveHub } from "./externalArchiveHub.tsx";
+import { ExternalImportWizard } from "./externalImportWizard.tsx";
+import { useImportHintStore } from "./useImportHintStore.ts";
 import { useImportPage } from "./openImportPage.ts";
 
 /** Brings conversations with other programs over, and shows those that came. */
 export default function ImportPage() {
   const { t } = useTranslation(["import", "sidebar"]);
   const { tab } = useImportPage();
+  useEffect(() => {
+    useImportHintStore.setState({ isSeen: true });
+  }, []);
   const organizationId = useOrganizationStore((state) => state.getEffectiveOrganization()?.id);
   if (!organizationId) return null;
   return (
@@ -26,10 +31,10 @@ export default function ImportPage() {
         </TabList>
       </header>
       <TabPanel value="import" className="flex min-h-0 flex-1 flex-col">
-        <ImportWizard organizationId={organizationId} />
+        <ExternalImportWizard organizationId={organizationId} />
       </TabPanel>
       <TabPanel value="history" className="min-h-0 flex-1 overflow-y-auto">
-        <ExternalHistory organizationId={organizationId} />
+        <ExternalArchiveHub organizationId={organizationId} />
       </TabPanel>
     </Tabs>
   );

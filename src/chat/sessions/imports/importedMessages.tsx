@@ -37,7 +37,7 @@ export default function ImportedMessages({ sessionId, origin }: ImportedMessages
       aria-label={t("conversations.from", "来自 {{source}}", { source: label })}
       className={cx(
         "flex min-h-0 flex-col border-b border-line",
-        isOpen && (isNew ? "flex-[1000]" : "flex-1"),
+        isOpen && (isNew ? "mb-3 flex-[1000]" : "flex-1"),
       )}
     >
       {isOpen && (

@@ -29,6 +29,18 @@ export function useForeignConversations(days?: number) {
   });
 }
 
+/** Whether there is anything: far quicker than reading it. */
+export function useExternalImportDetection(enabled: boolean): boolean {
+  const { data } = useQuery({
+    queryKey: ["foreign-programs"],
+    queryFn: async () => (await norvane()?.import?.detect?.())?.sources ?? [],
+    staleTime: Infinity,
+    retry: false,
+    enabled,
+  });
+  return data?.some(({ sessionCount }) => sessionCount > 0) ?? false;
+}
+
 export type ForeignSource = NonNullable<ReturnType<typeof useForeignConversations>["data"]>[number];
 
 /** Conversations from other programs that lie on this computer, the newest import first. */

@@ -17,8 +17,8 @@ import {
   filterGroups,
   type ImportWorkdirGroup,
   matchExistingWorkspace,
-  sessionKey,
-  workdirName,
+  importSessionKey,
+  workdirDisplayName,
 } from "./workdirGroups.ts";
 
 const RANGES = ["7", "30", "90", "all"] as const;
@@ -110,7 +110,7 @@ export function SessionChoice({ organizationId, sources, onBack, onStart }: Sess
       </div>
       <footer className="border-t border-line">
         <div className="mx-auto flex w-full max-w-190 items-center gap-2 px-5 py-3">
-          <Targets organizationId={organizationId} groups={picked} />
+          <ImportWorkspaceFooterSummary organizationId={organizationId} groups={picked} />
           <Button onClick={onBack}>{t("common:back")}</Button>
           <Button variant="primary" disabled={count === 0} onClick={() => onStart(picked)}>
             {t("conversations.steps.import", "导入")}
@@ -122,7 +122,7 @@ export function SessionChoice({ organizationId, sources, onBack, onStart }: Sess
 }
 
 const keyIn = ({ source }: ImportWorkdirGroup, { sourceSessionId }: ScannedExternalSession) =>
-  sessionKey(source, sourceSessionId);
+  importSessionKey(source, sourceSessionId);
 
 interface GroupRowProps {
   group: ImportWorkdirGroup;
@@ -140,7 +140,7 @@ function ImportWorkdirGroupRow({ group, organizationId, withSource, chosen, onCh
   const { cwd, sessions, source } = group;
   const isChosen = (session: ScannedExternalSession) => chosen.has(keyIn(group, session));
   const picked = sessions.filter(isChosen).length;
-  const name = cwd ? workdirName(cwd) : t("conversations.orphans", "目录已不存在的零散会话");
+  const name = cwd ? workdirDisplayName(cwd) : t("conversations.orphans", "目录已不存在的零散会话");
   const target = cwd ? matchExistingWorkspace(cwd, workspacesHere(organizationId)) : undefined;
   const about = [
     withSource && externalSourceLabel(source),
@@ -216,7 +216,7 @@ function ImportWorkdirGroupRow({ group, organizationId, withSource, chosen, onCh
 }
 
 /** Where the chosen conversations will be found. */
-function Targets({
+function ImportWorkspaceFooterSummary({
   organizationId,
   groups,
 }: {

@@ -8,7 +8,7 @@ import { registerStoreReset } from "#src/services/resets.ts";
 import { createWorkspace } from "#src/spaces/createWorkspace.ts";
 import { useExternalArchiveIndexStore } from "#src/spaces/useExternalArchiveIndexStore.ts";
 import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
-import { type ImportWorkdirGroup, matchExistingWorkspace, workdirName } from "./workdirGroups.ts";
+import { type ImportWorkdirGroup, matchExistingWorkspace, workdirDisplayName } from "./workdirGroups.ts";
 
 interface ImportJobState {
   jobId: string | null;
@@ -53,11 +53,11 @@ export async function startJob(organizationId: string, groups: readonly ImportWo
     const bySource = new Map<ImportSource, ImportSessionRef[]>();
     const names: string[] = [];
     for (const { source, cwd, isRepository, sessions } of groups) {
-      if (!change({ currentWorkspace: cwd && workdirName(cwd) })) return;
+      if (!change({ currentWorkspace: cwd && workdirDisplayName(cwd) })) return;
       const workspaceId = await workspaceFor(organizationId, cwd, isRepository);
       const refs = sessions.map(({ sourceSessionId }) => ({ sourceSessionId, workspaceId }));
       bySource.set(source, [...(bySource.get(source) ?? []), ...refs]);
-      names.push(...refs.map(() => cwd && workdirName(cwd)));
+      names.push(...refs.map(() => cwd && workdirDisplayName(cwd)));
     }
     if (useImportJobStore.getState().state !== "running") return;
     const sources = [...bySource].map(([source, sessionRefs]) => ({ source, sessionRefs }));
@@ -104,7 +104,7 @@ async function workspaceFor(organizationId: string, cwd: string, isRepository: b
   if (!installationId)
     throw new Error(i18n.t("import:conversations.notReady", "导入服务尚未就绪，请稍后重试"));
   const folder = cwd ? { path: cwd, type: isRepository ? ("code" as const) : ("mixed" as const) } : undefined;
-  const name = cwd ? workdirName(cwd) : i18n.t("sidebar:primaryNav.externalHistory", "外部历史");
+  const name = cwd ? workdirDisplayName(cwd) : i18n.t("sidebar:primaryNav.externalHistory", "外部历史");
   return createWorkspace({ organizationId, installationId, name, folder });
 }
 

@@ -12,7 +12,8 @@ export interface ImportWorkdirGroup {
   sessions: readonly ScannedExternalSession[];
 }
 
-export const sessionKey = (source: ImportSource, sourceSessionId: string) => `${source}::${sourceSessionId}`;
+export const importSessionKey = (source: ImportSource, sourceSessionId: string) =>
+  `${source}::${sourceSessionId}`;
 
 /** The folders with the newest conversations first; what has none comes last. */
 export function groupsOf(source: ImportSource, scanned: ScannedSource): ImportWorkdirGroup[] {
@@ -64,4 +65,4 @@ export function matchExistingWorkspace<Space extends Workspace>(
 
 const lengthOf = ({ working_dir = "" }: Workspace) => normalizeSlashPath(working_dir).length;
 
-export const workdirName = (folder: string) => fileNameOf(folder) || folder;
+export const workdirDisplayName = (folder: string) => fileNameOf(folder) || folder;

@@ -10,7 +10,7 @@ import { IMPORT_PAGE } from "../constants.ts";
 import { useImportJobStore } from "./useImportJobStore.ts";
 
 /** Follows an import while its person is elsewhere; what was completed needs no word more. */
-export default function ImportFloatPanel() {
+export default function ImportProgressFloatPanel() {
   const { t } = useTranslation(["import", "common"]);
   const { state, overall, currentWorkspace, report, reset } = useImportJobStore();
   const [isOpen, setOpen] = useState(true);

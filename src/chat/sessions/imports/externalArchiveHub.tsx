@@ -14,14 +14,14 @@ import { PanelLoadingState } from "#src/ui/skeleton.tsx";
 import { formatSmartTime } from "#src/ui/times.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
-import { openExternalArchive } from "./openExternalArchive.ts";
+import { openExternalArchiveAsConversation } from "./openExternalArchiveAsConversation.ts";
 import { useExternalArchives } from "./queries.ts";
 import { externalSourceLabel } from "./sourceLabels.ts";
 
 const ROW_PX = 52;
 
 /** What came from other programs. A press goes on with it in a task. */
-export function ExternalHistory({ organizationId }: { organizationId: string }) {
+export function ExternalArchiveHub({ organizationId }: { organizationId: string }) {
   const { t } = useTranslation(["import", "common"]);
   const { data, error, refetch } = useExternalArchives(organizationId);
   const [deleted, setDeleted] = useState<ExternalArchiveRef | null>(null);
@@ -69,7 +69,7 @@ export function ExternalHistory({ organizationId }: { organizationId: string }) 
           {(archive) => (
             <ArchiveRow
               archive={archive}
-              onOpen={() => openExternalArchive(organizationId, archive)}
+              onOpen={() => openExternalArchiveAsConversation(organizationId, archive)}
               onDelete={() => setDeleted(archive)}
             />
           )}

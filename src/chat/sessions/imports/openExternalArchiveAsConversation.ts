@@ -17,7 +17,10 @@ import { workspacesHere } from "./useImportJobStore.ts";
 const openings = singleFlight<void>();
 
 /** Goes on with an imported conversation: in the task that did so before, or in a new one. Says what went wrong. */
-export const openExternalArchive = (organizationId: string, archive: ExternalArchiveRef): Promise<void> =>
+export const openExternalArchiveAsConversation = (
+  organizationId: string,
+  archive: ExternalArchiveRef,
+): Promise<void> =>
   openings.run(`${archive.source}:${archive.sourceSessionId}`, async () => {
     const failed = i18n.t("import:conversations.openFailed", "打开外部历史对话失败，请重试");
     try {

@@ -19,7 +19,7 @@ import { externalSourceLabel } from "./sourceLabels.ts";
 import { startJob, useImportJobStore } from "./useImportJobStore.ts";
 
 /** First the programs, then their conversations, then how the import goes. */
-export function ImportWizard({ organizationId }: { organizationId: string }) {
+export function ExternalImportWizard({ organizationId }: { organizationId: string }) {
   const state = useImportJobStore((job) => job.state);
   const [sources, setSources] = useState<readonly string[] | null>(null);
   const step = state !== "idle" ? 2 : sources ? 1 : 0;
@@ -35,7 +35,7 @@ export function ImportWizard({ organizationId }: { organizationId: string }) {
           onStart={(groups) => void startJob(organizationId, groups)}
         />
       )}
-      {step === 0 && <SourceChoice organizationId={organizationId} onNext={setSources} />}
+      {step === 0 && <ImportPlatformStep organizationId={organizationId} onNext={setSources} />}
     </>
   );
 }
@@ -68,12 +68,12 @@ function ImportStepper({ step }: { step: number }) {
   );
 }
 
-interface SourceChoiceProps {
+interface ImportPlatformStepProps {
   organizationId: string;
   onNext: (sources: readonly string[]) => void;
 }
 
-function SourceChoice({ organizationId, onNext }: SourceChoiceProps) {
+function ImportPlatformStep({ organizationId, onNext }: ImportPlatformStepProps) {
   const { t } = useTranslation(["import", "common"]);
   const { data = [], isPending, error, refetch } = useForeignConversations();
   const [left, setLeft] = useState<readonly string[]>([]);
