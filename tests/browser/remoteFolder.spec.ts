@@ -11,7 +11,11 @@ test("files and changes of a workspace are there to read on another device, as l
   page,
   browser,
 }) => {
-  demo.models.play([[{ text: "Hello!" }]]);
+  const finished = Promise.withResolvers<void>();
+  demo.models.play([
+    [{ text: "Hello!" }],
+    [{ text: "Once upon" }, { until: finished.promise }, { text: " a time." }],
+  ]);
   await open(page, demo);
   await composer(page).fill("Hello");
   await page.keyboard.press("Enter");
@@ -28,7 +32,8 @@ test("files and changes of a workspace are there to read on another device, as l
   await tree.getByText("README.md").click();
   await expect(other.getByText("Prices of a small shop.")).toBeVisible();
   await other.getByRole("button", { name: "Show sidebar" }).last().click();
-  await tree.getByText(".env").click();
+  // by keyboard
+  for (const key of ["ArrowUp", "Home", "Enter"]) await tree.press(key);
   await expect(other.getByText("This path can’t be accessed on the execution device")).toBeVisible();
 
   await other.getByRole("button", { name: "Changes: " }).click();
@@ -37,6 +42,13 @@ test("files and changes of a workspace are there to read on another device, as l
   await other.keyboard.press("Escape");
 
   await other.getByRole("button", { name: "Show sidebar" }).last().click();
+  await composer(page).fill("Tell a story");
+  await page.keyboard.press("Enter");
+  await expect(other.getByRole("button", { name: "Stop the Agent" })).toBeVisible();
+  writeFileSync(join(demo.folder, "story.md"), "Once upon a time\n");
+  finished.resolve();
+  await expect(tree.getByText("story.md")).toBeVisible();
+
   demo.norvane.link.takeDown();
   await expect(async () => {
     await other.getByRole("button", { name: "Refresh" }).click();

@@ -7,24 +7,24 @@ import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 import { GitStatusFileList } from "./gitStatusFileList.tsx";
-import { remoteStatusQuery } from "./queries.ts";
+import { refreshRemoteFolder, remoteStatusQuery } from "./queries.ts";
 
 export interface GitStatusCardProps {
   spaceId: string;
-  /** The conversation beside it: when its agent has done something, the status is read anew. */
+  /** The conversation beside it: when its agent has done something, all that shows of the folder is read anew. */
   sessionId: string | null;
 }
 
 /** Branch and changes of a workspace on another device; pressed, it shows the changed files. */
 export default function GitStatusCard({ spaceId, sessionId }: GitStatusCardProps) {
   const { t } = useTranslation(["space", "context"]);
-  const { data: status, isError, refetch } = useQuery(remoteStatusQuery(spaceId));
+  const { data: status, isError } = useQuery(remoteStatusQuery(spaceId));
   const isBusy = useSessionBusy(sessionId);
   const wasBusy = useRef(isBusy);
   useEffect(() => {
-    if (wasBusy.current && !isBusy) void refetch();
+    if (wasBusy.current && !isBusy) void refreshRemoteFolder(spaceId);
     wasBusy.current = isBusy;
-  }, [isBusy, refetch]);
+  }, [isBusy, spaceId]);
 
   // nobody knows how it is on a device that doesn't answer
   if (isError || !status?.is_repo) return null;
