@@ -18,7 +18,7 @@ export function PresentButton({ onStartShow }: { onStartShow: StartShow }) {
         className="rounded-r-none"
         onClick={() => onStartShow(true)}
       >
-        {t("present.title")}
+        <span className="@max-sm/bar:sr-only">{t("present.title")}</span>
       </Button>
       <Menu>
         <MenuTrigger>

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from "react";
+import { type MouseEvent, useEffect, useEffectEvent } from "react";
 
 export type ShowCommand = "next" | "prev" | "first" | "last" | "end";
 
@@ -20,13 +20,13 @@ const COMMANDS: Readonly<Record<string, ShowCommand>> = {
 /** While the show covers the window, all keys are its own: nothing happens unseen below it. */
 export function useShowKeys(run: (command: ShowCommand) => void, speaker: Window | undefined): void {
   const hear = useEffectEvent((event: KeyboardEvent) => {
-    event.stopImmediatePropagation();
-    if (event.ctrlKey || event.metaKey || event.altKey) return;
-    const command = COMMANDS[event.key];
+    const control = (event.target as Partial<Element> | null)?.closest?.("button, a, video, audio");
     const isPress = event.key === " " || event.key === "Enter";
-    const isOnControl = (event.target as Partial<Element> | null)?.closest?.("button, a, video, audio");
     // a button that has the focus is pressed, a film is stopped
-    if (!command || (isPress && isOnControl?.closest(".kivslide-show, .kivslide-speaker"))) return;
+    if (isPress && control?.closest(".kivslide-show, .kivslide-speaker")) return;
+    event.stopImmediatePropagation();
+    const command = COMMANDS[event.key];
+    if (!command || event.ctrlKey || event.metaKey || event.altKey) return;
     event.preventDefault();
     run(command);
   });
@@ -38,4 +38,9 @@ export function useShowKeys(run: (command: ShowCommand) => void, speaker: Window
       for (const each of windows) each.removeEventListener("keydown", listener, true);
     };
   }, [speaker]);
+}
+
+/** Whoever has pressed "back" by the mouse goes on by Space, which a focused button would take. */
+export function keepFocus(event: MouseEvent): void {
+  if ((event.target as Partial<Element>).closest?.("button")) event.preventDefault();
 }

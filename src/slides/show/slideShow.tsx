@@ -20,7 +20,7 @@ import {
 } from "./flow.ts";
 import { getPageTransitionStyle } from "./pageTransition.ts";
 import { resolvePageTarget } from "./pageTarget.ts";
-import { type ShowCommand, useShowKeys } from "./showKeys.ts";
+import { keepFocus, type ShowCommand, useShowKeys } from "./showKeys.ts";
 import { SpeakerView } from "./speakerView.tsx";
 import { ShowPage } from "./showPage.tsx";
 import { SlideshowEndScreen, SlideshowHintBar } from "./showScreens.tsx";
@@ -126,6 +126,7 @@ export function SlideShow({
       style={{ ...style, ...COLORS }}
       onPointerMove={wake}
       onPointerDown={(event) => event.stopPropagation()}
+      onMouseDown={keepFocus}
       onContextMenu={(event) => event.preventDefault()}
       onClick={(event) => {
         event.stopPropagation();
@@ -214,7 +215,8 @@ function useFullscreen(
     element.focus({ preventScroll: true });
     let wasFull = false;
     const follow = () => {
-      const isFullNow = document.fullscreenElement === element;
+      // a film may fill it for a while
+      const isFullNow = element.contains(document.fullscreenElement);
       if (wasFull && !isFullNow) end();
       wasFull = isFullNow;
       setFull(isFullNow);

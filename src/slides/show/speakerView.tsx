@@ -5,7 +5,7 @@ import { useTranslation } from "react-i18next";
 import type { Presentation, SlidePage } from "#protocol/slides/model.ts";
 import { useElementSize } from "#src/ui/useElementSize.ts";
 import { SlidePageView } from "../elements/slidePageView.tsx";
-import type { ShowCommand } from "./showKeys.ts";
+import { keepFocus, type ShowCommand } from "./showKeys.ts";
 import { dressWindow } from "./speakerWindow.ts";
 
 export interface SpeakerViewProps {
@@ -48,7 +48,8 @@ export function SpeakerView({
   const { pages } = presentation;
   const page = pages[index];
   return createPortal(
-    <div className="kivslide-speaker" style={style}>
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- its buttons are within
+    <div className="kivslide-speaker" style={style} onMouseDown={keepFocus}>
       <div className="kivslide-speaker-page">
         {page && <FittedPage page={page} presentation={presentation} />}
       </div>
