@@ -1,7 +1,7 @@
 import "fake-indexeddb/auto";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { RESOURCE_SHARING, RESOURCE_TRASH, type SharedRole } from "#protocol/api/resource.ts";
-import { SLIDE, type SlideProject } from "#protocol/api/slide.ts";
+import { type EditSlidesAnswer, SLIDE, type SlideProject } from "#protocol/api/slide.ts";
 import { VERSION, type VersionPage, type VersionPreviewData } from "#protocol/api/version.ts";
 import { COLLAB_PATH, sharedName } from "#protocol/collab.ts";
 import { editSlideDocument, readPages, type SlideDocumentEdits } from "#protocol/slides/document.ts";
@@ -276,4 +276,24 @@ test("a deck that somebody deletes says so and keeps what was shown; restored, i
   await eventually(() =>
     expect(pane.session.store.getState()).toMatchObject({ status: "ready", canEdit: true }),
   );
+});
+
+test("an agent leaves alone what somebody is writing in, and says so", async () => {
+  const id = await create();
+  const { deck } = await openHere(id);
+  deck.store.getState().setEditing("a1");
+  const edits = ["a1", "b1"].map((element) => ({
+    op: "change_element",
+    page: element[0],
+    element,
+    fields: { content: "<p>Agent</p>" },
+  }));
+  await eventually(async () => {
+    const { data } = await backend.request<EditSlidesAnswer>("POST", SLIDE.EDIT(id), {
+      token: bob.token,
+      body: { edits },
+    });
+    expect(data).toMatchObject({ busy: ["a1"] });
+  });
+  expect(await stored(id)).toMatch(/\|Agent\|Costs$/);
 });
