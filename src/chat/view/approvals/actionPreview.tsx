@@ -11,6 +11,7 @@ import { languageOf } from "../tools/fileTitle.tsx";
 import { FIRST_LINES, MoreLines } from "../tools/moreLines.tsx";
 import { proposedChanges } from "../tools/proposedChanges.ts";
 import { proposedRecords } from "./proposedRecords.ts";
+import { proposedSlides } from "./proposedSlides.ts";
 import { areFields, areFilters, FieldsPreview, FiltersPreview, RecordsPreview } from "./tablePreview.tsx";
 import { type Gap, withoutDisguise, withoutGaps } from "./plainText.ts";
 
@@ -62,6 +63,12 @@ export function ActionPreview({ toolName, input, showPath, replaces }: ActionPre
           )}
         </>
       );
+  }
+  const slides = toolName === "create_slides" && proposedSlides(input["pages"]);
+  if (slides) {
+    const { pages: _, ...rest } = input;
+    const named = slides.map((words, at) => [t("approval.field.slide", { number: at + 1 }), words]);
+    return <Arguments input={{ ...rest, ...Object.fromEntries(named) }} />;
   }
   const records = proposedRecords(toolName, input);
   if (records) {
@@ -165,6 +172,7 @@ function Arguments({ input }: { input: ActionPreviewProps["input"] }) {
 const RESOURCES = {
   table_id: { type: "table", label: "chat:approval.field.table" },
   document_id: { type: "document", label: "chat:approval.field.document" },
+  slide_id: { type: "slide", label: "chat:approval.field.presentation" },
   parent_id: { type: "document", label: "chat:approval.field.parent" },
 } as const;
 

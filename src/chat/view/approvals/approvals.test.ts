@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { proposedSlides } from "./proposedSlides.ts";
 import type { ApprovalActionRequest } from "#src/chat/runtime/types.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { proposedChanges } from "../tools/proposedChanges.ts";
@@ -96,4 +97,17 @@ test("an edit that also adds something shows both", () => {
     ["Monday", "added"],
     ["Bring boots", "added"],
   ]);
+});
+
+test("shows the words of new slides, and of other things all but their place", () => {
+  const link = '<p><a href="https://a.b">Here</a></p>';
+  const elements = [
+    { type: "text", content: "<p>Our <strong>quarter</strong></p>", x: 80 },
+    { type: "image", src: "photo.png", width: 100 },
+    { type: "text", content: link },
+  ];
+  expect(proposedSlides([{ elements, notes: "Slowly" }])).toEqual([
+    `Our quarter\nimage {"src":"photo.png"}\ntext ${JSON.stringify({ content: link })}\n{"notes":"Slowly"}`,
+  ]);
+  expect(proposedSlides("all")).toBeUndefined();
 });
