@@ -36,6 +36,9 @@ test("all that a turn has made stands below it, and a list of prices becomes a t
   await page.getByRole("option", { name: "Auto-approve" }).click();
   await composer(page).fill("Make an offer");
   await composer(page).press("Enter");
+  // each step may take its time
+  await expect(page.getByRole("tab", { name: "Harbour plan" })).toBeVisible();
+  await expect(page.getByText("All done.")).toBeVisible();
   const results = page.getByRole("region", { name: "Results" });
   await expect(results.getByRole("listitem")).toHaveText([
     /^Harbour plan/,

@@ -20,6 +20,8 @@ const onPage = (page: Page, selector: string) => page.locator(`[data-canvas-page
 const cell = (page: Page, row: number, column: number) =>
   onPage(page, `td[data-row="${row}"][data-column="${column}"]`);
 const tool = (page: Page, name: string) => page.getByRole("toolbar").getByRole("button", { name });
+/** The panel beside the page has one, too, for the shape as a whole. */
+const linkOf = (page: Page) => page.getByRole("dialog").getByRole("textbox", { name: "Link" });
 const writing = (page: Page) => onPage(page, "[contenteditable=true]");
 
 const elementOf = <Type extends SlideElement["type"]>(page: Page, type: Type) =>
@@ -40,9 +42,9 @@ test("words in a shape get their look and a link from the tools above them", asy
   await tool(page, "Font Size").click();
   await page.getByRole("menuitemradio", { name: "24", exact: true }).click();
   await tool(page, "Link").click();
-  await page.getByRole("textbox", { name: "Link" }).fill("page-3");
+  await linkOf(page).fill("page-3");
   await page.keyboard.press("Enter");
-  await expect(page.getByRole("textbox", { name: "Link" })).toBeHidden();
+  await expect(linkOf(page)).toBeHidden();
   await page.keyboard.press("Escape");
   await expect(writing(page)).toBeHidden();
   const { text } = await elementOf(page, "shape");
