@@ -24,3 +24,5 @@ export const endingOf = (name: string): string => /\.(\w+)$/.exec(name)?.[1]?.to
 
 /** As the browser wants to hear it; empty for what it doesn't show, and for text. */
 export const mediaTypeOf = (name: string): string => TYPES[endingOf(name)] ?? "";
+
+export const PPTX_TYPE = "application/vnd.openxmlformats-officedocument.presentationml.presentation";

@@ -1,3 +1,5 @@
+import { isRecord } from "#protocol/values.ts";
+
 const MAX_LINE_BYTES = 16 * 1024 * 1024;
 const LINE_END = 10;
 
@@ -42,7 +44,4 @@ function parse(line: Buffer): Record<string, unknown> | null {
   }
 }
 
-export const asRecord = (value: unknown): Record<string, unknown> | null =>
-  typeof value === "object" && value !== null && !Array.isArray(value)
-    ? (value as Record<string, unknown>)
-    : null;
+export const asRecord = (value: unknown): Record<string, unknown> | null => (isRecord(value) ? value : null);

@@ -1,3 +1,5 @@
+import { isRecord } from "../values.ts";
+
 /** What an agent can use on a device, as the device reports it and as people allow it. */
 export const CAPABILITY_CONTRACT_VERSION = 1;
 
@@ -90,7 +92,7 @@ function toCapabilityRecord(
     name,
     ...(isText(observed_at) ? { observed_at } : seen),
     reason_codes: Array.isArray(reasons) ? reasons.filter(isReason) : [],
-    ...(isPlainObject(metadata) && { metadata }),
+    ...(isRecord(metadata) && { metadata }),
   };
 }
 
@@ -119,5 +121,3 @@ export function isValidCapabilityId(id: string): boolean {
 const isText = (value: unknown): value is string => typeof value === "string";
 const isReason = (value: unknown): value is CapabilityReason =>
   (CapabilityContract.reasonCodes as readonly unknown[]).includes(value);
-const isPlainObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);

@@ -1,3 +1,4 @@
+import { isFilled } from "../values.ts";
 import type { StoredMessage } from "./messages.ts";
 
 /** A subagent is a run like any other, which another run has started. Its messages never leave this computer. */
@@ -94,13 +95,11 @@ export function classifySubagentToolInput(
   input: Readonly<Record<string, unknown>>,
 ): SubagentIntent | undefined {
   const { wait_agent_ids: ids, check_agent_id: checked, resume_agent_id: resumed, prompt } = input;
-  if (Array.isArray(ids) && ids.length > 0 && ids.every(isText)) return { kind: "wait", ids };
-  if (isText(checked)) return { kind: "check", id: checked };
-  if (isText(resumed)) return { kind: "resume", id: resumed, prompt: isText(prompt) ? prompt : "" };
-  return isText(prompt) ? { kind: "spawn", prompt } : undefined;
+  if (Array.isArray(ids) && ids.length > 0 && ids.every(isFilled)) return { kind: "wait", ids };
+  if (isFilled(checked)) return { kind: "check", id: checked };
+  if (isFilled(resumed)) return { kind: "resume", id: resumed, prompt: isFilled(prompt) ? prompt : "" };
+  return isFilled(prompt) ? { kind: "spawn", prompt } : undefined;
 }
-
-const isText = (value: unknown): value is string => typeof value === "string" && value.trim() !== "";
 
 export interface SubagentOperations {
   /** What a subagent was asked, did and said; "file_missing" where it has not worked on this computer. */

@@ -1,3 +1,4 @@
+import { isFilled, isRecord } from "../values.ts";
 import type { ToolErrorKind } from "./toolResults.ts";
 import { isBlock, type StoredMessage } from "./messages.ts";
 
@@ -43,7 +44,7 @@ export interface TodoFailure {
 }
 
 export function applyTodoAction(state: TodoState, input: unknown): TodoActionResult {
-  if (!isObject(input))
+  if (!isRecord(input))
     return fail("missing_required_param", "todo input must be an object", {
       field: "action",
       hint: "Pass action as one of: open, add, update, remove, close.",
@@ -91,7 +92,7 @@ function open(state: TodoState, given: unknown): TodoActionResult {
 }
 
 function add(items: TodoItem[], given: unknown): TodoActionResult {
-  if (!isObject(given))
+  if (!isRecord(given))
     return fail("todo_invalid_items", "add requires item with id and content", { field: "item" });
   const wanted = { ...given, status: given.status ?? "pending" };
   const item = parseTodoItem(wanted, { allowCompleted: false, allowPaused: false });
@@ -203,7 +204,7 @@ export function parseTodoItem(
   value: unknown,
   options: { allowCompleted?: boolean; allowPaused?: boolean } = {},
 ): TodoItem | null {
-  if (!isObject(value) || !isFilled(value.id) || !isFilled(value.content)) return null;
+  if (!isRecord(value) || !isFilled(value.id) || !isFilled(value.content)) return null;
   const status = TODO_STATUSES.find((known) => known === value.status);
   if (!status || (status === "completed" && !options.allowCompleted)) return null;
   if (status === "paused" && options.allowPaused === false) return null;
@@ -223,10 +224,6 @@ const fail = (
   message: string,
   more: Pick<TodoFailure, "field" | "hint"> = {},
 ): TodoFailure => ({ ok: false, error_kind, message, ...more });
-
-const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
-const isFilled = (value: unknown): value is string => typeof value === "string" && value.trim() !== "";
 
 // — replaying a conversation
 

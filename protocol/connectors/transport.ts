@@ -1,17 +1,18 @@
+import { isFilled, isRecord } from "../values.ts";
 import type { McpConnection, McpTransport } from "./records.ts";
 
 /** One server of a configuration as many programs write it; nothing for what is none. */
 export function parseMcpServerEntry(entry: unknown): McpTransport | null {
   if (!isRecord(entry)) return null;
   const { url, command, headers, args, cwd, env } = entry;
-  if (isText(url)) return { kind: "http", url: url.trim(), ...withTexts("headers", headers) };
-  if (!isText(command)) return null;
+  if (isFilled(url)) return { kind: "http", url: url.trim(), ...withTexts("headers", headers) };
+  if (!isFilled(command)) return null;
   const texts = Array.isArray(args) ? args.filter(isScalar).map(String) : [];
   return {
     kind: "stdio",
     command: command.trim(),
     ...(texts.length > 0 && { args: texts }),
-    ...(isText(cwd) && { cwd: cwd.trim() }),
+    ...(isFilled(cwd) && { cwd: cwd.trim() }),
     ...withTexts("env", env),
   };
 }
@@ -126,7 +127,8 @@ export function describeTransport({
   );
 }
 
-const nameIn = (entry: unknown) => (isRecord(entry) && isText(entry.name) ? { name: entry.name.trim() } : {});
+const nameIn = (entry: unknown) =>
+  isRecord(entry) && isFilled(entry.name) ? { name: entry.name.trim() } : {};
 
 function withTexts<Name extends "headers" | "env">(
   name: Name,
@@ -139,8 +141,5 @@ function withTexts<Name extends "headers" | "env">(
   };
 }
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
-const isText = (value: unknown): value is string => typeof value === "string" && value.trim() !== "";
 /** Ports and switches are often written as what they are. */
 const isScalar = (value: unknown) => ["string", "number", "boolean"].includes(typeof value);

@@ -1,4 +1,4 @@
-import { isRecord } from "./same.ts";
+import { isRecord } from "../values.ts";
 
 /**
  * What presentations of other programs have no place for travels in the alternative text of a picture: fields as JSON, in

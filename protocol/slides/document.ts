@@ -8,7 +8,8 @@ import {
 } from "./diff.ts";
 import type { Presentation, SlideElement, SlidePage, SlideTableCell, SlideTheme } from "./model.ts";
 import { isKnownElementType, withKnownFields } from "./elementFields.ts";
-import { isRecord, isSame } from "./same.ts";
+import { isRecord } from "../values.ts";
+import { isSame } from "./same.ts";
 
 /**
  * How a deck stands in the document in which people edit it together (`sharedName(organization, "slide", id)`):

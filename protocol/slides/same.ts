@@ -15,6 +15,3 @@ export function isSame(one: unknown, other: unknown): boolean {
     Object.keys(right).every((key) => right[key] === undefined || left[key] !== undefined)
   );
 }
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);

@@ -1,3 +1,4 @@
+import { isRecord } from "../values.ts";
 import type { Presentation } from "./model.ts";
 
 /** What was saved last. */
@@ -56,7 +57,7 @@ function fingerprintOf(part: object): string {
   const known = fingerprints.get(part);
   if (known !== undefined) return known;
   const fingerprint = JSON.stringify(part, (_key, value: unknown) =>
-    typeof value === "object" && value !== null && !Array.isArray(value)
+    isRecord(value)
       ? Object.fromEntries(Object.entries(value).toSorted(([one], [other]) => (one < other ? -1 : 1)))
       : value,
   );

@@ -1,6 +1,6 @@
 import { BORDER_KEYS, LINE_STYLES } from "./model.ts";
 import type { BorderSide, SlideCellStyle, SlideTableCell, SlideTableTheme, TableBorders } from "./model.ts";
-import { isRecord } from "./same.ts";
+import { isRecord } from "../values.ts";
 import { roundTo } from "./units.ts";
 
 /** What editor and files both need to know to draw a table alike. */

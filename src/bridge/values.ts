@@ -1,9 +1,8 @@
+import { isRecord } from "#protocol/values.ts";
+
 /** Reading what came from outside: a value of another kind counts as absent. */
 
-/** An object with fields: neither a list nor nothing. */
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
+export { isRecord };
 
 /** A record that was written as one, and is no instance of a class. */
 export function isPlainObject(value: unknown): value is Record<string, unknown> {

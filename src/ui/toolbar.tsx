@@ -74,6 +74,9 @@ export function ToolbarItem({ children }: { children: ReactNode }) {
   return <Primitive.Button asChild>{children}</Primitive.Button>;
 }
 
+/** Between controls that a toolbar gets as `children`. */
+export const ToolbarLine = () => <span aria-hidden className="mx-1 h-4 w-px bg-line" />;
+
 function ToolbarButton(action: ToolbarAction) {
   const { label, icon, shortcut, checked, disabled, entries, onSelect, testId, showLabel = !icon } = action;
   const common = { disabled, "data-testid": testId };

@@ -4,7 +4,8 @@ import { normalizeSlidePageId } from "#protocol/slides/links.ts";
 import type { SlideElement, SlidePage } from "#protocol/slides/model.ts";
 import { projectPageToSlidePage, slidePagesToProjectPages } from "#protocol/slides/record.ts";
 import { projectElementToSlideElement } from "#protocol/slides/records/elements.ts";
-import { isRecord, isSame } from "#protocol/slides/same.ts";
+import { isSame } from "#protocol/slides/same.ts";
+import { isRecord } from "#protocol/values.ts";
 import { slideFailure } from "../failures.ts";
 
 type Fields = Readonly<Record<string, unknown>>;

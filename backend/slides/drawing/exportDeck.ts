@@ -1,3 +1,4 @@
+import { PPTX_TYPE } from "#protocol/mediaTypes.ts";
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { zipSync } from "fflate";
@@ -19,7 +20,6 @@ import type { PrintedDeck } from "./printed.ts";
 const LIMITS = { megabytes: 2048, seconds: 120 };
 /** Pixels of a picture for one of the page: sharp on dense screens, too. */
 const SCALE = 2;
-const PPTX = "application/vnd.openxmlformats-officedocument.presentationml.presentation";
 
 /** Who wants to see which pages of what. */
 export interface DeckView {
@@ -62,7 +62,12 @@ export async function exportDeck(
       const content = await deck.readBlob(
         "window.drawing.writePptx().then((written) => (window.written = written).file)",
       );
-      return file(content, PPTX, `${name}.pptx`, await deck.evaluate<string[]>("window.written.warnings"));
+      return file(
+        content,
+        PPTX_TYPE,
+        `${name}.pptx`,
+        await deck.evaluate<string[]>("window.written.warnings"),
+      );
     }
     if (format === "pdf")
       return file(await exportPresentationToPdf(deck, record), "application/pdf", `${name}.pdf`);

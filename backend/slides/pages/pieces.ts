@@ -1,7 +1,7 @@
 import type { Doc } from "yjs";
 import { readPage, readPageOrder, slideDocument } from "#protocol/slides/document.ts";
 import type { SlideElement, SlidePage } from "#protocol/slides/model.ts";
-import { isRecord } from "#protocol/slides/same.ts";
+import { isRecord } from "#protocol/values.ts";
 import type { AgentStep, PieceBack } from "../../versions/agentSteps.ts";
 import type { DeckChange } from "./writePages.ts";
 

@@ -1,3 +1,4 @@
+import { isRecord } from "#protocol/values.ts";
 import type { LanguageModelV4StreamPart, LanguageModelV4Usage } from "@ai-sdk/provider";
 import type { BlockDelta } from "#protocol/agent/events.ts";
 import type { ContentBlock, TokenUsage } from "#protocol/agent/messages.ts";
@@ -153,7 +154,7 @@ function readInput(text: string): Pick<ToolCall, "input" | "inputError" | "unrea
   const unread = { input: {}, unreadInput: text };
   try {
     const input = JSON.parse(text.trim() || "{}");
-    if (typeof input === "object" && input !== null && !Array.isArray(input)) return { input };
+    if (isRecord(input)) return { input };
     return { ...unread, inputError: "The arguments are no object." };
   } catch (error) {
     return { ...unread, inputError: `The arguments are no valid JSON: ${(error as Error).message}` };

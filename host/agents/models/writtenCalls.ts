@@ -1,3 +1,4 @@
+import { isRecord } from "#protocol/values.ts";
 import { randomUUID } from "node:crypto";
 import type { BlockEvent, ToolCall } from "../contracts.ts";
 
@@ -103,7 +104,7 @@ function readJson(text: string): (Written | null)[] {
 
 function asObject(value: unknown): Record<string, unknown> | null {
   const read = typeof value === "string" ? parse(value) : value;
-  return typeof read === "object" && read !== null && !Array.isArray(read) ? read : null;
+  return isRecord(read) ? read : null;
 }
 
 function parse(text: string) {

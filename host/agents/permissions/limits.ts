@@ -1,3 +1,4 @@
+import { isRecord } from "#protocol/values.ts";
 import type { AgentProfile } from "../agentRecords.ts";
 import type { Access } from "../contracts.ts";
 import type { CallFacts } from "./decide.ts";
@@ -65,6 +66,3 @@ export function limitOf(
 /** Else commands change none either, whatever they are called. */
 export const mayChangeFiles = (agents: readonly AgentLimits[]): boolean =>
   limitOf("", [{ kind: "write" }], agents)?.action !== "deny";
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);

@@ -1,7 +1,7 @@
 import { cssColor } from "../cssColor.ts";
 import type { LineStyle, SlidePoint } from "../model.ts";
 import { LINE_STYLES } from "../model.ts";
-import { isRecord } from "../same.ts";
+import { isRecord } from "../../values.ts";
 import { roundTo } from "../units.ts";
 
 /** What agents, other programs and older versions write, read by what it must have meant. Nothing where it means nothing. */

@@ -67,8 +67,6 @@ export const Tool = ({ icon: Icon, ...rest }: ToolProps) => (
   </ToolbarItem>
 );
 
-export const ToolbarLine = () => <span aria-hidden className="mx-1 h-4 w-px bg-line" />;
-
 const STILL_PX = 3;
 
 /** What is being moved has no tools. */

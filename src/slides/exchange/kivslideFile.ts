@@ -1,5 +1,6 @@
 import type { Presentation, SlidePreset, SlideTheme } from "#protocol/slides/model.ts";
-import { isRecord } from "#protocol/slides/same.ts";
+import { isRecord } from "#protocol/values.ts";
+import { messageOf } from "#src/bridge/values.ts";
 import { defaultThemeColors } from "#protocol/slides/themeColors.ts";
 import { downloadBlob } from "#src/services/saveBlob.ts";
 
@@ -55,7 +56,7 @@ export function parseKivslideFile(text: string): KivslideParseResult {
       return succeeded(normalizeImportedPresentation(read as Presentation, warnings), warnings);
     return { success: false, error: "无法识别的文件格式，请确认是有效的 .kivslide.json 文件" };
   } catch (error) {
-    return { success: false, error: UNREADABLE + messageIn(error) };
+    return { success: false, error: UNREADABLE + messageOf(error) };
   }
 }
 
@@ -64,8 +65,6 @@ const succeeded = (presentation: Presentation, warnings: string[]): KivslidePars
   presentation,
   ...(warnings.length > 0 && { warnings }),
 });
-
-const messageIn = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** A copy in which nothing is missing that a deck can't do without. */
 export function normalizeImportedPresentation(given: Presentation, warnings: string[]): Presentation {
@@ -142,7 +141,7 @@ export function pickKivslideFile(): Promise<KivslideParseResult> {
       if (!file) return answer({ success: false, error: "未选择文件" });
       file.text().then(
         (text) => answer(parseKivslideFile(text)),
-        (error) => answer({ success: false, error: `文件读取失败: ${messageIn(error)}` }),
+        (error) => answer({ success: false, error: `文件读取失败: ${messageOf(error)}` }),
       );
     });
     field.addEventListener("cancel", cancel);

@@ -1,3 +1,4 @@
+import { PPTX_TYPE } from "#protocol/mediaTypes.ts";
 import { type ReactNode, useEffect } from "react";
 import type { SlideFonts } from "#protocol/slides/document.ts";
 import { toLocalFileUrl } from "#src/files/localFileUrl.ts";
@@ -8,15 +9,13 @@ import { injectEmbeddedFonts, themeFontVariables } from "../fonts/deckFonts.ts";
 import { importPPTXFromBuffer, importPPTXFromFile } from "./importPptx.ts";
 import { ensureBackendImportAdapterRegistered } from "./serverPptx.ts";
 
-const TYPE = "application/vnd.openxmlformats-officedocument.presentationml.presentation";
-
 /** A file to look at, by the server's reader or, where nobody answers, by the small one. */
 export async function readPresentation(
   bytes: Uint8Array<ArrayBuffer>,
   name: string,
 ): Promise<ReadPresentation> {
   ensureBackendImportAdapterRegistered();
-  const onServer = await importPPTXFromFile(new File([bytes], name, { type: TYPE }));
+  const onServer = await importPPTXFromFile(new File([bytes], name, { type: PPTX_TYPE }));
   const read = onServer.presentation ? onServer : await importPPTXFromBuffer(bytes, name);
   if (!read.presentation) throw new Error(read.error);
   const { pages: all, ...deck } = read.presentation;

@@ -1,3 +1,4 @@
+import { isRecord } from "#protocol/values.ts";
 import type { HistoryItem, HistoryOperation } from "#protocol/api/table.ts";
 import { isSystemField, normalizeFieldType } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue, TableField } from "#protocol/tables/model.ts";
@@ -116,10 +117,7 @@ function isHidden({ field_key }: HistoryItem, fieldType: string | null): boolean
   return field_key.startsWith("_") || (type !== undefined && isSystemField(type));
 }
 
-const settingsIn = (value: unknown) =>
-  typeof value === "object" && value !== null && !Array.isArray(value)
-    ? (value as Readonly<Record<string, unknown>>)
-    : undefined;
+const settingsIn = (value: unknown) => (isRecord(value) ? value : undefined);
 
 const textIn = (settings: Readonly<Record<string, unknown>> | undefined, name: string) =>
   typeof settings?.[name] === "string" ? settings[name] : null;

@@ -1,9 +1,10 @@
+import { escapeHtml } from "#protocol/docs/escape.ts";
 import type { ThemeFonts } from "#protocol/api/slide.ts";
 import type { ThemeColorKey } from "#protocol/slides/themeColors.ts";
 import { roundTo } from "#protocol/slides/units.ts";
 import { colorIn, type Palette, plainKey } from "./colors.ts";
 import { isFormula, lineOfFormula } from "./formulas.ts";
-import { escapeHtml, openTag } from "./html.ts";
+import { openTag } from "./html.ts";
 import { type Block, writeBlocks } from "./textBlocks.ts";
 import { child, chosenForms, isOn, numberOf, textOf, type XmlNode } from "./xml.ts";
 

@@ -1,3 +1,4 @@
+import { escapeHtml } from "#protocol/docs/escape.ts";
 import { SLIDE_LIMITS } from "#protocol/api/slide.ts";
 import { createElementId } from "#protocol/slides/ids.ts";
 import { LAYER_NAMES } from "#protocol/slides/layerNames.ts";
@@ -5,7 +6,7 @@ import { readChart } from "./charts.ts";
 import { isLine, numberInFile, readConnector } from "./connectors.ts";
 import { fillNode } from "./fills.ts";
 import { type Frame, type Placing, placeWithin, readFrame } from "./frames.ts";
-import { escapeHtml, openTag } from "./html.ts";
+import { openTag } from "./html.ts";
 import { readPicture } from "./pictures.ts";
 import { placeholderOf } from "./placeholders.ts";
 import { type Fields, frameOf, readShape, textBox, textSettings } from "./shapes.ts";

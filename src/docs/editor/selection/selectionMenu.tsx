@@ -1,3 +1,4 @@
+import { ToolbarLine } from "#src/ui/toolbar.tsx";
 import type { Editor } from "@tiptap/core";
 import { useEditorState } from "@tiptap/react";
 import { type ReactNode, type RefObject, useState } from "react";
@@ -43,12 +44,12 @@ export function SelectionMenu({ editor, boundaryRef, children }: SelectionMenuPr
         onOpenChange={(open) => !open && setOpenTool(undefined)}
       >
         <NodeSelector {...tool("kind")} />
-        <Line />
+        <ToolbarLine />
         <TextButtons editor={editor} />
         <MathSelector editor={editor} />
         <LinkSelector {...tool("link")} />
         <ColorSelector {...tool("color")} />
-        {children && <Line />}
+        {children && <ToolbarLine />}
         {children}
         <TableSelectionDeleteButton editor={editor} />
       </DocBubbleMenu>
@@ -73,5 +74,3 @@ export function ReaderMenu({ editor, boundaryRef, children }: SelectionMenuProps
     </SelectionBox>
   );
 }
-
-const Line = () => <span aria-hidden className="mx-1 h-4 w-px bg-line" />;

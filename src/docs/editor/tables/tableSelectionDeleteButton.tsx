@@ -6,7 +6,7 @@ import { Trash2 } from "lucide-react";
 import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
-import { ToolbarItem } from "#src/ui/toolbar.tsx";
+import { ToolbarItem, ToolbarLine } from "#src/ui/toolbar.tsx";
 import type { TableLine } from "./insertion.ts";
 
 export interface TableSelectionDeleteButtonProps {
@@ -35,7 +35,7 @@ export function TableSelectionDeleteButton({ editor, active = true }: TableSelec
     kind === "col" ? t("tableChrome.deleteColumn", "删除此列") : t("tableChrome.deleteRow", "删除此行");
   return (
     <>
-      <span aria-hidden className="mx-1 h-4 w-px bg-line" />
+      <ToolbarLine />
       <ToolbarItem>
         <IconButton
           label={label}

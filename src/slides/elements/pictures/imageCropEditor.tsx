@@ -5,7 +5,8 @@ import type { SlideImageElement } from "#protocol/slides/model.ts";
 import { updatedElement } from "#protocol/slides/normalize.ts";
 import { typedKey } from "#src/ui/ime.ts";
 import { useDeck } from "../../store/deckScope.tsx";
-import { ElementToolbar, Tool, ToolbarLine } from "../elementToolbar.tsx";
+import { ToolbarLine } from "#src/ui/toolbar.tsx";
+import { ElementToolbar, Tool } from "../elementToolbar.tsx";
 import { followMouse } from "../followMouse.ts";
 import {
   circleOf,

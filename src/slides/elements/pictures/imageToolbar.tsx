@@ -6,7 +6,8 @@ import { useDeck } from "../../store/deckScope.tsx";
 import { isImageFile, storeImage } from "../../canvas/images/insertImages.ts";
 import { editInStep } from "../../store/editInStep.ts";
 import { PictureUpload } from "../assets.ts";
-import { ElementToolbar, Tool, ToolbarLine } from "../elementToolbar.tsx";
+import { ToolbarLine } from "#src/ui/toolbar.tsx";
+import { ElementToolbar, Tool } from "../elementToolbar.tsx";
 import { circleOf, uncropped } from "./crop.ts";
 
 export interface ImageToolbarProps {

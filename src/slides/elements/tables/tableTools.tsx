@@ -7,11 +7,11 @@ import type { TextKey } from "#src/locales/textKey.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { MenuEntries } from "#src/ui/menuEntries.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
-import { ToolbarItem } from "#src/ui/toolbar.tsx";
+import { ToolbarItem, ToolbarLine } from "#src/ui/toolbar.tsx";
 import { ColorSwatches, ThemeSwatches } from "../../text/toolbar/colorSwatches.tsx";
 import { HIGHLIGHT_COLORS, TEXT_COLORS } from "../../text/toolbar/textColors.ts";
 import { ALIGNMENTS, ToolMenu } from "../../text/toolbar/textToolbar.tsx";
-import { Tool, ToolbarLine } from "../elementToolbar.tsx";
+import { Tool } from "../elementToolbar.tsx";
 import { isOpenCell } from "./cells.ts";
 import {
   type CellRange,

@@ -1,3 +1,4 @@
+import { escapeHtml } from "#protocol/docs/escape.ts";
 import { roundTo } from "#protocol/slides/units.ts";
 import {
   attributeOf,
@@ -132,6 +133,3 @@ export function runStyleToCss(run: string, colors: ColorMap): string {
     .filter(Boolean)
     .join("; ");
 }
-
-const ENTITIES: Readonly<Record<string, string>> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
-const escapeHtml = (text: string) => text.replace(/[&<>"]/g, (sign) => ENTITIES[sign]!);

@@ -1,7 +1,7 @@
+import { PPTX_TYPE } from "#protocol/mediaTypes.ts";
 import { type ZippableFile, strFromU8, strToU8, unzipSync, zipSync } from "fflate";
 import { parseXml, writeXml, xml, type XmlElement } from "./xml.ts";
 
-export const PPTX_TYPE = "application/vnd.openxmlformats-officedocument.presentationml.presentation";
 export const OFFICE = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
 const RELATIONSHIPS = "http://schemas.openxmlformats.org/package/2006/relationships";
 /** These are packed already. */
