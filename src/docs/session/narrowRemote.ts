@@ -1,7 +1,8 @@
 import { Extension } from "@tiptap/core";
 import { isChangeOrigin } from "@tiptap/extension-collaboration";
-import { type EditorState, Selection, type Transaction } from "@tiptap/pm/state";
+import { type EditorState, Selection, TextSelection, type Transaction } from "@tiptap/pm/state";
 import { ReplaceStep } from "@tiptap/pm/transform";
+import { relativePositionToAbsolutePosition, ySyncPluginKey } from "@tiptap/y-tiptap";
 
 /**
  * The shared document replaces a whole block for each letter that somebody else types in it. The editor only hears of
@@ -11,10 +12,35 @@ export const narrowRemote = Extension.create({
   name: "narrowRemote",
   dispatchTransaction({ transaction, next }) {
     if (!isChangeOrigin(transaction)) return next(transaction);
+    keepCaretAtItsWords(transaction, this.editor.state);
     // whoever has all of it selected has not deleted it
     next(narrow(transaction, this.editor.state).setMeta("preventClearDocument", true));
   },
 });
+
+/**
+ * The binding takes a block whose text somebody else has changed for another one, and leaves the caret as many letters
+ * from its beginning as before. What is typed next would stand in the middle of other words.
+ */
+function keepCaretAtItsWords(transaction: Transaction, state: EditorState): void {
+  const { binding } = ySyncPluginKey.getState(state) ?? {};
+  const kept = binding?.beforeTransactionSelection;
+  const isUndo = transaction.getMeta(ySyncPluginKey)?.isUndoRedoOperation;
+  if (!binding || !kept || isUndo || !(state.selection instanceof TextSelection)) return;
+  const { doc } = transaction;
+  const blockAt = (within: typeof doc, position: number) =>
+    within.resolve(position).node(1)?.attrs["blockId"] as string | undefined;
+  const find = (place: typeof kept.anchor, before: number) => {
+    const now = relativePositionToAbsolutePosition(binding.doc, binding.type, place, binding.mapping);
+    if (now === null || now < 0 || now > doc.content.size || !doc.resolve(now).parent.isTextblock)
+      return null;
+    const block = blockAt(state.doc, before);
+    return block && block === blockAt(doc, now) ? now : null;
+  };
+  const anchor = find(kept.anchor, state.selection.anchor);
+  const head = find(kept.head, state.selection.head);
+  if (anchor !== null && head !== null) transaction.setSelection(TextSelection.create(doc, anchor, head));
+}
 
 /** The same change in one step, from the first difference to the last one. */
 export function narrow(transaction: Transaction, state: EditorState): Transaction {

@@ -56,6 +56,19 @@ test("of somebody else's letter, the editor hears no more than that letter", () 
   expect(textOf(there)).toBe("The xgarden gets sun|Beans");
 });
 
+test("the caret stays behind its word while somebody else writes in front of it", () => {
+  const { here, there } = openTwo("First line", "Second");
+  here.editor.commands.setTextSelection({ from: 7, to: 11 });
+  there.editor.commands.insertContentAt(1, "Ben: ");
+  there.editor.commands.insertContentAt(16, " ends");
+  const { from, to } = here.editor.state.selection;
+  expect(here.editor.state.doc.textBetween(from, to)).toBe("line");
+  here.editor.commands.setTextSelection(to);
+  there.editor.commands.deleteRange({ from: 1, to: 6 });
+  here.editor.commands.insertContent("s");
+  expect([textOf(here), textOf(there)]).toEqual(Array(2).fill("First lines ends|Second"));
+});
+
 test("somebody else may delete all of it while it is selected here", () => {
   const { here, there } = openTwo("one", "two");
   here.editor.commands.selectAll();
