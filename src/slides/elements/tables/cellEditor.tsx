@@ -24,7 +24,13 @@ const DEFAULT_SIZE = 14;
 export function CellEditor({ cell, tableRef, onSave, onMove, tools }: CellEditorProps) {
   const { t } = useTranslation("kivslide");
   const content = cell.richText ?? paragraphsOf(cell.text);
-  const editor = useTextEditing({ content, initial: content, save: onSave, label: t("element.type.table") });
+  const editor = useTextEditing({
+    content,
+    initial: content,
+    save: onSave,
+    label: t("element.type.table"),
+    isReplaced: cell.text === t("insert.table.heading", { index: cell.text.replaceAll(/\D/g, "") }),
+  });
   const { fontName, fontSize = DEFAULT_SIZE, bold, align } = readCellStyle(cell);
 
   const events = useEditorEvents(editor);

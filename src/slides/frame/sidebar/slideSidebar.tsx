@@ -1,5 +1,5 @@
 import { Layers, PanelRightClose } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
 import { CapsuleButton } from "#src/ui/capsules.tsx";
@@ -8,6 +8,7 @@ import { LowerPanel } from "#src/ui/floatingPanel.tsx";
 import { ScrollArea } from "#src/ui/scrollArea.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "#src/ui/tabs.tsx";
 import { Tooltip } from "#src/ui/tooltip.tsx";
+import { canvasToolsOf } from "../../canvas/canvasTools.ts";
 import type { SlideCanvasProps } from "../../canvas/slideCanvas.tsx";
 import { useDeck } from "../../store/deckScope.tsx";
 import { LayersContainer } from "./layersContainer.tsx";
@@ -24,7 +25,8 @@ const [LAYERS_HEIGHT, LAYERS_MIN_HEIGHT] = [220, 180];
 /** What changes the deck, one tab for each purpose, and the layers of the page below. Folded, a strip of signs stays. */
 export function SlideSidebar({ isNarrow, ...images }: SlideSidebarProps) {
   const { t } = useTranslation("kivslide");
-  const { store } = useDeck();
+  const deck = useDeck();
+  const { store } = deck;
   const tabs = useSidebarTabs(images);
   const [activeTab, setActiveTab] = useState<SidebarTabId | null>(() =>
     isNarrow ? null : store.getState().currentPage()?.elements.length ? "edit" : "insert",
@@ -40,6 +42,19 @@ export function SlideSidebar({ isNarrow, ...images }: SlideSidebarProps) {
     choose(null);
     setLayers(false);
   };
+
+  const isInTheWay = isNarrow && (active !== undefined || hasLayers);
+  const makeRoom = useEffectEvent(() => {
+    if (store.getState().editingElementId === null) fold();
+  });
+  useEffect(() => {
+    if (!isInTheWay) return undefined;
+    // whoever turns to the page wants to see all of it
+    const canvas = canvasToolsOf(deck).viewport();
+    const hear = () => makeRoom();
+    canvas.addEventListener("pointerdown", hear);
+    return () => canvas.removeEventListener("pointerdown", hear);
+  }, [deck, isInTheWay]);
 
   if (!active && !hasLayers)
     return (
