@@ -13,6 +13,7 @@ export function SidebarColumn({ children }: { children: ReactNode }) {
   const width = dragged ?? sidebarWidth;
   return (
     <aside
+      data-sidebar=""
       hidden={isHidden}
       // in a narrow window it leaves room for the work
       style={{ width: `min(${width}px, max(${LayoutConstraints.sidebar.minWidth}px, 30vw))` }}

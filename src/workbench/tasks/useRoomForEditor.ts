@@ -9,16 +9,19 @@ interface WideEditors {
 }
 
 /**
- * Folds the sidebar when an editor shows that needs width. It comes back once none is open any more, so that nothing
- * jumps while people go to and fro between a table and a document. It also stays when they have just turned to
- * another task in it: nothing goes away under the pointer.
+ * Folds the sidebar when an editor shows that needs width, but not away from under the pointer or the keyboard. It
+ * comes back once none is open any more, so that nothing jumps while people go to and fro between a table and a
+ * document.
  */
 export function useRoomForEditor(scopeKey: string, { isShown, isOpen }: WideEditors): void {
-  const before = useRef({ scopeKey, isShown: false });
+  const shownIn = useRef<string>(null);
   useLayoutEffect(() => {
-    const hasBegun = isShown && !before.current.isShown && before.current.scopeKey === scopeKey;
-    before.current = { scopeKey, isShown };
+    const hasBegun = isShown && shownIn.current !== scopeKey;
+    shownIn.current = isShown ? scopeKey : null;
     if (!isOpen) useUIStore.setState({ isSidebarFolded: false });
-    else if (hasBegun) useUIStore.setState(({ isSidebarKept }) => ({ isSidebarFolded: !isSidebarKept }));
+    else if (hasBegun && !useUIStore.getState().isSidebarKept && !isSidebarInUse())
+      useUIStore.setState({ isSidebarFolded: true });
   }, [scopeKey, isShown, isOpen]);
 }
+
+const isSidebarInUse = () => document.querySelector("[data-sidebar]:is(:hover, :focus-within)") !== null;

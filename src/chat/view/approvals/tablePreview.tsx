@@ -16,6 +16,9 @@ import type { ProposedRecord } from "./proposedRecords.ts";
 /** So many are read at a glance; the others show on a press. */
 const FIRST_RECORDS = 8;
 
+/** An earlier question may have changed it. */
+const AS_IT_IS_NOW = { gcTime: 0, staleTime: 0 } as const;
+
 interface RecordsPreviewProps {
   /** Missing for a table that would only be made. */
   tableId: string | undefined;
@@ -30,6 +33,7 @@ export function RecordsPreview({ tableId, records }: RecordsPreviewProps) {
     queryKey: ["approval-fields", tableId],
     queryFn: async () => (await apiService.call(FIELD.LIST(tableId!))).fields,
     enabled: tableId !== undefined,
+    ...AS_IT_IS_NOW,
   });
   const shown = isWhole ? records : records.slice(0, FIRST_RECORDS);
   return (
@@ -53,10 +57,11 @@ export function RecordsPreview({ tableId, records }: RecordsPreviewProps) {
 
 function RecordPreview({ record: { id, values }, fields }: { record: ProposedRecord; fields: TableField[] }) {
   const { t } = useTranslation("chat");
-  const { data: before } = useQuery({
+  const { data: before, isLoading } = useQuery({
     queryKey: ["approval-record", id],
     queryFn: () => apiService.call(RECORD.DETAIL(id!)),
     enabled: id !== undefined,
+    ...AS_IT_IS_NOW,
   });
   const primary = fields.find((field) => field.is_primary);
   const title = primary && before && cellText(primary, before.fields[primary.id]);
@@ -64,7 +69,9 @@ function RecordPreview({ record: { id, values }, fields }: { record: ProposedRec
     <>
       {id !== undefined && (
         <p className="font-semibold [overflow-wrap:anywhere]">
-          {withoutDisguise(title || (before ? t("approval.untitledRecord", "未命名记录") : id))}
+          {withoutDisguise(
+            title || (isLoading ? "…" : before ? t("approval.untitledRecord", "未命名记录") : id),
+          )}
         </p>
       )}
       {values && (
