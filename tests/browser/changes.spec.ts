@@ -76,6 +76,7 @@ test("a branch is changed with everything put aside, and a conversation goes on 
   const control = page.getByRole("button", { name: /分支、worktree/ });
   await control.click();
   await page.getByRole("menuitem", { name: "切换或新建分支…" }).click();
+  await expect(page.getByRole("combobox", { name: "切换到" })).toBeFocused();
   await page.getByRole("button", { name: "切换", exact: true }).click();
   await press(page, "保存并切换");
   await expect(control).toContainText("other");

@@ -35,7 +35,7 @@ function BranchSection({ rootPath, onDone }: { rootPath: string; onDone: () => v
   const { t } = useTranslation("kivcode");
   const { branch, changeRevision } = useCodeGitStatus(rootPath);
   const changes = useGitChanges({ rootPath, currentBranch: branch, refreshToken: changeRevision });
-  const { branches, files, currentBranchName } = changes;
+  const { branches, files, currentBranchName, isLoaded } = changes;
   const { actionKey, runGitAction } = useGitRunner(rootPath);
   const [wanted, setWanted] = useState<string>();
   const [newBranch, setNewBranch] = useState("");
@@ -115,7 +115,8 @@ function BranchSection({ rootPath, onDone }: { rootPath: string; onDone: () => v
           {t("gitFlow.branchDialogDesc", "切换到已有分支，或新建一个分支。")}
         </DialogDescription>
       </DialogHeader>
-      {others.length > 0 && (
+      {/* there from the start: else the focus begins in the name of a new branch, and Enter makes one */}
+      {(others.length > 0 || !isLoaded) && (
         <form
           className="flex items-end gap-2"
           onSubmit={(event) => {
