@@ -146,3 +146,40 @@ test("a press beside the text ends writing, and what was written stays", async (
   await expect(page.locator("[data-canvas-page]").getByText("New words")).toBeVisible();
   expect(await element(page, FIRST)).toMatchObject({ x: 60, y: 290 });
 });
+
+test("what is copied in one window is pasted in another, by the keys and from the menu", async ({
+  page,
+  context,
+}) => {
+  const other = await context.newPage();
+  await other.goto(page.url());
+  await press(other, 130, 340);
+  await other.keyboard.press("ControlOrMeta+c");
+
+  await page.bringToFront();
+  await press(page, 10, 10);
+  await page.keyboard.press("ControlOrMeta+v");
+  await expect.poll(() => selected(page)).toHaveLength(1);
+  const [pasted] = await selected(page);
+  expect(await element(page, pasted!)).toMatchObject({ x: 80, y: 310, width: 140, height: 100 });
+
+  await other.bringToFront();
+  await press(other, 320, 340);
+  await other.keyboard.press("ControlOrMeta+c");
+  await page.bringToFront();
+  await press(page, 130, 340, { button: "right" });
+  await page.getByRole("menuitem", { name: "Paste" }).click();
+  await expect.poll(() => selected(page)).not.toContain(pasted);
+  await expect.poll(async () => element(page, (await selected(page))[0]!)).toMatchObject({ x: 270, y: 310 });
+});
+
+test("a deck that takes the place of another one is seen as a whole", async ({ page }) => {
+  const zoom = () => page.evaluate(() => window.openedDeck.store.getState().zoom);
+  const before = await zoom();
+  expect(before).not.toBe(1);
+  await page.evaluate(() => {
+    const { presentation, setPresentation } = window.openedDeck.store.getState();
+    setPresentation({ ...presentation!, id: "another" });
+  });
+  await expect.poll(zoom).toBe(before);
+});

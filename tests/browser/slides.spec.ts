@@ -12,10 +12,9 @@ test("A deck is made, written on and put in order, and is there after a reload",
   const pages = page.locator("[data-page-index]");
   await page.getByRole("button", { name: "Text", exact: true }).click();
   await canvas.getByText("Double-click to edit text").dblclick();
-  const words = page.getByRole("textbox", { name: "Text" });
-  await expect(words).toBeFocused();
-  await page.keyboard.press("ControlOrMeta+A");
+  // at once, in the place of the sample text
   await page.keyboard.type("We open in January");
+  await expect(canvas).toHaveText("We open in January");
 
   await page.getByRole("button", { name: "Add slide" }).click();
   await expect(pages).toHaveCount(2);

@@ -1,3 +1,4 @@
+import type { Box } from "#protocol/slides/boxes.ts";
 import { createElementId } from "#protocol/slides/ids.ts";
 import type { SlideImageElement } from "#protocol/slides/model.ts";
 import { isImageType, validateUploadFile } from "#src/services/uploadRules.ts";
@@ -38,19 +39,25 @@ export async function insertImages(
   if (!presentation || !pageId || accepted.length === 0) return false;
 
   const { canvasWidth, canvasHeight } = presentation;
-  const pictures: { file: File; address: string; element: SlideImageElement }[] = [];
+  const read: { file: File; address: string; element: SlideImageElement }[] = [];
   for (const file of accepted) {
     const address = URL.createObjectURL(file);
-    const last = pictures.at(-1)?.element;
-    const place = last && { x: last.x + last.width + GAP };
     try {
-      const element = await createImageElementFromSrc(address, { canvasWidth, canvasHeight, ...place });
-      pictures.push({ file, address, element });
+      const element = await createImageElementFromSrc(address, { canvasWidth, canvasHeight });
+      read.push({ file, address, element });
     } catch (error) {
       URL.revokeObjectURL(address);
       onError?.("load", error instanceof Error ? error.message : "unknown");
     }
   }
+  const places = sideBySide(
+    read.map(({ element }) => element),
+    canvasWidth,
+  );
+  const pictures = read.map((picture, at) => ({
+    ...picture,
+    element: { ...picture.element, ...places[at] },
+  }));
   const arriving = pictures.map(({ address, element: { id, x, y, width, height } }): ArrivingImage => ({
     id: `${id} ${createElementId()}`,
     address,
@@ -80,6 +87,27 @@ export async function insertImages(
     pageId,
     stored.filter((element) => element !== undefined),
   );
+}
+
+/** From the first one on; where the page is too narrow for that, all get smaller alike and fill its width. */
+export function sideBySide(boxes: readonly Box[], pageWidth: number): Box[] {
+  const [first] = boxes;
+  if (!first) return [];
+  const gaps = GAP * (boxes.length - 1);
+  const width = boxes.reduce((sum, box) => sum + box.width, 0);
+  const isRoomy = first.x + width + gaps <= pageWidth;
+  const scale = isRoomy ? 1 : Math.min(1, Math.max(pageWidth - 2 * GAP - gaps, GAP) / width);
+  let x = isRoomy ? first.x : Math.max(0, (pageWidth - width * scale - gaps) / 2);
+  return boxes.map((box) => {
+    const place = {
+      x: Math.round(x),
+      y: Math.round(box.y + (box.height * (1 - scale)) / 2),
+      width: Math.max(1, Math.round(box.width * scale)),
+      height: Math.max(1, Math.round(box.height * scale)),
+    };
+    x += box.width * scale + GAP;
+    return place;
+  });
 }
 
 /** Without a way to the server the deck keeps the picture itself, to be uploaded later. */
