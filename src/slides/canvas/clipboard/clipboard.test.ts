@@ -98,6 +98,8 @@ it.each([
   ["<p> </p>", "words", "<p>words</p>"],
 ])("makes a text box of %j and %j", (html, text, content) => {
   expect(pasteText(deck, html, text)).toBe(true);
-  expect(now().selectedElements()).toMatchObject([{ type: "text", content, x: 320, width: 640 }]);
+  expect(now().selectedElements()).toMatchObject([
+    { type: "text", content, x: 320, width: 640, defaultFontSize: 24 },
+  ]);
   expect(pasteText(deck, "", " \n")).toBe(false);
 });

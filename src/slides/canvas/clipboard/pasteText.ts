@@ -9,6 +9,8 @@ import { sanitizeSlideHtml } from "../../text/sanitizeSlideHtml.ts";
 const MOST_WIDTH = 640;
 const MARGIN = 40;
 const HEIGHT = 120;
+/** In points, as in a new text box. */
+const FONT_SIZE = 24;
 
 /** As a new text box; false when there is nothing to see in it. */
 export function pasteText(deck: Deck, html: string, text: string): boolean {
@@ -30,6 +32,7 @@ export function pasteText(deck: Deck, html: string, text: string): boolean {
     locked: false,
     content,
     defaultFontName: theme.fontName || "Microsoft YaHei",
+    defaultFontSize: FONT_SIZE,
     defaultColor: theme.fontColor || "#1f2937",
     verticalAlign: "top",
     autoFit: "resize",
