@@ -10,9 +10,11 @@ process.env.NODE_COMPILE_CACHE ??= COMPILE_CACHE;
 
 const NODE_TESTS = ["{host,backend,machine,scripts,protocol}/**/*.test.ts"];
 /** Those that replace modules, or let a window of the pages talk to the backend. */
-const madeByVite = globSync(NODE_TESTS, { cwd: import.meta.dirname }).filter((file) =>
-  /\bvi\.mock\(|"#src\/|\/testWindow\.ts"/.test(readFileSync(join(import.meta.dirname, file), "utf8")),
-);
+const madeByVite = globSync(NODE_TESTS, { cwd: import.meta.dirname })
+  .filter((file) =>
+    /\bvi\.mock\(|"#src\/|\/testWindow\.ts"/.test(readFileSync(join(import.meta.dirname, file), "utf8")),
+  )
+  .map((file) => file.replaceAll("\\", "/"));
 
 const onNode = {
   environment: "node",
