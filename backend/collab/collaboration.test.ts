@@ -13,7 +13,7 @@ import { COLLAB_PATH } from "#protocol/collab.ts";
 import { CollabProvider } from "#src/realtime/collabProvider.ts";
 import { delay } from "#src/services/flow.ts";
 import { openCuttableLink } from "../../tests/cuttableLink.ts";
-import { PATIENCE_MS } from "../../tests/patience.ts";
+import { eventually } from "../../tests/eventually.ts";
 import { MINUTE } from "../core/time.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
@@ -92,8 +92,6 @@ function open(
     text: () => provider.getYDoc().getText("body").toString(),
   };
 }
-
-const eventually = (check: () => void) => vi.waitFor(check, { timeout: PATIENCE_MS, interval: 10 });
 
 type Window = ReturnType<typeof open>;
 

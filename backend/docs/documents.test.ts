@@ -26,7 +26,7 @@ import { COLLAB_PATH, sharedName } from "#protocol/collab.ts";
 import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
 import { documentSchema } from "#protocol/docs/schema.ts";
 import { CollabProvider } from "#src/realtime/collabProvider.ts";
-import { PATIENCE_MS } from "../../tests/patience.ts";
+import { eventually } from "../../tests/eventually.ts";
 import { HOUR } from "../core/time.ts";
 import { createPages } from "../resources/testing.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
@@ -129,7 +129,6 @@ function open(person: TestPerson, id: string, { hasCopy = false } = {}) {
     },
   };
 }
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: PATIENCE_MS, interval: 10 });
 const synced = (...windows: ReturnType<typeof open>[]) =>
   eventually(() => {
     for (const { state, provider } of windows) {

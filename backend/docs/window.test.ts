@@ -7,6 +7,7 @@ import { VERSION, type VersionPage, type VersionPreviewData } from "#protocol/ap
 import { COLLAB_PATH, sharedName } from "#protocol/collab.ts";
 import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
 import type { DocumentSession } from "#src/docs/session/session.ts";
+import { eventually } from "../../tests/eventually.ts";
 import { PATIENCE_MS, TEST_TIMEOUT_MS } from "../../tests/patience.ts";
 import { OF_OTHERS, openTestWindow } from "../../tests/testWindow.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
@@ -115,7 +116,6 @@ function textStart({ editor }: DocumentSession, blockId: string): number {
   return start;
 }
 const textOf = ({ editor }: DocumentSession) => editor.getText({ blockSeparator: "|" });
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: PATIENCE_MS, interval: 10 });
 
 function openForBob(id: string) {
   const provider = new window.CollabProvider({

@@ -8,6 +8,7 @@ import { editSlideDocument, readPages, type SlideDocumentEdits } from "#protocol
 import { projectPageToSlidePage } from "#protocol/slides/record.ts";
 import { wordsOfPage } from "#protocol/slides/words.ts";
 import type { OpenDeck } from "#src/slides/sync/session.ts";
+import { eventually } from "../../tests/eventually.ts";
 import { PATIENCE_MS, TEST_TIMEOUT_MS } from "../../tests/patience.ts";
 import { OF_OTHERS, openTestWindow } from "../../tests/testWindow.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
@@ -74,7 +75,6 @@ const signIn = () => wire.signIn(ann, organizationId);
 const closeHere = () => window.runAllResetActions("logout");
 /** Cut off, she doesn't wait for a minute until the pages travel by requests. */
 const hurry = () => void (patience.untilSavedRoad = 100);
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: PATIENCE_MS, interval: 10 });
 
 /** Three pages with a text each. */
 async function create(role: SharedRole = "editor"): Promise<string> {

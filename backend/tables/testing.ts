@@ -9,7 +9,16 @@ import {
   TABLE,
 } from "#protocol/api/table.ts";
 import type { TableField, TableInfo, TableRecord } from "#protocol/tables/model.ts";
-import type { TestBackend, TestPerson } from "../testing.ts";
+import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
+
+/** A backend with a table of Ann's, whose colleague Bob doesn't have it yet. */
+export async function startWithTable() {
+  const backend = await startTestBackend();
+  const team = await backend.createTeam();
+  const client = createTableClient(backend, team.id);
+  const [ann, bob] = [team.owner, await team.add("editor")];
+  return { backend, client, ann, bob, table: await client.createTable(ann) };
+}
 
 /** What tests of tables ask a backend, as these people. */
 export function createTableClient(backend: TestBackend, organization_id: string) {

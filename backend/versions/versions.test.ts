@@ -12,7 +12,7 @@ import {
   type VersionRecord,
 } from "#protocol/api/version.ts";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
-import { PATIENCE_MS } from "../../tests/patience.ts";
+import { eventually } from "../../tests/eventually.ts";
 import { DAY, HOUR, MINUTE } from "../core/time.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
@@ -96,7 +96,6 @@ const share = (person: TestPerson, permission: string) =>
   ask(ann, "POST", RESOURCE_SHARING.INVITE("doc", id), { body: { user_ids: [person.id], permission } });
 const numbers = async (...query: Parameters<typeof list>) =>
   (await list(...query)).versions.map(({ number }) => number);
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: PATIENCE_MS, interval: 10 });
 
 describe("a version is made", () => {
   it("when somebody asks for one, if anything has changed", async () => {

@@ -1,12 +1,10 @@
 import type { Page } from "@playwright/test";
 import { composer, expect, open, test as demoTest } from "./demo.ts";
 import { startNorvane } from "../startNorvane.ts";
-import { inFront, openAs, organizationMenu, press, test } from "./norvane.ts";
+import { enterTeam, inFront, openAs, press, test } from "./norvane.ts";
 
-async function openAgents(page: Page, team: RegExp): Promise<void> {
-  await organizationMenu(page).click();
-  await page.getByRole("menuitemradio", { name: team }).click();
-  await expect(organizationMenu(page)).toHaveText(team);
+async function openAgents(page: Page): Promise<void> {
+  await enterTeam(page);
   await press(page, "AI 分身");
 }
 
@@ -22,11 +20,11 @@ test("somebody makes an agent, which colleagues see at once; it rests and comes 
   const team = await norvane.backend.createTeam();
   const ben = await team.add("viewer");
   await openAs(team.owner, norvane, page);
-  await openAgents(page, /Team/);
+  await openAgents(page);
   const other = await startNorvane(norvane.backend);
   const theirs = await (await browser.newContext({ locale: "zh-CN" })).newPage();
   await openAs(ben, other, theirs);
-  await openAgents(theirs, /Team/);
+  await openAgents(theirs);
   await expect(theirs.getByTestId("sidebar-agents-create-button")).toBeDisabled();
 
   await press(page, "开新分身");

@@ -4,7 +4,7 @@ import type { Page } from "@playwright/test";
 import { startService } from "../connectors/service.ts";
 import { MCP_CONNECTION } from "#protocol/api/connector.ts";
 import { composer, open, test as demoTest } from "./demo.ts";
-import { expect, openAs, organizationMenu, press, test } from "./norvane.ts";
+import { enterTeam, expect, openAs, press, test } from "./norvane.ts";
 
 /** For Pellor, who does the tasks. */
 async function connectShop(page: Page, shop: object) {
@@ -130,8 +130,7 @@ test("colleagues use what a member shares with keys of their own", async ({ page
     body: { name: "Shop", endpoint: service.url, header_keys: ["X-Key"] },
   });
   await openAs(ben, norvane, page);
-  await organizationMenu(page).click();
-  await page.getByRole("menuitemradio", { name: /Team/ }).click();
+  await enterTeam(page);
   await press(page, "Skill");
   await page.getByRole("tab", { name: "连接器" }).click();
   await page.getByRole("region", { name: "组织精选" }).getByRole("button", { name: "接入" }).click();

@@ -1,9 +1,8 @@
 import type { Browser, Page } from "@playwright/test";
-import { AUTH } from "#protocol/api/auth.ts";
 import { DOCUMENT, type DocumentAnswer } from "#protocol/api/document.ts";
 import { RESOURCE_SHARING, type SharedRole } from "#protocol/api/resource.ts";
 import { type Norvane, startNorvane } from "../startNorvane.ts";
-import { expect, inFront, openAs, organizationMenu, press, test } from "./norvane.ts";
+import { enterTeam, expect, inFront, openAs, press, rename, test } from "./norvane.ts";
 
 const TEXT = `The new form asks a single question at a time and shows the price from the first step on.
 
@@ -31,11 +30,7 @@ async function openTogether(norvane: Norvane, page: Page, browser: Browser, perm
   const team = await backend.createTeam();
   const ben = await team.add("editor");
   const { token } = team.owner;
-  for (const [person, nickname] of [
-    [team.owner, "Ada"],
-    [ben, "Ben"],
-  ] as const)
-    await backend.request("PATCH", AUTH.UPDATE_PROFILE, { token: person.token, body: { nickname } });
+  await rename(backend, { Ada: team.owner, Ben: ben });
   const body = { organization_id: team.id, title: "Booking", markdown: TEXT, space_id: null };
   const { data } = await backend.request<DocumentAnswer>("POST", DOCUMENT.CREATE, { token, body });
   await backend.request("POST", RESOURCE_SHARING.INVITE("kivdoc", data!.document.id), {
@@ -50,9 +45,7 @@ async function openTogether(norvane: Norvane, page: Page, browser: Browser, perm
   ] as const) {
     await window.setViewportSize({ width: 1440, height: 900 });
     await openAs(person, house, window);
-    await organizationMenu(window).click();
-    await window.getByRole("menuitemradio", { name: /Team/ }).click();
-    await expect(organizationMenu(window)).toHaveText(/Team/);
+    await enterTeam(window);
     await press(window, "云文档");
   }
   await page.getByRole("row").filter({ hasText: "Booking" }).click();

@@ -4,15 +4,10 @@ import { RESOURCE_SHARING } from "#protocol/api/resource.ts";
 import { RECORD, TABLE } from "#protocol/api/table.ts";
 import type { TableInfo } from "#protocol/tables/model.ts";
 import { startNorvane } from "../startNorvane.ts";
-import { expect, openAs, organizationMenu, press, test } from "./norvane.ts";
-
-const cell = (page: Page, text: string) =>
-  page.locator("canvas [role=gridcell]", { hasText: new RegExp(`^${text}$`) });
+import { cell, enterTeam, expect, openAs, press, test } from "./norvane.ts";
 
 async function openDrive(page: Page): Promise<void> {
-  await organizationMenu(page).click();
-  await page.getByRole("menuitemradio", { name: /Team/ }).click();
-  await expect(organizationMenu(page)).toHaveText(/Team/);
+  await enterTeam(page);
   await press(page, "云文档");
 }
 

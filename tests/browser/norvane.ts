@@ -1,6 +1,7 @@
 import { expect, type Page, test as base } from "@playwright/test";
+import { AUTH } from "#protocol/api/auth.ts";
 import type { NorvaneBridge } from "#protocol/host/bridge.ts";
-import type { TestPerson } from "../../backend/testing.ts";
+import type { TestBackend, TestPerson } from "../../backend/testing.ts";
 import { type Norvane, startNorvane } from "../startNorvane.ts";
 
 export { expect };
@@ -56,6 +57,23 @@ export const tourTarget = (page: Page, name: string) =>
   page.locator(`[data-onboarding-target=new-user-organization-${name}]`);
 
 export const organizationMenu = (page: Page) => tourTarget(page, "team-switcher");
+
+/** Goes from a person's own organisation to that of `createTeam()`. */
+export async function enterTeam(page: Page): Promise<void> {
+  await organizationMenu(page).click();
+  await page.getByRole("menuitemradio", { name: /Team/ }).click();
+  await expect(organizationMenu(page)).toHaveText(/Team/);
+}
+
+/** Gives people the names by which others see them. */
+export async function rename(backend: TestBackend, people: Record<string, TestPerson>): Promise<void> {
+  for (const [nickname, { token }] of Object.entries(people))
+    await backend.request("PATCH", AUTH.UPDATE_PROFILE, { token, body: { nickname } });
+}
+
+/** As a screen reader finds it: within the canvas stand the cells in sight, which the page itself doesn't draw. */
+export const cell = (page: Page, text: string, role: "gridcell" | "columnheader" = "gridcell") =>
+  page.locator(`canvas [role=${role}]`, { hasText: new RegExp(`^${text}$`) });
 
 export const hasStarted = (page: Page) => page.waitForFunction(() => !document.querySelector(".boot-screen"));
 

@@ -1,21 +1,15 @@
 import type { Page } from "@playwright/test";
-import { AUTH } from "#protocol/api/auth.ts";
 import { RESOURCE_SHARING } from "#protocol/api/resource.ts";
 import { FIELD, RECORD, TABLE } from "#protocol/api/table.ts";
 import type { TableField, TableInfo } from "#protocol/tables/model.ts";
 import type { TestBackend, TestPerson } from "../../backend/testing.ts";
 import { startNorvane } from "../startNorvane.ts";
-import { expect, inFront, openAs, organizationMenu, press, test } from "./norvane.ts";
+import { cell, enterTeam, expect, inFront, openAs, press, rename, test } from "./norvane.ts";
 
-/** As a screen reader finds it: within the canvas stand the cells in sight, which the page itself doesn't draw. */
-const cell = (page: Page, text: string) =>
-  page.locator("canvas [role=gridcell]", { hasText: new RegExp(`^${text}$`) });
 const record = (page: Page) => page.getByRole("dialog").first();
 
-async function openPlan(page: Page, team: RegExp): Promise<void> {
-  await organizationMenu(page).click();
-  await page.getByRole("menuitemradio", { name: team }).click();
-  await expect(organizationMenu(page)).toHaveText(team);
+async function openPlan(page: Page): Promise<void> {
+  await enterTeam(page);
   await press(page, "云文档");
   await page.getByRole("row", { name: /^Plan/ }).click();
   await expect(cell(page, "Boats")).toBeAttached();
@@ -57,7 +51,7 @@ test("a record is filled in by keyboard, links one that is made on the way, keep
   const team = await norvane.backend.createTeam();
   await makePlan(norvane.backend, team.id, team.owner);
   await openAs(team.owner, norvane, page);
-  await openPlan(page, /Team/);
+  await openPlan(page);
   await openFirst(page);
 
   await record(page).getByLabel("Pieces").focus();
@@ -105,8 +99,7 @@ test("two people work on a record: neither loses a word, and who is mentioned fi
   const { backend } = norvane;
   const team = await backend.createTeam();
   const ben = await team.add("editor");
-  for (const [{ token }, nickname] of [[team.owner, "Ada"] as const, [ben, "Ben"] as const])
-    await backend.request("PATCH", AUTH.UPDATE_PROFILE, { token, body: { nickname } });
+  await rename(backend, { Ada: team.owner, Ben: ben });
   const plan = await makePlan(backend, team.id, team.owner);
   const share = String(RESOURCE_SHARING.INVITE("kivdata", plan.id));
   await backend.request("POST", share, {
@@ -115,7 +108,7 @@ test("two people work on a record: neither loses a word, and who is mentioned fi
   });
 
   await openAs(team.owner, norvane, page);
-  await openPlan(page, /Team/);
+  await openPlan(page);
   await openFirst(page);
   await record(page).getByLabel("Pieces").fill("12");
 
@@ -159,7 +152,7 @@ test("a table's history shows what was deleted, and brings it back", async ({ no
   const team = await backend.createTeam();
   await makePlan(backend, team.id, team.owner);
   await openAs(team.owner, norvane, page);
-  await openPlan(page, /Team/);
+  await openPlan(page);
   await page
     .locator("canvas")
     .locator("..")

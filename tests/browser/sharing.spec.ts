@@ -1,18 +1,15 @@
 import type { Page } from "@playwright/test";
-import { AUTH } from "#protocol/api/auth.ts";
 import { DOCUMENT } from "#protocol/api/document.ts";
 import { RESOURCE_SHARING } from "#protocol/api/resource.ts";
 import { RECORD, RECORD_COMMENT, TABLE } from "#protocol/api/table.ts";
 import type { TableInfo } from "#protocol/tables/model.ts";
 import { startNorvane } from "../startNorvane.ts";
-import { expect, inFront, openAs, organizationMenu, press, test } from "./norvane.ts";
+import { enterTeam, expect, inFront, openAs, organizationMenu, press, rename, test } from "./norvane.ts";
 
 const textOf = (page: Page) => page.locator(".kivdoc-text");
 
-async function openDrive(page: Page, team: RegExp): Promise<void> {
-  await organizationMenu(page).click();
-  await page.getByRole("menuitemradio", { name: team }).click();
-  await expect(organizationMenu(page)).toHaveText(team);
+async function openDrive(page: Page): Promise<void> {
+  await enterTeam(page);
   await press(page, "云文档");
 }
 
@@ -24,15 +21,14 @@ test("a document is shared, the colleague asks to edit it, and writes as soon as
   const { backend } = norvane;
   const team = await backend.createTeam();
   const ben = await team.add("editor");
-  for (const [{ token }, nickname] of [[team.owner, "Ada"] as const, [ben, "Ben"] as const])
-    await backend.request("PATCH", AUTH.UPDATE_PROFILE, { token, body: { nickname } });
+  await rename(backend, { Ada: team.owner, Ben: ben });
   await backend.request("POST", String(DOCUMENT.CREATE), {
     token: team.owner.token,
     body: { organization_id: team.id, title: "Plan", space_id: null },
   });
 
   await openAs(team.owner, norvane, page);
-  await openDrive(page, /Team/);
+  await openDrive(page);
   await page.getByRole("row").filter({ hasText: "Plan" }).click();
   await press(page, "分享");
   await page.getByRole("searchbox", { name: "添加组织成员" }).click();
@@ -43,7 +39,7 @@ test("a document is shared, the colleague asks to edit it, and writes as soon as
   const other = await startNorvane(backend);
   const theirs = await (await browser.newContext({ locale: "zh-CN" })).newPage();
   await openAs(ben, other, theirs);
-  await openDrive(theirs, /Team/);
+  await openDrive(theirs);
   await press(theirs, "通知");
   await theirs.getByRole("button", { name: /Ada 与你分享了「Plan」/ }).click();
   await expect(theirs.getByText("仅可查看")).toBeVisible();
@@ -87,7 +83,7 @@ test("whoever has a table's link reads it without signing in", async ({ page, br
     body: { organization_id: team.id, name: "Customers", space_id: null },
   });
   await openAs(team.owner, norvane, page);
-  await openDrive(page, /Team/);
+  await openDrive(page);
   await page.getByRole("row").filter({ hasText: "Customers" }).click();
   await press(page, "分享");
   await page.getByRole("combobox", { name: "谁可以打开" }).click();

@@ -2,7 +2,7 @@ import type { Page } from "@playwright/test";
 import { SKILLS } from "#protocol/api/skills.ts";
 import { startNorvane } from "../startNorvane.ts";
 import { composer, open, test as demoTest } from "./demo.ts";
-import { expect, openAs, organizationMenu, press, test } from "./norvane.ts";
+import { enterTeam, expect, openAs, press, test } from "./norvane.ts";
 
 const skillMd = (name: string, more = "", text = "Open the table.") =>
   `---\nname: ${name}\ndescription: Writes the report.\n${more}---\n\n${text}\n`;
@@ -72,9 +72,7 @@ test("colleagues get a shared skill as it was, and use it once they have said ye
   const body = { organization_id: team.id, slug: "offers", name: "Offers", files };
   await backend.request("POST", SKILLS.CREATE, { token: team.owner.token, body });
   const openSkills = async (window: Page) => {
-    await organizationMenu(window).click();
-    await window.getByRole("menuitemradio", { name: /Team/ }).click();
-    await expect(organizationMenu(window)).toHaveText(/Team/);
+    await enterTeam(window);
     await press(window, "Skill");
   };
 

@@ -1,9 +1,5 @@
-import type { Page } from "@playwright/test";
 import { expect, open, test } from "./demo.ts";
-import { press, screenSays } from "./norvane.ts";
-
-const cell = (page: Page, text: string, role: "gridcell" | "columnheader" = "gridcell") =>
-  page.locator(`canvas [role=${role}]`, { hasText: new RegExp(`^${text}$`) });
+import { cell, press, screenSays } from "./norvane.ts";
 
 const ORDERS = "Boat,Status,Length\nSloop,进行中,9\nKetch,已完成,long\nYawl,,12";
 

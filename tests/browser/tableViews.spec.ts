@@ -3,7 +3,7 @@ import { FORM_SHARE, type FormShareRecord } from "#protocol/api/form.ts";
 import { FIELD, RECORD, type RecordList, TABLE, VIEW } from "#protocol/api/table.ts";
 import type { TableField, TableInfo, TableView } from "#protocol/tables/model.ts";
 import type { Norvane } from "../startNorvane.ts";
-import { expect, hasStarted, inFront, openAs, organizationMenu, press, test } from "./norvane.ts";
+import { enterTeam, expect, hasStarted, inFront, openAs, press, test } from "./norvane.ts";
 
 const STATUS = { choices: ["Open", "Busy", "Done"].map((value) => ({ value, label: value })) };
 
@@ -31,9 +31,7 @@ async function prepareBoats({ backend }: Norvane) {
 }
 
 async function openBoats(page: Page): Promise<void> {
-  await organizationMenu(page).click();
-  await page.getByRole("menuitemradio", { name: /Team/ }).click();
-  await expect(organizationMenu(page)).toHaveText(/Team/);
+  await enterTeam(page);
   await press(page, "云文档");
   await page.getByRole("row").filter({ hasText: "Boats" }).click();
 }

@@ -2,10 +2,7 @@ import type { Page } from "@playwright/test";
 import { FIELD, RECORD, TABLE, VIEW } from "#protocol/api/table.ts";
 import type { TableView } from "#protocol/tables/model.ts";
 import { expect, open, test } from "./demo.ts";
-
-/** As a screen reader finds it: within the canvas stand the cells in sight, which the page itself doesn't draw. */
-const cell = (page: Page, text: string, role: "gridcell" | "columnheader" = "gridcell") =>
-  page.locator(`canvas [role=${role}]`, { hasText: new RegExp(`^${text}$`) });
+import { cell } from "./norvane.ts";
 
 /** What another program has copied. */
 const paste = (page: Page, text: string) =>

@@ -1,17 +1,11 @@
 import type { Page } from "@playwright/test";
-import { AUTH } from "#protocol/api/auth.ts";
 import { RECORD, TABLE } from "#protocol/api/table.ts";
 import type { TableInfo } from "#protocol/tables/model.ts";
 import { startNorvane } from "../startNorvane.ts";
-import { expect, inFront, openAs, organizationMenu, press, test } from "./norvane.ts";
-
-const cell = (page: Page, text: string) =>
-  page.locator("canvas [role=gridcell]", { hasText: new RegExp(`^${text}$`) });
+import { cell, enterTeam, expect, inFront, openAs, press, rename, test } from "./norvane.ts";
 
 async function openTable(page: Page, name: string): Promise<void> {
-  await organizationMenu(page).click();
-  await page.getByRole("menuitemradio", { name: /Team/ }).click();
-  await expect(organizationMenu(page)).toHaveText(/Team/);
+  await enterTeam(page);
   await press(page, "云文档");
   await page.getByRole("row").filter({ hasText: name }).click();
   await expect(page.locator("canvas")).toBeVisible();
@@ -34,8 +28,7 @@ test("two people edit a table at once, see each other, and lose nothing when one
   const { backend } = norvane;
   const team = await backend.createTeam();
   const ben = await team.add("admin");
-  for (const [{ token }, nickname] of [[team.owner, "Ada"] as const, [ben, "Ben"] as const])
-    await backend.request("PATCH", AUTH.UPDATE_PROFILE, { token, body: { nickname } });
+  await rename(backend, { Ada: team.owner, Ben: ben });
   const ask = <Data>(method: string, path: string, body: object) =>
     backend.request<Data>(method, path, { token: team.owner.token, body });
   const { data: table } = await ask<TableInfo>("POST", String(TABLE.CREATE), {

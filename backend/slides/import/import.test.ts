@@ -1,12 +1,13 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { strToU8, zipSync } from "fflate";
-import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, expect, it } from "vitest";
 import { withQuery } from "#protocol/api/path.ts";
 import { type ParsedPptx, type PptxImportStatus, SLIDE, type SlideProject } from "#protocol/api/slide.ts";
 import type { SlideElement } from "#protocol/slides/model.ts";
 import { wordsOfElement } from "#protocol/slides/words.ts";
-import { PATIENCE_MS, TEST_TIMEOUT_MS } from "../../../tests/patience.ts";
+import { eventually } from "../../../tests/eventually.ts";
+import { TEST_TIMEOUT_MS } from "../../../tests/patience.ts";
 import { colorIn } from "./pptx/colors.ts";
 import { openFont } from "./pptx/fonts.ts";
 import { parseXml } from "./pptx/xml.ts";
@@ -23,8 +24,6 @@ beforeAll(async () => {
 }, TEST_TIMEOUT_MS);
 afterAll(() => backend.close());
 
-const eventually = <Result>(check: () => Promise<Result>) =>
-  vi.waitFor(check, { timeout: PATIENCE_MS, interval: 20 });
 const sample = readFileSync(join(import.meta.dirname, "samples/school-open-day.pptx"));
 
 async function importFile(content: Uint8Array, name = "Open day.pptx"): Promise<PptxImportStatus> {

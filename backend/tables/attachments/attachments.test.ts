@@ -5,8 +5,8 @@ import { STORAGE } from "#protocol/api/storage.ts";
 import { RECORD, UNDO_REDO, VIEW } from "#protocol/api/table.ts";
 import type { AttachmentReference, TableField, TableInfo } from "#protocol/tables/model.ts";
 import { DAY } from "../../core/time.ts";
-import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
-import { createTableClient, type TableClient } from "../testing.ts";
+import type { TestBackend, TestPerson } from "../../testing.ts";
+import { startWithTable, type TableClient } from "../testing.ts";
 
 let backend: TestBackend;
 let client: TableClient;
@@ -17,12 +17,7 @@ let files: TableField;
 let record: string;
 
 beforeEach(async () => {
-  backend = await startTestBackend();
-  const team = await backend.createTeam();
-  ann = team.owner;
-  bob = await team.add("editor");
-  client = createTableClient(backend, team.id);
-  table = await client.createTable(ann);
+  ({ backend, client, ann, bob, table } = await startWithTable());
   files = (await client.createField(ann, table, { name: "Files", field_type: "attachment" })).data!;
   record = (await client.fill(ann, table, { 名称: "一" }))[0]!.id;
 });

@@ -19,8 +19,8 @@ import type { FormConfig } from "#protocol/tables/form.ts";
 import type { AttachmentReference, TableField, TableInfo, TableView } from "#protocol/tables/model.ts";
 import { createBackend } from "../../server.ts";
 import { DAY, MINUTE } from "../../core/time.ts";
-import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
-import { createTableClient, type TableClient } from "../testing.ts";
+import type { TestBackend, TestPerson } from "../../testing.ts";
+import { startWithTable, type TableClient } from "../testing.ts";
 
 let backend: TestBackend;
 let client: TableClient;
@@ -32,12 +32,7 @@ let title: TableField;
 let fields: Record<"phone" | "files" | "secret" | "person" | "link", TableField>;
 
 beforeEach(async () => {
-  backend = await startTestBackend();
-  const team = await backend.createTeam();
-  ann = team.owner;
-  bob = await team.add("editor");
-  client = createTableClient(backend, team.id);
-  table = await client.createTable(ann);
+  ({ backend, client, ann, bob, table } = await startWithTable());
   const projects = await client.createTable(ann, { name: "项目" });
   await client.fill(ann, projects, { 名称: "海" }, { 名称: "山" });
   [title] = (await client.fieldsOf(ann, table)) as [TableField];

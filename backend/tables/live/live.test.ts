@@ -15,7 +15,7 @@ import type { TableField, TableInfo, TableRecord } from "#protocol/tables/model.
 import { allocatePositionIdBetween } from "#protocol/tables/positions.ts";
 import { CollabProvider } from "#src/realtime/collabProvider.ts";
 import { openCuttableLink } from "../../../tests/cuttableLink.ts";
-import { PATIENCE_MS } from "../../../tests/patience.ts";
+import { eventually } from "../../../tests/eventually.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
 import { createTableClient, type TableClient } from "../testing.ts";
 
@@ -45,8 +45,6 @@ afterEach(async () => {
   for (const end of endings.reverse()) await end();
   await backend.close();
 });
-
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: PATIENCE_MS, interval: 10 });
 
 /** A window in which somebody has the table open. */
 function open(

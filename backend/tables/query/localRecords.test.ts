@@ -13,8 +13,8 @@ import { buildLocalViewRecords, findLocalCells } from "#src/tables/data/query/lo
 import { buildLocalStatistics } from "#src/tables/data/query/localStatistics.ts";
 import type { LocalTable } from "#src/tables/data/query/localTable.ts";
 import { statisticFunctionsFor } from "#src/tables/data/statistics.ts";
-import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
-import { createTableClient, type TableClient } from "../testing.ts";
+import type { TestBackend, TestPerson } from "../../testing.ts";
+import { startWithTable, type TableClient } from "../testing.ts";
 
 /** Windows that hold a whole table answer its views themselves: people must see the same either way. */
 
@@ -29,11 +29,7 @@ const CHOICES = { choices: ["Open", "Done", "Lost"].map((value) => ({ value, lab
 const ZONE = { formatting: { date: "YYYY-MM-DD", time: "HH:mm", timeZone: "Asia/Shanghai" } };
 
 beforeAll(async () => {
-  backend = await startTestBackend();
-  const team = await backend.createTeam();
-  ann = team.owner;
-  client = createTableClient(backend, team.id);
-  table = await client.createTable(ann);
+  ({ backend, client, ann, table } = await startWithTable());
   for (const [name, field_type, options] of [
     ["Status", "select", CHOICES],
     ["Tags", "multi_select", CHOICES],

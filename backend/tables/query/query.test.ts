@@ -17,8 +17,8 @@ import {
 import { groupPath } from "#protocol/tables/groupPath.ts";
 import type { TableField, TableInfo, TableRecord } from "#protocol/tables/model.ts";
 import type { StatisticFunction } from "#protocol/tables/statistics.ts";
-import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
-import { createTableClient, type TableClient } from "../testing.ts";
+import type { TestBackend, TestPerson } from "../../testing.ts";
+import { startWithTable, type TableClient } from "../testing.ts";
 
 let backend: TestBackend;
 let client: TableClient;
@@ -29,12 +29,7 @@ let fields: TableField[];
 let viewId: string;
 
 beforeEach(async () => {
-  backend = await startTestBackend();
-  const team = await backend.createTeam();
-  ann = team.owner;
-  bob = await team.add("editor");
-  client = createTableClient(backend, team.id);
-  table = await client.createTable(ann);
+  ({ backend, client, ann, bob, table } = await startWithTable());
   const choices = ["Open", "Done"].map((value) => ({ value, label: value }));
   await client.createField(ann, table, { name: "Status", field_type: "select", options: { choices } });
   await client.createField(ann, table, { name: "Amount", field_type: "number" });

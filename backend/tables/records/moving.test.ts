@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { type MoveRecordsRequest, RECORD, UNDO_REDO, VIEW } from "#protocol/api/table.ts";
 import type { LinkedRecord, TableField, TableInfo, TableRecord } from "#protocol/tables/model.ts";
-import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
-import { createTableClient, type TableClient } from "../testing.ts";
+import type { TestBackend, TestPerson } from "../../testing.ts";
+import { startWithTable, type TableClient } from "../testing.ts";
 
 let backend: TestBackend;
 let client: TableClient;
@@ -12,11 +12,7 @@ let title: TableField;
 let records: Record<string, TableRecord>;
 
 beforeEach(async () => {
-  backend = await startTestBackend();
-  const team = await backend.createTeam();
-  ann = team.owner;
-  client = createTableClient(backend, team.id);
-  table = await client.createTable(ann);
+  ({ backend, client, ann, table } = await startWithTable());
   title = (await client.fieldsOf(ann, table))[0]!;
   const made = await client.fill(ann, table, ...["a", "b", "c", "d", "e"].map((name) => ({ 名称: name })));
   records = Object.fromEntries(made.map((record) => [record.fields[title.id], record]));

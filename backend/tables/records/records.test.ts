@@ -3,8 +3,8 @@ import { RECORD, TABLE, TABLE_EVENT } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
 import type { TableField, TableInfo, TableRecord } from "#protocol/tables/model.ts";
 import type { BackendEvent } from "../../core/events.ts";
-import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
-import { createTableClient, type TableClient } from "../testing.ts";
+import type { TestBackend, TestPerson } from "../../testing.ts";
+import { startWithTable, type TableClient } from "../testing.ts";
 
 let backend: TestBackend;
 let client: TableClient;
@@ -15,11 +15,7 @@ let amount: TableField;
 let events: BackendEvent[];
 
 beforeEach(async () => {
-  backend = await startTestBackend();
-  const team = await backend.createTeam();
-  ann = team.owner;
-  client = createTableClient(backend, team.id);
-  table = await client.createTable(ann);
+  ({ backend, client, ann, table } = await startWithTable());
   amount = (await client.createField(ann, table, { name: "Amount", field_type: "number" })).data!;
   title = (await client.fieldsOf(ann, table))[0]!;
   events = [];

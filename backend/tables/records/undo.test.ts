@@ -4,8 +4,8 @@ import { STORAGE } from "#protocol/api/storage.ts";
 import { FIELD, RECORD, UNDO_REDO } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
 import type { TableField, TableInfo, TableRecord } from "#protocol/tables/model.ts";
-import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
-import { createTableClient, type TableClient } from "../testing.ts";
+import type { TestBackend, TestPerson } from "../../testing.ts";
+import { startWithTable, type TableClient } from "../testing.ts";
 
 let backend: TestBackend;
 let client: TableClient;
@@ -16,12 +16,7 @@ let title: TableField;
 let amount: TableField;
 
 beforeEach(async () => {
-  backend = await startTestBackend();
-  const team = await backend.createTeam();
-  ann = team.owner;
-  bob = await team.add("editor");
-  client = createTableClient(backend, team.id);
-  table = await client.createTable(ann);
+  ({ backend, client, ann, bob, table } = await startWithTable());
   await share(table);
   amount = (await client.createField(ann, table, { name: "Amount", field_type: "number" })).data!;
   title = (await client.fieldsOf(ann, table))[0]!;
