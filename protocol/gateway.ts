@@ -101,14 +101,6 @@ export interface GatewayMessage extends MessageScope {
  */
 export const FIRST_EVENT_ID = "0-0";
 
-export interface AuthPayload {
-  access_token: string;
-  capabilities: string[];
-  organization_id?: string;
-  device_credential?: string;
-  device?: GatewayPayload;
-}
-
 export interface AuthOkPayload {
   organization_ids: string[];
   organization_id: string | null;

@@ -8,8 +8,6 @@ import { firstTime, takeDue } from "./schedule.ts";
 /** A machine that slept has lost the time of a timer: so nobody waits for one longer. */
 const LOOKS_EVERY = MINUTE;
 
-export type AutomationClock = ReturnType<typeof startClock>;
-
 /** Begins what is due. */
 export function startClock(backend: Backend, runs: AutomationRuns) {
   const { db, now } = backend;

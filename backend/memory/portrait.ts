@@ -18,8 +18,6 @@ const PATIENCE = 3 * MINUTE;
 /** By itself it is made anew once a day, when there is enough to say. */
 const ENOUGH_NOTES = 10;
 
-export type Portraits = ReturnType<typeof createPortraits>;
-
 /** What each agent thinks of who its person is: one text, made of notes and of what the person has said about it. */
 export function createPortraits(backend: Backend) {
   const { db, now } = backend;

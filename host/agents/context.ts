@@ -12,8 +12,6 @@ interface SessionContext {
   isAutomated?: boolean;
 }
 
-export type EngineContext = ReturnType<typeof createContext>;
-
 /** What the pages have told of the person, their place and what they allow. */
 export function createContext(ceilings: Pick<Ceilings, "of">) {
   const sessions = new Map<string, SessionContext>();

@@ -3,8 +3,6 @@ import { VAULT } from "#protocol/api/vault.ts";
 import { BackendRefusal, type OwnRequests } from "../requests/ownRequests.ts";
 import type { ConnectorRecord } from "./records.ts";
 
-export type ConnectorKeys = ReturnType<typeof createConnectorKeys>;
-
 /** What a service gave when its person authorised Norvane there. */
 export interface Authorization {
   tokens?: object | undefined;

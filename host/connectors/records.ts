@@ -46,8 +46,6 @@ export interface OfferedTool extends McpToolSummary {
 
 const NOTHING: Offer = { tools: [], resources: [], prompts: [] };
 
-export type ConnectorStore = ReturnType<typeof createConnectorStore>;
-
 /** Each person's connectors on this computer, which stay when they sign out. */
 export function createConnectorStore(people: string) {
   const inTurn = createQueues();

@@ -16,8 +16,6 @@ interface Running {
   stopping: AbortController;
 }
 
-export type RunningConnectors = ReturnType<typeof createRunningConnectors>;
-
 /** The connectors that are open now. */
 export function createRunningConnectors(onBroken: (key: string) => void) {
   const running = new Map<string, Running>();

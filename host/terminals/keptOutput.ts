@@ -48,5 +48,3 @@ export function createKeptOutput(start: number) {
     },
   };
 }
-
-export type KeptOutput = ReturnType<typeof createKeptOutput>;

@@ -45,8 +45,6 @@ export function createTerminalStorage(accounts: string) {
   };
 }
 
-export type TerminalStorage = ReturnType<typeof createTerminalStorage>;
-
 interface StoredFile {
   path: string;
   changedAt: number;

@@ -99,7 +99,6 @@ export const MARKS = {
 } as const satisfies Record<string, MarkRule>;
 
 export type NodeName = keyof typeof NODES;
-export type MarkName = keyof typeof MARKS;
 
 /**
  * These may have a `blockId`, null by default: comments, links and whoever writes from outside name blocks by it. It is

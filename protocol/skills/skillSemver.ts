@@ -148,9 +148,6 @@ export function getSkillCategoryLabelKey(text: string | null | undefined): strin
   return category && `skillMarket.category.${category}`;
 }
 
-export const getSkillCategoryLabelKeyOrUnclassified = (text: string | null | undefined): string =>
-  getSkillCategoryLabelKey(text) ?? UNCLASSIFIED;
-
 /** Groups without skills are left out; what has no known category comes last. */
 export function groupSkillsByCategory<Skill extends { category?: string | null }>(skills: readonly Skill[]) {
   const byGroup = Map.groupBy(skills, ({ category }) => getSkillCategoryGroup(category));

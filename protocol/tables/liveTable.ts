@@ -22,11 +22,6 @@ export const LIVE_CELLS = { begins: 50_000, ends: 100_000 };
 /** The backend to everybody in the document: somebody wrote into a record that was deleted, and it stays so. */
 export const RECORDS_DELETED = "table.records.deleted";
 
-export interface RecordsDeletedMessage {
-  type: typeof RECORDS_DELETED;
-  notices: RecordDeletedNotice[];
-}
-
 export interface RecordDeletedNotice {
   event_id: string;
   record_id: string;

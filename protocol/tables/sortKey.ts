@@ -1,6 +1,3 @@
-/** Rises whenever a text can get another key than before: what was stored by the old ones is then made anew. */
-export const SORT_KEY_FORM = 1;
-
 /** These have no simpler form of their own in Unicode. */
 const LIKE: Readonly<Record<string, string>> = {
   ß: "ss",

@@ -7,9 +7,6 @@ export const BUILD_PROFILE = buildEnvironment.BUILD_PROFILE;
 /** Everything runs on this machine, in the hands of a developer. */
 export const LOCAL_MODE = BUILD_PROFILE === "local" || buildEnvironment.BUILD_LOCAL_MODE === "true";
 
-/** The chat panel offers to look at what was sent to the model. */
-export const MODEL_CALL_SNAPSHOT_ENABLED = LOCAL_MODE;
-
 export const PROJECT_INVITATION_REMINDERS_ENABLED = LOCAL_MODE;
 
 /** Features that teach children how agents work. No build offers them yet. */

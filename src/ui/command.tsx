@@ -44,10 +44,6 @@ export function CommandGroup({ className, ...rest }: ComponentProps<typeof Primi
   );
 }
 
-export function CommandSeparator({ className, ...rest }: ComponentProps<typeof Primitive.Separator>) {
-  return <Primitive.Separator {...rest} className={cx("-mx-1 my-1 h-px bg-line", className)} />;
-}
-
 export function CommandItem({ className, ...rest }: ComponentProps<typeof Primitive.Item>) {
   return (
     <Primitive.Item

@@ -11,8 +11,6 @@ import { sessionFolder } from "../sessionFolder.ts";
 /** Each holds the whole conversation once more. */
 const MAX_KEPT = 10;
 
-export type ModelRequests = ReturnType<typeof createModelRequests>;
-
 /** What models were sent lately, by conversation and subagent. It lies beside the messages, and goes with them. */
 export function createModelRequests(accounts: string, log: Log) {
   const inTurn = createQueues();

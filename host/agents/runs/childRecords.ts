@@ -22,8 +22,6 @@ export interface ChildRecord {
   role?: SubagentRole | undefined;
 }
 
-export type ChildRecords = Awaited<ReturnType<typeof openChildRecords>>;
-
 /** A conversation's subagents on disk. They stay on this computer, and go with the conversation. */
 export async function openChildRecords(accounts: string, session: SessionRef) {
   const folder = join(sessionFolder(accounts, session), "subagents");

@@ -33,8 +33,6 @@ interface Surroundings {
   onWaiting(key: string | null): void;
 }
 
-export type InteractionLine = ReturnType<typeof createInteractionLine>;
-
 /** Late answers to older ones than these count as unknown. */
 const MAX_HANDLED = 200;
 

@@ -63,8 +63,6 @@ export function useGitRunner(rootPath: string) {
   return { actionKey, runGitAction };
 }
 
-export type RunGitAction = ReturnType<typeof useGitRunner>["runGitAction"];
-
 const skippedText = (key: string, count: number) =>
   key.startsWith("unstage")
     ? i18n.t("kivcode:gitFlow.unstageSkippedDenied", "已取消暂存。无权访问而跳过的路径：{{count}}", { count })

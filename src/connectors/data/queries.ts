@@ -32,18 +32,9 @@ export const useOrganizationConnections = (organizationId: string | null) =>
     enabled: organizationId !== null,
   });
 
-const NO_CONNECTIONS: readonly McpConnection[] = [];
-const NONE_SHARED: readonly OrgMcpConnection[] = [];
-
 export interface ConnectorLists {
   connections: readonly McpConnection[];
   shared: readonly OrgMcpConnection[];
-}
-
-export function useConnectorLists(organizationId: string | null): ConnectorLists {
-  const { data: connections = NO_CONNECTIONS } = useConnections();
-  const { data: shared = NONE_SHARED } = useOrganizationConnections(organizationId);
-  return { connections, shared };
 }
 
 /** Whoever writes to an agent can point it to a connector that it doesn't carry. */

@@ -9,7 +9,6 @@ import { type DocumentContentPayload, isKivDocVersionConflictError } from "../do
 import type { DocumentDraft } from "./state.ts";
 
 export type { AutosaveResult, ConflictAction } from "#src/services/autosave.ts";
-export type AutosaveController = ReturnType<typeof createAutosaveController>;
 
 export interface AutosaveOptions extends Omit<Options<AutosaveResult>, "save" | "isConflict" | "log"> {
   getDraft(): Partial<DocumentDraft>;

@@ -1,16 +1,8 @@
-import { Clock, Crown, Eye, type LucideIcon, PencilLine, ShieldCheck, X } from "lucide-react";
+import { Clock, type LucideIcon, X } from "lucide-react";
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
-import type { OrganizationRole } from "#protocol/api/organization.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { formatDay } from "#src/ui/times.ts";
-
-export const ROLE_ICONS: Record<OrganizationRole, LucideIcon> = {
-  owner: Crown,
-  admin: ShieldCheck,
-  editor: PencilLine,
-  viewer: Eye,
-};
 
 export interface RowProps {
   picture: ReactNode;

@@ -53,14 +53,6 @@ export const ColorSwatch = ({
   </ColorPicker>
 );
 
-/** With a caption above it, if it has one. */
-export const LabeledField = ({ label, children }: { label?: string; children: ReactNode }) => (
-  <div className="flex min-w-0 flex-col gap-1">
-    {label && <span className="text-xs text-muted">{label}</span>}
-    {children}
-  </div>
-);
-
 const COLUMNS = { 1: "grid-cols-1", 2: "grid-cols-2", 3: "grid-cols-3", 4: "grid-cols-4" };
 
 /** Fields beside each other, all of one width. */
@@ -73,30 +65,6 @@ export interface ColorRowProps extends ColorSwatchProps {
   displayValue?: string;
   icon?: ReactNode;
 }
-
-export const ColorRow = ({ displayValue, icon, ...swatch }: ColorRowProps) => (
-  <div className="flex min-w-0 items-center gap-2" title={swatch.title}>
-    {icon && <span className="flex shrink-0 text-muted">{icon}</span>}
-    <ColorSwatch {...swatch} />
-    <span className="truncate text-sm tabular-nums">{displayValue ?? swatch.value}</span>
-  </div>
-);
-
-/** An icon that says what the input beside it is for. */
-export const IconInputRow = ({
-  icon,
-  title,
-  children,
-}: {
-  icon: ReactNode;
-  title?: string;
-  children: ReactNode;
-}) => (
-  <div className="flex min-w-0 items-center gap-2" title={title}>
-    <span className="flex shrink-0 text-muted">{icon}</span>
-    <div className="min-w-0 flex-1">{children}</div>
-  </div>
-);
 
 export interface SegmentedControlProps<Value extends string> {
   value: Value;

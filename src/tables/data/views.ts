@@ -106,9 +106,6 @@ export function toggleGroup(surface: TableSurface, path: string): void {
   });
 }
 
-export const foldGroups = (surface: TableSurface, paths: readonly string[]): void =>
-  insideOfSurface(surface).change({ folded: paths });
-
 export function toggleRow(surface: TableSurface, recordId: string): void {
   const openRows = new Set(surface.store.getState().openRows);
   if (!openRows.delete(recordId)) openRows.add(recordId);

@@ -208,8 +208,6 @@ export function createStandInEngine({ scriptFor = byWords, paceMs = 0 }: StandIn
   };
 }
 
-export type StandInEngine = ReturnType<typeof createStandInEngine>;
-
 const personsAnswer = (run: StandInRun) =>
   new Promise<PersonsAnswer>((resolve) => {
     run.answer = resolve;

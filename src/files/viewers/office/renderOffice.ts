@@ -11,9 +11,6 @@ export interface OfficeFile {
 
 const log = createLogger("Files");
 
-/** Whether this computer has an office program that draws pages. */
-export const canRenderOffice = (): boolean => norvane()?.fileSystem?.renderOfficePreview !== undefined;
-
 /** The pages as an office program draws them, or why there are none; neither where this computer has no such program. */
 export async function renderOffice({
   file,
