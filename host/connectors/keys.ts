@@ -1,5 +1,5 @@
-import type { McpTransport } from "#protocol/connectors/records.ts";
 import { VAULT } from "#protocol/api/vault.ts";
+import type { McpTransport } from "#protocol/connectors/records.ts";
 import { BackendRefusal, type OwnRequests } from "../requests/ownRequests.ts";
 import type { ConnectorRecord } from "./records.ts";
 

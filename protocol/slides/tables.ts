@@ -174,6 +174,9 @@ const STYLE_FIELDS = [
   "cellBorders",
 ] as const satisfies readonly (keyof SlideCellStyle)[];
 
+/** Pixels around the words of a cell that says only some of them. */
+export const CELL_PADDING = { paddingTop: 4, paddingRight: 7, paddingBottom: 4, paddingLeft: 7 };
+
 /** Older decks have the same fields on the cell itself. */
 export function readCellStyle(cell: Pick<SlideTableCell, "style"> & object): SlideCellStyle {
   const own = cell as Record<string, unknown>;

@@ -1,5 +1,5 @@
-import type { SlideTheme, ThemeColorRef } from "./model.ts";
 import { isRecord } from "../values.ts";
+import type { SlideTheme, ThemeColorRef } from "./model.ts";
 
 export const THEME_COLOR_KEYS = [
   "tx1",

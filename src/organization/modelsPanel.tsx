@@ -4,7 +4,7 @@ import { type Organization, useOrganizationStore } from "#src/accounts/organizat
 import { IS_BACKEND_HERE } from "#src/services/apiConfig.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
-import { StatusNotice } from "#src/ui/notices.tsx";
+import { LoadFailure, StatusNotice } from "#src/ui/notices.tsx";
 import { Page } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { mayManageMembers } from "./members/rights.ts";
@@ -40,15 +40,7 @@ function Models({ organization }: { organization: Organization }) {
   const [connectedId, setConnectedId] = useState<string>();
   if (!data)
     return error ? (
-      <StatusNotice
-        tone="danger"
-        description={t("llm.errors.loadModelsFailed")}
-        actions={
-          <Button size="small" loading={isFetching} onClick={() => void refetch()}>
-            {t("common:retry")}
-          </Button>
-        }
-      />
+      <LoadFailure description={t("llm.errors.loadModelsFailed")} isRetrying={isFetching} onRetry={refetch} />
     ) : (
       <Spinner className="text-muted" />
     );

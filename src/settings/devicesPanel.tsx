@@ -1,10 +1,10 @@
 import { MonitorSmartphone, RefreshCw } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { type AccountDevice, useAccountDevicesQuery } from "#src/accounts/accountDevices.ts";
-import { Button, IconButton } from "#src/ui/button.tsx";
+import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
-import { StatusNotice } from "#src/ui/notices.tsx";
+import { LoadFailure } from "#src/ui/notices.tsx";
 import { Card, ListCard, Page } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { DeviceRow } from "./devices/deviceRow.tsx";
@@ -37,15 +37,11 @@ export function AccountDevicesPanel() {
           </p>
         </Card>
       ) : isError ? (
-        <StatusNotice
-          tone="danger"
+        <LoadFailure
           title={t("accountDevices.errorTitle", "设备列表加载失败")}
           description={t("accountDevices.errorDescription", "暂时无法从设备控制面获取状态，请稍后重试。")}
-          actions={
-            <Button size="small" loading={isFetching} onClick={() => void refetch()}>
-              {t("accountDevices.retry", "重试")}
-            </Button>
-          }
+          isRetrying={isFetching}
+          onRetry={refetch}
         />
       ) : (
         <DeviceList devices={devices ?? []} />

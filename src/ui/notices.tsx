@@ -1,6 +1,8 @@
 import { CircleCheck, CircleX, Info, TriangleAlert } from "lucide-react";
 import type { AriaRole, ReactNode } from "react";
+import { Button } from "./button.tsx";
 import { cx } from "./className.ts";
+import { useKitTexts } from "./kitTexts.ts";
 
 export type NoticeTone = "info" | "success" | "warning" | "danger";
 
@@ -46,6 +48,27 @@ export function StatusNotice({
       </div>
       {actions && <div className="-my-1 flex shrink-0 items-center gap-2 self-center">{actions}</div>}
     </div>
+  );
+}
+
+export interface LoadFailureProps extends Pick<StatusNoticeProps, "title" | "description"> {
+  onRetry(): unknown;
+  isRetrying?: boolean;
+}
+
+/** Stands where something could not be loaded, and tries again. */
+export function LoadFailure({ onRetry, isRetrying, ...words }: LoadFailureProps) {
+  const t = useKitTexts();
+  return (
+    <StatusNotice
+      {...words}
+      tone="danger"
+      actions={
+        <Button size="small" loading={isRetrying} onClick={() => void onRetry()}>
+          {t("common.retry")}
+        </Button>
+      }
+    />
   );
 }
 

@@ -2,6 +2,12 @@ import { toWallClock } from "./dateFormats.ts";
 
 /** How people read when something was or will be. For the values of date fields see dateFormats.ts. */
 
+/** The day on this machine's calendar, as files have it: "2026-03-31". */
+export const dateText = (date: Date): string =>
+  [date.getFullYear(), date.getMonth() + 1, date.getDate()]
+    .map((part) => String(part).padStart(2, "0"))
+    .join("-");
+
 /** The day in words: "Jan 2, 2027". What is no time stays as it is. */
 export const formatDay = (isoTime: string, language: string): string =>
   inWords(isoTime, language, { dateStyle: "medium" });

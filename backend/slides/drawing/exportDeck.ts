@@ -1,10 +1,10 @@
-import { PPTX_TYPE } from "#protocol/mediaTypes.ts";
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { zipSync } from "fflate";
 import { inThread } from "#machine/threads.ts";
 import type { SlideExportFormat, SlideProject } from "#protocol/api/slide.ts";
 import { ASSET_PREFIX } from "#protocol/docs/nodes.ts";
+import { PPTX_TYPE } from "#protocol/mediaTypes.ts";
 import type { DrawingFault } from "#protocol/slides/drawing.ts";
 import { normalizeSlidePageId } from "#protocol/slides/links.ts";
 import { projectToPresentation } from "#protocol/slides/record.ts";

@@ -1,7 +1,7 @@
-import { isRecord } from "#protocol/values.ts";
 import type { LanguageModelV4StreamPart, LanguageModelV4Usage } from "@ai-sdk/provider";
 import type { BlockDelta } from "#protocol/agent/events.ts";
 import type { ContentBlock, TokenUsage } from "#protocol/agent/messages.ts";
+import { isRecord } from "#protocol/values.ts";
 import type { BlockEvent, ToolCall } from "../contracts.ts";
 import { asModelFailure, brokenOff } from "./failures.ts";
 

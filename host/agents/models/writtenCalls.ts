@@ -1,5 +1,5 @@
-import { isRecord } from "#protocol/values.ts";
 import { randomUUID } from "node:crypto";
+import { isRecord } from "#protocol/values.ts";
 import type { BlockEvent, ToolCall } from "../contracts.ts";
 
 /**

@@ -3,6 +3,7 @@ import type { MemoryRecord } from "#protocol/api/memory.ts";
 import i18n, { getCurrentLanguage } from "#src/services/i18n.ts";
 import { AgentAvatar } from "#src/spaces/agentAvatar.tsx";
 import type { Agent } from "#src/spaces/useAgentStore.ts";
+import { dateText } from "#src/ui/times.ts";
 import {
   emotionOf,
   formatDiaryRelativeTime,
@@ -119,23 +120,20 @@ interface DiaryDay {
 /** In the order in which they come. A day is one of this computer's. */
 export function groupDiaryByDay(entries: readonly MemoryRecord[], now = new Date()): DiaryDay[] {
   const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1);
-  return [...Map.groupBy(entries, ({ created_at }) => dayOf(new Date(created_at)))].map(([day, ofDay]) => ({
-    day,
-    entries: ofDay,
-    label:
-      day === dayOf(now)
-        ? i18n.t("agentMemory:time.today", "今天")
-        : day === dayOf(yesterday)
-          ? i18n.t("agentMemory:time.yesterday", "昨天")
-          : new Date(ofDay[0]!.created_at).toLocaleDateString(getCurrentLanguage(), {
-              month: "long",
-              day: "numeric",
-              weekday: "short",
-            }),
-  }));
+  return [...Map.groupBy(entries, ({ created_at }) => dateText(new Date(created_at)))].map(
+    ([day, ofDay]) => ({
+      day,
+      entries: ofDay,
+      label:
+        day === dateText(now)
+          ? i18n.t("agentMemory:time.today", "今天")
+          : day === dateText(yesterday)
+            ? i18n.t("agentMemory:time.yesterday", "昨天")
+            : new Date(ofDay[0]!.created_at).toLocaleDateString(getCurrentLanguage(), {
+                month: "long",
+                day: "numeric",
+                weekday: "short",
+              }),
+    }),
+  );
 }
-
-const dayOf = (date: Date): string =>
-  [date.getFullYear(), date.getMonth() + 1, date.getDate()]
-    .map((part) => String(part).padStart(2, "0"))
-    .join("-");

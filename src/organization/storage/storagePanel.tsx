@@ -20,7 +20,7 @@ import { UserAvatar } from "#src/ui/avatar.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { MeterBar } from "#src/ui/meter.tsx";
-import { StatusNotice } from "#src/ui/notices.tsx";
+import { LoadFailure } from "#src/ui/notices.tsx";
 import { Card, ListCard, Page, TitledCard } from "#src/ui/page.tsx";
 import { PanelLoadingState } from "#src/ui/skeleton.tsx";
 
@@ -44,15 +44,7 @@ function Storage({ organization: { id, type } }: { organization: Organization })
   });
   if (!data)
     return error ? (
-      <StatusNotice
-        tone="danger"
-        description={failureText(error, t("storage.errorState"))}
-        actions={
-          <Button size="small" onClick={() => void refetch()}>
-            {t("common:retry")}
-          </Button>
-        }
-      />
+      <LoadFailure description={failureText(error, t("storage.errorState"))} onRetry={refetch} />
     ) : (
       <PanelLoadingState variant="card" rows={3} showHeader={false} />
     );

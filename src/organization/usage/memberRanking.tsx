@@ -9,10 +9,11 @@ import { Badge } from "#src/ui/badge.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { MeterBar } from "#src/ui/meter.tsx";
 import { ListCard } from "#src/ui/page.tsx";
+import { dateText } from "#src/ui/times.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { downloadExport } from "./downloadExport.ts";
 import { formatCredits, meterLabel } from "./labels.ts";
-import { dateText, type PeriodChoice, periodQuery } from "./period.ts";
+import { type PeriodChoice, periodQuery } from "./period.ts";
 import { formatUsageQuantity } from "./quantity.ts";
 
 interface MemberRankingProps {

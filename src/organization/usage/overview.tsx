@@ -7,11 +7,10 @@ import type { Organization } from "#src/accounts/organizationStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { getCurrentLanguage } from "#src/services/i18n.ts";
-import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { MeterBar } from "#src/ui/meter.tsx";
-import { StatusNotice } from "#src/ui/notices.tsx";
+import { LoadFailure } from "#src/ui/notices.tsx";
 import { Card, TitledCard } from "#src/ui/page.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { PanelLoadingState } from "#src/ui/skeleton.tsx";
@@ -46,15 +45,7 @@ export function Overview({ organization }: { organization: Organization }) {
         ]}
       />
       {error && !data && (
-        <StatusNotice
-          tone="danger"
-          description={failureText(error, t("usage.errors.loadFailed"))}
-          actions={
-            <Button size="small" onClick={() => void refetch()}>
-              {t("common:retry")}
-            </Button>
-          }
-        />
+        <LoadFailure description={failureText(error, t("usage.errors.loadFailed"))} onRetry={refetch} />
       )}
       {!data && !error && <PanelLoadingState variant="card" rows={3} showHeader={false} />}
       {data && (

@@ -1,13 +1,8 @@
 import type { UsagePeriod } from "#protocol/api/billing.ts";
+import { dateText } from "#src/ui/times.ts";
 
 /** What the usage page can show at once. */
 export type PeriodChoice = "thisMonth" | "lastMonth" | "30days";
-
-/** A day as people write it in files: "2026-03-31". */
-export const dateText = (date: Date): string =>
-  [date.getFullYear(), date.getMonth() + 1, date.getDate()]
-    .map((part) => String(part).padStart(2, "0"))
-    .join("-");
 
 export interface DateRange {
   start: string;

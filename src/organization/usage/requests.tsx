@@ -14,7 +14,7 @@ import { Button } from "#src/ui/button.tsx";
 import { DatePicker } from "#src/ui/datePicker.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
-import { StatusNotice } from "#src/ui/notices.tsx";
+import { LoadFailure, StatusNotice } from "#src/ui/notices.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { PanelLoadingState } from "#src/ui/skeleton.tsx";
 import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from "#src/ui/table.tsx";
@@ -141,15 +141,7 @@ export function Requests({ organizationId, isTeam }: RequestsProps) {
       {isTooLong && <StatusNotice description={t("usage.export.maxDays", { days: MOST_DAYS })} />}
       {notice && <StatusNotice tone={notice.tone} description={notice.message} />}
       {error && !data && (
-        <StatusNotice
-          tone="danger"
-          description={failureText(error, t("usage.errors.loadFailed"))}
-          actions={
-            <Button size="small" onClick={() => void refetch()}>
-              {t("common:retry")}
-            </Button>
-          }
-        />
+        <LoadFailure description={failureText(error, t("usage.errors.loadFailed"))} onRetry={refetch} />
       )}
       {!data && !error && <PanelLoadingState rows={6} showHeader={false} />}
       {data?.total === 0 && (

@@ -7,10 +7,10 @@ import { useAuthStore } from "#src/accounts/authStore.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
-import { Button, IconButton } from "#src/ui/button.tsx";
+import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { MeterBar } from "#src/ui/meter.tsx";
-import { StatusNotice } from "#src/ui/notices.tsx";
+import { LoadFailure } from "#src/ui/notices.tsx";
 import { Card, ListCard, Page } from "#src/ui/page.tsx";
 import { PanelLoadingState } from "#src/ui/skeleton.tsx";
 import { ClearDialog, type Clearing } from "./clearDialog.tsx";
@@ -50,15 +50,11 @@ export default function StoragePanel() {
       }
     >
       {error ? (
-        <StatusNotice
-          tone="danger"
+        <LoadFailure
           title={t("panel.loadErrorTitle", "加载失败")}
           description={failureText(error, t("errors.scanFailed", "扫描失败"))}
-          actions={
-            <Button size="small" loading={isFetching} onClick={() => void refetch()}>
-              {t("common:retry")}
-            </Button>
-          }
+          isRetrying={isFetching}
+          onRetry={refetch}
         />
       ) : data ? (
         <>

@@ -6,7 +6,7 @@ import { failureText } from "#src/services/failureText.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
-import { StatusNotice } from "#src/ui/notices.tsx";
+import { LoadFailure } from "#src/ui/notices.tsx";
 import { Card, ListCard, Page } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { toast } from "#src/ui/toast.tsx";
@@ -40,15 +40,7 @@ export default function ApiKeysPanel() {
       }
     >
       {isError ? (
-        <StatusNotice
-          tone="danger"
-          title={t("credentialVault.loadFailed", "密钥加载失败")}
-          actions={
-            <Button size="small" onClick={() => void refetch()}>
-              {t("common:retry", "重试")}
-            </Button>
-          }
-        />
+        <LoadFailure title={t("credentialVault.loadFailed", "密钥加载失败")} onRetry={refetch} />
       ) : !keys ? (
         <Spinner late className="mx-auto text-muted" />
       ) : keys.length === 0 ? (

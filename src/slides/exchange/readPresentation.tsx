@@ -1,5 +1,5 @@
-import { PPTX_TYPE } from "#protocol/mediaTypes.ts";
 import { type ReactNode, useEffect } from "react";
+import { PPTX_TYPE } from "#protocol/mediaTypes.ts";
 import type { SlideFonts } from "#protocol/slides/document.ts";
 import { toLocalFileUrl } from "#src/files/localFileUrl.ts";
 import type { ReadPresentation } from "#src/files/presentations.ts";

@@ -1,7 +1,7 @@
-import { isRecord } from "#protocol/values.ts";
 import type { HistoryItem, HistoryOperation } from "#protocol/api/table.ts";
 import { isSystemField, normalizeFieldType } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue, TableField } from "#protocol/tables/model.ts";
+import { isRecord } from "#protocol/values.ts";
 import { type CellWords, compactCellValue, type ShownField } from "./cellDisplay.ts";
 
 /** What has become of one cell, or of a field itself, after all that was done to it at once. */

@@ -1,5 +1,5 @@
-import { escapeHtml } from "#protocol/docs/escape.ts";
 import type { ThemeFonts } from "#protocol/api/slide.ts";
+import { escapeHtml } from "#protocol/docs/escape.ts";
 import type { ThemeColorKey } from "#protocol/slides/themeColors.ts";
 import { roundTo } from "#protocol/slides/units.ts";
 import { colorIn, type Palette, plainKey } from "./colors.ts";

@@ -1,5 +1,5 @@
-import { escapeHtml } from "#protocol/docs/escape.ts";
 import { SLIDE_LIMITS } from "#protocol/api/slide.ts";
+import { escapeHtml } from "#protocol/docs/escape.ts";
 import { createElementId } from "#protocol/slides/ids.ts";
 import { LAYER_NAMES } from "#protocol/slides/layerNames.ts";
 import { readChart } from "./charts.ts";

@@ -6,10 +6,10 @@ import { norvane } from "#src/bridge/host.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { useExternalArchiveIndexStore } from "#src/spaces/useExternalArchiveIndexStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
-import { Button, IconButton } from "#src/ui/button.tsx";
+import { IconButton } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
-import { StatusNotice } from "#src/ui/notices.tsx";
+import { LoadFailure } from "#src/ui/notices.tsx";
 import { PanelLoadingState } from "#src/ui/skeleton.tsx";
 import { formatSmartTime } from "#src/ui/times.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -37,14 +37,9 @@ export function ExternalArchiveHub({ organizationId }: { organizationId: string 
   return (
     <div className="mx-auto w-full max-w-190 px-5 py-6">
       {error && (
-        <StatusNotice
-          tone="danger"
+        <LoadFailure
           title={failureText(error, t("conversations.listFailed", "外部历史没有加载出来"))}
-          actions={
-            <Button size="small" onClick={() => void refetch()}>
-              {t("common:retry")}
-            </Button>
-          }
+          onRetry={refetch}
         />
       )}
       {!data && !error && <PanelLoadingState />}

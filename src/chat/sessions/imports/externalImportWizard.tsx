@@ -9,7 +9,7 @@ import { Button } from "#src/ui/button.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
 import { cx } from "#src/ui/className.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
-import { StatusNotice } from "#src/ui/notices.tsx";
+import { LoadFailure } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { formatSessionRelativeTime } from "../sessionAge.ts";
 import { ImportProgressResultBody } from "./importProgress.tsx";
@@ -93,14 +93,9 @@ function ImportPlatformStep({ organizationId, onNext }: ImportPlatformStepProps)
           </p>
         )}
         {error && (
-          <StatusNotice
-            tone="danger"
+          <LoadFailure
             title={failureText(error, t("conversations.scanFailed", "扫描失败"))}
-            actions={
-              <Button size="small" onClick={() => void refetch()}>
-                {t("common:retry")}
-              </Button>
-            }
+            onRetry={refetch}
           />
         )}
         {!isPending && !error && full.length === 0 && (

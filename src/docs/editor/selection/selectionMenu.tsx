@@ -1,8 +1,8 @@
-import { ToolbarLine } from "#src/ui/toolbar.tsx";
 import type { Editor } from "@tiptap/core";
 import { useEditorState } from "@tiptap/react";
 import { type ReactNode, type RefObject, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { ToolbarLine } from "#src/ui/toolbar.tsx";
 import { usePaneActions } from "../paneActions.ts";
 import { TableSelectionDeleteButton } from "../tables/tableSelectionDeleteButton.tsx";
 import { ColorSelector } from "./colorSelector.tsx";

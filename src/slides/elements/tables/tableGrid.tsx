@@ -8,6 +8,7 @@ import {
   normalizeColumnWidths,
   normalizeRowHeights,
   readCellStyle,
+  CELL_PADDING,
   resolveCellBorders,
 } from "#protocol/slides/tables.ts";
 import { fontStack } from "../fonts.ts";
@@ -106,8 +107,6 @@ const TableCell = memo(function TableCell({
 /** Points. */
 const DEFAULT_SIZE = 14;
 const PADDING = { paddingTop: 6, paddingRight: 10, paddingBottom: 6, paddingLeft: 10 };
-/** Where a cell says only some of them. */
-const OWN_PADDING = { paddingTop: 4, paddingRight: 7, paddingBottom: 4, paddingLeft: 7 };
 
 function cellStyle(
   cell: SlideTableCell,
@@ -137,7 +136,7 @@ function cellStyle(
   });
   const { top, right, bottom, left } = { ...sides, ...own.cellBorders };
   return {
-    ...(own.padding ? { ...OWN_PADDING, ...own.padding } : PADDING),
+    ...(own.padding ? { ...CELL_PADDING, ...own.padding } : PADDING),
     background: cssColor(themed.bgColor),
     color: cssColor(themed.textColor),
     fontWeight: themed.bold ? 600 : undefined,

@@ -1,5 +1,5 @@
-import { PPTX_TYPE } from "#protocol/mediaTypes.ts";
 import { type ZippableFile, strFromU8, strToU8, unzipSync, zipSync } from "fflate";
+import { PPTX_TYPE } from "#protocol/mediaTypes.ts";
 import { parseXml, writeXml, xml, type XmlElement } from "./xml.ts";
 
 export const OFFICE = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";

@@ -10,6 +10,7 @@ import {
   normalizeRowHeights,
   normalizeTableBorders,
   readCellStyle,
+  CELL_PADDING,
   resolveCellBorders,
 } from "#protocol/slides/tables.ts";
 import { pxToInch, pxToPt } from "#protocol/slides/units.ts";
@@ -24,8 +25,6 @@ import type { SlidePart } from "./writer/slidePart.ts";
 
 const DEFAULT_SIZE = 14;
 const MARGIN = [4.5, 7.5, 4.5, 7.5] as const;
-/** Pixels, where a cell says only some of them. */
-const OWN_PADDING = { paddingTop: 4, paddingRight: 7, paddingBottom: 4, paddingLeft: 7 };
 
 export function exportTableElement(
   slide: SlidePart,
@@ -56,7 +55,7 @@ export function exportTableElement(
       underline: style.underline ? "sng" : undefined,
     };
     const align = rich?.firstParagraphAlign ?? style.align ?? "left";
-    const padding = style.padding && { ...OWN_PADDING, ...style.padding };
+    const padding = style.padding && { ...CELL_PADDING, ...style.padding };
     const place: CellPlace = {
       rowIdx: row,
       colIdx: column,

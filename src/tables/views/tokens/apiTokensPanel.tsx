@@ -13,7 +13,7 @@ import { EmptyState } from "#src/ui/emptyState.tsx";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { MenuEntries } from "#src/ui/menuEntries.tsx";
-import { StatusNotice } from "#src/ui/notices.tsx";
+import { LoadFailure } from "#src/ui/notices.tsx";
 import { Card, ListCard, Page } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { Switch } from "#src/ui/switch.tsx";
@@ -89,15 +89,7 @@ export default function ApiTokensPanel() {
       }
     >
       {isError ? (
-        <StatusNotice
-          tone="danger"
-          title={t("apiToken.toast.loadFailed", "加载 Token 失败")}
-          actions={
-            <Button size="small" onClick={() => void refetch()}>
-              {t("common:retry", "重试")}
-            </Button>
-          }
-        />
+        <LoadFailure title={t("apiToken.toast.loadFailed", "加载 Token 失败")} onRetry={refetch} />
       ) : !tokens ? (
         <Spinner late className="mx-auto text-muted" />
       ) : tokens.length === 0 ? (
