@@ -99,8 +99,6 @@ export function createEnvironments(accounts: string) {
   };
 }
 
-export type Environments = ReturnType<typeof createEnvironments>;
-
 function describe({ environments, bindings }: Stored, id: string): BrowserEnvironment {
   const { name = "", isOfAgents = false } = environments.find((each) => each.id === id) ?? {};
   const space_ids = Object.keys(bindings).filter((space) => bindings[space] === id);

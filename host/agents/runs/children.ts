@@ -90,8 +90,6 @@ interface Work {
   progress?: NodeJS.Timeout | undefined;
 }
 
-export type Children = Awaited<ReturnType<typeof openChildren>>;
-
 /** The subagents of one conversation: runs like any other, each with messages, a stream and a stop of its own. */
 export async function openChildren(around: ChildrenSurroundings) {
   const { session, services } = around;

@@ -60,12 +60,6 @@ export const FieldGrid = ({ cols = 1, children }: { cols?: 1 | 2 | 3 | 4; childr
   <div className={cx("grid items-end gap-2", COLUMNS[cols])}>{children}</div>
 );
 
-export interface ColorRowProps extends ColorSwatchProps {
-  /** In place of the colour's own, such as its name in the theme. */
-  displayValue?: string;
-  icon?: ReactNode;
-}
-
 export interface SegmentedControlProps<Value extends string> {
   value: Value;
   /** Of one with an icon, the label is only read out. */
