@@ -51,6 +51,16 @@ test("files stand beside each other, and a reload finds them so", async ({ page,
   await expect(page.getByRole("tablist", { name: "打开的文件" })).toHaveCount(1);
 });
 
+test("whoever opens the folder by keyboard goes on in its files", async ({ page, demo }) => {
+  await openCode(page, demo);
+  await row(page, "package.json").click();
+  await expect(editor(page, "package.json")).toContainText("node --test");
+  await page.getByRole("tab", { name: "shop" }).press("Delete");
+  await page.getByRole("button", { name: "Shop的目录" }).press("Enter");
+  await expect(row(page, "src")).toBeVisible();
+  await expect(page.getByRole("tree")).toBeFocused();
+});
+
 test("a file is found by some of its letters, and can be written in at once", async ({ page, demo }) => {
   await openCode(page, demo);
   await page.keyboard.press("ControlOrMeta+p");

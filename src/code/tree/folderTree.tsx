@@ -15,6 +15,7 @@ import { cx } from "#src/ui/className.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { typedKey } from "#src/ui/ime.ts";
 import { matchesKeys } from "#src/ui/keys.tsx";
+import { isFocusLost } from "#src/ui/focus.ts";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { useKeptScroll } from "#src/ui/useKeptScroll.ts";
 import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
@@ -117,6 +118,12 @@ export function FolderTree({
 
   const focusTree = () =>
     scroller.current?.querySelector<HTMLElement>("[role=tree]")?.focus({ preventScroll: true });
+  const hasRows = rows.length > 0;
+  const goOnByKeys = useEffectEvent(focusTree);
+  useEffect(() => {
+    // the button that opened the folder has gone
+    if (hasRows && isFocusLost()) goOnByKeys();
+  }, [hasRows]);
   const toggle = ({ path }: DirectoryEntry) => tree.setExpanded(path, !expanded.has(path));
   const moveTo = async (from: string, to: string) => {
     if (!(await moveEntry(from, to))) return false;
