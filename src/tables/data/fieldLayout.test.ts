@@ -3,7 +3,7 @@ import type { TableField, TableView } from "#protocol/tables/model.ts";
 import { addField } from "./addField.ts";
 import { columnWidth, fieldsOnCards, mergeVisibleFieldOrder, shownFields } from "./fieldLayout.ts";
 import { openTestTable } from "./testing.ts";
-import { viewOf } from "./views.ts";
+import { changeColumn, viewOf } from "./views.ts";
 
 const FIELDS = ["a", "b", "c", "d"].map((id, sort_order) => ({ id, sort_order, width: null }) as TableField);
 const layout = (view: Partial<TableView>) => ({
@@ -68,4 +68,13 @@ test("a new field shows where it was made, also in a view that shows only some f
   const shown = () => shownFields(session.store.getState().fields, viewOf(surface)!).map((field) => field.id);
   expect(shown()).toEqual(["f2", id, "f0"]);
   expect(viewOf(surface)!.column_meta).toEqual({ f1: { width: 9 } });
+});
+
+test("two people who change different columns at the same time both keep theirs", async () => {
+  const { session, server } = openTestTable({ records: 10, fields: [{}, {}] });
+  const surface = session.surface("pane");
+  await vi.waitFor(() => expect(surface.store.getState().status).toBe("ready"));
+  await server.updateColumns(viewOf(surface)!.id, { f0: { width: 90 } });
+  await changeColumn(surface, "f1", { statistic: "Sum" });
+  expect(viewOf(surface)!.column_meta).toEqual({ f0: { width: 90 }, f1: { statistic: "Sum" } });
 });

@@ -4,7 +4,7 @@ import type { ColumnMeta, TableView, ViewRules } from "#protocol/tables/model.ts
 import { keyedQueue } from "#src/services/flow.ts";
 import { insideOf, insideOfSurface } from "./session/inside.ts";
 import type { PersonalView, TableSearch, TableSession, TableSurface, ViewDraft } from "./types.ts";
-import { finishedRules, rulesOf, viewOf } from "./viewQuery.ts";
+import { finishedRules, rulesOf, shownView, viewOf } from "./viewQuery.ts";
 
 export { queryOf, rulesOf, shownView, viewOf } from "./viewQuery.ts";
 
@@ -41,7 +41,7 @@ export function changeView(
 }
 
 /** Width, place and statistic of single columns; what isn't named stays. */
-export function changeColumns(
+function changeColumns(
   session: TableSession,
   viewId: string,
   columns: Readonly<Record<string, ColumnMeta>>,
@@ -151,6 +151,19 @@ export async function changeLayout(
       ...layout,
       ...(layout.config && { config: { ...latest.config, ...layout.config } }),
     }));
+}
+
+/** How one column shows. Whoever changes another one at the same time keeps theirs. */
+export async function changeColumn(surface: TableSurface, fieldId: string, meta: ColumnMeta): Promise<void> {
+  const view = viewOf(surface);
+  if (!view) return;
+  if (surface.store.getState().personal) {
+    const { column_meta } = shownView(view, surface.store.getState());
+    await changeLayout(surface, {
+      column_meta: { ...column_meta, [fieldId]: { ...column_meta[fieldId], ...meta } },
+    });
+  } else if (howViewChanges(surface) === "saved")
+    await changeColumns(surface.session, view.id, { [fieldId]: meta });
 }
 
 /** Back to what the view has for everybody; one's own view stays switched on. */

@@ -39,7 +39,13 @@ import { useShownView, useSurface, useTable, useTableSurface } from "#src/tables
 import type { FoundCells } from "#src/tables/data/search.ts";
 import { tableFontVariables } from "#src/tables/data/tableAppearance.ts";
 import type { RecordPlace, TableSurface } from "#src/tables/data/types.ts";
-import { changeLayout, howViewChanges, toggleGroup, toggleRow } from "#src/tables/data/views.ts";
+import {
+  changeColumn,
+  changeLayout,
+  howViewChanges,
+  toggleGroup,
+  toggleRow,
+} from "#src/tables/data/views.ts";
 import { useRecordCommentCounts } from "#src/tables/records/commentCounts.tsx";
 import { openLinkedRecord, openRecord } from "#src/tables/records/openRecord.ts";
 import { addChoice } from "#src/tables/data/newChoice.ts";
@@ -273,8 +279,7 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
     if (!field || !view) return;
     setResized(isDone ? null : { fieldId: field.id, width });
     if (!isDone) return;
-    const column_meta = { ...view.column_meta, [field.id]: { ...view.column_meta[field.id], width } };
-    void changeLayout(surface, { column_meta }).catch(warn);
+    void changeColumn(surface, field.id, { width }).catch(warn);
   };
 
   const moveColumns = (moved: readonly number[], dropIndex: number) => {

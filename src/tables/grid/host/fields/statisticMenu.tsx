@@ -4,7 +4,7 @@ import type { StatisticFunction } from "#protocol/tables/statistics.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { useShownView } from "#src/tables/data/scope.tsx";
 import { statisticFunctionsFor } from "#src/tables/data/statistics.ts";
-import { changeLayout } from "#src/tables/data/views.ts";
+import { changeColumn } from "#src/tables/data/views.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { toast } from "#src/ui/toast.tsx";
@@ -23,12 +23,10 @@ export function StatisticMenu({
   const nameOf = useStatisticNames();
   if (!view) return null;
   const current = statisticOf(view, field.id);
-  const choose = (statistic: StatisticFunction | "") => {
-    const meta = { ...view.column_meta[field.id], statistic };
-    void changeLayout(place.surface, { column_meta: { ...view.column_meta, [field.id]: meta } }).catch(
-      (error: unknown) => toast.error(failureText(error, t("view:changeFailed", "视图更改失败，请稍后重试"))),
+  const choose = (statistic: StatisticFunction | "") =>
+    void changeColumn(place.surface, field.id, { statistic }).catch((error: unknown) =>
+      toast.error(failureText(error, t("view:changeFailed", "视图更改失败，请稍后重试"))),
     );
-  };
   return (
     <ContextMenu open onClose={onClose} anchorPosition={at} aria-label={t("grid.summary", "统计")}>
       <ContextMenuEntries
