@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import type { Page } from "@playwright/test";
 import type { Measure } from "../scripts/bench.ts";
 import { startDemo } from "../tests/startDemo.ts";
@@ -19,6 +19,10 @@ const measureCode: Measure = async ({ browser }) => {
       for (let file = 0; file < FILES_IN_EACH; file++)
         writeFileSync(join(path, `invoiceTotals${folder}x${file}.ts`), "");
     }
+    writeFileSync(
+      join(demo.folder, "large.txt"),
+      "A line of a large file, as a program logs it.\n".repeat(220_000),
+    );
     const git = ["-C", demo.folder, "-c", "user.name=Shop", "-c", "user.email=shop@example.com"];
     execFileSync("git", [...git, "add", "."]);
     execFileSync("git", [...git, "commit", "--quiet", "--message", "Much"]);
@@ -35,7 +39,20 @@ const measureCode: Measure = async ({ browser }) => {
     const letters = [];
     for (const letter of "nvtt77x9")
       letters.push(await timeUntil(page, "[cmdk-item][title*=invoice]", key(letter), letter));
+    await page.keyboard.press("Control+a");
+    await page.keyboard.type("large.txt");
+    await page.locator("[cmdk-item][title*='large.txt']").waitFor();
+    const large = await timeUntil(page, ".cm-line", key("Enter"));
+    const marks = [];
+    for (const [name, letter] of [
+      ["README.md", "M"],
+      ["price.js", "M"],
+      ["new.txt", "A"],
+    ] as const)
+      marks.push(await timeUntilMarked(page, join(demo.folder, name), letter));
     return {
+      "code: a file of 10 MB opens in": `${large} ms`,
+      "code: a file changed on the disk is marked after": `${marks.join(", ")} ms`,
       "code: the files of a repository with 100,000 show in": `${tree} ms`,
       "code: a file is found by the first letter in": `${first} ms, by the next ones in ${Math.max(...letters)} ms at most`,
     };
@@ -45,6 +62,18 @@ const measureCode: Measure = async ({ browser }) => {
   }
 };
 export default measureCode;
+
+/** From a program's writing to a file until the tree says so. */
+async function timeUntilMarked(page: Page, path: string, letter: string): Promise<number> {
+  const written = Date.now();
+  writeFileSync(path, "Changed\n");
+  await page.waitForFunction(
+    ([name, letter]) =>
+      document.querySelector(`[role=treeitem][title="${name}"]`)?.textContent === name + letter,
+    [basename(path), letter] as const,
+  );
+  return Date.now() - written;
+}
 
 /** From a key until what it leads to is drawn; `typed` is marked in it. */
 async function timeUntil(
