@@ -45,6 +45,15 @@ test("files that other programs wrote show as they look there", async ({ demo, p
   await expect(page.getByRole("status").filter({ hasText: /^1\/[1-9]/ })).toBeVisible();
 });
 
+test("a long number in a table of texts stands on one line", async ({ demo, page }) => {
+  writeFileSync(join(demo.folder, "numbers.csv"), "Account,Sum\n60433920492860,6.28549E+11 €\n");
+  await linkTo(page, demo, ["numbers.csv"]);
+  await page.getByRole("link", { name: "numbers.csv" }).click();
+  const number = page.getByRole("cell", { name: "60433920492860" });
+  await expect(number).toBeVisible();
+  expect((await number.boundingBox())!.height).toBeLessThan(40);
+});
+
 test("a document's own scripts never run, and words that few programs know aren't lost", async ({
   demo,
   page,

@@ -19,7 +19,8 @@ export interface TextTableProps {
 
 const NUMBER_PX = 64;
 const WIDEST_PX = 280;
-const LETTER_PX = 8;
+/** Digits are wider than most letters, and a number on two lines reads as two. */
+const LETTER_PX = 9;
 /** With more columns only those in sight are drawn, and each row has one line. */
 const MOST_WHOLE_COLUMNS = 60;
 
