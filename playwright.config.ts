@@ -10,8 +10,8 @@ export default defineConfig({
   testDir: "tests/browser",
   outputDir: "test-results",
   fullyParallel: true,
-  // beside the unit tests
-  workers: 6,
+  // one for each core of the machine that runs all tests
+  workers: 8,
   // a foreign machine may stall for a moment; what fails twice is a fault, and the list names what failed once
   retries: process.env.CI ? 1 : 0,
   reporter: "list",

@@ -28,7 +28,7 @@ const STEPS: Step[] = [
   { name: "Format", script: "check:format" },
   { name: "Build", script: "build" },
   { name: "Unit tests", script: "test:unit", after: "Types" },
-  { name: "Browser tests", script: "test:browser", needs: "Build" },
+  { name: "Browser tests", script: "test:browser", needs: "Build", after: "Unit tests" },
 ];
 
 requireBrowser();
