@@ -10,8 +10,8 @@ export default defineConfig({
   testDir: "tests/browser",
   outputDir: "test-results",
   fullyParallel: true,
-  // one for each core of the machine that runs all tests
-  workers: 8,
+  // each has a browser, a host and a backend at work
+  workers: 6,
   // a foreign machine may stall for a moment; what fails twice is a fault, and the list names what failed once
   retries: process.env.CI ? 1 : 0,
   reporter: "list",

@@ -81,7 +81,8 @@ test("a comment stays at its words while the other writes around them, and both 
   await selectWords(theirs, "The new form", 13, 0);
   await theirs.keyboard.type("now ");
   await theirs.keyboard.press("Enter");
-  await expect(textOf(page).locator("p").nth(1)).toHaveText(/^asks a single question/);
+  // Ben's name stands at his caret for a while
+  await expect(textOf(page).locator("p").nth(1)).toHaveText(/^(Ben)?asks a single question/);
   await expect(marks(page)).toHaveText("a single question");
   await textOf(theirs).getByText("asks a single").click({ clickCount: 3 });
   await theirs.keyboard.press("Delete");
