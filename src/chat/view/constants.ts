@@ -2,10 +2,6 @@
 export const LOAD_MORE_PX = 800;
 /** What a row is taken to measure before it was drawn. Turns differ a lot; this is the middle of many. */
 export const ROW_PX = { person: 96, notice: 36, turn: 260 } as const;
-/** Drawn beyond both edges, so that a fast scroll finds its rows there. */
-export const DRAWN_BEYOND_PX = 800;
-/** So near to the end, the list counts as being there. */
-export const END_PX = 24;
 /** Of so many folds and long texts the page remembers whether they were open. */
 export const KEPT_CHOICES = 500;
 /** Of a message that is quoted in an answer to it. */
@@ -25,12 +21,6 @@ export const LONGEST_AT_ONCE = 4_000;
 export const CODE_LINES = { whole: 40, folded: 24, scrolled: 1_000 } as const;
 /** Beyond either, a person's message folds; more than a screen of one's own words is rarely read again. */
 export const LONG_MESSAGE = { lines: 16, characters: 2_000 } as const;
-/** What grows so soon after a press was opened by it. */
-export const PRESS_MS = 100;
-/** Room above a message that was searched for, so that one sees what came before. */
-export const SHOWN_BELOW_PX = 72;
-/** As long as it takes to find the message that was jumped to. */
-export const HIGHLIGHT_MS = 2_000;
 /** Long enough to mark a few words and copy them. */
 export const SELECTION_HOLD_MS = 3_000;
 /** An agent that shows no sign of life for so long. Models that think before they speak take half a minute. */

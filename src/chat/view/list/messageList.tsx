@@ -13,6 +13,7 @@ import { StatusNotice } from "#src/ui/notices.tsx";
 import { IconButton } from "#src/ui/button.tsx";
 import { printable } from "#src/ui/print.ts";
 import { Spinner } from "#src/ui/progress.tsx";
+import { createViewport, createWayToStart, type ReadingPlace, type Viewport } from "#src/ui/reading.ts";
 import { AssistantTurn, AwaitedTurn } from "../bubbles/assistantTurn.tsx";
 import { NoticeRow } from "../bubbles/noticeRow.tsx";
 import { UserMessageBubble } from "../bubbles/userMessage.tsx";
@@ -23,8 +24,6 @@ import { buildMessageRows, type MessageRow } from "./rows.ts";
 import { SearchBar } from "./search/searchBar.tsx";
 import { useSearchKey } from "./search/useSearchKey.ts";
 import { TurnNavigatorRail, turnsIn } from "./turnNavigatorRail.tsx";
-import { createViewport, type ReadingPlace, type Viewport } from "./viewport.ts";
-import { createWayToStart } from "./wayToStart.ts";
 
 const NO_MESSAGES: readonly ChatMessage[] = [];
 

@@ -1,6 +1,6 @@
 import { startTransition } from "react";
 import { flushSync } from "react-dom";
-import { DRAWN_BEYOND_PX, END_PX, HIGHLIGHT_MS, PRESS_MS, SHOWN_BELOW_PX } from "../constants.ts";
+import { DRAWN_BEYOND_PX, END_PX, HIGHLIGHT_MS, PRESS_MS, SHOWN_BELOW_PX } from "./constants.ts";
 import { type RowSpans, spansOf } from "./rowSpans.ts";
 import {
   findPart,
