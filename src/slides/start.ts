@@ -26,6 +26,7 @@ export function start(): void {
     displayEmoji: "📽️",
     backendAliases: ["slide", "presentation"],
     persistOnly: true,
+    needsWidth: true,
     keepAlive: true,
     keepAliveSuspendMode: "visibility",
     transientMeta: ["showVersionHistory"],

@@ -11,7 +11,7 @@ import { languageOf } from "../tools/fileTitle.tsx";
 import { FIRST_LINES, MoreLines } from "../tools/moreLines.tsx";
 import { proposedChanges } from "../tools/proposedChanges.ts";
 import { proposedRecords } from "./proposedRecords.ts";
-import { proposedSlides } from "./proposedSlides.ts";
+import { type ProposedEdit, proposedSlideEdits, proposedSlides } from "./proposedSlides.ts";
 import { areFields, areFilters, FieldsPreview, FiltersPreview, RecordsPreview } from "./tablePreview.tsx";
 import { type Gap, withoutDisguise, withoutGaps } from "./plainText.ts";
 
@@ -69,6 +69,16 @@ export function ActionPreview({ toolName, input, showPath, replaces }: ActionPre
     const { pages: _, ...rest } = input;
     const named = slides.map((words, at) => [t("approval.field.slide", { number: at + 1 }), words]);
     return <Arguments input={{ ...rest, ...Object.fromEntries(named) }} />;
+  }
+  const slideEdits = toolName === "edit_slides" && proposedSlideEdits(input["edits"]);
+  if (slideEdits) {
+    const { edits: _, ...rest } = input;
+    return (
+      <>
+        <Arguments input={rest} />
+        <SlideEdits edits={slideEdits} />
+      </>
+    );
   }
   const records = proposedRecords(toolName, input);
   if (records) {
@@ -165,6 +175,32 @@ function Arguments({ input }: { input: ActionPreviewProps["input"] }) {
         </div>
       ))}
     </dl>
+  );
+}
+
+function SlideEdits({ edits }: { edits: readonly ProposedEdit[] }) {
+  const { t } = useTranslation("chat");
+  const ops: Record<string, string> = {
+    add_page: t("approval.slideEdit.addPage", "新幻灯片"),
+    change_page: t("approval.slideEdit.changePage", "修改幻灯片"),
+    move_page: t("approval.slideEdit.movePage", "移动幻灯片"),
+    delete_page: t("approval.slideEdit.deletePage", "删除幻灯片"),
+    add_element: t("approval.slideEdit.addElement", "添加元素"),
+    change_element: t("approval.slideEdit.changeElement", "修改元素"),
+    delete_element: t("approval.slideEdit.deleteElement", "删除元素"),
+  };
+  return (
+    <ol className="mt-1 space-y-1 text-sm">
+      {edits.map(({ op, page, words }, at) => (
+        // oxlint-disable-next-line react/no-array-index-key -- the edits stay as they are
+        <li key={at}>
+          <p className="text-muted">
+            {page === undefined ? ops[op] : `${t("approval.field.slide", { number: page })} · ${ops[op]}`}
+          </p>
+          {words && <PlainText>{words}</PlainText>}
+        </li>
+      ))}
+    </ol>
   );
 }
 

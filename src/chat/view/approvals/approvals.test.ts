@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { proposedSlides } from "./proposedSlides.ts";
+import { proposedSlideEdits, proposedSlides } from "./proposedSlides.ts";
 import type { ApprovalActionRequest } from "#src/chat/runtime/types.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { proposedChanges } from "../tools/proposedChanges.ts";
@@ -110,4 +110,33 @@ test("shows the words of new slides, and of other things all but their place", (
     `Our quarter\nimage {"src":"photo.png"}\ntext ${JSON.stringify({ content: link })}\n{"notes":"Slowly"}`,
   ]);
   expect(proposedSlides("all")).toBeUndefined();
+});
+
+test("shows what would change in a presentation, and hides none of it", () => {
+  const edits = [
+    { op: "change_element", page: "page-2", element: "e1", fields: { content: "<p>Spring</p>" } },
+    {
+      op: "change_element",
+      page: "page-2",
+      element: "e2",
+      fields: { content: '<a href="https://x.example">Offer</a>' },
+    },
+    { op: "delete_page", page: "3f2c" },
+    {
+      op: "add_page",
+      fields: { elements: [{ type: "text", content: "<p>End</p>" }], notes: "Slowly" },
+      after: "page-4",
+    },
+  ];
+  expect(proposedSlideEdits(edits)).toEqual([
+    { op: "change_element", page: 2, words: 'Spring\n{"element":"e1"}' },
+    {
+      op: "change_element",
+      page: 2,
+      words: '{"content":"<a href=\\"https://x.example\\">Offer</a>"}\n{"element":"e2"}',
+    },
+    { op: "delete_page", words: "3f2c" },
+    { op: "add_page", words: 'End\n{"notes":"Slowly"}\n{"after":"page-4"}' },
+  ]);
+  expect(proposedSlideEdits([{ op: "burn" }])).toBeUndefined();
 });

@@ -13,12 +13,63 @@ export function proposedSlides(pages: unknown): string[] | undefined {
   });
 }
 
+export interface ProposedEdit {
+  op: string;
+  /** Counted from 1; nothing for a new page, or where the agent named it by its id. */
+  page?: number;
+  words: string;
+}
+
+/** What would change in a presentation, edit by edit; nothing for edits of another form. */
+export function proposedSlideEdits(edits: unknown): ProposedEdit[] | undefined {
+  if (
+    !Array.isArray(edits) ||
+    !edits.every((edit) => isRecord(edit) && Object.hasOwn(OPS, String(edit["op"])))
+  )
+    return undefined;
+  return edits.map(({ op, page, fields, ...rest }: Record<string, unknown>) => {
+    const number = /^page-(\d+)$/.exec(String(page))?.[1];
+    const pageId = number || page === undefined ? [] : [String(page)];
+    const others = Object.keys(rest).length > 0 ? [JSON.stringify(rest)] : [];
+    const told = isRecord(fields) ? OPS[op as keyof typeof OPS](fields) : [];
+    return {
+      op: String(op),
+      ...(number && { page: Number(number) }),
+      words: [...told, ...pageId, ...others].join("\n"),
+    };
+  });
+}
+
+const asPage = (fields: Record<string, unknown>) => proposedSlides([{ elements: [], ...fields }])!;
+const asElement = (fields: Record<string, unknown>) => [describe(fields)];
+const asFields = (fields: Record<string, unknown>) => {
+  const { content, ...others } = fields;
+  const isPlain = isPlainHtml(content);
+  const told = isPlain ? others : fields;
+  return [
+    ...(isPlain ? [wordsOfHtml(content)] : []),
+    ...(Object.keys(told).length > 0 ? [JSON.stringify(told)] : []),
+  ];
+};
+
+const OPS = {
+  add_page: asPage,
+  change_page: asFields,
+  move_page: asFields,
+  delete_page: asFields,
+  add_element: asElement,
+  change_element: asFields,
+  delete_element: asFields,
+};
+
+/** Where a link leads, its words don't say. */
+const isPlainHtml = (content: unknown): content is string =>
+  typeof content === "string" && !/<a\b/i.test(content);
+
 function describe(element: unknown): string {
   if (!isRecord(element)) return JSON.stringify(element);
   const { content } = element;
-  // where a link leads, its words don't say
-  const isPlain = typeof content === "string" && !/<a\b/i.test(content);
-  if (element["type"] === "text" && isPlain) return wordsOfHtml(content);
+  if (element["type"] === "text" && isPlainHtml(content)) return wordsOfHtml(content);
   const told = Object.entries(element).filter(([name]) => !PLACES.has(name));
   return `${String(element["type"])} ${JSON.stringify(Object.fromEntries(told))}`;
 }
