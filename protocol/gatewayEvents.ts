@@ -24,6 +24,8 @@ import type {
   NotificationGonePayload,
   NotificationReadPayload,
 } from "./api/notifications.ts";
+import type { PROJECT_EVENT, ProjectInvitationPayload, ProjectMembersPayload } from "./api/project.ts";
+import type { PROJECT_TASK_EVENT, ProjectTaskInvalidatedPayload } from "./api/projectTask.ts";
 import type { SKILL_EVENT, SkillsChangedPayload } from "./api/skills.ts";
 import type {
   TABLE_EVENT,
@@ -55,6 +57,9 @@ export interface GatewayEvents extends ChatGatewayEvents {
   [NOTIFICATION_EVENT.CREATED]: NotificationCreatedPayload;
   [NOTIFICATION_EVENT.READ]: NotificationReadPayload;
   [NOTIFICATION_EVENT.GONE]: NotificationGonePayload;
+  [PROJECT_EVENT.MEMBERS_CHANGED]: ProjectMembersPayload;
+  [PROJECT_EVENT.INVITATION]: ProjectInvitationPayload;
+  [PROJECT_TASK_EVENT.INVALIDATED]: ProjectTaskInvalidatedPayload;
   [SKILL_EVENT.CHANGED]: SkillsChangedPayload;
   [SPACE_EVENT.LIST_CHANGED]: SpaceListChangedPayload;
   [TABLE_EVENT.DELTA]: TableDeltaPayload;

@@ -12,6 +12,7 @@ import { NOTIFICATIONS } from "./notifications.ts";
 import { API_TOKEN, OPEN_API_INFO } from "./openApi.ts";
 import { ORGANIZATION, ORGANIZATION_INVITATION, ORGANIZATION_MEMBER } from "./organization.ts";
 import { PROJECT } from "./project.ts";
+import { PROJECT_TASK } from "./projectTask.ts";
 import { MEMORY } from "./memory.ts";
 import { SKILLS } from "./skills.ts";
 import { SLIDE } from "./slide.ts";
@@ -84,6 +85,7 @@ export const ENDPOINTS = {
   ORGANIZATION_MEMBER,
   PAYMENT,
   PROJECT,
+  PROJECT_TASK,
   RECORD,
   RECORD_COMMENT,
   RESOURCE_SHARING,

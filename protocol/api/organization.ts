@@ -1,5 +1,6 @@
 import type { AgentList } from "./agent.ts";
 import { get, patch, path, post, put, remove } from "./path.ts";
+import type { ProjectList } from "./project.ts";
 import type { PlaceSearchQuery, UnifiedSearchResponse } from "./search.ts";
 import type {
   ContextItemRecord,
@@ -68,7 +69,9 @@ export const ORGANIZATION = {
     get<ItemPage, TrashQuery>`/context/organizations/${organizationId}/trash`,
   TRASH_EMPTY: (organizationId: string) =>
     post<{ deleted: number }>`/context/organizations/${organizationId}/trash/empty`,
-  TRASHED_PROJECTS: (organizationId: string) => path`/context/organizations/${organizationId}/trash/projects`,
+  /** The owner's own, and all of them for those who run the organisation. */
+  TRASHED_PROJECTS: (organizationId: string) =>
+    get<ProjectList>`/context/organizations/${organizationId}/trash/projects`,
   DEACTIVATED_AGENTS: (organizationId: string) =>
     get<AgentList>`/context/organizations/${organizationId}/agents/deactivated`,
 } as const;

@@ -64,6 +64,8 @@ export interface WorkspaceRecord {
   /** The one workspace that every member gets on the device they work on first. */
   is_home: boolean;
   last_activity_at: string;
+  /** Of the project for which its person works here. */
+  project_id?: string;
   agent_id?: string;
   device_id?: string;
   /** Rises whenever another device takes the workspace over. */
