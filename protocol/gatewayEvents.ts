@@ -27,6 +27,7 @@ import type {
 import type { PROJECT_EVENT, ProjectInvitationPayload, ProjectMembersPayload } from "./api/project.ts";
 import type { PROJECT_TASK_EVENT, ProjectTaskInvalidatedPayload } from "./api/projectTask.ts";
 import type { SKILL_EVENT, SkillsChangedPayload } from "./api/skills.ts";
+import type { BillingChangedPayload, PAYMENT_EVENT } from "./api/payment.ts";
 import type {
   TABLE_EVENT,
   TableDeltaPayload,
@@ -60,6 +61,7 @@ export interface GatewayEvents extends ChatGatewayEvents {
   [PROJECT_EVENT.MEMBERS_CHANGED]: ProjectMembersPayload;
   [PROJECT_EVENT.INVITATION]: ProjectInvitationPayload;
   [PROJECT_TASK_EVENT.INVALIDATED]: ProjectTaskInvalidatedPayload;
+  [PAYMENT_EVENT.CHANGED]: BillingChangedPayload;
   [SKILL_EVENT.CHANGED]: SkillsChangedPayload;
   [SPACE_EVENT.LIST_CHANGED]: SpaceListChangedPayload;
   [TABLE_EVENT.DELTA]: TableDeltaPayload;

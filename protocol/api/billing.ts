@@ -1,18 +1,55 @@
 import type { OrganizationRole } from "./organization.ts";
 import { get, patch, path, post, put, remove } from "./path.ts";
+import type {
+  BillingPolicy,
+  ExtensionRecord,
+  InvoiceDetail,
+  InvoiceRecord,
+  LowBalanceConfig,
+  OrderRecord,
+  PackageOrder,
+} from "./payment.ts";
 
 /** What organisations and people pay for, and how. */
 export const BILLING_ORGANIZATION = {
-  ADDON_PACKAGES: "/services/billing/addon-packages",
-  COST_ESTIMATE: "/services/billing/cost-estimate",
+  /** What a plan can be extended by, but for storage. */
+  ADDON_PACKAGES: get<ExtensionRecord[]>`/services/billing/addon-packages`,
   ADDON_PACKAGE_PURCHASE: (organizationId: string) =>
-    path`/services/billing/organizations/${organizationId}/addon-packages/purchase`,
-  SUMMARY: (organizationId: string) => path`/services/billing/organizations/${organizationId}/summary`,
+    post<
+      OrderRecord,
+      PackageOrder
+    >`/services/billing/organizations/${organizationId}/addon-packages/purchase`,
+  STORAGE_PACKAGES: get<ExtensionRecord[]>`/services/billing/storage-packages`,
+  STORAGE_PACKAGE_PURCHASE: (organizationId: string) =>
+    post<
+      OrderRecord,
+      PackageOrder
+    >`/services/billing/organizations/${organizationId}/storage-packages/purchase`,
+  /** An extension, of storage or anything else, ends with its period. */
+  STORAGE_CANCEL: (organizationId: string, extensionId: string) =>
+    post`/services/billing/organizations/${organizationId}/storage-subscriptions/${extensionId}/cancel`,
+  /** It goes on, paid from the cash wallet. */
+  STORAGE_ENABLE_AUTO_RENEW: (organizationId: string, extensionId: string) =>
+    post`/services/billing/organizations/${organizationId}/storage-subscriptions/${extensionId}/enable-auto-renew`,
+  /** What so much of a service costs here. */
+  COST_ESTIMATE: post<{ credits: string }, CostQuestion>`/services/billing/cost-estimate`,
+  /** The last days and the last requests. */
+  SUMMARY: (organizationId: string) =>
+    get<BillingSummary, SummaryQuery>`/services/billing/organizations/${organizationId}/summary`,
+  /** The last months, also without anything in them. */
   INVOICE_OVERVIEW: (organizationId: string) =>
-    path`/services/billing/organizations/${organizationId}/invoices/overview`,
-  INVOICES: (organizationId: string) => path`/services/billing/organizations/${organizationId}/invoices`,
+    get<
+      InvoiceRecord[],
+      { months?: number }
+    >`/services/billing/organizations/${organizationId}/invoices/overview`,
+  /** Months in which something was paid or used, the last first. */
+  INVOICES: (organizationId: string) =>
+    get<
+      InvoiceRecord[],
+      { limit?: number; offset?: number }
+    >`/services/billing/organizations/${organizationId}/invoices`,
   INVOICE_DETAIL: (organizationId: string, invoiceId: string) =>
-    path`/services/billing/organizations/${organizationId}/invoices/${invoiceId}`,
+    get<InvoiceDetail>`/services/billing/organizations/${organizationId}/invoices/${invoiceId}`,
   /** Owner and admins see everybody's, others their own. */
   USAGE_DASHBOARD: (organizationId: string) =>
     get<UsageDashboard, UsagePeriod>`/services/billing/organizations/${organizationId}/usage`,
@@ -36,9 +73,15 @@ export const BILLING_ORGANIZATION = {
       ServicePolicy,
       Partial<ServicePolicy>
     >`/services/billing/organizations/${organizationId}/service-policy`,
-  POLICY: (organizationId: string) => path`/services/billing/organizations/${organizationId}/policy`,
+  POLICY: (organizationId: string) =>
+    get<BillingPolicy>`/services/billing/organizations/${organizationId}/policy`,
+  /** For the owner. */
+  SAVE_POLICY: (organizationId: string) =>
+    put<BillingPolicy, BillingPolicy>`/services/billing/organizations/${organizationId}/policy`,
   LOW_BALANCE_CONFIG: (organizationId: string) =>
-    path`/services/billing/organizations/${organizationId}/low-balance`,
+    get<LowBalanceConfig>`/services/billing/organizations/${organizationId}/low-balance`,
+  SAVE_LOW_BALANCE_CONFIG: (organizationId: string) =>
+    put<LowBalanceConfig, LowBalanceConfig>`/services/billing/organizations/${organizationId}/low-balance`,
 } as const;
 
 /** How much each member may spend. */
@@ -66,39 +109,6 @@ export const MEMBER_BUDGET = {
     null,
     { organization_id: string; exempt_roles: OrganizationRole[] }
   >`/services/billing/member-budget-exempt-roles`,
-} as const;
-
-export const MEMBERSHIP = {
-  TIERS: "/membership/tiers",
-  ORGANIZATION_PURCHASE: (organizationId: string) =>
-    path`/membership/organizations/${organizationId}/purchase`,
-  ORGANIZATION_UPGRADE: (organizationId: string) => path`/membership/organizations/${organizationId}/upgrade`,
-  ORGANIZATION_UPGRADE_PREVIEW: (organizationId: string) =>
-    path`/membership/organizations/${organizationId}/upgrade-preview`,
-} as const;
-
-/** Credits and money that were paid in. */
-export const WALLET = {
-  PACKAGES: "/wallet/packages",
-  RECHARGE: "/wallet/recharge",
-  TRANSACTIONS: "/wallet/transactions",
-  ORGANIZATION_TRANSACTIONS: (organizationId: string) =>
-    path`/wallet/organizations/${organizationId}/transactions`,
-  ORGANIZATION_TRANSACTIONS_EXPORT: (organizationId: string) =>
-    path`/wallet/organizations/${organizationId}/transactions/export`,
-  ORGANIZATION_CASH_TRANSACTIONS: (organizationId: string) =>
-    path`/wallet/organizations/${organizationId}/cash/transactions`,
-  ORGANIZATION_CASH_WALLET_RECHARGE: (organizationId: string) =>
-    path`/wallet/organizations/${organizationId}/cash/recharge`,
-} as const;
-
-/** Orders with the payment providers; an order is named by its number in the query. */
-export const PAYMENT = {
-  MY_ORDERS: "/payment/orders",
-  QUERY: "/payment/orders/query",
-  CANCEL: "/payment/orders/cancel",
-  ORGANIZATION_TRANSACTIONS: (organizationId: string) =>
-    path`/payment/organizations/${organizationId}/transactions`,
 } as const;
 
 /** Gateway messages about what people may use. */
@@ -187,6 +197,22 @@ export interface CatalogService {
   unit_price?: string;
   is_enabled: boolean;
   can_switch: boolean;
+}
+
+export interface CostQuestion {
+  organization_id: string;
+  meter_key: string;
+  /** Tokens that a model reads for the first time. */
+  quantity: number;
+  provider_key?: string;
+  model_name?: string;
+}
+
+/** 30 days and 20 requests unless said otherwise. */
+export type SummaryQuery = { days?: number; event_limit?: number };
+
+export interface BillingSummary extends UsageFigures {
+  recent_events: UsageEvent[];
 }
 
 /** One request to a model. */

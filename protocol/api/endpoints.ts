@@ -1,7 +1,7 @@
 import { AGENT, APPROVAL_MEMO, ORGANIZATION_AGENT } from "./agent.ts";
 import { ATTACHMENT } from "./attachment.ts";
 import { AUTH } from "./auth.ts";
-import { BILLING_ORGANIZATION, MEMBER_BUDGET, MEMBERSHIP, PAYMENT, WALLET } from "./billing.ts";
+import { BILLING_ORGANIZATION, MEMBER_BUDGET } from "./billing.ts";
 import { CHAT } from "./chat.ts";
 import { SPACE_CHECKPOINT } from "./checkpoint.ts";
 import { INTEGRATION, MCP_CONNECTION } from "./connector.ts";
@@ -11,6 +11,7 @@ import { LLM_CATALOG, LLM_ORGANIZATION, LLM_MODEL, LLM_SEARCH_MODELS, LLM_VALIDA
 import { NOTIFICATIONS } from "./notifications.ts";
 import { API_TOKEN, OPEN_API_INFO } from "./openApi.ts";
 import { ORGANIZATION, ORGANIZATION_INVITATION, ORGANIZATION_MEMBER } from "./organization.ts";
+import { MEMBERSHIP, PAYMENT, WALLET } from "./payment.ts";
 import { PROJECT } from "./project.ts";
 import { PROJECT_TASK } from "./projectTask.ts";
 import { MEMORY } from "./memory.ts";
