@@ -38,7 +38,10 @@ import type {
 import type { TRACKER_EVENT, TrackerChangedPayload } from "./api/tracker.ts";
 import type { SPACE_EVENT, SpaceListChangedPayload } from "./api/workspace.ts";
 
-/** What the backend tells the windows over the gateway: the payload by the type of the message. */
+/**
+ * What the backend tells the windows over the gateway: the payload by the type of the message. What happens in
+ * conversations between people comes by a connection of its own: `IMEvents` in `api/im.ts`.
+ */
 export interface GatewayEvents extends ChatGatewayEvents {
   [AGENT_EVENT.CHANGED]: AgentsChangedPayload;
   [BILLING_EVENT.MEMBER_LIMIT]: MemberLimitPayload;

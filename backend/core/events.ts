@@ -7,13 +7,26 @@ export interface BackendEvent {
   type: string;
   payload: Record<string, unknown>;
   /** Exactly one of these says who hears it. */
-  audience: { userId: string } | { organizationId: string } | { topic: string };
+  audience:
+    | { userId: string }
+    | { userIds: readonly string[] }
+    | { organizationId: string }
+    | { topic: string };
   /** The organisation it concerns, shown in the envelope. */
   organizationId?: string;
   /** What else it concerns, shown in the envelope. */
   about?: { thread_id?: string; session_id?: string; table_id?: string };
   /** Told to those who hear it now and kept for nobody, as where the next one says it all anew. */
   isPassing?: boolean;
+}
+
+/** Whom it is for, where it isn't for a topic. */
+export function peopleOf(
+  audience: Exclude<BackendEvent["audience"], { topic: string }>,
+  membersOf: (organizationId: string) => string[],
+): readonly string[] {
+  if ("userId" in audience) return [audience.userId];
+  return "userIds" in audience ? audience.userIds : membersOf(audience.organizationId);
 }
 
 type Listener = (event: BackendEvent) => void;

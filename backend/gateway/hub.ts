@@ -1,5 +1,5 @@
 import { GATEWAY_TOPIC, GATEWAY_VERSION } from "#protocol/gateway.ts";
-import type { BackendEvent } from "../core/events.ts";
+import { type BackendEvent, peopleOf } from "../core/events.ts";
 import { SECOND } from "../core/time.ts";
 import { toEventId, type EventLog, type StoredEvent } from "./eventLog.ts";
 
@@ -56,7 +56,7 @@ export function createHub(log: EventLog, membersOf: (organizationId: string) => 
   /** An organisation's event goes to those who belong to it now: whoever joins later has no part in it. */
   function streamsOf(audience: BackendEvent["audience"]): string[] {
     if ("topic" in audience) return [audience.topic];
-    return ("userId" in audience ? [audience.userId] : membersOf(audience.organizationId)).map(accountStream);
+    return peopleOf(audience, membersOf).map(accountStream);
   }
 
   /** What can't be kept is still told: windows that hear it now need no catch-up. */

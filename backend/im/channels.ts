@@ -5,7 +5,8 @@ import { KEPT_PUBLICATIONS, KEPT_TIME } from "./limits.ts";
 export interface Hearer {
   /** Of the connection, as others see it. */
   readonly info: ClientInfo;
-  push(message: object): void;
+  /** A message as JSON. */
+  push(message: string): void;
 }
 
 export interface ClientInfo {
@@ -73,7 +74,10 @@ export function createChannels(now: () => number) {
       const publication = { offset: ++channel.offset, data };
       channel.kept.push(publication);
       if (channel.kept.length > KEPT_PUBLICATIONS) channel.kept.shift();
-      for (const hearer of channel.hearers.keys()) hearer.push({ channel: name, pub: publication });
+      if (channel.hearers.size === 0) return;
+      // once, and not for each of hundreds
+      const message = JSON.stringify({ push: { channel: name, pub: publication } });
+      for (const hearer of channel.hearers.keys()) hearer.push(message);
     },
 
     /** By connection. */
@@ -105,5 +109,6 @@ function missedSince({ epoch, offset, kept }: Channel, since: Position): Publica
 }
 
 function tellOthers(name: string, { hearers }: Channel, { info }: Hearer, event: "join" | "leave") {
-  for (const [hearer, isTold] of hearers) if (isTold) hearer.push({ channel: name, [event]: { info } });
+  const message = JSON.stringify({ push: { channel: name, [event]: { info } } });
+  for (const [hearer, isTold] of hearers) if (isTold) hearer.push(message);
 }

@@ -8,7 +8,7 @@ import type { Identity, TokenHolder } from "../core/session.ts";
 import { SECOND } from "../core/time.ts";
 import type { Channels, ClientInfo, Hearer, Position } from "./channels.ts";
 import { type Command, readCommands } from "./commands.ts";
-import { CHANNELS, OUTBOUND_BYTES, PING_EVERY, RENEWAL_TIME, SIGN_IN_TIME } from "./limits.ts";
+import { CHANNELS, OUTBOUND_BYTES, PING_EVERY, PUSH_PAUSE, RENEWAL_TIME, SIGN_IN_TIME } from "./limits.ts";
 
 /** Answers a request with an error. The connection lives on. */
 class Refusal extends Error {
@@ -29,6 +29,9 @@ export class Connection implements Hearer {
   private readonly heard = new Set<string>();
   private signedIn: TokenHolder | undefined;
   private hasAnswered = true;
+  /** What was pushed shortly after the last frame. */
+  private waiting = new Array<string>();
+  private pause: NodeJS.Timeout | undefined;
 
   constructor(backend: Backend, channels: Channels, socket: WebSocket) {
     this.backend = backend;
@@ -53,14 +56,21 @@ export class Connection implements Hearer {
     }
   }
 
-  push(message: object): void {
-    this.send({ push: message });
+  /** The first message goes out at once. Those that follow it closely share a frame, one a line: frames cost most. */
+  push(message: string): void {
+    if (this.pause) return void this.waiting.push(message);
+    this.send(message);
+    this.pause = setTimeout(() => this.endPause(), PUSH_PAUSE);
   }
 
   ping(): void {
     if (!this.hasAnswered) return this.socket.terminate();
     this.hasAnswered = false;
-    this.send({});
+    this.send("{}");
+  }
+
+  hears(channel: string): boolean {
+    return this.heard.has(channel);
   }
 
   /** Ends what has no right to stay: the token ran out, or nobody signed in. */
@@ -75,14 +85,14 @@ export class Connection implements Hearer {
     this.close(IM_DISCONNECT.INVALID_TOKEN);
   }
 
-  /** Ends the channels that the user may no longer hear. */
-  reviewRights(): void {
+  /** Ends those of the channels that the user may no longer hear. */
+  reviewRights(channels: Iterable<string> = this.heard): void {
     const { who } = this;
     if (!who) return;
-    for (const channel of this.heard) {
+    for (const channel of channels) {
       if (this.isOwn(channel) || this.backend.messaging.mayHear(who, channel)) continue;
       this.leave(channel);
-      this.push({ channel, unsubscribe: IM_UNSUBSCRIBED });
+      this.push(JSON.stringify({ push: { channel, unsubscribe: IM_UNSUBSCRIBED } }));
     }
   }
 
@@ -90,13 +100,21 @@ export class Connection implements Hearer {
   end(): void {
     for (const channel of this.heard) this.leave(channel);
     this.signedIn = undefined;
+    clearTimeout(this.pause);
   }
 
   private answer(id: number, command: Command): void {
+    const message = this.resultOf(id, command);
+    // an answer must not overtake what happened before it
+    this.sendWaiting();
+    this.send(JSON.stringify(message));
+  }
+
+  private resultOf(id: number, command: Command): object {
     try {
-      this.send({ id, ...this.handle(command) });
+      return { id, ...this.handle(command) };
     } catch (error) {
-      this.send({ id, error: errorOf(error) });
+      return { id, error: errorOf(error) };
     }
   }
 
@@ -174,10 +192,19 @@ export class Connection implements Hearer {
   }
 
   /** A client that can't keep up is let go: it comes back and catches up. */
-  private send(message: object): void {
+  private send(frame: string): void {
     if (this.socket.readyState !== this.socket.OPEN) return;
     if (this.socket.bufferedAmount > OUTBOUND_BYTES) this.socket.terminate();
-    else this.socket.send(JSON.stringify(message));
+    else this.socket.send(frame);
+  }
+
+  private endPause(): void {
+    this.pause = this.waiting.length > 0 ? setTimeout(() => this.endPause(), PUSH_PAUSE) : undefined;
+    this.sendWaiting();
+  }
+
+  private sendWaiting(): void {
+    if (this.waiting.length > 0) this.send(this.waiting.splice(0).join("\n"));
   }
 }
 

@@ -4,6 +4,8 @@ import { MINUTE, SECOND } from "../core/time.ts";
 export const MESSAGE_BYTES = 64 * 1024;
 /** What may wait to be sent to one client. A slower one is cut off and catches up. */
 export const OUTBOUND_BYTES = 16 * 1024 * 1024;
+/** Whoever hears more than one message in this time gets the others together at its end. Milliseconds. */
+export const PUSH_PAUSE = 50;
 export const CHANNELS = 5_000;
 
 /** Whoever misses two of them is gone. */

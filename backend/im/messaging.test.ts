@@ -74,13 +74,14 @@ describe("channels", () => {
 
     const { subscription, events } = hear(client, IM_CHANNEL.chat("c"));
     await subscription.ready();
+    const payload = { conversation_id: "c" };
     const say = (type: string) =>
-      backend.events.publish({ type, payload: {}, audience: { topic: IM_CHANNEL.chat("c") } });
+      backend.events.publish({ type, payload, audience: { topic: IM_CHANNEL.chat("c") } });
     members.delete(bob.id);
     say("im.member.left");
     say("im.message");
     await vi.waitFor(() => expect(subscription.state).toBe("unsubscribed"));
-    expect(events).toEqual([{ type: "im.member.left", data: {} }]);
+    expect(events).toEqual([{ type: "im.member.left", data: payload }]);
   });
 
   it("of an organisation tell its members who comes and goes", async () => {

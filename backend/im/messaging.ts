@@ -1,16 +1,13 @@
 import { ORGANIZATION_EVENT } from "#protocol/api/organization.ts";
 import { IM_CHANNEL, IM_EVENT_PREFIX, IM_PATH } from "#protocol/im.ts";
 import type { Backend, BackendPart } from "../core/backend.ts";
-import type { BackendEvent } from "../core/events.ts";
+import { type BackendEvent, peopleOf } from "../core/events.ts";
 import type { Identity } from "../core/session.ts";
 import { every } from "../core/time.ts";
 import { ownsWorkspace } from "../workspaces/rights.ts";
 import { createChannels } from "./channels.ts";
 import { Connection } from "./connection.ts";
 import { MESSAGE_BYTES, PING_EVERY, SWEEP_EVERY } from "./limits.ts";
-
-/** Events that can take the right to hear a channel from somebody. */
-const RIGHTS_EVENTS: readonly string[] = [ORGANIZATION_EVENT.MEMBERSHIP_CHANGED, "im.member.left"];
 
 /** Tells the windows at once what happens in conversations, who is there, and what concerns their user. */
 export const messaging: BackendPart = (backend) => {
@@ -50,7 +47,15 @@ export const messaging: BackendPart = (backend) => {
   function publish({ type, payload, audience }: BackendEvent) {
     if (type.startsWith(IM_EVENT_PREFIX))
       for (const channel of channelsOf(backend, audience)) channels.publish(channel, { type, data: payload });
-    if (RIGHTS_EVENTS.includes(type)) for (const connection of connections) connection.reviewRights();
+    // whoever has lost the right to a channel stops hearing it at that moment
+    if (type === ORGANIZATION_EVENT.MEMBERSHIP_CHANGED)
+      for (const connection of connections) connection.reviewRights();
+    else if (type === "im.member.left") reviewConversation(String(payload["conversation_id"]));
+  }
+
+  function reviewConversation(id: string) {
+    const channel = IM_CHANNEL.chat(id);
+    for (const connection of connections) if (connection.hears(channel)) connection.reviewRights([channel]);
   }
 
   function revoke({ sessionId }: Identity) {
@@ -60,8 +65,7 @@ export const messaging: BackendPart = (backend) => {
 
 function channelsOf({ sessions }: Backend, audience: BackendEvent["audience"]): string[] {
   if ("topic" in audience) return [audience.topic];
-  if ("userId" in audience) return [IM_CHANNEL.user(audience.userId)];
-  return sessions.membersOf(audience.organizationId).map(IM_CHANNEL.user);
+  return peopleOf(audience, sessions.membersOf).map(IM_CHANNEL.user);
 }
 
 /** A space is an organisation, whose members see each other, or a workspace. */

@@ -8,7 +8,14 @@ import {
 import type { Backend } from "../core/backend.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { organizationFailure } from "./failures.ts";
-import { announceMembers, announceMembership, join, removeMember, requireTeam } from "./membership.ts";
+import {
+  announceMembers,
+  announceMembership,
+  join,
+  MAX_MEMBERS,
+  removeMember,
+  requireTeam,
+} from "./membership.ts";
 import { admit, requireAbove, role } from "./rights.ts";
 
 const requests = {
@@ -16,7 +23,7 @@ const requests = {
     search: z.string().trim().toLowerCase().default(""),
     role: role.nullable().default(null),
     offset: z.coerce.number().int().min(0).default(0),
-    limit: z.coerce.number().int().min(1).max(200).default(200),
+    limit: z.coerce.number().int().min(1).max(MAX_MEMBERS).default(MAX_MEMBERS),
   }),
   add: z.object({ user_id: z.string().trim().min(1), role }),
   update: z.object({ role }),

@@ -10,7 +10,7 @@ import { insertMember } from "./create.ts";
 import { organizationFailure } from "./failures.ts";
 import { readOrganization } from "./records.ts";
 
-const MAX_MEMBERS = 200;
+export const MAX_MEMBERS = 1_000;
 
 interface NewMember {
   userId: string;

@@ -7,6 +7,7 @@ import { SPACE_CHECKPOINT } from "./checkpoint.ts";
 import { INTEGRATION, MCP_CONNECTION } from "./connector.ts";
 import { DEVICE } from "./device.ts";
 import { FORM, FORM_SHARE } from "./form.ts";
+import { EXTERNAL_CONTACT, IM } from "./im.ts";
 import { LLM_CATALOG, LLM_ORGANIZATION, LLM_MODEL, LLM_SEARCH_MODELS, LLM_VALIDATE } from "./llm.ts";
 import { NOTIFICATIONS } from "./notifications.ts";
 import { API_TOKEN, OPEN_API_INFO } from "./openApi.ts";
@@ -60,10 +61,12 @@ export const ENDPOINTS = {
   COLLECTION,
   CONTEXT_ITEM,
   DEVICE,
+  EXTERNAL_CONTACT,
   FIELD,
   FORM,
   FORM_SHARE,
   FTS,
+  IM,
   IMPORT_EXPORT,
   LINK_FIELD,
   LLM,
