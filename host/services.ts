@@ -31,6 +31,7 @@ import { followNotices } from "./desktop/notices.ts";
 import { watchForSleep } from "./desktop/sleep.ts";
 import { createUpdater, type Restart } from "./desktop/updater.ts";
 import { createWorkbench } from "./desktop/workbench.ts";
+import { answerOtherDevices } from "./agents/otherDevices.ts";
 import { answerFolderQueries } from "./link/folderQueries.ts";
 import { createLink } from "./link/link.ts";
 import { createGrants } from "./files/grants.ts";
@@ -202,6 +203,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     }),
   });
   answerAutomations({ link, engine: agents, requests: ownRequests, confirmations });
+  answerOtherDevices({ link, engine: agents, requests: ownRequests, confirmations, accounts });
   answerFolderQueries({ link, grants, git });
   void link.open();
   const endings = [

@@ -8,6 +8,7 @@ import type {
 import type { Backend } from "../core/backend.ts";
 import { isoTime } from "../core/time.ts";
 import { chatFailure } from "./failures.ts";
+import { isLeft } from "./runs.ts";
 
 type Storage = Pick<Backend, "db" | "now">;
 
@@ -22,7 +23,7 @@ interface MessageRow {
 /**
  * Stores a message under its own id: a new one at the end, a known one in its place. The same again changes
  * nothing, so a host whose answer got lost simply repeats it. What was taken back stays hidden, also what another device
- * still brings of it.
+ * still brings of it; of a run that its person has left there, it stands with that run.
  */
 export function putMessage(storage: Storage, sessionId: string, message: StoredMessage): MessageChangeAnswer {
   const { db } = storage;
@@ -30,10 +31,10 @@ export function putMessage(storage: Storage, sessionId: string, message: StoredM
   return db.transaction(() => {
     const isKnown = db.get`SELECT 1 FROM chat_messages WHERE session_id = ${sessionId} AND id = ${message.id}`;
     const rewindId = isKnown ? null : rewindOf(db, sessionId, message.agent_run_id);
+    const position = isKnown ? 0 : placeFor(db, sessionId, message.agent_run_id);
     const changed = db.run`INSERT INTO chat_messages
         (session_id, id, position, created_at, preview, interaction_status, message, rewind_id)
-      VALUES (${sessionId}, ${message.id},
-        (SELECT coalesce(max(position), 0) + 1 FROM chat_messages WHERE session_id = ${sessionId}),
+      VALUES (${sessionId}, ${message.id}, ${position},
         ${message.created_at}, ${previewOf(message)}, ${message.metadata?.hitl?.status ?? null}, ${text}, ${rewindId})
       ON CONFLICT (session_id, id) DO UPDATE SET created_at = excluded.created_at, preview = excluded.preview,
         interaction_status = excluded.interaction_status, message = excluded.message
@@ -42,6 +43,21 @@ export function putMessage(storage: Storage, sessionId: string, message: StoredM
     if (changed) summarize(storage, sessionId);
     return headOf(db, sessionId);
   });
+}
+
+/** At the end, but for a run that was left: what follows it makes room. */
+function placeFor(db: Backend["db"], sessionId: string, runId: string | undefined): number {
+  const { end } = db.get<{ end: number }>`SELECT coalesce(max(position), 0) AS end FROM chat_messages
+    WHERE session_id = ${sessionId}`!;
+  const last = isLeft({ db }, sessionId, runId)
+    ? db.get<{ position: number | null }>`SELECT max(position) AS position FROM chat_messages
+        WHERE session_id = ${sessionId} AND run_id = ${runId!}`!.position
+    : null;
+  if (last === null || last === end) return end + 1;
+  // each place is taken once, also in the middle of a change
+  db.run`UPDATE chat_messages SET position = -position - 1 WHERE session_id = ${sessionId} AND position > ${last}`;
+  db.run`UPDATE chat_messages SET position = -position WHERE session_id = ${sessionId} AND position < 0`;
+  return last + 1;
 }
 
 export function deleteMessage(storage: Storage, sessionId: string, messageId: string): MessageChangeAnswer {

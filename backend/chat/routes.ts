@@ -17,15 +17,15 @@ import { nameSessionsBy } from "../billing/sessionNames.ts";
 import type { BackendPart } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
-import { deviceFailure } from "../devices/failures.ts";
 import { requireModel } from "../llm/models.ts";
 import { ownsWorkspace } from "../workspaces/rights.ts";
 import { findAgentRun, readSegment, workOf } from "./agentRuns.ts";
 import { insertSession } from "./create.ts";
+import { serveOtherDevices } from "./elsewhere.ts";
 import { deleteMessage, openInteractions, putMessage, readMessages } from "./messages.ts";
 import { briefly, listSessions, readSession, titlesOf } from "./records.ts";
 import { isOwnSession, requireOwnSession } from "./rights.ts";
-import { markRead, putRunState, readAnswerOf, writeOffRuns } from "./runs.ts";
+import { isLeft, markRead, putRunState, readAnswerOf, writeOffRuns } from "./runs.ts";
 import { CHAT_MIGRATIONS } from "./schema.ts";
 import { addTimeline } from "./timeline.ts";
 import { forgetPendingTitles, generateTitle, publishTitle } from "./title.ts";
@@ -154,9 +154,6 @@ export const chat: BackendPart = (backend) => {
   forgetPendingTitles(db);
   gateway.judgeTopics("agent.session", ({ userId }, sessionId) => isOwnSession(backend, userId, sessionId));
   backend.resources.workOf = (userId, runs) => workOf(backend, userId, runs);
-  gateway.answer("chat.send_message", () => {
-    throw deviceFailure("DEVICE_OFFLINE");
-  });
 
   api.get(CHAT.SESSIONS, (c) => {
     const { userId } = sessions.signedIn(c.req);
@@ -275,11 +272,6 @@ export const chat: BackendPart = (backend) => {
     return answer<typeof CHAT.AGENT_RUN>(c, findAgentRun(backend, userId, pathId(c, "id")));
   });
 
-  api.post(route(CHAT.SEND, "id"), (c) => {
-    admit(c);
-    throw deviceFailure("DEVICE_OFFLINE", { data: { error_category: "device_offline" } });
-  });
-
   api.put(route(CHAT.PUT_MESSAGE, "id", "messageId"), async (c) => {
     const message = await readBody(c, requests.message, MAX_MESSAGE_BYTES);
     if (message.id !== pathId(c, "messageId")) throw failure("VALIDATION_ERROR");
@@ -297,7 +289,12 @@ export const chat: BackendPart = (backend) => {
     const { userId, sessionId, deviceId = null } = admit(c);
     if (putRunState(backend, sessionId, state, deviceId)) tellRunState(userId, sessionId);
     const { run_state, status } = readSession(backend, sessionId);
-    return answer<typeof CHAT.RUN_STATE>(c, { run_state: run_state!, status });
+    const isOver = isLeft(backend, sessionId, state.run_id);
+    return answer<typeof CHAT.RUN_STATE>(c, {
+      run_state: run_state!,
+      status,
+      ...(isOver && { is_taken_over: true }),
+    });
   });
 
   api.get(route(CHAT.PENDING_INTERACTIONS, "id"), (c) => {
@@ -351,6 +348,8 @@ export const chat: BackendPart = (backend) => {
       publishChange(userId, session, "updated");
     },
   });
+
+  serveOtherDevices(backend, { admit, tellRunState });
 
   // a page that closes or reloads takes leave of its device; what the host runs goes on
   hooks.on("devicesSilent", ({ lastHeardBefore }) => {
@@ -462,6 +461,7 @@ export const chat: BackendPart = (backend) => {
     audience: { userId: string },
     organizationId: string,
   ) {
-    events.publish({ type, payload, audience, organizationId, about: { session_id: payload.session_id } });
+    const about = { session_id: payload.session_id };
+    events.publish({ type, payload: { ...payload }, audience, organizationId, about });
   }
 };

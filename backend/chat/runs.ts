@@ -19,6 +19,7 @@ export function putRunState(
   return db.transaction(() => {
     const { run_state: last } = readSession({ db }, sessionId);
     if (last && !isNewerRunState(state, last)) return false;
+    if (isLeft({ db }, sessionId, state.run_id)) return false;
     const text = JSON.stringify(state);
     const completed = state.status === "completed" ? text : null;
     // only as long as it is under way does it hang on its device
@@ -41,21 +42,43 @@ export function writeOffRuns(
     SELECT chat_sessions.id, chat_sessions.user_id, run_state
     FROM chat_sessions LEFT JOIN devices ON devices.id = run_device_id
     WHERE run_device_id IS NOT NULL AND coalesce(last_seen_at, '') < ${lastHeardBefore}`;
-  const time = isoTime(now());
-  for (const { id, run_state } of rows) {
-    const last = JSON.parse(run_state) as RunState;
-    const state: RunState = {
-      ...last,
-      status: "interrupted",
-      revision: last.revision + 1,
-      state_changed_at: time,
-      ended_at: time,
-      waiting_interaction_id: null,
-    };
-    db.run`UPDATE chat_sessions SET run_state = ${JSON.stringify(state)}, run_device_id = NULL WHERE id = ${id}`;
-    hooks.run("runChanged", { sessionId: id, run: state });
-  }
+  for (const { id, run_state } of rows) interrupt({ db, hooks, now }, id, JSON.parse(run_state));
   return rows.map(({ id, user_id }) => ({ sessionId: id, userId: user_id }));
+}
+
+/**
+ * The person goes on elsewhere. The run's own device may sleep: whatever it says of the run later doesn't hold, and
+ * what it still brings of it stands with it. False when nobody was at work.
+ */
+export function leaveRun(backend: Pick<Backend, "db" | "hooks" | "now">, sessionId: string): boolean {
+  const { run_state: run } = readSession(backend, sessionId);
+  if (!run || !isActiveRun(run)) return false;
+  interrupt(backend, sessionId, run);
+  backend.db.run`UPDATE chat_sessions SET left_runs = json_insert(left_runs, '$[#]', ${run.run_id})
+    WHERE id = ${sessionId}`;
+  return true;
+}
+
+export const isLeft = ({ db }: Pick<Backend, "db">, sessionId: string, runId: string | undefined): boolean =>
+  db.get`SELECT 1 FROM chat_sessions, json_each(left_runs) AS run
+    WHERE chat_sessions.id = ${sessionId} AND run.value = ${runId ?? null}` !== undefined;
+
+function interrupt(
+  { db, hooks, now }: Pick<Backend, "db" | "hooks" | "now">,
+  sessionId: string,
+  last: RunState,
+) {
+  const time = isoTime(now());
+  const state: RunState = {
+    ...last,
+    status: "interrupted",
+    revision: last.revision + 1,
+    state_changed_at: time,
+    ended_at: time,
+    waiting_interaction_id: null,
+  };
+  db.run`UPDATE chat_sessions SET run_state = ${JSON.stringify(state)}, run_device_id = NULL WHERE id = ${sessionId}`;
+  hooks.run("runChanged", { sessionId, run: state });
 }
 
 /** Only ever moves forward. Answers whether it did. */

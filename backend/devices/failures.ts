@@ -13,13 +13,14 @@ export const deviceFailure = failuresOf<Exclude<DeviceErrorCode, CommonCode>>({
     zh: "原执行设备仍在线，无法接管",
     en: "The device that runs this Workspace is still online and can’t be replaced.",
   },
+  // that a device is away is no fault of this server, as a status from 500 on would say
   DEVICE_OFFLINE: {
-    status: 503,
+    status: 409,
     zh: "负责此任务的设备不在线",
     en: "The device that runs this task is offline.",
   },
   TASK_TIMEOUT: {
-    status: 504,
+    status: 409,
     zh: "设备没有及时响应，请稍后重试",
     en: "The device didn’t answer in time. Try again later.",
   },

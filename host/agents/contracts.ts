@@ -414,7 +414,10 @@ export interface Transcripts {
   open(session: SessionRef): Promise<Transcript>;
   /** What this computer has, without asking anybody; null when the session has never been here. */
   readLocal(session: SessionRef): Promise<StoredMessage[] | null>;
-  /** Its person has deleted or archived the session, on whichever device, while an agent worked in it. */
+  /**
+   * Its person has deleted or archived the session, or gone on with it on another device, while an agent worked in it
+   * here.
+   */
   onUnseen(listener: (session: SessionRef) => void): void;
   /** Before the folder of an account in an organisation is removed: nothing more is written there. */
   forget(account: Pick<SessionRef, "userId" | "organizationId">): Promise<void>;

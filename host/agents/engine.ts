@@ -1,4 +1,5 @@
 import { ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
+import { CHAT } from "#protocol/api/chat.ts";
 import { LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import type { ConnectedPages, Page } from "../bridge/connectedPages.ts";
 import { messageOf } from "../core/failure.ts";
@@ -6,7 +7,7 @@ import type { Log } from "../core/log.ts";
 import { createQueues } from "../core/queue.ts";
 import type { Offers } from "../skills/offers.ts";
 import type { SendRequest } from "../requests/client.ts";
-import type { OwnRequests } from "../requests/ownRequests.ts";
+import { BackendRefusal, type OwnRequests } from "../requests/ownRequests.ts";
 import { createAgentRecords } from "./agentRecords.ts";
 import { createCeilings, type Surroundings } from "./ceilings.ts";
 import type { Archives } from "../imports/archives.ts";
@@ -21,6 +22,7 @@ import type {
   Transcripts,
 } from "./contracts.ts";
 import { createContext } from "./context.ts";
+import { tellingAll } from "./farWindows.ts";
 import { createMemory } from "./memory.ts";
 import { createTeams, describeTeam } from "./teams.ts";
 import { lineageOf, rootOf } from "./lineage.ts";
@@ -63,13 +65,15 @@ export interface EngineOptions {
 }
 
 const MAX_STEPS = 100;
+/** Whether another device works in a conversation; without an answer nobody does. */
+const CLAIM_PATIENCE_MS = 1_500;
 
 export type Engine = ReturnType<typeof createEngine>;
 
 /** Runs agents on this computer: one run a conversation at a time, for the account that is signed in. */
 export function createEngine({
   accounts,
-  pages,
+  pages: nearPages,
   requests,
   send,
   log,
@@ -80,6 +84,7 @@ export function createEngine({
   keepsRequests = false,
   notesPatienceMs,
 }: EngineOptions) {
+  const pages = tellingAll(nearPages);
   const modelRequests = createModelRequests(accounts, log);
   const ceilings = createCeilings(requests, log);
   const context = createContext(ceilings);
@@ -148,7 +153,11 @@ export function createEngine({
   });
   const rewinds = createRewinds({ accounts, log, requests, transcripts, files: tools.files, open, find });
   transcripts.onUnseen(({ sessionId }) => {
-    log.write("info", "agents", "an agent is stopped: its person has deleted or archived the conversation");
+    log.write(
+      "info",
+      "agents",
+      "an agent is stopped: its person has put the conversation away, or goes on elsewhere",
+    );
     void sessions.get(sessionId)?.abort({ entirely: true });
   });
   void openUnfinished().catch((error) =>
@@ -281,6 +290,7 @@ export function createEngine({
         tools,
         openStream,
         chooseWorker,
+        claim: (runId) => claim(ref, runId),
         openModel: ({ options: { modelId }, runId, child }: RunRef) =>
           models.open({
             session: ref,
@@ -335,6 +345,17 @@ export function createEngine({
       for (const page of watching.get(ref.sessionId) ?? []) session.watch(page);
       return session;
     });
+  }
+
+  /** Fails while another device works in the conversation. Whoever is away from the net works on by themselves. */
+  async function claim({ userId, sessionId }: SessionRef, run_id: string) {
+    const signal = AbortSignal.timeout(CLAIM_PATIENCE_MS);
+    const body = { run_id };
+    try {
+      await requests.call(userId, CHAT.CLAIM(sessionId), { method: "POST", body, signal });
+    } catch (error) {
+      if (error instanceof BackendRefusal && error.code === "RUNS_ELSEWHERE") throw error;
+    }
   }
 
   /** Puts them in order, and holds what waits in them until somebody sends it. */

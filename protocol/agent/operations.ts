@@ -126,6 +126,8 @@ export interface RunOptions {
   contextBlocks?: ContentBlock[];
   userMessageBlocks?: ContentBlock[];
   modelContextWindow?: number;
+  /** The person has sent it from another of their devices: then nothing runs with full access. */
+  isFromElsewhere?: boolean;
 }
 
 export type StartRunAnswer =

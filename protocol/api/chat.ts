@@ -1,3 +1,4 @@
+import type { CallElsewhere, StreamBatch } from "../agent/elsewhere.ts";
 import type { AgentMode, ModelParamOverrides } from "../agent/operations.ts";
 import type { StoredMessage } from "../agent/messages.ts";
 import type { Rewind, RewindKeep, RewindRecord, RollbackState } from "../agent/timeline.ts";
@@ -21,8 +22,14 @@ export const CHAT = {
   READ: (sessionId: string) => put<ReadAnswer, ReadPosition>`/chat/sessions/${sessionId}/read`,
   MESSAGES: (sessionId: string) =>
     get<MessagePage, MessageQuery & Shared>`/chat/sessions/${sessionId}/messages`,
-  /** Refused: messages that another device's agent shall answer go by the gateway. */
-  SEND: (sessionId: string) => post`/chat/sessions/${sessionId}/messages`,
+  /** Has the device do it on which the session's agent works. Answers as `CallsElsewhere` says for each kind. */
+  REMOTE: (sessionId: string) => post<unknown, CallElsewhere>`/chat/sessions/${sessionId}/remote`,
+  /** By the host that works: for a window on another device. */
+  STREAM: (sessionId: string) => post<null, StreamBatch>`/chat/sessions/${sessionId}/stream`,
+  /** By the host, before it lets an agent work: refused with "RUNS_ELSEWHERE" while another device does. */
+  CLAIM: (sessionId: string) => post<null, { run_id: string }>`/chat/sessions/${sessionId}/claim`,
+  /** Nobody works in the session any more, on whichever device it was. */
+  TAKE_OVER: (sessionId: string) => post<null>`/chat/sessions/${sessionId}/take-over`,
   /** By the host: stores a message under its own id, as often as needed. */
   PUT_MESSAGE: (sessionId: string, messageId: string) =>
     put<MessageChangeAnswer, StoredMessage>`/chat/sessions/${sessionId}/messages/${messageId}`,
@@ -275,6 +282,8 @@ export interface RunStateAnswer {
   run_state: RunState;
   /** An agent works only where its person sees it. */
   status: ChatSession["status"];
+  /** The person has gone on with the session on another device: this run is over. */
+  is_taken_over?: boolean;
 }
 
 /** Up to which run's answer the person has read, also which end of it. */
@@ -414,6 +423,8 @@ export interface ChatGatewayEvents {
     keep: RewindKeep;
     is_undone: boolean;
   };
+  /** To whoever subscribes the session: what its agent does on another device. */
+  "chat.session.stream": StreamBatch & { session_id: string };
   "chat.session.title_updated": { session_id: string; title: string; title_is_default: boolean };
   "chat.session.model_updated": {
     session_id: string;

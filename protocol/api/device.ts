@@ -1,3 +1,5 @@
+import type { CallElsewhere } from "../agent/elsewhere.ts";
+import type { ModelParamOverrides } from "../agent/operations.ts";
 import type { LoginResult } from "./auth.ts";
 import type { FolderOrder, FolderQueries, FolderQueryRequest } from "./folderQuery.ts";
 import { get, patch, path, post, remove } from "./path.ts";
@@ -28,7 +30,17 @@ export const DEVICE = {
 export interface DeviceOrders {
   "automation.run": { input: AutomationOrder; answer: AutomationStarted };
   "automation.stop": { input: AutomationStop; answer: null };
+  "chat.call": { input: ChatOrder; answer: unknown };
   "folder.query": { input: FolderOrder; answer: FolderQueries[keyof FolderQueries]["answer"] };
+}
+
+/** What the device's own person wants of an agent there, from another of their devices. */
+export interface ChatOrder {
+  organization_id: string;
+  session_id: string;
+  /** How the session's model shall think. */
+  overrides: ModelParamOverrides | null;
+  call: CallElsewhere;
 }
 
 export type OrderKind = keyof DeviceOrders;

@@ -83,10 +83,15 @@ export function createGate(options: GateOptions) {
     agentMode: run.agentMode,
     hasBox: await options.hasBox(),
   });
-  /** The person has pressed on something, and read nothing of what that sent in their name. */
+  /**
+   * Full access is for what the person has sent here themselves: not from another device, nor by a press in a widget,
+   * of whose words they have read nothing.
+   */
   const modeOf = async (run: RunRef) => {
     const mode = modes.approvalMode(run.session);
-    return mode === "full_access" && (await isForWidget(rootOf(run))) ? "auto" : mode;
+    if (mode !== "full_access") return mode;
+    const root = rootOf(run);
+    return root.options.isFromElsewhere || (await isForWidget(root)) ? "auto" : mode;
   };
   /** Also what goes on by itself afterwards: when a command has ended, or after a failure. */
   const isForWidget = async (run: RunRef) => {

@@ -11,8 +11,11 @@ const BY_FREEDOM: AgentMode[] = ["ask", "plan", "agent", "group"];
  */
 export function modeOfRun({ options }: Pick<RunRecord, "options">, inForce: AgentMode): AgentMode {
   const own = sentIn({ options }) ?? inForce;
-  return BY_FREEDOM.indexOf(own) < BY_FREEDOM.indexOf(inForce) ? own : inForce;
+  return isFreer(inForce, own) ? own : inForce;
 }
+
+export const isFreer = (mode: AgentMode, other: AgentMode): boolean =>
+  BY_FREEDOM.indexOf(mode) > BY_FREEDOM.indexOf(other);
 
 /** In which mode the person has sent a message; nothing for what no person has sent. */
 export const sentIn = ({ options }: Pick<RunRecord, "options">): AgentMode | undefined =>

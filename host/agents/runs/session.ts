@@ -9,7 +9,12 @@ import type {
 } from "#protocol/agent/events.ts";
 import type { InteractionOutcome } from "#protocol/agent/interactions.ts";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
-import { AGENT_MODES, type StartRunAnswer, type StartRunRequest } from "#protocol/agent/operations.ts";
+import {
+  AGENT_MODES,
+  type AgentMode,
+  type StartRunAnswer,
+  type StartRunRequest,
+} from "#protocol/agent/operations.ts";
 import { type ToolResult, toolFailure } from "#protocol/agent/toolResults.ts";
 import type { ConnectedPages, Page } from "../../bridge/connectedPages.ts";
 import { HostFailure, messageOf } from "../../core/failure.ts";
@@ -23,7 +28,7 @@ import { commandsLeft } from "./commandsLeft.ts";
 import { createInteractionLine } from "./interactions.ts";
 import { openJournal, type RunRecord } from "./journal.ts";
 import { type News, newsMessage, newsRequest, replaceResult } from "./news.ts";
-import { modeOfRun } from "./mode.ts";
+import { isFreer, modeOfRun } from "./mode.ts";
 import { createPartialKeeper } from "./partial.ts";
 import {
   addFirst,
@@ -46,6 +51,8 @@ export interface SessionSurroundings
   /** The folder below which each account has its own. */
   accounts: string;
   pages: Pick<ConnectedPages, "emitTo">;
+  /** Fails while an agent works in the conversation on another device. */
+  claim(runId: string): Promise<void>;
 }
 
 export type Session = Awaited<ReturnType<typeof openSession>>;
@@ -104,6 +111,9 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
         ...(last && { lastRunId: last.runId }),
       };
     },
+
+    /** Whether the agent could do more in this mode than its person has allowed here. */
+    wouldFree: (mode: AgentMode) => journal.runs().length > 0 && isFreer(mode, journal.agentMode()),
 
     /** The same message again gets the first answer. */
     start(request: Omit<StartRunRequest, "sessionId">): Promise<StartRunAnswer> {
@@ -249,6 +259,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     if (earlier) return answerOf(earlier);
     const createdAt = new Date().toISOString();
     const record: RunRecord = { runId: randomUUID(), createdAt, message, options, state: "queued" };
+    if (!active) await around.claim(record.runId);
     await journal.add(record);
     if ((!active && !condensing) || line.canPassOver()) {
       queue = addFirst(queue, record);

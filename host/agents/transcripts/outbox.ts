@@ -14,7 +14,7 @@ interface Surroundings {
   requests: Pick<OwnRequests, "call">;
   log: Log;
   now: () => number;
-  /** The person sees the session no more. */
+  /** The person sees the session no more, or has gone on with it on another device. */
   onUnseen(session: SessionRef): void;
 }
 
@@ -110,7 +110,7 @@ export function createOutbox({ requests, log, now, onUnseen }: Surroundings) {
     if (id === RUN) {
       const body = record.run()!;
       const answer = await requests.call(userId, CHAT.RUN_STATE(sessionId), { method: "PUT", body, signal });
-      await compare(record, answer);
+      await compare(record, answer, body.run_id);
       return before;
     }
     const message = record.find(id);
@@ -121,9 +121,14 @@ export function createOutbox({ requests, log, now, onUnseen }: Surroundings) {
   }
 
   /** A device that sleeps or is offline counts as gone. Its host knows better, and says so again. */
-  async function compare(record: SessionRecord, { run_state: held, status }: RunStateAnswer) {
-    if (record.noteStatus(status) && status === "archived") onUnseen(record.session);
+  async function compare(record: SessionRecord, answer: RunStateAnswer, runId: string) {
+    const { run_state: held, status, is_taken_over: isTakenOver } = answer;
     const own = record.run()!;
+    if (record.noteStatus(status) && status === "archived") onUnseen(record.session);
+    if (isTakenOver) {
+      if (own.run_id === runId && isActiveRun(own)) onUnseen(record.session);
+      return;
+    }
     if (held.run_id !== own.run_id || isActiveRun(held) || !isActiveRun(own)) return;
     const state_changed_at = new Date(now()).toISOString();
     await record.putRun({ ...own, revision: held.revision + 1, state_changed_at });

@@ -1,0 +1,138 @@
+import type { Context } from "hono";
+import { z } from "zod";
+import type { CallElsewhere } from "#protocol/agent/elsewhere.ts";
+import { CHAT, isActiveRun } from "#protocol/api/chat.ts";
+import type { Backend } from "../core/backend.ts";
+import { ApiFailure, failure } from "../core/failure.ts";
+import { answer, readBody, route } from "../core/http.ts";
+import { SECOND } from "../core/time.ts";
+import { deviceFailure } from "../devices/failures.ts";
+import { askDevice, isOnLine } from "../devices/line.ts";
+import { chatFailure } from "./failures.ts";
+import { readSession } from "./records.ts";
+import type { Asker } from "./rewinds.ts";
+import { requireOwnSession } from "./rights.ts";
+import { leaveRun } from "./runs.ts";
+
+/** A message with what it points to, and a piece of an answer. */
+const MAX_CALL_BYTES = 8 * 1024 * 1024;
+/** Until the host has stopped its agent, or has a message safely on its disk. */
+const PATIENCE = 10 * SECOND;
+const STOP_PATIENCE = 5 * SECOND;
+/** From a claim to the run's first report. */
+const CLAIM_HOLDS = 10 * SECOND;
+
+const id = z.string().min(1).max(200);
+const kinds = ["start", "abort", "promote", "cancel_queued", "decide", "answer", "dismiss"] as const;
+const requests = {
+  // the host that does it judges what stands in it
+  call: z.object({
+    kind: z.enum([...kinds, "switch_mode", "watch", "unwatch"]),
+    input: z.looseObject({}),
+  }),
+  message: z.looseObject({ session_id: id, message: z.string(), options: z.looseObject({}) }),
+  stream: z.object({ watcher: id, number: z.number().int().min(1), messages: z.array(z.looseObject({})) }),
+  claim: z.object({ run_id: id }),
+};
+
+interface Surroundings {
+  admit(c: Context): Asker;
+  tellRunState(userId: string, sessionId: string): void;
+}
+
+/**
+ * An agent works on one device at a time, and its person may sit at another: what they do there goes to the device that
+ * works, and what it tells comes back.
+ */
+export function serveOtherDevices(backend: Backend, { admit, tellRunState }: Surroundings): void {
+  const { api, db, events, gateway, now } = backend;
+  /** Devices that are about to let an agent work, by session. */
+  const claims = new Map<string, { deviceId: string | undefined; at: number }>();
+
+  api.post(route(CHAT.REMOTE, "id"), async (c) => {
+    const call = (await readBody(c, requests.call, MAX_CALL_BYTES)) as unknown as CallElsewhere;
+    return answer<typeof CHAT.REMOTE>(c, await pass(admit(c), call));
+  });
+
+  gateway.answer("chat.send_message", async ({ who: { userId }, payload }) => {
+    const request = requests.message.safeParse(payload);
+    if (!request.success) throw failure("VALIDATION_ERROR");
+    const { session_id: sessionId, ...input } = request.data;
+    requireOwnSession(backend, userId, sessionId);
+    const call = { kind: "start", input } as unknown as CallElsewhere;
+    return (await pass({ userId, sessionId }, call)) as Record<string, unknown>;
+  });
+
+  api.post(route(CHAT.STREAM, "id"), async (c) => {
+    const batch = await readBody(c, requests.stream);
+    const { sessionId } = admit(c);
+    events.publish({
+      type: "chat.session.stream",
+      payload: { session_id: sessionId, ...batch },
+      audience: { topic: `agent.session.${sessionId}` },
+      about: { session_id: sessionId },
+      isPassing: true,
+    });
+    return answer<typeof CHAT.STREAM>(c);
+  });
+
+  api.post(route(CHAT.CLAIM, "id"), async (c) => {
+    await readBody(c, requests.claim);
+    const { userId, deviceId, sessionId } = admit(c);
+    const isThere = (other: string | null | undefined) =>
+      Boolean(other) && other !== deviceId && isOnLine(backend, { userId, deviceId: other! });
+    const claim = claims.get(sessionId);
+    const isClaimed = claim !== undefined && now() - claim.at < CLAIM_HOLDS && isThere(claim.deviceId);
+    const working = workingDevice(sessionId);
+    if (isClaimed || isThere(working)) throw chatFailure("RUNS_ELSEWHERE");
+    // a device that nobody can reach holds up nobody
+    if (working && working !== deviceId) leave(userId, sessionId);
+    claims.set(sessionId, { deviceId, at: now() });
+    for (const [key, { at }] of claims) if (now() - at >= CLAIM_HOLDS) claims.delete(key);
+    return answer<typeof CHAT.CLAIM>(c);
+  });
+
+  api.post(route(CHAT.TAKE_OVER, "id"), async (c) => {
+    const { userId, sessionId } = admit(c);
+    const deviceId = workingDevice(sessionId);
+    const call: CallElsewhere = { kind: "abort", input: { entirely: true } };
+    if (deviceId) await order({ userId, sessionId }, deviceId, call, STOP_PATIENCE).catch(unlessAway);
+    claims.delete(sessionId);
+    leave(userId, sessionId);
+    return answer<typeof CHAT.TAKE_OVER>(c);
+  });
+
+  function leave(userId: string, sessionId: string) {
+    if (db.transaction(() => leaveRun(backend, sessionId))) tellRunState(userId, sessionId);
+  }
+
+  /** What concerns a run goes to where it is; a new one begins where the session's files are. */
+  async function pass(asker: Asker, call: CallElsewhere): Promise<unknown> {
+    const { sessionId } = asker;
+    const home = db.get<{ device_id: string | null }>`
+      SELECT coalesce(target_device_id, device_id) AS device_id
+      FROM chat_sessions JOIN workspaces ON workspaces.id = workspace_id
+      WHERE chat_sessions.id = ${sessionId}`?.device_id;
+    const deviceId = (call.kind !== "start" && workingDevice(sessionId)) || home;
+    if (!deviceId) throw deviceFailure("DEVICE_OFFLINE");
+    return order(asker, deviceId, call, PATIENCE);
+  }
+
+  function order({ userId, sessionId }: Asker, deviceId: string, call: CallElsewhere, within: number) {
+    const { organization_id, model_param_overrides: overrides = null } = readSession(backend, sessionId);
+    const input = { organization_id, session_id: sessionId, overrides, call };
+    return askDevice(backend, { userId, deviceId }, "chat.call", input, { within });
+  }
+
+  function workingDevice(sessionId: string): string | null {
+    const row = db.get<{ run_device_id: string | null }>`SELECT run_device_id FROM chat_sessions
+      WHERE id = ${sessionId}`;
+    const { run_state: run } = readSession(backend, sessionId);
+    return run && isActiveRun(run) ? (row?.run_device_id ?? null) : null;
+  }
+}
+
+function unlessAway(error: unknown) {
+  const code = error instanceof ApiFailure ? error.code : "";
+  if (code !== "DEVICE_OFFLINE" && code !== "TASK_TIMEOUT") throw error;
+}
