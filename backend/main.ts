@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { readFrameOrigins } from "#machine/frameHeaders.ts";
 import { surviveLostOutput } from "#machine/output.ts";
-import { SETTINGS } from "#protocol/settings.ts";
+import { readCatalogs, SETTINGS } from "#protocol/settings.ts";
 import { createBackend } from "./server.ts";
 
 surviveLostOutput();
@@ -20,6 +20,7 @@ const backend = await createBackend({
   pagesDir: join(import.meta.dirname, "..", "dist"),
   gitHub: clientId && clientSecret ? { clientId, clientSecret } : undefined,
   termsFile: process.env.NORVANE_BILLING,
+  catalogs: readCatalogs(process.env.NORVANE_CATALOG),
   frameOrigins: readFrameOrigins(process.env.NORVANE_FRAME_ORIGINS),
 }).catch((error: Error) => {
   console.error(`The backend could not start: ${error.message}`);

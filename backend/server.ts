@@ -8,6 +8,7 @@ import { FORM_PASSWORD_HEADER } from "#protocol/api/form.ts";
 import { access } from "./access/routes.ts";
 import { accounts } from "./accounts/routes.ts";
 import { agents } from "./agents/routes.ts";
+import { apps } from "./apps/routes.ts";
 import { automations } from "./automations/routes.ts";
 import { billing } from "./billing/routes.ts";
 import { chat } from "./chat/routes.ts";
@@ -82,6 +83,8 @@ export interface BackendOptions {
   gitHub?: GitHubApp | undefined;
   /** The file with prices and the like; by default one in the data folder, which most installations lack. */
   termsFile?: string | undefined;
+  /** Folders and addresses with things that people can take. */
+  catalogs?: readonly string[] | undefined;
   /** How much work a password costs; only tests may lower it. */
   passwordCost?: number;
 }
@@ -120,6 +123,7 @@ export async function createBackend(options: BackendOptions) {
     integrations({ gitHub: options.gitHub }),
     tasks,
     automations,
+    apps({ catalogs: options.catalogs }),
     searching,
     clientErrors,
     system,

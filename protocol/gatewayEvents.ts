@@ -18,6 +18,7 @@ import type {
   ORGANIZATION_EVENT,
   OrganizationUpdatedPayload,
 } from "./api/organization.ts";
+import type { NIMLET_EVENT, NimletsChangedPayload } from "./api/nimlet.ts";
 import type {
   NOTIFICATION_EVENT,
   NotificationCreatedPayload,
@@ -58,6 +59,7 @@ export interface GatewayEvents extends ChatGatewayEvents {
   [ORGANIZATION_EVENT.INVITATION_SYNC]: InvitationPayload;
   [LLM_EVENT.CHANGED]: ModelsChangedPayload;
   [MEMORY_EVENT.CHANGED]: MemoryChangedPayload;
+  [NIMLET_EVENT.CHANGED]: NimletsChangedPayload;
   [NOTIFICATION_EVENT.CREATED]: NotificationCreatedPayload;
   [NOTIFICATION_EVENT.READ]: NotificationReadPayload;
   [NOTIFICATION_EVENT.GONE]: NotificationGonePayload;

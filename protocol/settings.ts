@@ -48,6 +48,10 @@ export interface OptionalSettings {
   NORVANE_GITHUB_CLIENT_SECRET?: string;
   /** The file with plans, prices and models for others; by default "billing.json" in the data folder. */
   NORVANE_BILLING?: string;
+  /**
+   * Folders or https addresses with a "catalog.json", each on a line of its own: what people can install besides.
+   */
+  NORVANE_CATALOG?: string;
   /** "1" keeps what models are sent, and shows it: for whoever works on agents themselves. */
   NORVANE_DEVELOPER?: string;
   /** Another backend than the local one; the address ends in "/api". The ones below follow from it. */
@@ -61,3 +65,6 @@ export interface OptionalSettings {
   NORVANE_PUBLIC_WEB_BASE_URL?: string;
   NORVANE_WEBSITE_BASE_URL?: string;
 }
+
+export const readCatalogs = (setting = ""): string[] =>
+  setting.split("\n").flatMap((line) => line.trim() || []);

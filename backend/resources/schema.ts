@@ -93,6 +93,11 @@ export const RESOURCE_MIGRATIONS = [
     app_id TEXT NOT NULL,
     PRIMARY KEY (space_id, app_id)
   ) STRICT, WITHOUT ROWID;`,
+  `CREATE TABLE apps_off (
+    organization_id TEXT NOT NULL REFERENCES organizations (id) ON DELETE CASCADE,
+    app_id TEXT NOT NULL,
+    PRIMARY KEY (organization_id, app_id)
+  ) STRICT, WITHOUT ROWID;`,
 ];
 
 /** One folder. */

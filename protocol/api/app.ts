@@ -1,0 +1,55 @@
+import { get, post, remove } from "./path.ts";
+
+/** Apps that an organisation works with, and what catalogs offer besides. */
+export const APP = {
+  OF_ORGANIZATION: (organizationId: string) => get<AppCatalog>`/organizations/${organizationId}/apps`,
+  INSTALL: (organizationId: string, appId: string) => post`/organizations/${organizationId}/apps/${appId}`,
+  /** New things of its kind are made nowhere; what is there stays and opens. */
+  UNINSTALL: (organizationId: string, appId: string) =>
+    remove<{ affected_spaces: number }>`/organizations/${organizationId}/apps/${appId}`,
+  /** What the installation's catalogs hold. `refresh` reads them anew. */
+  CATALOG: get<SourceCatalog, { refresh?: boolean }>`/apps/catalog`,
+  /** The file behind an entry, as it was announced. */
+  PACKAGE: (kind: PackageKind, id: string) => get`/apps/packages/${kind}/${id}`,
+} as const;
+
+export interface AppCatalog {
+  apps: AppCatalogEntry[];
+  can_manage: boolean;
+}
+
+export interface AppCatalogEntry {
+  id: string;
+  name: string;
+  description: string;
+  icon: string;
+  version?: string;
+  category: string;
+  order: number;
+  source: string;
+  installable: boolean;
+  installed: boolean;
+}
+
+/** Below the name that they have in a catalog's file. */
+export const PACKAGE_KINDS = ["skills", "nimlets", "apps", "plugins", "templates"] as const;
+export type PackageKind = (typeof PACKAGE_KINDS)[number];
+
+export type SourceCatalog = Record<PackageKind, PackageEntry[]> & {
+  /** Whoever runs the installation has named some. */
+  has_sources: boolean;
+  /** Catalogs that could not be read just now; of these the last list holds. */
+  failed: { source: string; reason: string }[];
+};
+
+export interface PackageEntry {
+  id: string;
+  name: string;
+  description: string;
+  version: string;
+  /** Of the file, in bytes. */
+  size: number;
+  sha256: string;
+  /** The catalog, as its file names it. */
+  source: string;
+}
