@@ -44,6 +44,7 @@ import { devices } from "./devices/routes.ts";
 import { documents } from "./docs/routes.ts";
 import { slides } from "./slides/routes.ts";
 import { gateway } from "./gateway/gateway.ts";
+import type { FeishuAddresses } from "./integrations/feishu/addresses.ts";
 import type { GitHubApp } from "./integrations/gitHub.ts";
 import { integrations } from "./integrations/routes.ts";
 import { llm } from "./llm/routes.ts";
@@ -81,6 +82,8 @@ export interface BackendOptions {
   pagesDir?: string | undefined;
   /** Norvane as GitHub knows it; without it people sign in there by a token. */
   gitHub?: GitHubApp | undefined;
+  /** Where Feishu is; only tests have another place. */
+  feishu?: FeishuAddresses | undefined;
   /** The file with prices and the like; by default one in the data folder, which most installations lack. */
   termsFile?: string | undefined;
   /** Folders and addresses with things that people can take. */
@@ -120,7 +123,7 @@ export async function createBackend(options: BackendOptions) {
     chat,
     skills,
     memory,
-    integrations({ gitHub: options.gitHub }),
+    integrations({ gitHub: options.gitHub, feishu: options.feishu }),
     tasks,
     automations,
     apps({ catalogs: options.catalogs }),

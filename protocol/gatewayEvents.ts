@@ -9,6 +9,7 @@ import type {
   DocumentEditorPayload,
   DocumentSavePayload,
 } from "./api/document.ts";
+import type { FEISHU_EVENT, FeishuSignedInPayload } from "./api/feishu.ts";
 import type { LLM_EVENT, ModelsChangedPayload } from "./api/llm.ts";
 import type { MEMORY_EVENT, MemoryChangedPayload } from "./api/memory.ts";
 import type {
@@ -52,6 +53,7 @@ export interface GatewayEvents extends ChatGatewayEvents {
   [DOCUMENT_EVENT.EDITOR]: DocumentEditorPayload;
   [DOCUMENT_EVENT.SAVE]: DocumentSavePayload;
   [DOCUMENT_EVENT.COMMENT]: DocumentCommentPayload;
+  [FEISHU_EVENT.SIGNED_IN]: FeishuSignedInPayload;
   [ORGANIZATION_EVENT.MEMBERSHIP_CHANGED]: MembershipChangedPayload;
   [ORGANIZATION_EVENT.UPDATED]: OrganizationUpdatedPayload;
   [ORGANIZATION_EVENT.MEMBERS_CHANGED]: MembersChangedPayload;

@@ -2,6 +2,7 @@ import type { MiddlewareHandler } from "hono";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { DEVICE } from "#protocol/api/device.ts";
+import { FEISHU_RETURN_PATH } from "#protocol/api/feishu.ts";
 import { HOST_KEY_FILE, HOST_KEY_HEADER, LOCAL_NOTICES } from "#protocol/api/notice.ts";
 import { INVITATION_PAGE } from "#protocol/api/organization.ts";
 import { SLIDE } from "#protocol/api/slide.ts";
@@ -19,6 +20,7 @@ const OPEN_TO_ALL = [
   "/api/kivdata/forms/",
   `/api${SLIDE.DRAWING("")}`,
   "/shared/",
+  FEISHU_RETURN_PATH,
   "/assets/",
   LOCAL_NOTICES,
   `/api${DEVICE.REGISTER}`,

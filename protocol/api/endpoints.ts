@@ -6,6 +6,7 @@ import { CHAT } from "./chat.ts";
 import { SPACE_CHECKPOINT } from "./checkpoint.ts";
 import { INTEGRATION, MCP_CONNECTION } from "./connector.ts";
 import { DEVICE } from "./device.ts";
+import { FEISHU } from "./feishu.ts";
 import { FORM, FORM_SHARE } from "./form.ts";
 import { EXTERNAL_CONTACT, IM } from "./im.ts";
 import { LLM_CATALOG, LLM_ORGANIZATION, LLM_MODEL, LLM_SEARCH_MODELS, LLM_VALIDATE } from "./llm.ts";
@@ -62,6 +63,7 @@ export const ENDPOINTS = {
   CONTEXT_ITEM,
   DEVICE,
   EXTERNAL_CONTACT,
+  FEISHU,
   FIELD,
   FORM,
   FORM_SHARE,
