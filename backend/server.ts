@@ -52,6 +52,7 @@ import { messaging } from "./im/messaging.ts";
 import { memory } from "./memory/routes.ts";
 import { notifications } from "./notifications/routes.ts";
 import { organizations } from "./organizations/routes.ts";
+import { projects } from "./projects/routes.ts";
 import { resources } from "./resources/routes.ts";
 import { searching } from "./search/routes.ts";
 import { skills } from "./skills/routes.ts";
@@ -108,6 +109,7 @@ export async function createBackend(options: BackendOptions) {
     billing,
     devices,
     workspaces,
+    projects,
     access({ passwordCost: options.passwordCost }),
     storage,
     vault,

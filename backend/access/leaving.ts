@@ -1,11 +1,12 @@
 import type { ResourceSharedMetadata, ResourceType } from "#protocol/api/resource.ts";
 import type { Backend } from "../core/backend.ts";
 import { notify } from "../notifications/notify.ts";
+import { findProject } from "../projects/rights.ts";
 import { nameIn } from "./grants.ts";
 
 /**
- * Somebody left the organisation: their shares end, and what they had shared goes to its owner, so that the others
- * keep it. Whatever else they made waits, unseen, for their return.
+ * Somebody left the organisation: their shares end, and what they had shared or made in projects goes to its owner, so
+ * that the others keep it. Whatever else they made waits, unseen, for their return.
  */
 export function leaving(backend: Backend) {
   const { db, hooks, resources } = backend;
@@ -29,9 +30,15 @@ export function leaving(backend: Backend) {
     const shared = db.all<{ type: ResourceType; id: string }>`
       SELECT resource_type AS type, resource_id AS id FROM resource_grants
         WHERE organization_id = ${organizationId}
-      UNION SELECT resource_type, resource_id FROM links WHERE organization_id = ${organizationId}`;
+      UNION SELECT resource_type, resource_id FROM links WHERE organization_id = ${organizationId}
+      UNION SELECT item_type, resource_id FROM context_items JOIN projects ON projects.id = space_id
+        WHERE owner_id = ${userId} AND context_items.organization_id = ${organizationId}`;
     const left = shared.filter(({ type, id }) => resources.facts(type, id)?.owner_id === userId);
-    for (const { type, id } of left) resources.transfer(type, id, { space_id: null, owner_id: heir });
+    for (const { type, id } of left) {
+      const { space_id = null } = resources.facts(type, id) ?? {};
+      const stays = space_id !== null && findProject(backend, space_id) !== undefined;
+      resources.transfer(type, id, { space_id: stays ? space_id : null, owner_id: heir });
+    }
     if (left.length > 0) tellHeir(organizationId, userId, heir, left.length);
   });
 

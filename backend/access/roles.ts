@@ -4,6 +4,8 @@ import { failure } from "../core/failure.ts";
 import type { ResourcePlace } from "../core/resourceDesk.ts";
 import { isoTime } from "../core/time.ts";
 import { requireRole } from "../organizations/rights.ts";
+import { memberIds } from "../projects/records.ts";
+import { resourceRoleIn } from "../projects/rights.ts";
 import { ownsWorkspace } from "../workspaces/rights.ts";
 import { accessFailure } from "./failures.ts";
 
@@ -56,17 +58,30 @@ export function standingOn(
   return roleAt(backend, userId, place) ?? sharedRoleOn(backend, userId, place);
 }
 
-/** What somebody may do with everything that lies there: in a workspace, or in the Drive of `owner_id`. */
+/** What somebody may do with everything that lies in a workspace or project. */
+export const roleInSpace = (
+  backend: Pick<Backend, "db">,
+  userId: string,
+  spaceId: string,
+): ResourceRole | null =>
+  ownsWorkspace(backend, userId, spaceId) ? "manager" : resourceRoleIn(backend, userId, spaceId);
+
+/**
+ * What somebody may do with what `owner_id` has put there, a Drive without a space. In a project people manage what
+ * they made themselves, as long as they may change anything there.
+ */
 export function roleAt(
   backend: Pick<Backend, "db">,
   userId: string,
   { space_id, owner_id }: Pick<ResourcePlace, "space_id" | "owner_id">,
 ): ResourceRole | null {
-  const isTheirs = space_id ? ownsWorkspace(backend, userId, space_id) : owner_id === userId;
-  return isTheirs ? "manager" : null;
+  const isTheirs = owner_id === userId;
+  if (!space_id) return isTheirs ? "manager" : null;
+  const role = roleInSpace(backend, userId, space_id);
+  return isTheirs && role === "editor" ? "manager" : role;
 }
 
-/** Refuses unless they may put something new there: into a workspace of theirs, or into their own Drive. */
+/** Refuses unless they may put something new there: into a workspace or project, or into their own Drive. */
 export function requirePlace(
   backend: Pick<Backend, "db" | "sessions">,
   userId: string,
@@ -74,9 +89,11 @@ export function requirePlace(
 ) {
   requireRole(backend, organization_id, userId);
   if (!space_id) return;
-  const isThere = backend.db.get`SELECT 1 FROM workspaces
+  const isThere = backend.db.get`SELECT 1 FROM spaces
     WHERE id = ${space_id} AND organization_id = ${organization_id}`;
-  if (!isThere || !ownsWorkspace(backend, userId, space_id)) throw failure("NOT_FOUND");
+  const role = roleInSpace(backend, userId, space_id);
+  if (!isThere || !role) throw failure("NOT_FOUND");
+  if (role === "viewer") throw failure("PERMISSION_DENIED");
 }
 
 /** By name, or by a link for all members. */
@@ -115,8 +132,10 @@ export function placesOf(
   organizationId: string,
 ): { spaces: string[]; granted: Granted[] } {
   if (!sessions.roleIn(organizationId, userId)) return { spaces: [], granted: [] };
-  const spaces = db.all<{ id: string }>`SELECT id FROM workspaces
-    WHERE organization_id = ${organizationId} AND user_id = ${userId}`;
+  const spaces = db.all<{ id: string }>`
+    SELECT id FROM workspaces WHERE organization_id = ${organizationId} AND user_id = ${userId}
+    UNION ALL SELECT projects.id FROM project_members JOIN projects ON projects.id = project_id
+      WHERE user_id = ${userId} AND organization_id = ${organizationId} AND trashed_at IS NULL`;
   // "editor" comes before "viewer": the higher role counts
   const granted = db.all<Granted>`SELECT type, id, min(role) AS role, by FROM (
       SELECT resource_type AS type, resource_id AS id, role, granted_by AS by FROM resource_grants
@@ -129,11 +148,15 @@ export function placesOf(
   return { spaces: spaces.map(({ id }) => id), granted };
 }
 
-/** Whose lists show it: its owner's and those of the people with whom it is shared by name. */
-export function peopleOn({ db }: Pick<Backend, "db">, { type, id, owner_id }: ResourcePlace): string[] {
+/** Whose lists show it: its owner's, those of its project's members and of the people with whom it is shared by name. */
+export function peopleOn(
+  { db }: Pick<Backend, "db">,
+  { type, id, owner_id, space_id }: ResourcePlace,
+): string[] {
   const shared = db.all<{ user_id: string }>`SELECT user_id FROM resource_grants
     WHERE resource_type = ${type} AND resource_id = ${id} AND user_id <> ${owner_id}`;
-  return [owner_id, ...shared.map(({ user_id }) => user_id)];
+  const members = space_id ? memberIds({ db }, space_id) : [];
+  return [...new Set([owner_id, ...members, ...shared.map(({ user_id }) => user_id)])];
 }
 
 /** Whether anybody reads it besides this person, be it by a link. */

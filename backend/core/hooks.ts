@@ -21,6 +21,8 @@ export interface Hooks {
   memberGone: { organizationId: string; userId: string };
   /** A workspace or project is deleted; what lies in it stays. It still stands while this runs. */
   spaceGone: { spaceId: string };
+  /** Somebody has joined a project or left it, or has another role there. */
+  projectRoleChanged: { projectId: string; userId: string };
   /** An agent of an organisation does nothing by itself from now on; it can come back. */
   agentResting: { agentId: string };
   /** An agent is deleted for good. It still stands while this runs. */

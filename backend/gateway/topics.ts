@@ -1,6 +1,6 @@
 import { RESOURCE_TOPIC_PREFIX } from "#protocol/gateway.ts";
 import type { Backend } from "../core/backend.ts";
-import { roleAt } from "../access/roles.ts";
+import { roleInSpace } from "../access/roles.ts";
 
 /** Who may hear what happens to resources: the organisation's members, the space's people, the user alone. */
 export function judgeResourceTopics(backend: Backend) {
@@ -10,7 +10,5 @@ export function judgeResourceTopics(backend: Backend) {
     ({ userId }, organizationId) => sessions.roleIn(organizationId, userId) !== null,
   );
   gateway.judgeTopics(`${RESOURCE_TOPIC_PREFIX}.user`, ({ userId }, id) => id === userId);
-  gateway.judgeTopics(RESOURCE_TOPIC_PREFIX, ({ userId }, id) => {
-    return roleAt(backend, userId, { space_id: id, owner_id: userId }) !== null;
-  });
+  gateway.judgeTopics(RESOURCE_TOPIC_PREFIX, ({ userId }, id) => roleInSpace(backend, userId, id) !== null);
 }

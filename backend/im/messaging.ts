@@ -1,4 +1,5 @@
 import { ORGANIZATION_EVENT } from "#protocol/api/organization.ts";
+import { PROJECT_EVENT } from "#protocol/api/project.ts";
 import { IM_CHANNEL, IM_EVENT_PREFIX, IM_PATH } from "#protocol/im.ts";
 import type { Backend, BackendPart } from "../core/backend.ts";
 import { type BackendEvent, peopleOf } from "../core/events.ts";
@@ -50,11 +51,11 @@ export const messaging: BackendPart = (backend) => {
     // whoever has lost the right to a channel stops hearing it at that moment
     if (type === ORGANIZATION_EVENT.MEMBERSHIP_CHANGED)
       for (const connection of connections) connection.reviewRights();
-    else if (type === "im.member.left") reviewConversation(String(payload["conversation_id"]));
+    else if (type === "im.member.left") review(IM_CHANNEL.chat(String(payload["conversation_id"])));
+    else if (type === PROJECT_EVENT.MEMBERS_CHANGED) review(IM_CHANNEL.space(String(payload["project_id"])));
   }
 
-  function reviewConversation(id: string) {
-    const channel = IM_CHANNEL.chat(id);
+  function review(channel: string) {
     for (const connection of connections) if (connection.hears(channel)) connection.reviewRights([channel]);
   }
 

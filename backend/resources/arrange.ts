@@ -1,6 +1,6 @@
 import type { CollectionEventPayload, ResourceType } from "#protocol/api/resource.ts";
 import { RESOURCE_TOPIC } from "#protocol/gateway.ts";
-import { isAtLeast, requireOn, reviewTopicsOf, roleAt } from "../access/roles.ts";
+import { isAtLeast, requireOn, reviewTopicsOf, roleAt, roleInSpace } from "../access/roles.ts";
 import type { Backend } from "../core/backend.ts";
 import type { Database } from "../core/database.ts";
 import { failure } from "../core/failure.ts";
@@ -35,7 +35,8 @@ export function arrange(backend: Backend, by: string, item: ItemRow, to: Arrange
     ? belowPage(backend, by, item, to.parent_id)
     : intoFolder(backend, by, item, to);
   const goesElsewhere = placeKey(target) !== item.place;
-  if (!isAtLeast(roleAt(backend, by, target), "editor")) throw failure("PERMISSION_DENIED");
+  const role = target.space_id ? roleInSpace(backend, by, target.space_id) : roleAt(backend, by, target);
+  if (!isAtLeast(role, "editor")) throw failure("PERMISSION_DENIED");
   if (target.organization_id !== item.organization_id) throw failure("PERMISSION_DENIED");
 
   const along = subtreeOf(db, item.id);
@@ -110,12 +111,12 @@ function intoFolder(backend: Backend, by: string, item: ItemRow, to: Arrangement
 /** In a space things stay their makers'; in a Drive all belongs to its person. */
 export const ownerThere = (place: Place, item: ItemRow) => (place.space_id ? item.owner_id : place.owner_id);
 
-/** A folder, or a workspace, which stands among the folders of its owner's Drive. */
+/** A folder, or a space: workspaces stand among the folders of their owner's Drive. */
 export function findFolder(db: Database, id: string): (Place & { collection_id: string | null }) | undefined {
   const folder = findCollection(db, id);
   if (folder) return { ...folder, collection_id: folder.id };
-  return db.get<Place & { collection_id: null }>`SELECT organization_id, id AS space_id, user_id AS owner_id,
-    NULL AS collection_id FROM workspaces WHERE id = ${id}`;
+  return db.get<Place & { collection_id: null }>`SELECT organization_id, id AS space_id, owner_id,
+    NULL AS collection_id FROM spaces WHERE id = ${id}`;
 }
 
 /** Itself first, the topmost last. */

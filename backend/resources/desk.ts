@@ -1,18 +1,23 @@
 import type { ResourceType } from "#protocol/api/resource.ts";
-import { roleOn } from "../access/roles.ts";
+import { reviewTopicsOf, roleOn } from "../access/roles.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import type { Actor, ResourceKind, ResourceState } from "../core/resourceDesk.ts";
 import { relocate } from "./arrange.ts";
 import { archiveItem, restoreItem, trashItem } from "./bin.ts";
 import { recordChange, tellItem } from "./entries.ts";
-import { findItem, findItemOf, putBelow, subtreeOf } from "./rows.ts";
+import { findItem, findItemOf, placeOf, putBelow, subtreeOf } from "./rows.ts";
+import type { ItemRow } from "./schema.ts";
 import { spaceGone } from "./spaceGone.ts";
+
+/** Older things are hardly open anywhere, and a reload tells of them. */
+const MOST_TOLD = 200;
 
 /** What the lists do for the areas that own resources. */
 export function fillDesk(backend: Backend) {
   const { db, hooks, resources } = backend;
   hooks.on("spaceGone", ({ spaceId }) => spaceGone(backend, spaceId));
+  hooks.on("projectRoleChanged", ({ projectId, userId }) => tellNewRole(backend, projectId, userId));
 
   resources.changed = (type, id, change) => recordChange(backend, type, id, change);
 
@@ -77,5 +82,17 @@ export function fillDesk(backend: Backend) {
         reason = error;
       }
     return { done, failed, reason };
+  }
+}
+
+/** Whoever has something of the project open may now do more with it, or less. */
+function tellNewRole(backend: Backend, projectId: string, userId: string) {
+  const items = backend.db.all<ItemRow>`SELECT * FROM context_items
+    WHERE place = ${projectId} AND state <> 'trashed' ORDER BY updated_at DESC`;
+  for (const item of items)
+    backend.db.afterCommit(() => reviewTopicsOf(backend, item.item_type, item.resource_id));
+  for (const item of items.slice(0, MOST_TOLD)) {
+    const role = roleOn(backend, userId, placeOf(item));
+    tellItem(backend, item, role ? "resource_access_changed" : "resource_access_revoked", { to: [userId] });
   }
 }

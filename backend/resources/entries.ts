@@ -6,6 +6,8 @@ import { forgetSharing, peopleOn } from "../access/roles.ts";
 import type { Backend } from "../core/backend.ts";
 import type { Database } from "../core/database.ts";
 import type { AgentRun, ResourceChange, ResourceFacts, ResourceState } from "../core/resourceDesk.ts";
+import { recordActivity } from "../projects/activities.ts";
+import { findProject } from "../projects/rights.ts";
 import { arrange } from "./arrange.ts";
 import { findItem, findItemOf, nextPosition, placeOf } from "./rows.ts";
 import { type ItemRow, placeKey } from "./schema.ts";
@@ -20,6 +22,12 @@ const EVENTS = {
   restored: "resource_restored",
   deleted: "resource_deleted",
 } as const satisfies Record<ResourceChange["change"], ResourceEventPayload["type"]>;
+
+const IN_FEED: Partial<Record<ResourceChange["change"], string>> = {
+  created: "asset_created",
+  archived: "asset_archived",
+  restored: "asset_restored",
+};
 
 /** Makes the entry what its area says of the resource now, see `ResourceDesk.changed`. */
 export function recordChange(backend: Backend, type: ResourceType, id: string, change: ResourceChange) {
@@ -36,7 +44,9 @@ export function recordChange(backend: Backend, type: ResourceType, id: string, c
     const { collection_id, parent_id } = change;
     if (collection_id !== undefined || parent_id !== undefined)
       arrange(backend, change.by, findItem(db, itemId)!, { collection_id, parent_id });
-    tellItem(backend, findItem(db, itemId)!, EVENTS[change.change], { run: change.run });
+    const item = findItem(db, itemId)!;
+    tellItem(backend, item, EVENTS[change.change], { run: change.run });
+    noteInProject(backend, item, change);
   });
 }
 
@@ -73,6 +83,15 @@ export function tellItem(
         organizationId: item.organization_id,
       });
   });
+}
+
+/** What comes into a project, and leaves its lists, its members read in the feed. */
+function noteInProject(backend: Backend, item: ItemRow, { change, by }: ResourceChange) {
+  const type = IN_FEED[change];
+  if (!type || !item.space_id || !findProject(backend, item.space_id)) return;
+  const target = { id: item.resource_id, name: item.title };
+  const metadata = { item_type: item.item_type };
+  recordActivity(backend, item.space_id, { type, by, target, metadata });
 }
 
 function insert({ db, now }: Backend, facts: ResourceFacts, { by, run }: ResourceChange): string {

@@ -8,7 +8,7 @@ import { type ItemRow, placeKey } from "./schema.ts";
 export function spaceGone(backend: Backend, spaceId: string) {
   const { db, now } = backend;
   const items = db.all<ItemRow>`SELECT * FROM context_items WHERE space_id = ${spaceId}`;
-  const space = db.get<{ name: string }>`SELECT name FROM workspaces WHERE id = ${spaceId}`;
+  const space = db.get<{ name: string }>`SELECT name FROM spaces WHERE id = ${spaceId}`;
 
   for (const [owner_id, own] of Map.groupBy(items, (item) => item.owner_id)) {
     const drive = { organization_id: own[0]!.organization_id, space_id: null, owner_id };

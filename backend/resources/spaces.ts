@@ -1,6 +1,6 @@
 import type { Context } from "hono";
 import type { ResourceRole } from "#protocol/api/resource.ts";
-import { isAtLeast, roleAt } from "../access/roles.ts";
+import { isAtLeast, roleInSpace } from "../access/roles.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { pathId } from "../core/http.ts";
@@ -9,9 +9,9 @@ import { pathId } from "../core/http.ts";
 export function admitToSpace(backend: Backend, c: Context, atLeast: ResourceRole) {
   const { userId } = backend.sessions.signedIn(c.req);
   const spaceId = pathId(c, "id");
-  const space = backend.db.get<{ organization_id: string }>`SELECT organization_id FROM workspaces
+  const space = backend.db.get<{ organization_id: string }>`SELECT organization_id FROM spaces
     WHERE id = ${spaceId}`;
-  const role = roleAt(backend, userId, { space_id: spaceId, owner_id: userId });
+  const role = roleInSpace(backend, userId, spaceId);
   if (!space || !isAtLeast(role, atLeast)) throw failure("NOT_FOUND");
   return { userId, spaceId, organizationId: space.organization_id };
 }

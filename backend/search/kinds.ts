@@ -1,12 +1,13 @@
 import type { StoredMessage } from "#protocol/agent/messages.ts";
 import type { ResourceType } from "#protocol/api/resource.ts";
-import { roleOn } from "../access/roles.ts";
+import { roleInSpace, roleOn } from "../access/roles.ts";
 import { writtenIn } from "../chat/messages.ts";
 import { isOwnSession } from "../chat/rights.ts";
 import type { Backend } from "../core/backend.ts";
 import { findableBy, type SearchCard } from "../core/searchDesk.ts";
 import { profilesIn } from "../organizations/profiles.ts";
 import { placeKey } from "../resources/schema.ts";
+import { findProject, projectRoleOf } from "../projects/rights.ts";
 import { ownsWorkspace } from "../workspaces/rights.ts";
 
 interface SessionRow {
@@ -45,6 +46,7 @@ export function addKinds(backend: Backend) {
   addResources(backend);
   addAgents(backend);
   addWorkspaces(backend);
+  addProjects(backend);
 }
 
 function addConversations(backend: Backend) {
@@ -174,9 +176,9 @@ function addResources(backend: Backend) {
       if (!facts || facts.trashed_at || !roleOn(backend, userId, facts)) return undefined;
       const [owner] = profilesIn(db, facts.organization_id, [facts.owner_id]);
       // others' workspaces stay their own matter
-      const isTheirs = facts.owner_id === userId || ownsWorkspace(backend, userId, facts.space_id ?? "");
+      const isTheirs = facts.space_id !== null && roleInSpace(backend, userId, facts.space_id) !== null;
       const space_id = isTheirs ? facts.space_id : null;
-      const space = db.get<{ name: string }>`SELECT name FROM workspaces WHERE id = ${space_id}`;
+      const space = db.get<{ name: string }>`SELECT name FROM spaces WHERE id = ${space_id}`;
       return {
         id: facts.id,
         resource_id: facts.id,
@@ -258,6 +260,29 @@ function addWorkspaces(backend: Backend) {
         created_at,
         metadata: { space_type: "workspace" },
       };
+    },
+  });
+}
+
+function addProjects(backend: Backend) {
+  backend.search.add("project", {
+    type: "space",
+    table: "projects",
+    columns: ["name", "description", "trashed_at"],
+    idOf: (row) => `${row}.id`,
+    marks: { title: "name", text: "description" },
+    words(id) {
+      const project = findProject(backend, id);
+      if (!project || project.trashed_at) return undefined;
+      const { name: title, description: text, created_at: at } = project;
+      return { title, text, place: findableBy.space(id), at, facts: { space_id: id } };
+    },
+    card(userId, id) {
+      const project = projectRoleOf(backend, userId, id) && findProject(backend, id);
+      if (!project || project.trashed_at) return undefined;
+      const { name: title, created_at } = project;
+      const metadata = { space_type: "team_space" };
+      return { id, title, space_id: id, space_name: title, created_at, metadata };
     },
   });
 }

@@ -7,8 +7,8 @@ import { failure } from "../core/failure.ts";
 import { answer, pathId, readQuery, route } from "../core/http.ts";
 import { resourceTypeOf } from "../core/resourceTypes.ts";
 import type { SearchKind } from "../core/searchDesk.ts";
+import { roleInSpace } from "../access/roles.ts";
 import { requireRole } from "../organizations/rights.ts";
-import { ownsWorkspace } from "../workspaces/rights.ts";
 import { followChanges, SEARCH_MIGRATIONS } from "./follow.ts";
 import { addKinds } from "./kinds.ts";
 import { search } from "./search.ts";
@@ -88,9 +88,9 @@ export const searching: BackendPart = (backend) => {
   api.get(route(WORKSPACE.SEARCH, "id"), async (c) => {
     const { userId } = sessions.signedIn(c.req);
     const space_id = pathId(c, "id");
-    const space = db.get<{ organization_id: string }>`SELECT organization_id FROM workspaces
+    const space = db.get<{ organization_id: string }>`SELECT organization_id FROM spaces
       WHERE id = ${space_id}`;
-    if (!space || !ownsWorkspace(backend, userId, space_id)) throw failure("NOT_FOUND");
+    if (!space || !roleInSpace(backend, userId, space_id)) throw failure("NOT_FOUND");
     const page = pageOf(readQuery(c, requests.place));
     const request = { ...page, organizationId: space.organization_id, facts: { space_id } };
     return answer<typeof WORKSPACE.SEARCH>(c, await search(backend, userId, request));

@@ -1,12 +1,7 @@
 import { z } from "zod";
-import { APPROVAL_MODES, type ApprovalMode } from "#protocol/agent/operations.ts";
+import { APPROVAL_MODES } from "#protocol/agent/operations.ts";
 import { DEVICE, DEVICE_EVENT, type SpaceDeviceBinding } from "#protocol/api/device.ts";
-import {
-  SPACE_EVENT,
-  type SpaceListChangedPayload,
-  WORKSPACE,
-  type WorkspaceRecord,
-} from "#protocol/api/workspace.ts";
+import { WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
 import type { BackendPart } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
@@ -15,9 +10,11 @@ import { deviceFailure } from "../devices/failures.ts";
 import { answerFolderQueries } from "../devices/queries.ts";
 import { findDevice } from "../devices/records.ts";
 import { requireRole } from "../organizations/rights.ts";
-import { createWorkspace } from "./create.ts";
+import { announceSpace } from "./announce.ts";
+import { createWorkspace, neighboursOf, requireFreeFolder } from "./create.ts";
 import { workspaceFailure } from "./failures.ts";
 import { ensureHomeWorkspace } from "./home.ts";
+import { recordOf, type WorkspaceRow } from "./records.ts";
 import { ownsWorkspace } from "./rights.ts";
 import { WORKSPACE_MIGRATIONS } from "./schema.ts";
 import { serveSubagents } from "./subagents.ts";
@@ -67,31 +64,6 @@ const requests = {
   }),
 };
 
-/** Where a workspace stands among others. */
-interface Place {
-  organization_id: string;
-  user_id: string;
-  device_id: string | null;
-}
-
-interface WorkspaceRow extends Place {
-  id: string;
-  name: string;
-  is_home: number;
-  is_archived: number;
-  agent_id: string | null;
-  working_dir: string | null;
-  working_dir_type: string | null;
-  config_version: number;
-  approval_grant: ApprovalMode | null;
-  description: string;
-  custom_rules: string;
-  execution_limits: string | null;
-  last_activity_at: string;
-  created_at: string;
-  updated_at: string;
-}
-
 export const workspaces: BackendPart = (backend) => {
   const { api, db, events, hooks, sessions, now } = backend;
   db.migrate("workspaces", WORKSPACE_MIGRATIONS);
@@ -126,7 +98,7 @@ export const workspaces: BackendPart = (backend) => {
     });
     if (!found) throw deviceFailure("DEVICE_NOT_FOUND");
     const home = ownWorkspace(userId, found.id);
-    if (found.isNew) announce(home, "created");
+    if (found.isNew) announceSpace(backend, home, "created");
     return answer(c, recordOf(home));
   });
 
@@ -135,7 +107,7 @@ export const workspaces: BackendPart = (backend) => {
     const request = await readBody(c, requests.create);
     requireRole(backend, request.organization_id, userId);
     const workspace = ownWorkspace(userId, create(userId, request));
-    announce(workspace, "created");
+    announceSpace(backend, workspace, "created");
     return answer<typeof WORKSPACE.CREATE>(c, recordOf(workspace));
   });
 
@@ -156,13 +128,15 @@ export const workspaces: BackendPart = (backend) => {
   api.delete(route(WORKSPACE.DELETE, "id"), (c) => {
     const { userId } = sessions.signedIn(c.req);
     const workspace = ownWorkspace(userId, pathId(c, "id"));
-    const isLast = neighboursOf(workspace).length === 0;
+    // one for a project's tasks doesn't count: it goes as it comes
+    const isLast =
+      !workspace.project_id && neighboursOf(backend, workspace).every(({ project_id }) => project_id);
     if (isLast) throw workspaceFailure("LAST_WORKSPACE");
     db.transaction(() => {
       hooks.run("spaceGone", { spaceId: workspace.id });
       db.run`DELETE FROM workspaces WHERE id = ${workspace.id}`;
     });
-    announce(workspace, "deleted");
+    announceSpace(backend, workspace, "deleted");
     return answer<typeof WORKSPACE.DELETE>(c, null);
   });
 
@@ -174,7 +148,7 @@ export const workspaces: BackendPart = (backend) => {
     const workspace = ownWorkspace(userId, pathId(c, "id"));
     bind(userId, workspace, request);
     const bound = ownWorkspace(userId, workspace.id);
-    announce(bound, "updated");
+    announceSpace(backend, bound, "updated");
     const { id, config_version: version } = bound;
     return answer<typeof DEVICE.BIND_SPACE>(c, {
       space_id: id,
@@ -188,7 +162,7 @@ export const workspaces: BackendPart = (backend) => {
     const device = findDevice(db, userId, { id, fingerprint });
     if (!device) throw deviceFailure("DEVICE_NOT_FOUND");
     const place = { organization_id: request.organization_id, user_id: userId, device_id: device.id };
-    requireFreeFolder(place, request.working_dir);
+    requireFreeFolder(backend, place, request.working_dir);
     return createWorkspace(backend, userId, {
       organizationId: request.organization_id,
       name: request.name,
@@ -200,38 +174,15 @@ export const workspaces: BackendPart = (backend) => {
 
   /** What isn't named stays as it is. */
   function change(workspace: WorkspaceRow, patch: Partial<WorkspaceRow>): WorkspaceRecord {
-    if (patch.working_dir) requireFreeFolder(workspace, patch.working_dir);
+    if (patch.working_dir) requireFreeFolder(backend, workspace, patch.working_dir);
     const next = { ...workspace, ...patch, updated_at: isoTime(now()) };
     db.run`UPDATE workspaces SET name = ${next.name}, working_dir = ${next.working_dir},
       working_dir_type = ${next.working_dir_type}, approval_grant = ${next.approval_grant},
       description = ${next.description}, custom_rules = ${next.custom_rules},
       execution_limits = ${next.execution_limits},
       updated_at = ${next.updated_at} WHERE id = ${workspace.id}`;
-    announce(next, "updated");
+    announceSpace(backend, next, "updated");
     return recordOf(next);
-  }
-
-  function requireFreeFolder(place: Place & { id?: string }, workingDir: string) {
-    if (neighboursOf(place).some(({ working_dir }) => working_dir && isSameFolder(working_dir, workingDir)))
-      throw workspaceFailure("WORKING_DIR_CONFLICT");
-  }
-
-  /** The person's other workspaces of the organisation on the same device. */
-  function neighboursOf({ id = "", organization_id, user_id, device_id }: Place & { id?: string }) {
-    return db.all<WorkspaceRow>`SELECT * FROM workspaces WHERE organization_id = ${organization_id}
-      AND user_id = ${user_id} AND device_id IS ${device_id} AND id != ${id}`;
-  }
-
-  function announce(
-    { id, organization_id, user_id }: WorkspaceRow,
-    action: SpaceListChangedPayload["action"],
-  ) {
-    events.publish({
-      type: SPACE_EVENT.LIST_CHANGED,
-      payload: { action, space_id: id, organization_id } satisfies SpaceListChangedPayload,
-      audience: { userId: user_id },
-      organizationId: organization_id,
-    });
   }
 
   function bind(userId: string, workspace: WorkspaceRow, request: z.infer<typeof requests.bind>) {
@@ -268,35 +219,3 @@ export const workspaces: BackendPart = (backend) => {
     return workspace;
   }
 };
-
-const isSameFolder = (one: string, other: string) => folderKey(one) === folderKey(other);
-
-/** Windows knows no difference between "C:\\Work" and "c:\\work\\". */
-function folderKey(path: string): string {
-  const folder = path.replace(/(?<=.)[/\\]+$/, "");
-  return /^([a-z]:|\\\\)/i.test(folder) ? folder.toLowerCase() : folder;
-}
-
-function recordOf(row: WorkspaceRow): WorkspaceRecord {
-  return {
-    id: row.id,
-    organization_id: row.organization_id,
-    name: row.name,
-    type: "workspace",
-    is_default: Boolean(row.is_home),
-    is_home: Boolean(row.is_home),
-    is_archived: Boolean(row.is_archived),
-    config_version: row.config_version,
-    last_activity_at: row.last_activity_at,
-    created_at: row.created_at,
-    updated_at: row.updated_at,
-    ...(row.agent_id && { agent_id: row.agent_id }),
-    ...(row.device_id && { device_id: row.device_id }),
-    ...(row.working_dir && { working_dir: row.working_dir }),
-    ...(row.working_dir_type && { working_dir_type: row.working_dir_type }),
-    ...(row.approval_grant && { approval_grant: row.approval_grant }),
-    ...(row.description && { description: row.description }),
-    ...(row.custom_rules && { custom_rules: row.custom_rules }),
-    ...(row.execution_limits && { execution_limits: JSON.parse(row.execution_limits) }),
-  };
-}

@@ -28,4 +28,6 @@ export const WORKSPACE_MIGRATIONS = [
     created_at TEXT NOT NULL
   ) STRICT;
   CREATE INDEX subagents_by_workspace ON subagents (workspace_id, created_at);`,
+  `ALTER TABLE workspaces ADD COLUMN project_id TEXT;
+  CREATE UNIQUE INDEX project_workspaces ON workspaces (project_id, user_id) WHERE project_id IS NOT NULL;`,
 ];

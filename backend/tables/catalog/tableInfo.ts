@@ -34,7 +34,7 @@ export function infoFor(backend: Backend, { who, table, role }: Admitted): Table
 }
 
 const spaceName = ({ db }: Backend, id: string) =>
-  db.get<{ name: string }>`SELECT name FROM workspaces WHERE id = ${id}`?.name ?? "";
+  db.get<{ name: string }>`SELECT name FROM spaces WHERE id = ${id}`?.name ?? "";
 
 interface ListPlace {
   organizationId: string;

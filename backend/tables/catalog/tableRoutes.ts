@@ -50,7 +50,7 @@ export function tableRoutes(backend: Backend) {
     const spaceId = pathId(c, "space");
     const space = db.get<{
       organization_id: string;
-    }>`SELECT organization_id FROM workspaces WHERE id = ${spaceId}`;
+    }>`SELECT organization_id FROM spaces WHERE id = ${spaceId}`;
     if (!space) throw failure("NOT_FOUND");
     const place = { organizationId: space.organization_id, spaceId };
     return answer<typeof TABLE.LIST_BY_SPACE>(c, { tables: listTables(backend, who, place) });

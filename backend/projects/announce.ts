@@ -1,0 +1,58 @@
+import {
+  PROJECT_EVENT,
+  PROJECT_TOPIC_PREFIX,
+  type ProjectInvitationPayload,
+  type ProjectMembersPayload,
+  projectTopic,
+} from "#protocol/api/project.ts";
+import type { SpaceListChangedPayload } from "#protocol/api/workspace.ts";
+import { RESOURCE_TOPIC_PREFIX } from "#protocol/gateway.ts";
+import type { Backend } from "../core/backend.ts";
+import { announceSpace } from "../workspaces/announce.ts";
+import { memberIds } from "./records.ts";
+import type { ProjectRow } from "./schema.ts";
+
+/** Tells all members that the project is another one now, or these people alone. */
+export function announceProject(
+  backend: Backend,
+  { id, organization_id }: ProjectRow,
+  action: SpaceListChangedPayload["action"],
+  people = memberIds(backend, id),
+) {
+  backend.db.afterCommit(() => {
+    for (const user_id of people) announceSpace(backend, { id, organization_id, user_id }, action);
+  });
+}
+
+/** Who belongs to it, and as what, has changed for this person: what they may hear and do there is asked anew. */
+export function announcePeople(backend: Backend, { id, organization_id }: ProjectRow, userId: string) {
+  const { db, events, gateway, hooks } = backend;
+  hooks.run("projectRoleChanged", { projectId: id, userId });
+  db.afterCommit(() => {
+    gateway.reviewTopics(PROJECT_TOPIC_PREFIX, id);
+    gateway.reviewTopics(RESOURCE_TOPIC_PREFIX, id);
+    events.publish({
+      type: PROJECT_EVENT.MEMBERS_CHANGED,
+      payload: { project_id: id } satisfies ProjectMembersPayload,
+      audience: { topic: projectTopic(id) },
+      organizationId: organization_id,
+    });
+  });
+}
+
+export function announceInvitation(
+  { db, events }: Pick<Backend, "db" | "events">,
+  { id, organization_id }: ProjectRow,
+  userId: string,
+  isNew: boolean,
+) {
+  const payload: ProjectInvitationPayload = { organization_id, project_id: id, is_new: isNew };
+  db.afterCommit(() =>
+    events.publish({
+      type: PROJECT_EVENT.INVITATION,
+      payload,
+      audience: { userId },
+      organizationId: organization_id,
+    }),
+  );
+}

@@ -1,0 +1,217 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { DEVICE, type DeviceRecord } from "#protocol/api/device.ts";
+import { DOCUMENT, type DocumentAnswer } from "#protocol/api/document.ts";
+import { ORGANIZATION_MEMBER } from "#protocol/api/organization.ts";
+import {
+  type ActivityPage,
+  PROJECT,
+  type ProjectDetail,
+  type ProjectInvitationRecord,
+  type ProjectList,
+  type ProjectMemberRecord,
+  type ProjectRecord,
+  type ProjectRole,
+} from "#protocol/api/project.ts";
+import type { ItemPage } from "#protocol/api/resource.ts";
+import { WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
+import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
+
+let backend: TestBackend;
+beforeAll(async () => void (backend = await startTestBackend()));
+afterAll(() => backend.close());
+
+const as = async <Data>(person: TestPerson, method: string, path: string, body?: unknown) => {
+  const answer = await backend.request<Data>(method, path, { token: person.token, body });
+  return { ...answer, data: answer.data as Data };
+};
+
+async function placeFor(person: TestPerson, working_dir: string) {
+  await backend.createWorkspace(person);
+  const { data } = await as<{ devices: DeviceRecord[] }>(person, "GET", DEVICE.LIST);
+  return { device_id: data.devices[0]!.id, working_dir };
+}
+
+/** A project in a team, with one of its members in each of these roles. */
+async function setUp<Role extends Exclude<ProjectRole, "owner">>(...roles: Role[]) {
+  const team = await backend.createTeam();
+  const { owner } = team;
+  const created = await as<{ project: ProjectRecord; workspace: WorkspaceRecord }>(
+    owner,
+    "POST",
+    PROJECT.CREATE,
+    { organization_id: team.id, name: "Launch", workspace: await placeFor(owner, "/launch") },
+  );
+  const { project, workspace } = created.data;
+  const people = {} as Record<Role, TestPerson>;
+  for (const role of roles) {
+    people[role] = await team.add("editor");
+    const body = { user_id: people[role].id, role };
+    const { data } = await as<ProjectInvitationRecord>(owner, "POST", PROJECT.INVITE(project.id), body);
+    await as(people[role], "POST", PROJECT.RESPOND(data.id), { accept: true });
+  }
+  const members = async () =>
+    (await as<{ memberships: ProjectMemberRecord[] }>(owner, "GET", PROJECT.MEMBERSHIPS(project.id))).data
+      .memberships;
+  const memberOf = async ({ id }: TestPerson) => (await members()).find(({ user_id }) => user_id === id)!;
+  const write = (person: TestPerson) =>
+    as<DocumentAnswer>(person, "POST", DOCUMENT.CREATE, {
+      organization_id: team.id,
+      space_id: project.id,
+      title: "Plan",
+    });
+  return { team, owner, project, workspace, people, members, memberOf, write };
+}
+
+test("a project comes with a workspace for whoever makes it, or not at all", async () => {
+  const { team, owner, project, workspace } = await setUp();
+  expect(project).toMatchObject({ type: "team_space", my_role: "owner", member_count: 1 });
+  expect(workspace).toMatchObject({ project_id: project.id, working_dir: "/launch" });
+
+  const again = await as(owner, "POST", PROJECT.CREATE, {
+    organization_id: team.id,
+    name: "Second",
+    workspace: { device_id: workspace.device_id, working_dir: "/launch/" },
+  });
+  expect(again).toMatchObject({ status: 409, code: "WORKING_DIR_CONFLICT" });
+  const list = await as<ProjectList>(owner, "GET", `${PROJECT.LIST}?organization_id=${team.id}`);
+  expect(list.data.projects.map(({ name }) => name)).toEqual(["Launch"]);
+});
+
+test("somebody invited sees the project with their yes, and gets a workspace of their own", async () => {
+  const { team, owner, project } = await setUp();
+  const guest = await team.add("viewer");
+  const body = { user_id: guest.id };
+  const { data: invitation } = await as<ProjectInvitationRecord>(
+    owner,
+    "POST",
+    PROJECT.INVITE(project.id),
+    body,
+  );
+  expect(await as(guest, "GET", PROJECT.DETAIL(project.id))).toMatchObject({ status: 404 });
+  expect(await as(guest, "GET", PROJECT.PENDING_INVITATIONS)).toMatchObject({
+    data: { invitations: [{ id: invitation.id, project_name: "Launch", role: "editor" }] },
+  });
+
+  const stranger = await team.add("editor");
+  const accept = { accept: true, workspace: await placeFor(guest, "/mine") };
+  expect(await as(stranger, "POST", PROJECT.RESPOND(invitation.id), accept)).toMatchObject({ status: 404 });
+  expect(await as(guest, "POST", PROJECT.RESPOND(invitation.id), accept)).toMatchObject({
+    data: { project: { my_role: "editor", member_count: 2 }, workspace: { working_dir: "/mine" } },
+  });
+  const ensured = await as<WorkspaceRecord>(guest, "POST", PROJECT.ENSURE_WORKSPACE(project.id), {
+    ...accept.workspace,
+    working_dir: "/other",
+  });
+  expect(ensured.data.working_dir).toBe("/mine");
+  const { data } = await as<ProjectDetail>(owner, "GET", PROJECT.DETAIL(project.id));
+  expect(data.my_workspace?.working_dir).toBe("/launch");
+});
+
+test.each<[ProjectRole, { writes: number; changes: number; removes: number }]>([
+  ["admin", { writes: 200, changes: 200, removes: 200 }],
+  ["editor", { writes: 200, changes: 403, removes: 403 }],
+  ["viewer", { writes: 403, changes: 403, removes: 403 }],
+])("what the project's %s may do there", async (role, may) => {
+  const { owner, project, people, write } = await setUp(role as "admin");
+  const person = people[role as "admin"];
+  const { document } = (await write(owner)).data;
+  expect(await as(person, "GET", DOCUMENT.DETAIL(document.id))).toMatchObject({ status: 200 });
+  expect((await write(person)).status).toBe(may.writes);
+  const change = { name: "Landing", expected_version: 1 };
+  expect((await as(person, "PATCH", PROJECT.UPDATE(project.id), change)).status).toBe(may.changes);
+  expect((await as(person, "POST", `/kivdoc/documents/${document.id}/trash`)).status).toBe(may.removes);
+});
+
+test("whoever changes the project after somebody else is told so", async () => {
+  const { owner, project } = await setUp();
+  const change = (description: string) =>
+    as(owner, "PATCH", PROJECT.UPDATE(project.id), { description, expected_version: 1 });
+  expect((await change("one")).status).toBe(200);
+  expect(await change("two")).toMatchObject({ status: 409, code: "VERSION_CONFLICT" });
+});
+
+test("a project always has an owner, and members leave what they made", async () => {
+  const { team, owner, project, people, memberOf, write } = await setUp("editor", "admin");
+  const { editor, admin } = people;
+  const { document } = (await write(editor)).data;
+  const own = await memberOf(owner);
+  const leave = PROJECT.MEMBERSHIP_REMOVE(project.id, own.id);
+  expect(await as(owner, "DELETE", leave)).toMatchObject({ status: 409, code: "LAST_OWNER" });
+  const takeOver = PROJECT.MEMBERSHIP_UPDATE(project.id, (await memberOf(admin)).id);
+  expect((await as(admin, "PATCH", takeOver, { role: "owner" })).status).toBe(403);
+  expect((await as(owner, "PATCH", takeOver, { role: "owner" })).status).toBe(200);
+  expect((await as(owner, "DELETE", leave)).status).toBe(200);
+
+  // the last owner leaves the organisation, and so does who wrote the document
+  for (const person of [admin, editor])
+    await as(owner, "DELETE", ORGANIZATION_MEMBER.REMOVE(team.id, person.id));
+  expect(await as(owner, "GET", PROJECT.DETAIL(project.id))).toMatchObject({ data: { my_role: "owner" } });
+  expect(await as(owner, "GET", DOCUMENT.DETAIL(document.id))).toMatchObject({
+    data: { document: { space_id: project.id, owner_id: owner.id } },
+  });
+});
+
+test("somebody who is put out reads nothing there any more, and keeps their workspace", async () => {
+  const { owner, project, people, memberOf, write } = await setUp("editor");
+  const { editor } = people;
+  const { document } = (await write(editor)).data;
+  const body = await placeFor(editor, "/mine");
+  const { data: workspace } = await as<WorkspaceRecord>(
+    editor,
+    "POST",
+    PROJECT.ENSURE_WORKSPACE(project.id),
+    body,
+  );
+  const { id } = await memberOf(editor);
+  await as(owner, "DELETE", PROJECT.MEMBERSHIP_REMOVE(project.id, id));
+  expect((await as(editor, "GET", DOCUMENT.DETAIL(document.id))).status).toBe(403);
+  expect((await as(editor, "GET", WORKSPACE.CONTEXT_ITEMS(project.id))).status).toBe(404);
+  const { data } = await as<{ workspaces: WorkspaceRecord[] }>(editor, "GET", WORKSPACE.LIST);
+  const kept = data.workspaces.find((one) => one.id === workspace.id);
+  expect(kept).toMatchObject({ working_dir: "/mine" });
+  expect(kept).not.toHaveProperty("project_id");
+});
+
+test("an archived project is read, a trashed one seen by nobody, and what lay in a deleted one stays", async () => {
+  const { owner, project, people, write } = await setUp("editor");
+  const { editor } = people;
+  const { document } = (await write(editor)).data;
+  const read = async () => (await as(editor, "GET", DOCUMENT.DETAIL(document.id))).status;
+
+  expect((await as(editor, "POST", PROJECT.ARCHIVE(project.id))).status).toBe(403);
+  await as(owner, "POST", PROJECT.ARCHIVE(project.id));
+  expect([await read(), (await write(editor)).status]).toEqual([200, 403]);
+  await as(owner, "POST", PROJECT.RESTORE(project.id));
+  await as(owner, "POST", PROJECT.TRASH(project.id));
+  expect(await read()).toBe(403);
+  await as(owner, "POST", PROJECT.RESTORE_FROM_TRASH(project.id));
+  expect(await read()).toBe(200);
+
+  await as(owner, "POST", PROJECT.TRASH(project.id));
+  expect((await as(owner, "DELETE", PROJECT.PERMANENT_FROM_TRASH(project.id))).status).toBe(200);
+  expect(await as(editor, "GET", DOCUMENT.DETAIL(document.id))).toMatchObject({
+    data: { document: { space_id: null } },
+  });
+});
+
+test("whoever runs the organisation knows its projects, and reads them once they have joined", async () => {
+  const { team, owner, project, write } = await setUp();
+  const { document } = (await write(owner)).data;
+  const boss = await team.add("admin");
+  const list = `${PROJECT.LIST}?organization_id=${team.id}`;
+  expect(await as(boss, "GET", list)).toMatchObject({ data: { total: 0 } });
+  expect(await as(boss, "GET", `${list}&scope=organization`)).toMatchObject({
+    data: { projects: [{ name: "Launch", my_role: null }] },
+  });
+  expect((await as(boss, "GET", DOCUMENT.DETAIL(document.id))).status).toBe(403);
+  expect((await as(boss, "POST", PROJECT.JOIN(project.id))).status).toBe(201);
+  expect((await as(boss, "GET", DOCUMENT.DETAIL(document.id))).status).toBe(200);
+  const { data } = await as<ActivityPage>(owner, "GET", PROJECT.ACTIVITIES(project.id));
+  expect(data.activities.map(({ event_type, actor_id }) => [event_type, actor_id])).toEqual([
+    ["member_joined", boss.id],
+    ["asset_created", owner.id],
+    ["space_created", owner.id],
+  ]);
+  const items = await as<ItemPage>(boss, "GET", WORKSPACE.CONTEXT_ITEMS(project.id));
+  expect(items.data.items.map(({ title }) => title)).toEqual(["Plan"]);
+});
