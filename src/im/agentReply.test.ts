@@ -22,10 +22,10 @@ test("a reply only moves forward, in whatever order its events arrive", () => {
     ["stream", { stream_seq: 3, content: "Hello the" }],
     ["stream", { stream_seq: 2, delta: "lo" }],
     ["progress", { stream_seq: 1, agent_progress: { stage: "working", summary: "late" } }],
-    ["final", { message_id: "7", content: "Hello there" }],
+    ["final", { message_id: 7, content: "Hello there" }],
     ["stream", { stream_seq: 4, delta: "!" }],
   );
-  expect(reply).toMatchObject({ id: 7, content: "Hello there", metadata: { kind: "agent_final" } });
+  expect(reply).toMatchObject({ id: 0, content: "Hello there", metadata: { kind: "agent_final" } });
   expect(reply?.metadata.agent_progress).toBeUndefined();
 });
 

@@ -1,30 +1,13 @@
-import type { AgentProgress, IMMessage, IMMessageMetadata } from "./messages.ts";
+import type { AgentReplyRecord } from "#protocol/api/im.ts";
+import { type AgentProgress, type IMMessage, type IMMessageMetadata, newMessage } from "./messages.ts";
 
 export type AgentReplyStage = "progress" | "stream" | "final" | "error";
 
 /** One event of an agent's reply, pushed or fetched. */
-export interface AgentReplyEvent {
-  conversation_id?: string;
-  message_ref?: string;
-  sender_id?: string;
-  sender_name?: string;
-  sender_avatar?: string;
-  attempt?: number;
-  stream_seq?: number;
-  /** The whole text so far. */
-  content?: string;
-  /** Text to append. */
-  delta?: string;
+export interface AgentReplyEvent extends Partial<Omit<AgentReplyRecord, "agent_progress">> {
   agent_progress?: AgentProgress;
-  can_retry?: boolean;
-  message_id?: number | string;
-  seq?: number;
-  message_type?: number;
-  agent_session_ref?: string;
-  source_message_id?: number | string;
-  source_message_ref?: string;
-  metadata?: Record<string, unknown>;
-  created_at?: string;
+  /** Text to append, where `content` isn't the whole text so far. */
+  delta?: string;
 }
 
 const PROGRESS_STAGES = ["queued", "working", "tool", "responding", "failed"];
@@ -32,7 +15,7 @@ const PROGRESS_STAGES = ["queued", "working", "tool", "responding", "failed"];
 /**
  * The message that an agent's reply has become with this event; nothing when the event is broken or comes too
  * late. Events may overtake each other: a reply only moves forward, by attempt, then by its end, then by
- * sequence.
+ * sequence. It stands at the end of its conversation until the server numbers it.
  */
 export function buildAgentReplyMessage(
   held: IMMessage | undefined,
@@ -49,24 +32,19 @@ export function buildAgentReplyMessage(
   const before = held && attempt === heldAttempt ? held : undefined;
   if (comesTooLate(before, stage, event)) return undefined;
 
-  return {
-    id: positive(event.message_id) ?? before?.id ?? 0,
-    seq: positive(event.seq) ?? before?.seq,
+  return newMessage({
     conversation_id,
     sender_id,
     sender_type: "agent",
-    sender_name: event.sender_name ?? held?.sender_name,
-    sender_avatar: event.sender_avatar ?? held?.sender_avatar,
+    sender_name: event.sender_name ?? held?.sender_name ?? "",
+    sender_avatar: event.sender_avatar ?? held?.sender_avatar ?? "",
     content: contentAfter(before, stage, event),
-    message_type: event.message_type ?? 1,
     reply_to_id: positive(event.source_message_id) ?? held?.reply_to_id ?? null,
     reply_to_ref: event.source_message_ref ?? held?.reply_to_ref ?? null,
-    has_attachment: false,
+    reply_to_preview: held?.reply_to_preview ?? null,
     metadata: metadataAfter(before, stage, event),
     created_at: before?.created_at ?? event.created_at ?? new Date().toISOString(),
-    is_deleted: false,
-    reactions: before?.reactions,
-  };
+  });
 }
 
 function comesTooLate(
@@ -104,8 +82,7 @@ function metadataAfter(
   const streamSeq = Math.max(before?.metadata.stream_seq ?? 0, event.stream_seq ?? 0);
   const metadata: IMMessageMetadata = {
     ...kept,
-    ...event.metadata,
-    message_ref: event.message_ref,
+    message_ref: event.message_ref!,
     agent_session_ref: event.agent_session_ref ?? before?.metadata.agent_session_ref,
     agent_attempt: event.attempt ?? 0,
     stream_seq: streamSeq,

@@ -1,101 +1,135 @@
-/** Conversations between people and agents, their messages, and how copies of one message come together. */
+import {
+  type AgentReplyRecord,
+  MESSAGE_TYPE,
+  type MessageMetadata,
+  type MessageRecord,
+} from "#protocol/api/im.ts";
+import i18n from "#src/services/i18n.ts";
+import { PREVIEW_LENGTH, QUOTE_LENGTH } from "./constants.ts";
 
-export interface IMConversation {
-  id: string;
-  organization_id: string;
-  /** The project space whose channel it is. */
-  space_id?: string | null;
-  is_external?: boolean;
-  type: "dm" | "group";
-  name: string;
-  member_count: number;
-  is_muted?: boolean;
-  last_message_at: string | null;
-  last_message_preview: string;
-}
-
-export interface IMMessage {
+/** A message as the window shows it: the server's, and what isn't there yet. */
+export interface IMMessage extends Omit<MessageRecord, "transport" | "metadata"> {
   /** 0 until the server has numbered it. */
   id: number;
-  seq?: number;
-  conversation_id: string;
-  sender_id: string;
-  sender_type: "user" | "agent" | "system";
-  sender_name?: string;
-  sender_avatar?: string;
-  content: string;
-  /** 1 is text. */
-  message_type: number;
-  reply_to_id: number | null;
-  reply_to_ref: string | null;
-  reply_to_preview?: { sender_id: string; content: string; message_type: number } | null;
-  has_attachment: boolean;
   metadata: IMMessageMetadata;
-  created_at: string;
-  is_deleted: boolean;
-  is_pinned?: boolean;
-  reactions?: Record<string, string[]>;
-  read_receipt?: { read_count: number; recipient_count: number };
+  /** It is on its way, or waits for the connection. */
+  _optimistic?: boolean;
+  /** The server refused it, or it has waited too long. */
+  _failed?: boolean;
+  /** Why, in the server's code. */
+  _failure?: string;
+  /** Somebody has sent it again. */
+  _retrying?: boolean;
   /** What a recalled message said, so that its author can write it anew. */
   _recalledContent?: string;
 }
 
-export interface IMMessageMetadata {
-  /** Chosen by the sender; the message's identity before the server has numbered it. */
-  message_ref?: string;
-  kind?: string;
-  agent_session_ref?: string;
-  agent_attempt?: number;
+export interface IMMessageMetadata extends Omit<Partial<MessageMetadata>, "kind" | "message_ref"> {
+  /** Chosen by the sender: the message's identity, also before the server has numbered it. */
+  message_ref: string;
+  kind?: "agent_progress" | "agent_stream" | "agent_final";
   stream_seq?: number;
   agent_progress?: AgentProgress;
-  agent_can_retry?: boolean;
-  ai_error?: boolean;
-  [key: string]: unknown;
 }
 
-export interface AgentProgress {
-  stage: string;
-  index?: number;
-  summary?: string;
-}
+export type AgentProgress = Partial<AgentReplyRecord["agent_progress"]>;
 
-/** The position in its conversation; unnumbered messages stand at the end. */
-export const positionOf = (message: IMMessage) => message.seq || message.id || Infinity;
+/** Tells a message from all others, for rows and what is remembered of them. */
+export const getIMMessageKey = ({ conversation_id, metadata }: IMMessage): string =>
+  `${conversation_id}:${metadata.message_ref}`;
 
-export function isSameMessage(a: IMMessage, b: IMMessage): boolean {
-  const [refA, refB] = [a.metadata.message_ref, b.metadata.message_ref];
-  return refA && refB ? refA === refB : a.id > 0 && a.id === b.id;
-}
+export const isSameIMMessage = (one: IMMessage, other: IMMessage): boolean =>
+  one.metadata.message_ref === other.metadata.message_ref;
 
-/** Lays messages over a list: each stands in it once, oldest first. */
-export function mergeMessages(held: readonly IMMessage[], incoming: readonly IMMessage[]): IMMessage[] {
-  const merged = [...held];
-  for (const message of incoming) {
-    const at = merged.findIndex((other) => isSameMessage(other, message));
-    if (at < 0) merged.push(message);
-    else merged[at] = mergeMessage(merged[at]!, message);
-  }
-  return merged.sort((a, b) => (positionOf(a) === positionOf(b) ? 0 : positionOf(a) - positionOf(b)));
-}
+/** Oldest first; what has no number yet stands at the end. */
+export const compareIMMessages = (one: IMMessage, other: IMMessage): number =>
+  (one.id || Infinity) === (other.id || Infinity) ? 0 : (one.id || Infinity) - (other.id || Infinity);
 
-function mergeMessage(held: IMMessage, incoming: IMMessage): IMMessage {
+/** Of two copies of a message the one with the higher revision counts. */
+export function mergeIMMessage(held: IMMessage, incoming: IMMessage): IMMessage {
+  if (held.revision > incoming.revision) return held;
   return {
-    ...held,
     ...incoming,
-    id: incoming.id || held.id,
-    // a reply of an agent is made from the held copy already, and a finished one drops its progress
-    metadata:
-      incoming.sender_type === "agent" ? incoming.metadata : { ...held.metadata, ...incoming.metadata },
-    reactions: incoming.reactions ?? held.reactions,
-    read_receipt: incoming.read_receipt ?? held.read_receipt,
+    read_receipt: furtherRead(held.read_receipt, incoming.read_receipt),
+    ...(incoming.is_deleted &&
+      held._recalledContent !== undefined && { _recalledContent: held._recalledContent }),
   };
 }
 
-/** The newest message that a list of conversations may show. */
-export function lastVisibleMessage(messages: readonly IMMessage[]): IMMessage | undefined {
-  return messages.findLast((message) => !message.is_deleted && !isUnderWay(message));
+/** Who reads changes no revision. */
+function furtherRead(held: IMMessage["read_receipt"], incoming: IMMessage["read_receipt"]) {
+  if (!held || !incoming) return held ?? incoming;
+  return held.read_count > incoming.read_count ? held : incoming;
+}
+
+/** A message of this window; what isn't said has its usual value. */
+export function newMessage(
+  fields: Pick<IMMessage, "conversation_id" | "sender_id" | "metadata"> & Partial<IMMessage>,
+): IMMessage {
+  return {
+    id: 0,
+    seq: 0,
+    sender_type: "user",
+    sender_name: "",
+    sender_avatar: "",
+    content: "",
+    message_type: MESSAGE_TYPE.TEXT,
+    reply_to_id: null,
+    reply_to_ref: null,
+    reply_to_preview: null,
+    has_attachment: false,
+    created_at: new Date().toISOString(),
+    is_deleted: false,
+    is_pinned: false,
+    pinned_at: null,
+    edited_at: null,
+    reactions: {},
+    reaction_counts: {},
+    read_receipt: null,
+    revision: 0,
+    reply_count: 0,
+    last_reply_at: null,
+    ...fields,
+  };
+}
+
+/** What an answer to the message quotes of it. */
+export const quoteOf = (message: IMMessage): NonNullable<IMMessage["reply_to_preview"]> => ({
+  sender_id: message.sender_id,
+  sender_name: message.sender_name,
+  content: message.is_deleted ? "" : message.content.slice(0, QUOTE_LENGTH),
+  message_type: message.message_type,
+  is_deleted: message.is_deleted,
+});
+
+/** Quotations follow the messages that they quote. Those that are right already stay the same objects. */
+export function resolveReplyPreviews(messages: readonly IMMessage[]): readonly IMMessage[] {
+  if (!messages.some((message) => message.reply_to_ref)) return messages;
+  const byRef = new Map(messages.map((message) => [message.metadata.message_ref, message]));
+  return messages.map((message) => {
+    const quoted = message.reply_to_ref ? byRef.get(message.reply_to_ref) : undefined;
+    if (!quoted) return message;
+    const preview = quoteOf(quoted);
+    const held = message.reply_to_preview;
+    const isRight = held?.content === preview.content && held.is_deleted === preview.is_deleted;
+    return isRight ? message : { ...message, reply_to_preview: preview };
+  });
+}
+
+/** What a list shows of a message, without what its type puts in front: as the server says it of the last one. */
+export function previewOf({ content, metadata: { file_name, card } }: IMMessage): string {
+  const name = card && (card["name"] ?? card["title"]);
+  return (file_name ?? (typeof name === "string" && name ? name : content)).slice(0, PREVIEW_LENGTH);
+}
+
+/** A message in a few words, for lists and notices. Its names must have loaded ("kivchat"). */
+export function buildIMPreviewText(messageType: number, preview: string): string {
+  if (messageType === MESSAGE_TYPE.IMAGE) return i18n.t("kivchat:imageMessage", "[图片]");
+  if (messageType === MESSAGE_TYPE.FILE)
+    return `${i18n.t("kivchat:fileMessage", "[文件]")} ${preview}`.trim();
+  return preview;
 }
 
 /** A reply that an agent is still working on. */
-export const isUnderWay = ({ metadata }: IMMessage) =>
+export const isUnderWay = ({ metadata }: IMMessage): boolean =>
   metadata.kind === "agent_progress" || metadata.kind === "agent_stream";

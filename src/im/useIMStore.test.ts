@@ -1,70 +1,120 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import type { MessageRecord, SendMessageRequest } from "#protocol/api/im.ts";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
-import type { IMConversation, IMMessage } from "./messages.ts";
+import { ApiError, apiService } from "#src/services/api.ts";
+import { listKeptDrafts } from "#src/services/keptDrafts.ts";
+import { runAllResetActions, runResetActions } from "#src/services/resets.ts";
+import { messageOf, conversationOf } from "./testing.ts";
+import { useUnreadStore } from "./unread.ts";
 import { useIMStore } from "./useIMStore.ts";
 
-const im = () => useIMStore.getState();
+vi.mock("#src/realtime/imClient.ts", () => ({ subscribeChat: vi.fn(), unsubscribeChat: vi.fn() }));
 
-const message = (id: number, more: Partial<IMMessage> = {}): IMMessage => ({
-  id,
-  conversation_id: "c",
-  sender_id: "other",
-  sender_type: "user",
-  content: `message ${id}`,
-  message_type: 1,
-  reply_to_id: null,
-  reply_to_ref: null,
-  has_attachment: false,
-  metadata: {},
-  created_at: `2027-01-01T00:00:${String(id).padStart(2, "0")}Z`,
-  is_deleted: false,
-  ...more,
-});
+const im = useIMStore.getState;
+const texts = () => im().messages["c"]?.map(({ content }) => content);
 
-beforeEach(() => {
-  im().resetIMState();
+/** The conversation as the server has it. */
+let kept: MessageRecord[] = [];
+/** What the server answers instead. */
+let failure: ApiError | undefined;
+
+beforeEach(async () => {
+  localStorage.clear();
+  await runAllResetActions("logout");
   fillAccountsPort({ userId: () => "me" });
-  const conversation = { id: "c", organization_id: "o", type: "group", name: "Team", member_count: 3 };
-  useIMStore.setState({
-    conversations: [{ ...conversation, last_message_at: null, last_message_preview: "" } as IMConversation],
-  });
+  [kept, failure] = [[], undefined];
+  vi.spyOn(apiService, "call").mockImplementation(answer as never);
+  useIMStore.setState({ conversations: [conversationOf()], olderConversations: { o: null } });
 });
 
-test("a message counts once, however often and in whatever order it arrives", () => {
-  for (const id of [2, 1, 2]) im().onRealtimeMessage("c", message(id));
-  expect(im().messages["c"]?.map(({ id }) => id)).toEqual([1, 2]);
-  expect(im().unreadCounts).toEqual({ c: 2 });
-  expect(im().conversations[0]?.last_message_preview).toBe("message 2");
+async function answer(path: string, { body }: { body?: unknown } = {}): Promise<unknown> {
+  if (failure) throw failure;
+  if (path.endsWith("/messages") && body) {
+    const { client_request_id: ref, content = "" } = body as SendMessageRequest;
+    const known = kept.find(({ metadata }) => metadata.message_ref === ref);
+    const message = known ?? record(kept.length + 1, { sender_id: "me", content, ref });
+    if (!known) kept.push(message);
+    return { message, revision: message.revision };
+  }
+  if (path.endsWith("/messages"))
+    return { messages: [...kept], revision: kept.length, has_more: false, is_complete: true };
+  if (path.endsWith("/read")) return { read_seq: 0, unread_count: 0 };
+  return { conversations: [conversationOf()], has_more: false, total_unread: 0 };
+}
+
+function record(id: number, { ref = `m${id}`, ...more }: { ref?: string } & Partial<MessageRecord> = {}) {
+  return { ...messageOf(id), ...more, metadata: { message_ref: ref } } as MessageRecord;
+}
+
+test("what is written without a connection waits, also for the next start, and arrives once and in order", async () => {
+  await im().loadMessages("c");
+  failure = new ApiError("no answer", 0);
+  for (const content of ["first", "second"]) await im().sendMessage({ convId: "c", content });
+  expect(texts()).toEqual(["first", "second"]);
+
+  im().resetIMState();
+  useIMStore.setState({ conversations: [conversationOf()] });
+  failure = undefined;
+  kept.push(record(1, { content: "meanwhile" }));
+  im().sendWaitingMessages();
+  im().sendWaitingMessages();
+  await vi.waitFor(() => expect(kept).toHaveLength(3));
+  await im().loadMessages("c");
+  expect(texts()).toEqual(["meanwhile", "first", "second"]);
+  expect(im().pending).toEqual({});
+  expect(listKeptDrafts()).toEqual([]);
 });
 
-test("a message of a conversation that is not ours is dropped", () => {
+test("a refused message says why, holds up no other, and can be sent again", async () => {
   vi.spyOn(console, "warn").mockReturnValue();
-  im().onRealtimeMessage("elsewhere", message(1));
-  expect(im().messages).toEqual({});
+  await im().loadMessages("c");
+  failure = new ApiError("blocked", 403, { code: "BLOCKED" });
+  expect(await im().sendMessage({ convId: "c", content: "hello" })).toBe(false);
+  expect(im().messages["c"]).toMatchObject([{ _failed: true, _failure: "BLOCKED" }]);
+
+  failure = undefined;
+  expect(await im().sendMessage({ convId: "c", content: "next" })).toBe(true);
+  expect(await im().retryFailedMessage(im().messages["c"]!.at(-1)!)).toBe(true);
+  expect(texts()).toEqual(["next", "hello"]);
 });
 
-test("what arrives before the reader's eyes is read", () => {
-  im().openIM();
-  im().setCurrentConversation("c");
-  im().onRealtimeMessage("c", message(1));
-  expect(im().unreadCounts).toEqual({});
+test("the rail counts what the person hasn't read, wherever that is", async () => {
+  const total = () => useUnreadStore.getState().totals["o"];
+  const update = { conversation_id: "c", organization_id: "o", preview: "Hi", sender_id: "ann" };
+  useIMStore.setState({ unlistedUnread: { o: 4 } });
+  await im().onUnreadUpdate({ ...update, counted: 2, message_id: 2 });
+  expect(total()).toBe(6);
+  im().markAsRead("c", 2);
+  // it was on its way before the person looked
+  await im().onUnreadUpdate({ ...update, counted: 2, message_id: 2 });
+  expect(total()).toBe(4);
+  await im().onUnreadUpdate({ ...update, counted: 3, message_id: 3 });
+  await im().setConversationMuted("c", true);
+  expect([total(), im().conversations[0]?.unread_count]).toEqual([4, 1]);
 });
 
-test("a deleted message leaves the list's preview and every quotation", () => {
-  const quoting = {
-    reply_to_id: 2,
-    reply_to_preview: { sender_id: "x", content: "secret", message_type: 1 },
-  };
-  for (const item of [message(1), message(2, { content: "secret" }), message(3, quoting)])
-    im().onRealtimeMessage("c", item);
-  im().onMessageDeleted("c", message(3));
-  im().onMessageDeleted("c", message(2));
-  expect(im().conversations[0]?.last_message_preview).toBe("message 1");
-  expect(JSON.stringify(im().messages)).not.toContain("secret");
+test("a reaction shows at once, and is taken back when it is refused", async () => {
+  kept.push(record(1));
+  await im().loadMessages("c");
+  const reactions = () => im().messages["c"]?.[0]?.reactions;
+  failure = new ApiError("too many", 409, { code: "REACTION_LIMIT" });
+  const pressed = im().toggleReaction(im().messages["c"]![0]!, "👍");
+  expect(reactions()).toEqual({ "👍": ["me"] });
+  await expect(pressed).rejects.toBe(failure);
+  expect(reactions()).toEqual({});
 });
 
-test("read receipts count each reader once, never beyond the recipients", () => {
-  im().onRealtimeMessage("c", message(1, { sender_id: "me" }));
-  for (const reader of ["a", "a", "b", "c"]) im().onReadReceipt("c", reader, 1);
-  expect(im().messages["c"]?.[0]?.read_receipt).toEqual({ read_count: 2, recipient_count: 2 });
+test("whoever was put out while the connection was away keeps nothing of the conversation", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  kept.push(record(1));
+  await im().loadMessages("c");
+  failure = new ApiError("gone", 404);
+  await im().loadMessages("c");
+  expect([im().conversations, im().messages]).toEqual([[], {}]);
+});
+
+test("a conversation that the newest page lacks is gone after an interruption", async () => {
+  useIMStore.setState({ conversations: [conversationOf(), conversationOf({ id: "left" })] });
+  await runResetActions("reconnected", "o");
+  expect(im().conversations.map(({ id }) => id)).toEqual(["c"]);
 });

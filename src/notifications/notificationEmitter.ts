@@ -8,6 +8,11 @@ interface ConversationNotice {
   organizationId?: string;
 }
 
+interface MessageNotice extends ConversationNotice {
+  /** It tells how an agent's task went on, and leads there. */
+  sessionId?: string | undefined;
+}
+
 interface AgentNotice {
   title: string;
   body: string;
@@ -15,19 +20,42 @@ interface AgentNotice {
   organizationId?: string | undefined;
 }
 
+const MESSAGE = "im.message";
+const MENTION = "im.mention";
 const AGENT_WAITING = "agent.hitl.waiting";
 const AGENT_ENDED = "agent.run.ended";
 
 /** One operation for each kind of thing that is worth a notification. */
 export const notificationEmitter = {
+  /** One for each conversation, with its newest words. */
+  imMessage({ title, body, conversationId, organizationId, sessionId }: MessageNotice): void {
+    const { add, withdraw } = useNotificationStore.getState();
+    withdraw(MESSAGE, conversationId);
+    add({
+      type: sessionId ? "im.agent_task_update" : MESSAGE,
+      title,
+      body,
+      priority: sessionId ? "high" : "normal",
+      target: sessionId
+        ? { type: "chat-session", id: sessionId, organizationId }
+        : { type: "im-conversation", id: conversationId, organizationId },
+    });
+  },
+
   imMention({ title, body, conversationId, organizationId }: ConversationNotice): void {
     useNotificationStore.getState().add({
-      type: "im.mention",
+      type: MENTION,
       title,
       body,
       priority: "high",
       target: { type: "im-conversation", id: conversationId, organizationId },
     });
+  },
+
+  /** Its person has seen the conversation, or can't any more. */
+  conversationIsRead(conversationId: string): void {
+    const { withdraw } = useNotificationStore.getState();
+    for (const type of [MESSAGE, MENTION]) withdraw(type, conversationId);
   },
 
   membership({ kind, title, description, organizationId = "" }: MembershipNotice): void {

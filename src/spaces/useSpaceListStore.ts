@@ -7,7 +7,6 @@ import { registerResetAction } from "#src/services/resets.ts";
 import { useSpaceViewPrefsStore } from "#src/shell/useSpaceViewPrefsStore.ts";
 import { useUIStore } from "#src/shell/useUIStore.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { conversations } from "./conversationsPort.ts";
 import { type SpaceRecord, useSpaceStore, workspacesOf } from "./useSpaceStore.ts";
 
 const KINDS = ["workspace", "im-group", "dm", "team"] as const;
@@ -34,9 +33,6 @@ export const useSpaceListStore = create<SpaceListState>()((set, get) => ({
     const space = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId);
     if (!space) return false;
     useUIStore.getState().closeMemo();
-    const im = conversations();
-    im?.setCurrentConversation(null);
-    im?.closeIM();
     useSpaceStore.getState().selectSpace(space);
     set({ selectedSpaceId: buildSpaceSelectionId("workspace", space.id) });
     useSpaceViewPrefsStore.getState().rememberWorkspace(space.organization_id, space.id);

@@ -29,6 +29,7 @@ import { start as agentRequests } from "./agentRequests/start.ts";
 import { start as agentsPage } from "./agents/start.ts";
 import { start as drive } from "./drive/start.ts";
 import { start as home } from "./home/start.ts";
+import { start as messagesPage } from "./messages/start.ts";
 import { followPlaces } from "./places.ts";
 import { revealConversation, revealTabScope } from "./tasks/viewMode.ts";
 import { followWaitingInTitle } from "./waitingTitle.ts";
@@ -57,6 +58,7 @@ const ROOMS = {
   im,
   resources,
   organization,
+  messagesPage,
   agentsPage,
   drive,
   home,

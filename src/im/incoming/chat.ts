@@ -1,16 +1,15 @@
+import type { ConversationEvents, IMEvents, MessageChange, MessageRecord } from "#protocol/api/im.ts";
 import type { IMPublication } from "#protocol/im.ts";
-import { unsubscribeChat } from "#src/realtime/imClient.ts";
-import { accounts } from "#src/services/accountsPort.ts";
-import type { AgentReplyEvent } from "../agentReply.ts";
+import type { Change } from "../log.ts";
+import { withReaction } from "../store/reactions.ts";
 import { useIMStore } from "../useIMStore.ts";
-import { agentReplyStage, noteEndedReply, receiveAgentReply } from "./agentReplies.ts";
+import { agentReplyStage, receiveAgentReply } from "./agentReplies.ts";
 import { log } from "./log.ts";
-import { deletedMessage, toMessage } from "./message.ts";
 
-type Data = Record<string, unknown>;
-type Reaction = (conversationId: string, data: Data) => void;
+const im = useIMStore.getState;
 
-const im = () => useIMStore.getState();
+/** What has arrived in this moment, by conversation: one frame of the connection is one change of the store. */
+const arrived = new Map<string, Change[]>();
 
 /** What happened in a conversation. One that can't be understood is dropped; the next ones still count. */
 export function receiveChatPublication(conversationId: string, publication: IMPublication): void {
@@ -18,84 +17,72 @@ export function receiveChatPublication(conversationId: string, publication: IMPu
     const { type, data } = publication;
     if (!data) return;
     const stage = agentReplyStage(type);
-    if (stage) receiveAgentReply(conversationId, stage, data as AgentReplyEvent);
-    else REACTIONS[type]?.(conversationId, data);
+    const toChange = CHANGES[type as keyof typeof CHANGES] as ((data: unknown) => Change) | undefined;
+    if (toChange) gather(conversationId, toChange(data));
+    else if (stage) receiveAgentReply(conversationId, stage, data);
+    else OTHERS[type]?.(data as never);
   } catch (error) {
     log.error("failed to process chat publication:", error);
   }
 }
 
-const REACTIONS: Record<string, Reaction | undefined> = {
-  "im.message"(conversationId, data) {
-    const message = toMessage(conversationId, data);
-    const isFromAgent = message.sender_type === "agent";
-    if (isFromAgent) noteEndedReply(message);
-    im().onRealtimeMessage(conversationId, message);
-    if (isFromAgent && message.metadata.ai_error === true) void im().loadAgentReplies(conversationId);
-  },
+function gather(conversationId: string, change: Change): void {
+  if (!Number.isSafeInteger(change.revision)) throw new Error("the change has no number");
+  const changes = arrived.get(conversationId);
+  if (changes) return void changes.push(change);
+  arrived.set(conversationId, [change]);
+  queueMicrotask(() => {
+    const all = arrived.get(conversationId)!;
+    arrived.delete(conversationId);
+    im().onMessageChanges(conversationId, all);
+  });
+}
 
-  "im.message.edited"(conversationId, data) {
-    const message = toMessage(conversationId, data);
-    const { agent_session_ref: session, ai_error: hasFailed } = message.metadata;
-    if (message.sender_type !== "agent" || !session) return im().onMessageEdited(conversationId, message);
-    im().onRealtimeMessage(conversationId, message, { incrementUnread: false });
-    if (hasFailed === true) void im().loadAgentReplies(conversationId);
-  },
+const toWhole = (message: MessageRecord): Change => ({
+  revision: message.revision,
+  messageId: message.id,
+  message,
+});
 
-  "im.message.deleted": (conversationId, { message_id, recalled_content }) =>
-    im().onMessageDeleted(
-      conversationId,
-      deletedMessage(conversationId, message_id),
-      recalled_content as string | undefined,
-    ),
+const toPart = ({ revision, message_id }: MessageChange, message: Change["message"]): Change => ({
+  revision,
+  messageId: message_id,
+  message,
+});
 
-  "im.message.pinned": (conversationId, data) =>
-    im().onMessagePinned(conversationId, toMessage(conversationId, data)),
+type NumberedEvent = {
+  [Type in keyof ConversationEvents]: ConversationEvents[Type] extends { revision: number } ? Type : never;
+}[keyof ConversationEvents];
 
-  "im.message.unpinned": (conversationId, { message_id }) =>
-    im().onMessageUnpinned(conversationId, Number(message_id)),
-
-  "im.read.receipt"(conversationId, data) {
-    if (!data["last_read_message_id"]) return;
-    im().onReadReceipt(
-      conversationId,
-      data["user_id"] as string,
-      data["last_read_message_id"] as number,
-      data["last_read_seq"] as number | undefined,
-      data["previous_last_read_seq"] as number | undefined,
-    );
-  },
-
-  "im.reaction.added": (conversationId, data) => react(conversationId, data, "add"),
-  "im.reaction.removed": (conversationId, data) => react(conversationId, data, "remove"),
-
-  "im.conversation.updated": (conversationId, { conversation_id: _same, ...changes }) =>
-    im().updateConversation(conversationId, changes),
-
-  "im.member.joined": updateMemberCount,
-  "im.member.left"(conversationId, data) {
-    if (data["user_id"] !== accounts().userId()) return updateMemberCount(conversationId, data);
-    unsubscribeChat(conversationId);
-    im().removeConversation(conversationId);
-  },
-
-  "im.handoff.update"(_conversationId, { handoff_id }) {
-    if (handoff_id) im().bumpHandoffVersion(handoff_id as string);
-  },
-
-  "im.session_share.update"(conversationId, { share_id, conversation_id }) {
-    if (!share_id) return;
-    im().bumpSessionShareListVersion((conversation_id as string | undefined) ?? conversationId);
-    im().bumpSessionShareDetailVersion(share_id as string);
-  },
+const CHANGES: { [Type in NumberedEvent]: (data: ConversationEvents[Type]) => Change } = {
+  "im.message": toWhole,
+  "im.message.edited": toWhole,
+  "im.message.pinned": toWhole,
+  "im.message.changed": ({ revision }) => ({ revision, messageId: 0, message: null }),
+  "im.message.unpinned": (data) => toPart(data, (held) => ({ ...held, is_pinned: false, pinned_at: null })),
+  "im.message.deleted": (data) =>
+    toPart(data, (held) => ({
+      ...held,
+      content: "",
+      is_deleted: true,
+      is_pinned: false,
+      has_attachment: false,
+      reactions: {},
+      reaction_counts: {},
+      metadata: { message_ref: held.metadata.message_ref },
+    })),
+  "im.reaction.added": (data) =>
+    toPart(data, (held) => withReaction(held, data.emoji, data.user_id, true, data.count)),
+  "im.reaction.removed": (data) =>
+    toPart(data, (held) => withReaction(held, data.emoji, data.user_id, false, data.count)),
 };
 
-function react(conversationId: string, data: Data, action: "add" | "remove"): void {
-  const { message_ref, message_id, emoji, user_id } = data;
-  const reference = String(message_ref || (message_id ?? ""));
-  im().onReactionUpdated(conversationId, reference, emoji as string, user_id as string, action, "remote");
-}
-
-function updateMemberCount(conversationId: string, { member_count }: Data): void {
-  if (typeof member_count === "number") im().updateConversation(conversationId, { member_count });
-}
+const OTHERS: Record<string, ((data: never) => void) | undefined> = {
+  "im.read.receipt": (data: IMEvents["im.read.receipt"]) => im().onReadReceipts(data),
+  "im.typing": ({ conversation_id, user_id }: IMEvents["im.typing"]) =>
+    im().onTyping(conversation_id, user_id),
+  "im.session_share.update"({ share_id, conversation_id }: { share_id?: string; conversation_id?: string }) {
+    if (conversation_id) im().bumpSessionShareListVersion(conversation_id);
+    if (share_id) im().bumpSessionShareDetailVersion(share_id);
+  },
+};

@@ -1,77 +1,100 @@
 import { beforeEach, describe, expect, it, test, vi } from "vitest";
 import { normalizeOrganization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { useUserProfileCache } from "#src/accounts/userProfileCache.ts";
-import { notificationEmitter } from "#src/notifications/notificationEmitter.ts";
+import { useNotificationStore } from "#src/notifications/useNotificationStore.ts";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
-import type { IMConversation } from "../messages.ts";
+import { apiService } from "#src/services/api.ts";
+import { runAllResetActions } from "#src/services/resets.ts";
+import { EMPTY_LOG, takePage } from "../log.ts";
+import { conversationOf, messageOf } from "../testing.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { receiveChatPublication } from "./chat.ts";
 import { receivePersonalPublication } from "./personal.ts";
 
-const im = () => useIMStore.getState();
-const arrive = (type: string, data?: Record<string, unknown>) => receiveChatPublication("c", { type, data });
+const im = useIMStore.getState;
+const arrive = async (...events: [type: string, data: object][]) => {
+  for (const [type, data] of events) receiveChatPublication("c", { type, data: { ...data } });
+  await Promise.resolve();
+};
 const texts = () => im().messages["c"]?.map(({ content, is_deleted }) => (is_deleted ? "–" : content));
 
-beforeEach(() => {
+beforeEach(async () => {
+  await runAllResetActions("logout");
   fillAccountsPort({ userId: () => "me" });
-  im().resetIMState();
-  const conversation = { id: "c", organization_id: "o", member_count: 3, is_muted: false };
-  useIMStore.setState({ conversations: [conversation as IMConversation] });
+  vi.spyOn(apiService, "call").mockResolvedValue({ replies: [] } as never);
+  const page = { messages: [messageOf(1)], revision: 1, has_more: false };
+  useIMStore.setState({
+    conversations: [conversationOf()],
+    logs: { c: takePage(EMPTY_LOG, page).log },
+    messages: { c: page.messages },
+  });
 });
 
-test("a conversation follows what happens in it, and what can't be understood stops nothing", () => {
+test("a conversation follows what happens in it, and what can't be understood stops nothing", async () => {
   vi.spyOn(console, "error").mockReturnValue();
-  arrive("im.message", { id: 1, sender_id: "ann", content: "Hello" });
-  arrive("im.message", { id: 2, sender_id: "ann", content: "wrnog" });
-  arrive("im.message.edited", { id: 2, sender_id: "ann", content: "right" });
-  receiveChatPublication("c", null as never);
-  arrive("im.message.deleted", { message_id: 1 });
-  arrive("im.member.joined", { user_id: "new" });
-  expect(texts()?.slice(0, 2)).toEqual(["–", "right"]);
-  expect(im().conversations[0]?.member_count).toBe(3);
-
-  arrive("im.member.left", { user_id: "ann", member_count: 2 });
-  expect(im().conversations[0]?.member_count).toBe(2);
-  arrive("im.member.left", { user_id: "me" });
-  expect(im().conversations).toEqual([]);
+  const part = { conversation_id: "c", message_id: 1, message_ref: "m1" };
+  let writes = 0;
+  const end = useIMStore.subscribe(() => writes++);
+  const reaction = { ...part, emoji: "👍", user_id: "ben", count: 7 };
+  await arrive(
+    ["im.message", messageOf(2)],
+    ["im.message.edited", messageOf(2, { revision: 3, content: "right" })],
+    ["im.message", null as never],
+    ["im.reaction.added", { ...reaction, revision: 4 }],
+  );
+  end();
+  expect(writes).toBe(1);
+  expect(texts()).toEqual(["message 1", "right"]);
+  expect(im().messages["c"]?.[0]).toMatchObject({
+    reactions: { "👍": ["ben"] },
+    reaction_counts: { "👍": 7 },
+  });
+  await arrive(["im.message.deleted", { ...part, revision: 5 }]);
+  expect(texts()).toEqual(["–", "right"]);
 });
 
 describe("an agent's answer", () => {
-  const piece = (stage: string, attempt: number, more: object = {}) =>
-    arrive(`im.agent.message.${stage}`, {
-      message_ref: "r",
-      sender_id: "agent",
-      conversation_id: "c",
-      attempt,
-      ...more,
-    });
+  const piece = (stage: string, attempt: number, more: object = {}): [string, object] => [
+    `im.agent.message.${stage}`,
+    { message_ref: "r", sender_id: "agent", conversation_id: "c", attempt, ...more },
+  ];
 
-  it("is over with its end: late pieces count only when they belong to the next try", () => {
-    piece("stream", 1, { stream_seq: 1, delta: "Half" });
-    piece("stream", 1, { stream_seq: 2, delta: " way", conversation_id: "elsewhere" });
-    piece("error", 1, { can_retry: true });
-    piece("stream", 1, { stream_seq: 3, delta: "late" });
-    expect(texts()).toEqual(["Half"]);
-    piece("stream", 2, { stream_seq: 1, delta: "Again" });
-    expect(texts()).toEqual(["Again"]);
+  it("stands at the end until it has its number, and late pieces count only for the next try", async () => {
+    await arrive(
+      piece("stream", 1, { stream_seq: 1, content: "Half" }),
+      piece("stream", 1, { stream_seq: 2, content: "Half way", conversation_id: "elsewhere" }),
+      ["im.message", messageOf(2)],
+      piece("error", 1, { can_retry: true }),
+      piece("stream", 1, { stream_seq: 3, content: "late" }),
+    );
+    expect(texts()).toEqual(["message 1", "message 2", "Half"]);
+
+    const metadata = { message_ref: "r", agent_attempt: 1 };
+    await arrive(["im.message", messageOf(3, { sender_type: "agent", content: "Half", metadata })]);
+    await arrive(piece("stream", 2, { stream_seq: 1, content: "Again" }), ["im.message", messageOf(4)]);
+    expect(texts()).toEqual(["message 1", "message 2", "message 4", "Again"]);
   });
 });
 
 test.each([
-  ["elsewhere", {}, true, 1],
-  ["before the user's eyes", { isIMActive: true, currentConversationId: "c" }, true, 0],
-  ["on the screen of another window", { isIMActive: true, currentConversationId: "c" }, false, 1],
-])("a mention notifies: %s", async (_where, state, hasFocus, count) => {
-  const notify = vi.spyOn(notificationEmitter, "imMention").mockReturnValue();
-  vi.spyOn(document, "hasFocus").mockReturnValue(hasFocus);
-  useIMStore.setState(state);
-  await receivePersonalPublication({
-    type: "im.mention",
-    data: { conversation_id: "c", sender_name: "Ann" },
-  });
-  expect(notify).toHaveBeenCalledTimes(count);
-  await receivePersonalPublication({ type: "im.mention", data: { conversation_id: "c", is_muted: true } });
-  expect(notify).toHaveBeenCalledTimes(count);
+  ["elsewhere", {}, 1],
+  ["muted", { is_muted: true }, 0],
+  ["read in another window meanwhile", { read_seq: 2 }, 0],
+])("the bell tells of a conversation once: %s", async (_where, conversation, count) => {
+  vi.useFakeTimers();
+  useIMStore.setState({ conversations: [conversationOf(conversation)] });
+  const update = { conversation_id: "c", organization_id: "o", sender_id: "ann", sender_name: "Ann" };
+  const told = [1, 2].map((id) =>
+    receivePersonalPublication({
+      type: "im.unread.update",
+      data: { ...update, counted: id, message_id: id, preview: `message ${id}` },
+    }),
+  );
+  await vi.runAllTimersAsync();
+  await Promise.all(told);
+  vi.useRealTimers();
+  const bodies = useNotificationStore.getState().notifications.map(({ body }) => body);
+  expect(bodies).toEqual(Array(count).fill("Ann: message 2"));
 });
 
 test("somebody who changes their profile keeps the name that they carry in the organisation", async () => {

@@ -1,88 +1,118 @@
 import { without } from "#src/services/byId.ts";
-import {
-  type IMConversation,
-  type IMMessage,
-  isSameMessage,
-  lastVisibleMessage,
-  mergeMessages,
-  positionOf,
-} from "../messages.ts";
+import { byActivity, type IMConversation, mergeIMConversation } from "../conversations.ts";
+import type { Log } from "../log.ts";
+import { compareIMMessages, type IMMessage, previewOf, resolveReplyPreviews } from "../messages.ts";
 import type { IMData } from "./state.ts";
 
-/** What events make of the conversations and their messages. */
+/** What becomes of the store's data. */
 
-export const withMessages = (state: IMData, conversationId: string, incoming: readonly IMMessage[]) =>
-  replaceMessages(state, conversationId, mergeMessages(state.messages[conversationId] ?? [], incoming));
+export function withLog(state: IMData, conversationId: string, log: Log): Partial<IMData> {
+  if (state.logs[conversationId] === log) return state;
+  const pending = withoutArrived(state.pending[conversationId] ?? [], log.messages);
+  return {
+    logs: { ...state.logs, [conversationId]: log },
+    ...withPending(state, conversationId, pending, log.messages),
+    ...withNewest(state, conversationId, log),
+  };
+}
 
-/** The conversation's place and preview in the list follow its last message. */
-export function replaceMessages(
+export function withPending(
   state: IMData,
   conversationId: string,
-  messages: readonly IMMessage[],
-): Pick<IMData, "messages" | "conversations"> {
-  const last = lastVisibleMessage(messages);
+  pending: readonly IMMessage[],
+  numbered = state.logs[conversationId]?.messages,
+): Partial<IMData> {
   return {
-    messages: { ...state.messages, [conversationId]: messages },
-    conversations: withConversation(state, conversationId, {
-      last_message_preview: last?.content ?? "",
-      ...(last && { last_message_at: last.created_at }),
+    pending:
+      pending.length > 0
+        ? { ...state.pending, [conversationId]: pending }
+        : without(state.pending, conversationId),
+    // those of a conversation that was never opened aren't loaded: what is on its way alone would look like all
+    ...(numbered && {
+      messages: { ...state.messages, [conversationId]: resolveReplyPreviews(joined(numbered, pending)) },
     }),
   };
 }
 
-export function withConversation(
+/** Adds messages that have no number yet, or takes newer copies of them in. */
+export const withUnnumbered = (state: IMData, message: IMMessage): Partial<IMData> => {
+  const held = state.pending[message.conversation_id] ?? [];
+  const at = held.findIndex((other) => other.metadata.message_ref === message.metadata.message_ref);
+  const pending = at < 0 ? [...held, message] : held.with(at, message);
+  return withPending(state, message.conversation_id, pending);
+};
+
+export const withoutUnnumbered = (
   state: IMData,
+  { conversation_id: conversationId, metadata }: IMMessage,
+): Partial<IMData> =>
+  withPending(
+    state,
+    conversationId,
+    (state.pending[conversationId] ?? []).filter(
+      (other) => other.metadata.message_ref !== metadata.message_ref,
+    ),
+  );
+
+export function withConversation(
+  { conversations }: IMData,
   conversationId: string,
   changes: Partial<IMConversation>,
-): IMConversation[] {
-  return state.conversations
-    .map((held) => (held.id === conversationId ? { ...held, ...changes } : held))
-    .sort(byLastMessage);
+): Pick<IMData, "conversations"> {
+  const at = conversations.findIndex(({ id }) => id === conversationId);
+  const held = conversations[at];
+  if (!held) return { conversations };
+  return {
+    conversations: conversations.with(at, mergeIMConversation(held, changes)).toSorted(byActivity),
+  };
 }
 
-export const byLastMessage = (a: IMConversation, b: IMConversation) =>
-  (b.last_message_at ?? "").localeCompare(a.last_message_at ?? "");
-
-/** A deleted message stays as an empty one, and replies no longer quote it. */
-export function withDeletion(
-  messages: readonly IMMessage[],
-  deleted: IMMessage,
-  recalledContent?: string,
-): IMMessage[] {
-  const { message_ref: ref } = deleted.metadata;
-  const isReply = ({ reply_to_ref, reply_to_id }: IMMessage) =>
-    reply_to_ref && ref ? reply_to_ref === ref : reply_to_id === deleted.id;
-  return messages.map((message) => {
-    if (isSameMessage(message, deleted))
-      return { ...message, is_deleted: true, content: "", _recalledContent: recalledContent };
-    if (message.reply_to_preview && isReply(message))
-      return { ...message, reply_to_preview: { ...message.reply_to_preview, content: "消息内容不可用" } };
-    return message;
-  });
+/** Each is in the list once. */
+export function withConversations(
+  { conversations }: IMData,
+  incoming: readonly IMConversation[],
+): Pick<IMData, "conversations"> {
+  const byId = new Map(conversations.map((conversation) => [conversation.id, conversation]));
+  for (const conversation of incoming) {
+    const held = byId.get(conversation.id);
+    byId.set(conversation.id, held ? mergeIMConversation(held, conversation) : conversation);
+  }
+  return { conversations: [...byId.values()].sort(byActivity) };
 }
 
-export function withReaction(
-  message: IMMessage,
-  emoji: string,
-  userId: string,
-  action: "add" | "remove",
-): IMMessage {
-  const users = (message.reactions?.[emoji] ?? []).filter((id) => id !== userId);
-  if (action === "add") users.push(userId);
-  const others = without(message.reactions ?? {}, emoji);
-  return { ...message, reactions: users.length > 0 ? { ...others, [emoji]: users } : others };
+/** What shows of the newest message in its conversation's row. */
+export function lastMessageFields(message: IMMessage): Partial<IMConversation> {
+  return {
+    last_seq: message.id,
+    last_message_at: message.created_at,
+    last_message_preview: previewOf(message),
+    last_message_type: message.message_type,
+    last_message_sender_id: message.sender_id,
+    last_message_sender_name: message.sender_name,
+  };
 }
 
-/** One more person has read the author's messages after `from` and up to `to`. */
-export function withReader(
-  messages: readonly IMMessage[],
-  read: { authorId: string | null; from: number; to: number; recipients: number },
-): IMMessage[] {
-  return messages.map((message) => {
-    const position = positionOf(message);
-    if (message.sender_id !== read.authorId || position <= read.from || position > read.to) return message;
-    const { read_count = 0, recipient_count = read.recipients } = message.read_receipt ?? {};
-    const readCount = Math.min(read_count + 1, recipient_count);
-    return { ...message, read_receipt: { read_count: readCount, recipient_count } };
-  });
+/** The server has told this window of the message before it told of the conversation. */
+function withNewest(state: IMData, conversationId: string, { messages, hasNewer }: Log): Partial<IMData> {
+  const newest = messages.at(-1);
+  const conversation = state.conversations.find(({ id }) => id === conversationId);
+  if (!newest || hasNewer || !conversation || newest.id <= conversation.last_seq) return {};
+  return withConversation(state, conversationId, lastMessageFields(newest));
 }
+
+/** A message leaves once the server has numbered it; an agent's next try stays until that has ended, too. */
+function withoutArrived(pending: readonly IMMessage[], numbered: readonly IMMessage[]): readonly IMMessage[] {
+  if (pending.length === 0) return pending;
+  const attempts = new Map(numbered.map(({ metadata }) => [metadata.message_ref, attemptOf(metadata)]));
+  return pending.filter(({ metadata }) => attemptOf(metadata) > (attempts.get(metadata.message_ref) ?? -1));
+}
+
+function joined(numbered: readonly IMMessage[], pending: readonly IMMessage[]): readonly IMMessage[] {
+  if (pending.length === 0) return numbered;
+  const refs = new Set(pending.map(({ metadata }) => metadata.message_ref));
+  return [...numbered.filter(({ metadata }) => !refs.has(metadata.message_ref)), ...pending].sort(
+    compareIMMessages,
+  );
+}
+
+const attemptOf = ({ agent_attempt: attempt }: IMMessage["metadata"]) => attempt ?? 0;

@@ -1,80 +1,183 @@
+import type {
+  AddedMembers,
+  AddMembersRequest,
+  ConversationUpdate,
+  CreateLabelRequest,
+  EditMessageRequest,
+  MembershipChange,
+  ReadReceipts,
+  UnreadUpdate,
+  UpdateConversationRequest,
+} from "#protocol/api/im.ts";
+import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import type { ById } from "#src/services/byId.ts";
-import type { IMConversation, IMMessage } from "../messages.ts";
+import type { IMConversation, IMConversationMember, IMLabel } from "../conversations.ts";
+import type { Change, Log } from "../log.ts";
+import type { IMMessage, IMMessageMetadata } from "../messages.ts";
 
 type ByConversation<Value> = ById<Value>;
-export type IMConnectionStatus = "connecting" | "connected" | "disconnected";
 
-export interface UnreadInfo {
-  senderId?: string;
-  senderName?: string;
-  preview?: string;
-  organizationId?: string;
-  mention?: boolean;
-}
+/** Texts of "kivchat", such as `kivchat:loadMessagesFailed`. */
+export type IMLoadError = "loadConversationsFailed" | "loadMessagesFailed" | "markReadFailed";
 
 export interface IMData {
+  /** Of all organisations that were open in this window, in the order of the list. */
   conversations: readonly IMConversation[];
-  currentConversationId: string | null;
-  messages: ByConversation<readonly IMMessage[]>;
-  pinnedMessages: ByConversation<readonly IMMessage[]>;
-  unreadCounts: ByConversation<number>;
-  /** By conversation and reader: the last position read. */
-  readPositions: ByConversation<ById<number>>;
   isLoadingConversations: boolean;
-  loadError: string | null;
-  isIMActive: boolean;
+  /** By organisation: from where older conversations are asked for; null when all are there. */
+  olderConversations: ById<string | null>;
+  /** By organisation: what is unread in conversations that aren't loaded. */
+  unlistedUnread: ById<number>;
+  loadError: IMLoadError | null;
+
+  currentConversationId: string | null;
+  lastOpenedConversationIdByOrganization: ById<string>;
   imSidebarView: "inbox" | "contacts";
-  connectionStatus: IMConnectionStatus;
-  connectionReason: string | null;
-  /** The message that the open conversation should show. */
-  scrollToMessageId: number | null;
-  /** They rise when a handed-over task, a list of shared sessions or one share has changed. */
-  handoffVersions: ById<number>;
+  /** The message that its conversation should bring into sight; the list calls `clearScrollTarget` then. */
+  scrollTarget: { conversationId: string; messageId: number } | null;
+
+  /** As they stand on screen: the numbered ones, then what is on its way, oldest first. */
+  messages: ByConversation<readonly IMMessage[]>;
+  /** What `messages` are made of. `hasMore` and `hasNewer` say whether there are others around them. */
+  logs: ByConversation<Log>;
+  pending: ByConversation<readonly IMMessage[]>;
+  messageLoadingByConversation: ByConversation<boolean>;
+  /** Those pinned last first; missing until `loadPinnedMessages`. */
+  pinnedMessages: ByConversation<readonly IMMessage[]>;
+  /** Who writes right now. */
+  typing: ByConversation<readonly string[]>;
+
+  /** Missing until `refreshConversationMembers`. */
+  conversationMembers: ByConversation<readonly IMConversationMember[]>;
+
+  /** Of `labelsLoadedOrganizationId`, "@me" first. */
+  labels: readonly IMLabel[];
+  labelsLoadedOrganizationId: string | null;
+  activeLabelFilters: readonly string[];
+
+  /** They rise when a list of shared sessions or one share has changed. */
   sessionShareListVersions: ByConversation<number>;
   sessionShareDetailVersions: ById<number>;
 }
 
-export interface IMActions {
-  openIM(): void;
-  closeIM(): void;
-  setCurrentConversation(conversationId: string | null): void;
-  navigateToMessage(conversationId: string, messageId: number): void;
-  resetIMState(): void;
-  setConnectionStatus(status: IMConnectionStatus, reason?: string): void;
+export interface MessageToSend {
+  convId: string;
+  content?: string;
+  messageType?: number;
+  replyTo?: IMMessage | null;
+  /** Mentions, `card`, `file_id` with what the window shows of the file, or `forwarded_from`. */
+  metadata?: Partial<IMMessageMetadata>;
+  /** The same one again never makes a second message. */
+  clientRequestId?: string;
+}
+
+export interface ConversationToCreate {
+  organizationId: string;
+  kind: "dm" | "group";
+  memberIds?: readonly string[];
+  externalContactIds?: readonly string[];
+  groupName?: string;
+  /** Opens it, too; on without it. */
+  activate?: boolean;
+  clientRequestId?: string;
+}
+
+export interface ConversationActions {
+  /** Never fails: `loadError` says what went wrong. */
   loadConversations(organizationId: string): Promise<void>;
-  loadMessages(conversationId: string, cursor?: number, options?: { force?: boolean }): Promise<void>;
-  loadAgentReplies(conversationId: string): Promise<void>;
-  onNewConversation(conversation: Partial<IMConversation>): Promise<void>;
-  updateConversation(conversationId: string, changes: Partial<IMConversation>): void;
+  /** The next page of older ones. */
+  loadMoreConversations(organizationId: string): Promise<void>;
+  /** Brings in one that the list doesn't have yet. Fails for whoever isn't in it. */
+  ensureConversation(conversationId: string): Promise<void>;
+  createConversationAndActivate(options: ConversationToCreate): Promise<string>;
+  setCurrentConversation(conversationId: string | null): void;
+  setSidebarView(view: IMData["imSidebarView"]): void;
+  clearLoadError(): void;
+  /** Name and picture, for everybody. */
+  changeConversation(conversationId: string, changes: UpdateConversationRequest): Promise<void>;
+  /** For the person alone. They show at once, and are taken back when refused. */
+  setConversationMuted(conversationId: string, isMuted: boolean): Promise<void>;
+  setConversationPinned(conversationId: string, isPinned: boolean): Promise<void>;
+  clearHistory(conversationId: string): Promise<void>;
+  leaveConversation(conversationId: string): Promise<void>;
+  /** It is gone for this person: with its messages, drafts and notices. */
   removeConversation(conversationId: string): void;
-  onRealtimeMessage(
-    conversationId: string,
-    message: IMMessage,
-    options?: { incrementUnread?: boolean },
-  ): void;
-  onMessageEdited(conversationId: string, message: IMMessage): void;
-  onMessageDeleted(conversationId: string, message: IMMessage, recalledContent?: string): void;
-  onMessagePinned(conversationId: string, message: IMMessage): void;
-  onMessageUnpinned(conversationId: string, messageId: number): void;
-  onReactionUpdated(
-    conversationId: string,
-    messageRef: string,
-    emoji: string,
-    userId: string,
-    action: "add" | "remove",
-    source: "local" | "remote",
-  ): void;
-  onReadReceipt(
-    conversationId: string,
-    userId: string,
-    lastReadMessageId: number,
-    lastReadSeq?: number,
-    previousLastReadSeq?: number,
-  ): void;
-  onUnreadUpdate(conversationId: string, info?: UnreadInfo): void;
-  bumpHandoffVersion(handoffId: string): void;
+  /** Up to this message; without one, everything. Called by the list for what it has drawn in a visible window. */
+  markAsRead(conversationId: string, upTo?: number): void;
+
+  onUnreadUpdate(update: UnreadUpdate): Promise<void>;
+  onNewConversation(conversation: IMConversation): void;
+  onConversationUpdated(update: ConversationUpdate): void;
+  onMembershipChange(change: MembershipChange): void;
   bumpSessionShareListVersion(conversationId: string): void;
   bumpSessionShareDetailVersion(shareId: string): void;
+}
+
+export interface PeopleActions {
+  refreshConversationMembers(conversationId: string): Promise<void>;
+  addConversationMembers(conversationId: string, people: AddMembersRequest): Promise<AddedMembers>;
+  removeConversationMember(conversationId: string, memberId: string): Promise<void>;
+  /** Another workspace for an agent that the person has brought. */
+  rebindAgent(conversationId: string, agentId: string, workspaceId: string): Promise<void>;
+
+  loadLabels(organizationId: string, force?: boolean): Promise<void>;
+  setLabelFilters(labelIds: readonly string[]): void;
+  createLabel(label: CreateLabelRequest): Promise<IMLabel>;
+  updateLabel(labelId: string, changes: { name?: string; color?: string }): Promise<void>;
+  deleteLabel(labelId: string): Promise<void>;
+  addLabelsToConversation(conversationId: string, labelIds: readonly string[]): Promise<void>;
+  removeLabelFromConversation(conversationId: string, labelId: string): Promise<void>;
+}
+
+export interface MessageActions {
+  /** Loads a conversation and keeps it current, until the answer is called: for as long as it is on screen. */
+  watchConversation(conversationId: string): Unsubscribe;
+  /** The newest ones, or what has changed since they were loaded. */
+  loadMessages(conversationId: string): Promise<void>;
+  loadOlderMessages(conversationId: string): Promise<void>;
+  /** Back from a message far back. */
+  loadLatestMessages(conversationId: string): Promise<void>;
+  /** Opens the conversation at a message. False when it isn't there any more. */
+  navigateToMessage(conversationId: string, messageId: number): Promise<boolean>;
+  clearScrollTarget(): void;
+  /** For a list that follows the newest ones and grows long. */
+  dropOldMessages(conversationId: string): void;
+
+  /** These fail with the server's reason. */
+  editMessage(message: IMMessage, changes: EditMessageRequest): Promise<void>;
+  recallMessage(message: IMMessage): Promise<void>;
+  pinMessage(message: IMMessage): Promise<void>;
+  unpinMessage(message: IMMessage): Promise<void>;
+  /** Shows at once, and is taken back when refused. */
+  toggleReaction(message: IMMessage, emoji: string): Promise<void>;
+  loadPinnedMessages(conversationId: string): Promise<void>;
+  /** At each letter: it goes out now and then. */
+  tellTyping(conversationId: string): void;
+
+  loadAgentReplies(conversationId: string): Promise<void>;
+  retryAgentReply(message: IMMessage): Promise<void>;
+
+  onMessageChanges(conversationId: string, changes: readonly Change[]): void;
+  onAgentReply(message: IMMessage): void;
+  onReadReceipts(receipts: ReadReceipts): void;
+  onTyping(conversationId: string, userId: string): void;
+}
+
+export interface SendingActions {
+  /**
+   * Shows the message at once, and sends it in its turn; without a connection it waits, also for the next start.
+   * Answers whether the server has it.
+   */
+  sendMessage(message: MessageToSend): Promise<boolean>;
+  retryFailedMessage(message: IMMessage): Promise<boolean>;
+  /** Takes a message away that couldn't be sent. */
+  discardFailedMessage(message: IMMessage): void;
+  /** What still waits on this computer goes now. */
+  sendWaitingMessages(): void;
+}
+
+export interface IMActions extends ConversationActions, PeopleActions, MessageActions, SendingActions {
+  resetIMState(): void;
 }
 
 export type IMState = IMData & IMActions;
@@ -82,19 +185,24 @@ export type IMState = IMData & IMActions;
 /** Nothing of anybody's. */
 export const EMPTY: IMData = {
   conversations: [],
-  currentConversationId: null,
-  messages: {},
-  pinnedMessages: {},
-  unreadCounts: {},
-  readPositions: {},
   isLoadingConversations: false,
+  olderConversations: {},
+  unlistedUnread: {},
   loadError: null,
-  isIMActive: false,
+  currentConversationId: null,
+  lastOpenedConversationIdByOrganization: {},
   imSidebarView: "inbox",
-  connectionStatus: "disconnected",
-  connectionReason: null,
-  scrollToMessageId: null,
-  handoffVersions: {},
+  scrollTarget: null,
+  messages: {},
+  logs: {},
+  pending: {},
+  messageLoadingByConversation: {},
+  pinnedMessages: {},
+  typing: {},
+  conversationMembers: {},
+  labels: [],
+  labelsLoadedOrganizationId: null,
+  activeLabelFilters: [],
   sessionShareListVersions: {},
   sessionShareDetailVersions: {},
 };

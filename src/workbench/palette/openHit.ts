@@ -1,6 +1,7 @@
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
 import { useKivDocRevealStore } from "#src/docs/useKivDocRevealStore.ts";
+import { openConversation } from "#src/im/openMessages.ts";
 import { resourceRouter } from "#src/opening/resourceRouter.ts";
 import { parseResourcePointer, serializeSelfFormat } from "#src/opening/resourcePointer.ts";
 import i18n from "#src/services/i18n.ts";
@@ -8,7 +9,6 @@ import { createLogger } from "#src/services/log.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { useAppPageStore, useMainNavStore } from "#src/shell/navigation.ts";
 import { resolveActiveSpaceTarget } from "#src/spaces/activeSpace.ts";
-import { conversations } from "#src/spaces/conversationsPort.ts";
 import { useSpaceListStore } from "#src/spaces/useSpaceListStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -50,15 +50,11 @@ const OPENERS: Record<HitToOpen["type"], (hit: HitToOpen, query: string) => unkn
       toast.error(i18n.t("globalSearch:navigate.agentSpaceNotFound", "该 Agent 的主 Space 不在当前列表中"));
   },
   resource: openResource,
-  im({ session_id }) {
-    const im = conversations();
-    if (session_id && im?.getConversations().some(({ id }) => id === session_id)) {
-      im.openIM();
-      im.setCurrentConversation(session_id);
-    } else
-      toast.error(
-        i18n.t("globalSearch:navigate.imNotFound", "该 IM 会话不在当前列表中（可能正在加载或已被删除）"),
-      );
+  async im({ session_id }) {
+    if (session_id && (await openConversation(session_id))) return;
+    toast.error(
+      i18n.t("globalSearch:navigate.imNotFound", "该 IM 会话不在当前列表中（可能正在加载或已被删除）"),
+    );
   },
 };
 

@@ -2,7 +2,7 @@ import { CircleCheckBig, type LucideIcon } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useWaitingSessions } from "#src/chat/runtime/waitingSessions.ts";
-import { registeredDomains } from "#src/shell/domains.ts";
+import { type Domain as RegisteredDomain, registeredDomains } from "#src/shell/domains.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
@@ -12,15 +12,18 @@ import { Tooltip } from "#src/ui/tooltip.tsx";
 import { NotificationBell } from "./notificationBell.tsx";
 import { OrganizationSwitcher } from "./organizationSwitcher.tsx";
 
+const MOST_COUNTED = 99;
+
 /** At the window's edge: the organisation, what the window can show, and what is the person's own. */
 export function ActivityRail() {
-  const { t, i18n } = useTranslation("sidebar");
+  const { t } = useTranslation("sidebar");
   const { currentTab, setCurrentTab } = useMainNavStore();
   const closeSettings = useSettingsSpaceStore((state) => state.closeSettings);
   const open = (id: string) => {
     closeSettings();
     setCurrentTab(id);
   };
+  const waiting = useWaitingSessions().length;
   return (
     <div className="flex w-(--rail-width) shrink-0 flex-col items-center gap-1 border-r border-line pt-1 pb-3 select-none">
       <OrganizationSwitcher />
@@ -29,17 +32,16 @@ export function ActivityRail() {
           icon={CircleCheckBig}
           label={t("rail.domains.tasks", "任务")}
           isCurrent={currentTab === "agent"}
-          waiting={useWaitingSessions().length}
+          count={waiting}
+          countLabel={t("rail.waiting", "等你处理：{{count}}", { count: waiting })}
           onClick={() => open("agent")}
         />
-        {registeredDomains().map(({ id, icon, label }) => (
-          <Domain
-            key={id}
-            icon={icon}
-            label={i18n.t(label)}
-            isCurrent={currentTab === id}
-            waiting={0}
-            onClick={() => open(id)}
+        {registeredDomains().map((domain) => (
+          <DomainOfRoom
+            key={domain.id}
+            domain={domain}
+            isCurrent={currentTab === domain.id}
+            onClick={() => open(domain.id)}
           />
         ))}
       </nav>
@@ -50,17 +52,41 @@ export function ActivityRail() {
   );
 }
 
+interface RegisteredDomainProps {
+  domain: RegisteredDomain;
+  isCurrent: boolean;
+  onClick: () => void;
+}
+
+function DomainOfRoom({ domain, ...rest }: RegisteredDomainProps) {
+  const { t, i18n } = useTranslation("sidebar");
+  const { icon, useUnread = useNothing } = domain;
+  const label = i18n.t(domain.label);
+  const count = useUnread();
+  return (
+    <Domain
+      icon={icon}
+      label={label}
+      count={count}
+      countLabel={t("mainNav.unreadLabel", "{{label}}，{{count}} 条未读", { label, count })}
+      {...rest}
+    />
+  );
+}
+
+const useNothing = () => 0;
+
 interface DomainProps {
   icon: LucideIcon;
   label: string;
   isCurrent: boolean;
-  /** How many agents there can't go on without the person. */
-  waiting: number;
+  /** Of what waits there for the person. */
+  count: number;
+  countLabel: string;
   onClick: () => void;
 }
 
-function Domain({ icon: Icon, label, isCurrent, waiting, onClick }: DomainProps) {
-  const { t } = useTranslation("sidebar");
+function Domain({ icon: Icon, label, isCurrent, count, countLabel, onClick }: DomainProps) {
   return (
     <button
       type="button"
@@ -73,18 +99,16 @@ function Domain({ icon: Icon, label, isCurrent, waiting, onClick }: DomainProps)
     >
       <span className="relative">
         <Icon size={20} strokeWidth={1.6} aria-hidden />
-        {waiting > 0 && (
+        {count > 0 && (
           <span className="absolute -top-1.5 left-3 flex">
             <Badge tone="count">
-              <span aria-hidden>{waiting}</span>
+              <span aria-hidden>{count > MOST_COUNTED ? `${MOST_COUNTED}+` : count}</span>
             </Badge>
           </span>
         )}
       </span>
       {label}
-      {waiting > 0 && (
-        <span className="sr-only">{t("rail.waiting", "等你处理：{{count}}", { count: waiting })}</span>
-      )}
+      {count > 0 && <span className="sr-only">{countLabel}</span>}
     </button>
   );
 }

@@ -1,0 +1,36 @@
+import type { MessageCard } from "#protocol/api/im.ts";
+
+export type IMCardParseResult =
+  | { kind: "supported"; card: MessageCard }
+  /** Of a newer version of Norvane. */
+  | { kind: "unsupported"; type: string }
+  | { kind: "invalid"; type: string };
+
+/** What each card can't do without. */
+const REQUIRED: Record<string, readonly string[] | undefined> = {
+  space: [],
+  agent_space: [],
+  table: [],
+  document: [],
+  contact: ["user_id"],
+  handoff: ["handoff_id"],
+  prompt: ["prompt_text"],
+  session_share: ["share_id"],
+  session_share_v2: ["object_id"],
+  session_continuation: ["object_id"],
+};
+
+const SCHEMA_VERSION = 1;
+
+/** Nothing for what is no card. */
+export function parseIMCard(payload: unknown): IMCardParseResult | undefined {
+  if (typeof payload !== "object" || payload === null) return undefined;
+  const card = payload as MessageCard;
+  const { type, schema_version: version } = card;
+  if (typeof type !== "string" || !type) return undefined;
+  const required = Object.hasOwn(REQUIRED, type) ? REQUIRED[type] : undefined;
+  const isNewer = typeof version === "number" && version !== SCHEMA_VERSION;
+  if (!required || isNewer) return { kind: "unsupported", type };
+  const isComplete = required.every((field) => typeof card[field] === "string" && card[field].trim());
+  return isComplete ? { kind: "supported", card } : { kind: "invalid", type };
+}

@@ -1,0 +1,24 @@
+/** Conversations whose messages a window keeps, so that going back to one shows it at once. */
+export const KEPT_CONVERSATIONS = 20;
+/** Messages of the conversation on screen, while it follows the newest ones. */
+export const KEPT_MESSAGES = 2_000;
+/** A change that overtook another one waits so long for it before the window asks. */
+export const GAP_MS = 200;
+/** After a question without an answer. */
+export const ASK_AGAIN_MS = 5_000;
+/** Between two reports of how far the person has read; the longer one in groups where nobody hears of it. */
+export const READ_REPORT_MS = { usual: 1_000, quiet: 5_000 } as const;
+/** A message that couldn't be sent for so long isn't sent by itself any more: its moment may have passed. */
+export const OUTBOX_MS = 60 * 60 * 1_000;
+/** Several changes in a row bring one reading of the list. */
+export const RELOAD_MS = 2_000;
+/** In larger groups nobody hears who is writing. */
+export const TYPING_GROUP = 20;
+/** Somebody counts as writing for so long after their last letter; their window tells it a little more often. */
+export const TYPING_MS = { shown: 5_000, told: 3_000 } as const;
+/** Characters of a message in its conversation's row. */
+export const PREVIEW_LENGTH = 80;
+/** Characters of a message that another one answers. */
+export const QUOTE_LENGTH = 120;
+/** Names in a group that has none of its own. */
+export const NAMES_OF_GROUP = 5;

@@ -1,0 +1,21 @@
+import { keptDrafts, listKeptDrafts } from "#src/services/keptDrafts.ts";
+import type { IMMessage } from "./messages.ts";
+
+/** What somebody is writing in a conversation, by its id. */
+export interface IMDraft {
+  /** As it will be sent: Markdown, with mentions as links. */
+  content: string;
+  replyTo?: IMMessage | null;
+}
+
+export const imDrafts = keptDrafts<IMDraft>("im");
+
+/** Messages that the server doesn't have yet, by conversation and reference. */
+export const imOutbox = keptDrafts<IMMessage>("im-outbox");
+
+/** Nobody can send them any more. */
+export function dropDrafts(conversationId: string): void {
+  imDrafts.keep(conversationId, null);
+  for (const { kind, id } of listKeptDrafts())
+    if (kind === "im-outbox" && id.startsWith(`${conversationId}/`)) imOutbox.keep(id, null);
+}

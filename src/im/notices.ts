@@ -1,0 +1,78 @@
+import { IM_LIMITS, MESSAGE_TYPE, type MentionNote, type UnreadUpdate } from "#protocol/api/im.ts";
+import { useUserProfileCache } from "#src/accounts/userProfileCache.ts";
+import { notificationEmitter } from "#src/notifications/notificationEmitter.ts";
+import { accounts } from "#src/services/accountsPort.ts";
+import { delay } from "#src/services/flow.ts";
+import i18n, { loadTexts } from "#src/services/i18n.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
+import { READ_REPORT_MS } from "./constants.ts";
+import { type IMConversation, isGroup } from "./conversations.ts";
+import { buildIMPreviewText } from "./messages.ts";
+import { isOnScreen, useIMStore } from "./useIMStore.ts";
+
+/** On the way between two windows. */
+const ON_THE_WAY_MS = 1_000;
+
+/**
+ * Tells of a new message, unless the conversation is muted or on screen in any window: there it is read within a moment,
+ * and this one hears of it.
+ */
+export async function tellOfMessage(update: UnreadUpdate): Promise<void> {
+  const { conversation_id: conversationId, sender_id, sender_name = "", preview, message_id } = update;
+  if (preview === undefined || sender_id === accounts().userId() || isRead(conversationId, message_id))
+    return;
+  const isSameAccount = watchAccount();
+  const conversation = find(conversationId);
+  if (!conversation || conversation.is_muted) return;
+  await delay(timeToRead(conversation) + ON_THE_WAY_MS);
+  // a newer one tells of itself
+  const latest = find(conversationId);
+  if (!isSameAccount() || !latest || latest.last_seq !== (message_id ?? latest.last_seq)) return;
+  if (isRead(conversationId, message_id)) return;
+  await loadTexts(["kivchat"]);
+  const words = buildIMPreviewText(update.message_type ?? MESSAGE_TYPE.TEXT, preview);
+  notificationEmitter.imMessage({
+    title: titleOf(latest) || sender_name,
+    body: isGroup(latest) && sender_name ? `${sender_name}: ${words}` : words,
+    conversationId,
+    organizationId: latest.organization_id,
+    sessionId: update.session_id,
+  });
+}
+
+/** Also in muted conversations. The server keeps it in the bell of all devices; here the person hears of it. */
+export async function tellOfMention(note: MentionNote): Promise<void> {
+  const { conversation_id: conversationId, message_id: messageId, sender_name } = note;
+  if (isRead(conversationId, messageId)) return;
+  const isSameAccount = watchAccount();
+  const conversation = find(conversationId);
+  await Promise.all([
+    loadTexts(["kivchat"]),
+    delay((conversation ? timeToRead(conversation) : 0) + ON_THE_WAY_MS),
+  ]);
+  if (!isSameAccount() || isRead(conversationId, messageId)) return;
+  notificationEmitter.imMention({
+    title: `${sender_name} ${i18n.t("kivchat:mentionedYou", "提到了你")}`,
+    body: note.content_preview,
+    conversationId,
+    organizationId: note.organization_id,
+  });
+}
+
+const find = (conversationId: string) =>
+  useIMStore.getState().conversations.find(({ id }) => id === conversationId);
+
+function isRead(conversationId: string, messageId = 0): boolean {
+  const conversation = find(conversationId);
+  const isBeforeTheUser = isOnScreen(conversationId) && document.hasFocus();
+  return isBeforeTheUser || (conversation?.read_seq ?? -1) >= messageId;
+}
+
+const timeToRead = (conversation: IMConversation) =>
+  isGroup(conversation) && conversation.member_count > IM_LIMITS.quietGroup
+    ? READ_REPORT_MS.quiet
+    : READ_REPORT_MS.usual;
+
+/** A direct conversation bears the other person's name. */
+const titleOf = ({ name, dm_peer_user_id: peer }: IMConversation) =>
+  name || (peer ? useUserProfileCache.getState().getDisplayName(peer) : "");

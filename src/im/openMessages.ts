@@ -1,0 +1,25 @@
+import { useMainNavStore } from "#src/shell/navigation.ts";
+import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
+
+/** As in the rail. */
+export const MESSAGES = "messages";
+
+export function openMessages(): void {
+  useSettingsSpaceStore.getState().closeSettings();
+  useMainNavStore.getState().setCurrentTab(MESSAGES);
+}
+
+/** From anywhere, also before the conversations have loaded. False for whoever isn't in it, or not any more. */
+export async function openConversation(conversationId: string, messageId?: number): Promise<boolean> {
+  const { useIMStore } = await import("./useIMStore.ts");
+  const { ensureConversation, setCurrentConversation, navigateToMessage } = useIMStore.getState();
+  try {
+    await ensureConversation(conversationId);
+  } catch {
+    return false;
+  }
+  if (messageId) void navigateToMessage(conversationId, messageId);
+  else setCurrentConversation(conversationId);
+  openMessages();
+  return true;
+}

@@ -1,0 +1,363 @@
+import { type ConversationPage, IM, IM_LIMITS, MESSAGE_TYPE } from "#protocol/api/im.ts";
+import { newId } from "#protocol/ids.ts";
+import { useUserProfileCache } from "#src/accounts/userProfileCache.ts";
+import { notificationEmitter } from "#src/notifications/notificationEmitter.ts";
+import { accounts } from "#src/services/accountsPort.ts";
+import { apiService } from "#src/services/api.ts";
+import { type ById, keepEntries, raised, without } from "#src/services/byId.ts";
+import { singleFlight } from "#src/services/flow.ts";
+import { createLogger } from "#src/services/log.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
+import { READ_REPORT_MS, RELOAD_MS } from "../constants.ts";
+import { byActivity, type IMConversation, isGroup } from "../conversations.ts";
+import { dropDrafts } from "../drafts.ts";
+import { clearLog } from "../log.ts";
+import { openMessages } from "../openMessages.ts";
+import { withConversation, withConversations, withLog } from "./changes.ts";
+import type { ConversationActions, IMData, IMStoreApi } from "./state.ts";
+
+const log = createLogger("IM");
+
+const readings = singleFlight<void>();
+const reloads = new Map<string, ReturnType<typeof setTimeout>>();
+/** By conversation: how far the server knows that the person has read, and when it hears the rest. */
+const reports = new Map<string, { told: number; timer?: ReturnType<typeof setTimeout> }>();
+
+export function forgetReports(): void {
+  for (const timer of reloads.values()) clearTimeout(timer);
+  for (const { timer } of reports.values()) clearTimeout(timer);
+  reloads.clear();
+  reports.clear();
+  readings.forget();
+}
+
+export const conversationActions = (api: IMStoreApi): ConversationActions => {
+  const { get, set } = api;
+  const find = (conversationId: string) => get().conversations.find(({ id }) => id === conversationId);
+  const change = (conversationId: string, changes: Partial<IMConversation>) =>
+    set((state) => withConversation(state, conversationId, changes));
+
+  return {
+    loadConversations: (organizationId) =>
+      readings.run(`newest:${organizationId}`, async () => {
+        const isSameAccount = watchAccount();
+        set({ isLoadingConversations: true, loadError: null });
+        try {
+          const page = await apiService.call(IM.CONVERSATIONS, {
+            query: { organization_id: organizationId },
+          });
+          if (isSameAccount()) set((state) => withNewestPage(state, organizationId, page));
+        } catch (error) {
+          log.error("Failed to load conversations:", organizationId, error);
+          if (isSameAccount()) set({ loadError: "loadConversationsFailed" });
+        } finally {
+          if (isSameAccount()) set({ isLoadingConversations: false });
+        }
+      }),
+
+    loadMoreConversations: (organizationId) =>
+      readings.run(`older:${organizationId}`, async () => {
+        const before = get().olderConversations[organizationId];
+        if (!before) return;
+        const isSameAccount = watchAccount();
+        const query = { organization_id: organizationId, before };
+        const page = await apiService.call(IM.CONVERSATIONS, { query });
+        if (isSameAccount()) set((state) => withPage(state, organizationId, page));
+      }),
+
+    async ensureConversation(conversationId) {
+      if (find(conversationId)) return;
+      const isSameAccount = watchAccount();
+      const { members, ...conversation } = await apiService.call(IM.CONVERSATION(conversationId));
+      if (!isSameAccount()) return;
+      set((state) => ({
+        ...withConversations(state, [conversation]),
+        conversationMembers: { ...state.conversationMembers, [conversationId]: members },
+      }));
+      // it was counted among those that aren't loaded
+      countLater(api, conversation.organization_id);
+    },
+
+    async createConversationAndActivate({
+      organizationId,
+      kind,
+      memberIds = [],
+      externalContactIds = [],
+      groupName = "",
+      activate = true,
+      clientRequestId = newId(),
+    }) {
+      const [contact] = externalContactIds;
+      const [member] = memberIds;
+      if (kind === "dm" && !contact && !member)
+        throw new Error("KivChat createConversationAndActivate requires a target user for DM");
+      const { conversation_id: conversationId } = await (kind === "group"
+        ? apiService.call(IM.CREATE, {
+            body: {
+              organization_id: organizationId,
+              name: groupName.trim(),
+              member_ids: [...memberIds],
+              external_contact_ids: [...externalContactIds],
+              client_request_id: clientRequestId,
+            },
+          })
+        : apiService.call(IM.DIRECT, {
+            body: {
+              organization_id: organizationId,
+              ...(contact ? { external_contact_id: contact } : { user_id: member! }),
+            },
+          }));
+      await get().ensureConversation(conversationId);
+      if (activate) {
+        get().setCurrentConversation(conversationId);
+        openMessages();
+      }
+      return conversationId;
+    },
+
+    setCurrentConversation(conversationId) {
+      const organizationId = conversationId && find(conversationId)?.organization_id;
+      set((state) => ({
+        currentConversationId: conversationId,
+        scrollTarget: null,
+        ...(conversationId && { imSidebarView: "inbox" }),
+        ...(organizationId && {
+          lastOpenedConversationIdByOrganization: {
+            ...state.lastOpenedConversationIdByOrganization,
+            [organizationId]: conversationId,
+          },
+        }),
+      }));
+    },
+    setSidebarView: (imSidebarView) => set({ imSidebarView }),
+    clearLoadError: () => set({ loadError: null }),
+
+    async changeConversation(conversationId, body) {
+      const isSameAccount = watchAccount();
+      const { members, ...conversation } = await apiService.call(IM.UPDATE(conversationId), {
+        method: "PATCH",
+        body,
+      });
+      if (isSameAccount())
+        set((state) => ({
+          ...withConversation(state, conversationId, conversation),
+          conversationMembers: { ...state.conversationMembers, [conversationId]: members },
+        }));
+    },
+    setConversationMuted: (conversationId, isMuted) => changeMine(api, conversationId, { is_muted: isMuted }),
+    setConversationPinned: (conversationId, isPinned) =>
+      changeMine(api, conversationId, { pinned: isPinned }),
+
+    async clearHistory(conversationId) {
+      const isSameAccount = watchAccount();
+      const body = { clear_history: true } as const;
+      const conversation = await apiService.call(IM.MINE(conversationId), { method: "PATCH", body });
+      if (!isSameAccount()) return;
+      const held = get().logs[conversationId];
+      const cleared = held && clearLog(held, conversation.last_seq);
+      set((state) => ({
+        ...(cleared && withLog(state, conversationId, cleared)),
+        pinnedMessages: without(state.pinnedMessages, conversationId),
+      }));
+      // the list may show an empty preview from now on, although the message is the same
+      set((state) => withConversation(state, conversationId, conversation));
+    },
+
+    async leaveConversation(conversationId) {
+      const me = accounts().userId();
+      if (!me) return;
+      await apiService.call(IM.REMOVE_MEMBER(conversationId, me), { method: "DELETE" });
+      get().removeConversation(conversationId);
+    },
+
+    removeConversation(conversationId) {
+      const organizationId = find(conversationId)?.organization_id;
+      set((state) => ({
+        ...WITH_CONVERSATION.reduce<Partial<IMData>>(
+          (rest, name) => ({ ...rest, [name]: without(state[name] as ById<unknown>, conversationId) }),
+          {},
+        ),
+        conversations: state.conversations.filter(({ id }) => id !== conversationId),
+        lastOpenedConversationIdByOrganization: keepEntries(
+          state.lastOpenedConversationIdByOrganization,
+          (_organizationId, id) => id !== conversationId,
+        ),
+        ...(state.currentConversationId === conversationId && { currentConversationId: null }),
+      }));
+      dropDrafts(conversationId);
+      notificationEmitter.conversationIsRead(conversationId);
+      if (organizationId) countLater(api, organizationId);
+    },
+
+    markAsRead(conversationId, upTo) {
+      const conversation = find(conversationId);
+      const seq = upTo ?? conversation?.last_seq ?? 0;
+      if (!conversation || seq <= conversation.read_seq) return;
+      const isAll = seq >= conversation.last_seq;
+      change(conversationId, { read_seq: seq, ...(isAll && { read_counted: conversation.counted }) });
+      if (isAll) notificationEmitter.conversationIsRead(conversationId);
+      reportReading(api, conversationId);
+    },
+
+    async onUnreadUpdate(update) {
+      const { conversation_id: conversationId, organization_id: organizationId } = update;
+      // the list of an organisation that was never open here has nobody who looks at it
+      if (!find(conversationId)) {
+        if (organizationId in get().olderConversations) await get().ensureConversation(conversationId);
+        else countLater(api, organizationId);
+        return;
+      }
+      const { counted, read_counted, message_id: seq, preview, mention } = update;
+      const isRead = seq !== undefined && seq <= find(conversationId)!.read_seq;
+      change(conversationId, {
+        counted,
+        ...(isRead ? { read_counted: counted } : read_counted !== undefined && { read_counted }),
+        ...(seq !== undefined &&
+          preview !== undefined && {
+            last_seq: seq,
+            last_message_preview: preview,
+            last_message_type: update.message_type ?? MESSAGE_TYPE.TEXT,
+            last_message_at: update.last_message_at ?? new Date().toISOString(),
+            last_message_sender_id: update.sender_id ?? "",
+            last_message_sender_name: update.sender_name ?? "",
+          }),
+        ...(mention && seq !== undefined && { mention_seq: seq }),
+      });
+      if (find(conversationId)?.unread_count === 0) notificationEmitter.conversationIsRead(conversationId);
+    },
+
+    onNewConversation(conversation) {
+      set((state) => withConversations(state, [conversation]));
+      const peer = conversation.dm_peer_user_id;
+      if (peer) useUserProfileCache.getState().ensureProfiles([peer]);
+    },
+    onConversationUpdated: ({ conversation_id: conversationId, ...changes }) =>
+      change(conversationId, changes),
+
+    onMembershipChange({ conversation_id: conversationId, member_count }) {
+      change(conversationId, { member_count });
+      if (get().conversationMembers[conversationId]) void get().refreshConversationMembers(conversationId);
+    },
+
+    bumpSessionShareListVersion: (conversationId) =>
+      set((state) => ({
+        sessionShareListVersions: raised(state.sessionShareListVersions, conversationId),
+      })),
+    bumpSessionShareDetailVersion: (shareId) =>
+      set((state) => ({ sessionShareDetailVersions: raised(state.sessionShareDetailVersions, shareId) })),
+  };
+};
+
+/** What is kept of each conversation. */
+const WITH_CONVERSATION = [
+  "messages",
+  "logs",
+  "pending",
+  "messageLoadingByConversation",
+  "pinnedMessages",
+  "typing",
+  "conversationMembers",
+  "sessionShareListVersions",
+] as const satisfies (keyof IMData)[];
+
+/** Over all conversations that aren't muted. */
+export function totalsOf({ conversations, unlistedUnread }: IMData): ById<number> {
+  const totals: Record<string, number> = { ...unlistedUnread };
+  for (const { organization_id: id, is_muted, unread_count } of conversations)
+    if (!is_muted) totals[id] = (totals[id] ?? 0) + unread_count;
+  return totals;
+}
+
+async function changeMine(
+  { get, set }: IMStoreApi,
+  conversationId: string,
+  body: { is_muted?: boolean; pinned?: boolean },
+): Promise<void> {
+  const before = get().conversations.find(({ id }) => id === conversationId);
+  if (!before) return;
+  const isSameAccount = watchAccount();
+  set((state) => withConversation(state, conversationId, body));
+  try {
+    await apiService.call(IM.MINE(conversationId), { method: "PATCH", body });
+  } catch (error) {
+    const { is_muted, pinned } = before;
+    if (isSameAccount()) set((state) => withConversation(state, conversationId, { is_muted, pinned }));
+    throw error;
+  }
+}
+
+/** Conversations that the newest page should hold and doesn't are gone. */
+function withNewestPage(state: IMData, organizationId: string, page: ConversationPage): Partial<IMData> {
+  const listed = new Set(page.conversations.map(({ id }) => id));
+  const oldest = oldestOf(page);
+  const isKept = (held: IMConversation) =>
+    held.organization_id !== organizationId ||
+    listed.has(held.id) ||
+    (oldest !== null && !held.pinned && (held.last_message_at ?? held.created_at) <= oldest);
+  const conversations = state.conversations.filter(isKept);
+  return withPage({ ...state, conversations }, organizationId, page);
+}
+
+function withPage(state: IMData, organizationId: string, page: ConversationPage): Partial<IMData> {
+  const { conversations } = withConversations(state, page.conversations);
+  return {
+    conversations: conversations.toSorted(byActivity),
+    olderConversations: { ...state.olderConversations, [organizationId]: oldestOf(page) },
+    unlistedUnread: withTotal({ ...state, conversations }, organizationId, page.total_unread),
+  };
+}
+
+/** From where the next page is asked for. */
+function oldestOf({ conversations, has_more }: ConversationPage): string | null {
+  return (has_more && conversations.findLast(({ pinned }) => !pinned)?.last_message_at) || null;
+}
+
+function withTotal(state: IMData, organizationId: string, total: number): ById<number> {
+  const listed = totalsOf({ ...state, unlistedUnread: {} })[organizationId] ?? 0;
+  return { ...state.unlistedUnread, [organizationId]: Math.max(0, total - listed) };
+}
+
+/** Reads the total anew, once after several changes. */
+function countLater({ set }: IMStoreApi, organizationId: string): void {
+  clearTimeout(reloads.get(organizationId));
+  const isSameAccount = watchAccount();
+  const count = async () => {
+    reloads.delete(organizationId);
+    const query = { organization_id: organizationId, limit: 0 };
+    const { total_unread: total } = await apiService.call(IM.CONVERSATIONS, { query });
+    if (isSameAccount()) set((state) => ({ unlistedUnread: withTotal(state, organizationId, total) }));
+  };
+  const countOrLog = () => void count().catch((error) => log.warn("Failed to load unread counts:", error));
+  reloads.set(organizationId, setTimeout(countOrLog, RELOAD_MS));
+}
+
+/** Tells at once, then with the newest state after a while. */
+function reportReading(api: IMStoreApi, conversationId: string): void {
+  const report = reports.get(conversationId);
+  if (report?.timer) return;
+  const conversation = api.get().conversations.find(({ id }) => id === conversationId);
+  if (!conversation || conversation.read_seq <= (report?.told ?? 0)) return;
+
+  const isSameAccount = watchAccount();
+  const { read_seq: seq } = conversation;
+  const isQuiet = isGroup(conversation) && conversation.member_count > IM_LIMITS.quietGroup;
+  const next = setTimeout(
+    () => {
+      reports.set(conversationId, { told: reports.get(conversationId)?.told ?? 0 });
+      reportReading(api, conversationId);
+    },
+    isQuiet ? READ_REPORT_MS.quiet : READ_REPORT_MS.usual,
+  );
+  reports.set(conversationId, { told: seq, timer: next });
+  apiService.call(IM.READ(conversationId), { body: { seq } }).catch((error) => {
+    log.error("Failed to mark as read:", conversationId, error);
+    if (!isSameAccount()) return;
+    // with the next one, or when the connection is back
+    reports.set(conversationId, { told: 0 });
+  });
+}
+
+/** What couldn't be told while the connection was away. */
+export function reportReadingAgain(api: IMStoreApi): void {
+  for (const conversationId of reports.keys()) reportReading(api, conversationId);
+}

@@ -1,0 +1,180 @@
+import { IM, type SendMessageRequest, type SentMetadata } from "#protocol/api/im.ts";
+import { newId } from "#protocol/ids.ts";
+import { accounts } from "#src/services/accountsPort.ts";
+import { ApiError, apiService } from "#src/services/api.ts";
+import { keyedQueue } from "#src/services/flow.ts";
+import { listKeptDrafts } from "#src/services/keptDrafts.ts";
+import { createLogger } from "#src/services/log.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
+import { ASK_AGAIN_MS, OUTBOX_MS } from "../constants.ts";
+import { imOutbox } from "../drafts.ts";
+import { type IMMessage, newMessage, quoteOf } from "../messages.ts";
+import { lastMessageFields, withConversation, withoutUnnumbered, withUnnumbered } from "./changes.ts";
+import { takeAnswer } from "./messages.ts";
+import type { IMStoreApi, SendingActions } from "./state.ts";
+
+const log = createLogger("IM");
+const inTurn = keyedQueue();
+let nextTry: ReturnType<typeof setTimeout> | undefined;
+
+export function forgetSending(): void {
+  clearTimeout(nextTry);
+  nextTry = undefined;
+}
+
+export const sendingActions = (api: IMStoreApi): SendingActions => {
+  const { get, set } = api;
+  const show = (message: IMMessage) => {
+    imOutbox.keep(outboxId(message), message);
+    set((state) => withUnnumbered(state, message));
+  };
+
+  /** Sends what waits in a conversation in its order, up to this message. */
+  const sendUpTo = (last: IMMessage) =>
+    inTurn(last.conversation_id, async () => {
+      const isSameAccount = watchAccount();
+      const { message_ref: lastRef } = last.metadata;
+      const waiting = (get().pending[last.conversation_id] ?? []).filter(isWaiting);
+      for (const message of waiting) {
+        if (message.metadata.message_ref > lastRef) break;
+        const outcome = await deliver(message);
+        if (!isSameAccount()) return false;
+        if (outcome === "away") return false;
+        if (message.metadata.message_ref === lastRef) return outcome === "sent";
+      }
+      // it went with the one before
+      return !get().pending[last.conversation_id]?.some(({ metadata }) => metadata.message_ref === lastRef);
+    });
+
+  async function deliver(message: IMMessage): Promise<"sent" | "refused" | "away"> {
+    const isSameAccount = watchAccount();
+    if (Date.now() - Date.parse(message.created_at) > OUTBOX_MS) {
+      show({ ...message, _optimistic: false, _retrying: false, _failed: true });
+      return "refused";
+    }
+    try {
+      const answer = await sendIMMessage(message);
+      imOutbox.keep(outboxId(message), null);
+      if (!isSameAccount()) return "sent";
+      takeAnswer(api, answer);
+      set((state) => withoutUnnumbered(state, message));
+      set((state) => withConversation(state, message.conversation_id, lastMessageFields(answer.message)));
+      return "sent";
+    } catch (error) {
+      if (!isSameAccount()) return "away";
+      const failure = refusalOf(error);
+      if (failure === undefined) {
+        nextTry ??= setTimeout(() => {
+          nextTry = undefined;
+          get().sendWaitingMessages();
+        }, ASK_AGAIN_MS);
+        return "away";
+      }
+      log.warn("a message was refused:", message.conversation_id, error);
+      show({ ...message, _optimistic: false, _retrying: false, _failed: true, _failure: failure });
+      return "refused";
+    }
+  }
+
+  return {
+    async sendMessage({ convId, content = "", messageType = 1, replyTo, metadata, clientRequestId }) {
+      const ref = clientRequestId ?? newId();
+      const message = newMessage({
+        conversation_id: convId,
+        sender_id: accounts().userId() ?? "",
+        content,
+        message_type: messageType as IMMessage["message_type"],
+        has_attachment: metadata?.file_id !== undefined,
+        metadata: { ...metadata, message_ref: ref, client_request_id: ref },
+        ...(replyTo && {
+          reply_to_id: replyTo.id || null,
+          reply_to_ref: replyTo.metadata.message_ref,
+          reply_to_preview: quoteOf(replyTo),
+        }),
+        _optimistic: true,
+      });
+      show(message);
+      // what somebody has just said stands at the end, which may not be loaded
+      if (get().logs[convId]?.hasNewer) void get().loadLatestMessages(convId);
+      return sendUpTo(message);
+    },
+
+    retryFailedMessage(message) {
+      if (!message._failed || message._retrying) return Promise.resolve(false);
+      const { _failed, _failure, ...rest } = message;
+      const again = { ...rest, created_at: new Date().toISOString(), _optimistic: true, _retrying: true };
+      show(again);
+      return sendUpTo(again);
+    },
+
+    discardFailedMessage(message) {
+      imOutbox.keep(outboxId(message), null);
+      set((state) => withoutUnnumbered(state, message));
+    },
+
+    sendWaitingMessages() {
+      for (const message of keptMessages()) {
+        const { conversation_id: conversationId, metadata } = message;
+        const isKnown = get().pending[conversationId]?.some(
+          (held) => held.metadata.message_ref === metadata.message_ref,
+        );
+        if (!isKnown) set((state) => withUnnumbered(state, message));
+      }
+      for (const pending of Object.values(get().pending)) {
+        const last = pending.findLast(isWaiting);
+        if (last) void sendUpTo(last);
+      }
+    },
+  };
+};
+
+/** The same message again, as after a lost answer, stays one message. */
+export function sendIMMessage(message: IMMessage) {
+  const { conversation_id: conversationId, content, message_type, reply_to_id, metadata } = message;
+  const body: SendMessageRequest = {
+    client_request_id: metadata.message_ref,
+    content,
+    message_type,
+    reply_to_id,
+    metadata: sentMetadata(metadata),
+  };
+  return apiService.call(IM.SEND(conversationId), { body });
+}
+
+/** What the server takes from a page; the rest only shows until it has answered. */
+function sentMetadata(metadata: IMMessage["metadata"]): SentMetadata {
+  const { mentioned_user_ids, mentioned_agent_ids, mention_all, file_id, card, forwarded_from } = metadata;
+  return {
+    ...(mentioned_user_ids?.length && { mentioned_user_ids: [...new Set(mentioned_user_ids)] }),
+    ...(mentioned_agent_ids?.length && { mentioned_agent_ids: [...new Set(mentioned_agent_ids)] }),
+    ...(mention_all && { mention_all }),
+    ...(file_id && { file_id }),
+    ...(card && { card }),
+    ...(forwarded_from && {
+      forwarded_from: {
+        original_conversation_id: forwarded_from.original_conversation_id,
+        original_message_id: forwarded_from.original_message_id,
+      },
+    }),
+  };
+}
+
+/** The server's code; nothing when it couldn't be asked, or can't answer now. */
+function refusalOf(error: unknown): string | undefined {
+  if (!(error instanceof ApiError)) return undefined;
+  const { status, code } = error;
+  const isForNow = status === 0 || status === 401 || status === 408 || status === 429 || status >= 500;
+  return isForNow ? undefined : code || String(status);
+}
+
+const outboxId = ({ conversation_id: conversationId, metadata }: IMMessage) =>
+  `${conversationId}/${metadata.message_ref}`;
+
+/** From before this start, in the order in which they were written. */
+function keptMessages(): IMMessage[] {
+  const ids = listKeptDrafts().flatMap(({ kind, id }) => (kind === "im-outbox" ? [id] : []));
+  const messages = ids.flatMap((id) => imOutbox.read(id) ?? []);
+  return messages.sort((one, other) => one.metadata.message_ref.localeCompare(other.metadata.message_ref));
+}
+
+const isWaiting = ({ _optimistic }: IMMessage) => _optimistic === true;

@@ -1,0 +1,30 @@
+import { useMemo } from "react";
+import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { useDisplayName } from "#src/accounts/userProfileCache.ts";
+import { hasLabels, type IMConversation } from "./conversations.ts";
+import { useIMStore } from "./useIMStore.ts";
+
+/** Those of the open organisation that have the labels chosen above the list, in their order. */
+export function useConversations(): readonly IMConversation[] {
+  const organizationId = useOrganizationStore((state) => state.selectedOrganization?.id);
+  const { conversations, activeLabelFilters } = useIMStore();
+  return useMemo(
+    () =>
+      conversations.filter(
+        (conversation) =>
+          conversation.organization_id === organizationId &&
+          !conversation.is_archived &&
+          hasLabels(conversation, activeLabelFilters),
+      ),
+    [conversations, activeLabelFilters, organizationId],
+  );
+}
+
+export const useConversation = (conversationId: string | null): IMConversation | undefined =>
+  useIMStore((state) => state.conversations.find(({ id }) => id === conversationId));
+
+/** A direct conversation bears the name of the other person, as the window knows them. */
+export function useConversationName(conversation: IMConversation | undefined): string {
+  const peer = useDisplayName(conversation?.dm_peer_user_id);
+  return conversation?.name || peer;
+}
