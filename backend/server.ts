@@ -18,6 +18,7 @@ import { type Admission, createAdmission } from "./core/admission.ts";
 import type { Backend, BackendPart } from "./core/backend.ts";
 import { checkpointAside } from "./core/checkpoints.ts";
 import { createCollaborationDesk } from "./core/collaborationDesk.ts";
+import { createConversationDesk } from "./core/conversationDesk.ts";
 import { openDatabase } from "./core/database.ts";
 import { createEvents } from "./core/events.ts";
 import { failure } from "./core/failure.ts";
@@ -41,6 +42,7 @@ import { MINUTE, every } from "./core/time.ts";
 import { createUpgrades } from "./core/upgrade.ts";
 import { askDevice } from "./devices/line.ts";
 import { devices } from "./devices/routes.ts";
+import { conversations } from "./conversations/routes.ts";
 import { documents } from "./docs/routes.ts";
 import { slides } from "./slides/routes.ts";
 import { gateway } from "./gateway/gateway.ts";
@@ -127,6 +129,7 @@ export async function createBackend(options: BackendOptions) {
     memory,
     integrations({ gitHub: options.gitHub, feishu: options.feishu }),
     tasks,
+    conversations,
     automations,
     apps({ catalogs: options.catalogs }),
     searching,
@@ -200,6 +203,7 @@ function assemble(
     hooks: createHooks(),
     gateway: createGatewayDesk(),
     collaboration: createCollaborationDesk(),
+    conversations: createConversationDesk(),
     messaging: createMessagingDesk(),
     resources: createResourceDesk(),
     search: createSearchDesk(),

@@ -1,5 +1,6 @@
 import type { Hono } from "hono";
 import type { CollaborationDesk } from "./collaborationDesk.ts";
+import type { ConversationDesk } from "./conversationDesk.ts";
 import type { Database } from "./database.ts";
 import type { BackendEvents } from "./events.ts";
 import type { GatewayDesk } from "./gatewayDesk.ts";
@@ -35,6 +36,7 @@ export interface Backend {
   hooks: BackendHooks;
   gateway: GatewayDesk;
   collaboration: CollaborationDesk;
+  conversations: ConversationDesk;
   messaging: MessagingDesk;
   resources: ResourceDesk;
   search: SearchDesk;

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { startThread, type Thread } from "./thread.ts";
 
-export type ReaderName = "search" | "tables" | "memory";
+export type ReaderName = "search" | "tables" | "memory" | "messages";
 
 /** What a reader's module exports as its default: made once in the thread, which does one job after another. */
 export type ReaderJobs = (place: {

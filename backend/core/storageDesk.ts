@@ -34,11 +34,17 @@ export interface UploadInPieces {
  */
 export function createStorageDesk() {
   const judges = new Map<string, FileJudge>();
+  const confidential = new Set<string>();
   return {
-    /** Those whom no judge lets in read what they have uploaded themselves, and nothing else. */
-    judge(context: string, judge: FileJudge) {
+    /**
+     * Those whom no judge lets in read what they have uploaded themselves, and nothing else. Addresses of confidential
+     * files run out within two hours: whoever may read them today may be put out tomorrow.
+     */
+    judge(context: string, judge: FileJudge, { isConfidential = false } = {}) {
       judges.set(context, judge);
+      if (isConfidential) confidential.add(context);
     },
+    isConfidential: (context: string | null) => context !== null && confidential.has(context),
     judgeOf: (context: string) => judges.get(context),
 
     // ---- The storage fills these in. Apart from `add` and `copy`, all join the transaction of their caller

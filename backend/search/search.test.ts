@@ -58,7 +58,7 @@ it("finds two Chinese characters wherever they stand, and marks them", async () 
   await say("m2", "季节变了，度过了夏天。", "assistant");
   const { results, facets } = await find(anna, "季度");
   expect(results.map(({ id }) => id)).toEqual([session, "m1"]);
-  expect(facets).toEqual({ message: 2, resource: 0, agent: 0, space: 0 });
+  expect(facets).toEqual({ message: 2, resource: 0, agent: 0, space: 0, im: 0 });
   expect(results[0]!.highlight.session_title).toEqual(["<em>季度</em>报告的准备"]);
   expect(results[1]).toMatchObject({
     highlight: { content: ["请把第三<em>季度</em>报告发给大家，预算见附件。"] },

@@ -1,6 +1,6 @@
 import type { FileAddresses } from "#protocol/fileAddresses.ts";
 import type { Backend } from "../core/backend.ts";
-import { DAY } from "../core/time.ts";
+import { DAY, HOUR } from "../core/time.ts";
 import type { FileRow } from "./schema.ts";
 
 export type AddressUse = "read" | "upload";
@@ -11,14 +11,22 @@ export const CONTENT_PATH = "/files/:id/:name";
 export type Addresses = ReturnType<typeof createAddresses>;
 
 /** Addresses that carry their own permission: signed for one file and one use, until a given time. */
-export function createAddresses({ secrets, now, url }: Pick<Backend, "secrets" | "now" | "url">) {
+export function createAddresses({
+  secrets,
+  storage,
+  now,
+  url,
+}: Pick<Backend, "secrets" | "storage" | "now" | "url">) {
   const plain = ({ id, name }: FileRow) => `${url()}/files/${id}/${encodeURIComponent(name)}`;
   const signedText = (use: AddressUse, id: string, expires: number | string) => [use, id, expires].join("\n");
   const signed = (use: AddressUse, file: FileRow, expires: number) =>
     `${plain(file)}?expires=${expires}&signature=${secrets.sign("file-address", signedText(use, file.id, expires))}`;
 
   /** The same all day, so that browsers may cache what they have read. */
-  const readUntil = () => (Math.floor(now() / DAY) + 2) * DAY;
+  const readUntil = (context: string | null) => {
+    const step = storage.isConfidential(context) ? HOUR : DAY;
+    return (Math.floor(now() / step) + 2) * step;
+  };
   const allOf = (context: string, contextId: string) => `${context}/${contextId}`;
 
   const addresses = {
@@ -30,10 +38,11 @@ export function createAddresses({ secrets, now, url }: Pick<Backend, "secrets" |
     },
 
     /** Public files have one address for good. Others get a new one each day, so that browsers may cache it. */
-    toRead: (file: FileRow) => (file.is_public ? plain(file) : signed("read", file, readUntil())),
+    toRead: (file: FileRow) =>
+      file.is_public ? plain(file) : signed("read", file, readUntil(file.context_type)),
 
     ofAll(context: string, contextId: string): FileAddresses {
-      const expires = readUntil();
+      const expires = readUntil(context);
       const pass = secrets.sign("file-addresses", signedText("read", allOf(context, contextId), expires));
       return { start: `${url()}/files/`, end: `?expires=${expires}&pass=${pass}` };
     },

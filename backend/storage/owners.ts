@@ -27,9 +27,11 @@ export function createOwners(
       const file = files.find(fileId);
       const isTheirs = file?.claimed_at ? belongsTo(file, context, contextId) : file?.user_id === userId;
       if (!file?.confirmed_at || !isTheirs) throw storageFailure("UPLOAD_NOT_FOUND");
-      db.run`UPDATE files SET context_type = ${context}, context_id = ${contextId}, claimed_at = ${isoTime(now())}
+      const isPublic = storage.isConfidential(context) ? 0 : file.is_public;
+      db.run`UPDATE files SET context_type = ${context}, context_id = ${contextId}, claimed_at = ${isoTime(now())},
+          is_public = ${isPublic}
         WHERE id = ${fileId} AND claimed_at IS NULL`;
-      return files.recordOf(file);
+      return files.recordOf({ ...file, context_type: context, is_public: isPublic });
     },
 
     copy: (fileId, userId, context, contextId, organizationId) =>

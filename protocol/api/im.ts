@@ -328,6 +328,8 @@ export interface MessageMetadata extends MessageMentions {
   file_name?: string;
   file_type?: string;
   file_size?: number;
+  image_width?: number;
+  image_height?: number;
   card?: MessageCard;
   forwarded_from?: ForwardedFrom;
   system?: SystemNote;
@@ -405,6 +407,9 @@ export interface SentMetadata extends MessageMentions {
   file_id?: string;
   card?: MessageCard;
   forwarded_from?: { original_conversation_id: string; original_message_id: number };
+  /** Of a picture, so that its place is kept before it has loaded. */
+  image_width?: number;
+  image_height?: number;
 }
 
 export interface SendMessageRequest {
@@ -657,7 +662,9 @@ export interface MentionNote {
 
 export interface MembershipChange {
   conversation_id: string;
-  /** A person, or an agent. */
+  /** A person or an agent, the first of them. */
   user_id: string;
+  /** All who came or went at once. */
+  user_ids: string[];
   member_count: number;
 }

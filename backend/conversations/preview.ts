@@ -1,0 +1,25 @@
+import { MESSAGE_TYPE, type MessageMetadata } from "#protocol/api/im.ts";
+import { plainWords } from "#protocol/plainWords.ts";
+import type { MessageRow } from "./schema.ts";
+
+/** A message as one line of plain words, at most so many characters: of a file or card without words its name. */
+export function previewOf(
+  { type, content, metadata }: Pick<MessageRow, "type" | "content" | "metadata">,
+  length: number,
+): string {
+  // what is cut off anyway needn't be read
+  return cut(plainWords(content.slice(0, length * 4)) || nameOf(type, metadata), length);
+}
+
+/** Of the file or card that it brings. */
+export function nameOf(type: number, metadata: string): string {
+  const { file_name: file = "", card } = JSON.parse(metadata) as Partial<MessageMetadata>;
+  if (type !== MESSAGE_TYPE.CARD) return file;
+  return typeof card?.["name"] === "string" ? card["name"] : "";
+}
+
+/** By whole characters, so that no emoji is halved. */
+function cut(text: string, length: number): string {
+  const characters = Array.from(text.slice(0, length * 2));
+  return characters.length > length ? `${characters.slice(0, length - 1).join("")}…` : characters.join("");
+}

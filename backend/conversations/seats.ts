@@ -1,0 +1,75 @@
+import { CONVERSATION_TYPE, MEMBER_ROLE } from "#protocol/api/im.ts";
+import type { Backend } from "../core/backend.ts";
+import { failure } from "../core/failure.ts";
+import { conversationFailure } from "./failures.ts";
+import type { ConversationRow, MemberRow } from "./schema.ts";
+
+/** Somebody's place in a conversation. */
+export interface Seat {
+  userId: string;
+  conversation: ConversationRow;
+  member: MemberRow;
+  /** One of `MEMBER_ROLE`. */
+  role: number;
+  /** They read what comes after this message. */
+  floor: number;
+}
+
+/**
+ * Only whoever is in a conversation may know of it, whatever their role in the organisation; and nobody who has left
+ * the organisation under which they have it.
+ */
+export function seatOf(
+  { db, sessions }: Pick<Backend, "db" | "sessions">,
+  userId: string,
+  conversationId: string,
+): Seat | undefined {
+  const conversation = db.get<ConversationRow>`SELECT * FROM conversations WHERE id = ${conversationId}`;
+  const member =
+    conversation &&
+    db.get<MemberRow>`SELECT * FROM conversation_members
+      WHERE no = ${conversation.no} AND member_id = ${userId} AND is_agent = 0`;
+  const role = member && sessions.roleIn(member.organization_id, userId);
+  if (!role) return undefined;
+  return {
+    userId,
+    conversation,
+    member,
+    role: roleOf(member, conversation.organization_id ? role : "viewer"),
+    floor: Math.max(member.from_seq, member.cleared_seq),
+  };
+}
+
+export function requireSeat(
+  backend: Pick<Backend, "db" | "sessions">,
+  userId: string,
+  conversationId: string,
+): Seat {
+  const seat = seatOf(backend, userId, conversationId);
+  if (!seat) throw failure("NOT_FOUND");
+  return seat;
+}
+
+/** `organizationRole` is what they are in the conversation's own organisation. */
+export function roleOf({ is_maker }: Pick<MemberRow, "is_maker">, organizationRole: string | null): number {
+  if (is_maker) return MEMBER_ROLE.OWNER;
+  return organizationRole === "owner" || organizationRole === "admin"
+    ? MEMBER_ROLE.ADMIN
+    : MEMBER_ROLE.MEMBER;
+}
+
+export function requireManager({ role }: Seat) {
+  if (role < MEMBER_ROLE.ADMIN) throw failure("PERMISSION_DENIED");
+}
+
+/** Of a direct conversation: the other person, and whether they can still read what is written. */
+export function peerOf({ db }: Pick<Backend, "db">, no: number, userId: string) {
+  return db.get<MemberRow & { is_there: number }>`SELECT *, EXISTS (SELECT 1 FROM members
+      WHERE members.organization_id = peer.organization_id AND user_id = member_id) AS is_there
+    FROM conversation_members AS peer WHERE no = ${no} AND member_id <> ${userId} AND is_agent = 0`;
+}
+
+export function requireMayWrite(backend: Pick<Backend, "db">, { conversation, userId }: Seat) {
+  if (conversation.type === CONVERSATION_TYPE.DIRECT && !peerOf(backend, conversation.no, userId)?.is_there)
+    throw conversationFailure("READ_ONLY");
+}

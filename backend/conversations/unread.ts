@@ -1,0 +1,156 @@
+import {
+  CONVERSATION_TYPE,
+  IM_LIMITS,
+  type MentionNote,
+  type MessageMetadata,
+  type UnreadUpdate,
+} from "#protocol/api/im.ts";
+import type { Backend } from "../core/backend.ts";
+import { previewOf } from "./preview.ts";
+import { type ConversationRow, type MessageRow, seqOf } from "./schema.ts";
+
+type Teller = Pick<Backend, "db" | "events" | "now">;
+
+/** In a lively group, people's windows hear the newest state this often at most. */
+const PAUSE = 500;
+
+interface Waiting {
+  /** Nothing when all is told. */
+  row: MessageRow | undefined;
+  mentioned: Set<string>;
+}
+
+/** By backend and conversation: those that have just told something. */
+const pauses = new WeakMap<Teller["events"], Map<string, Waiting>>();
+
+/** Tells all windows of a conversation's people, wherever they are, that there is something new. */
+export function tellUnread(
+  backend: Teller,
+  conversationId: string,
+  row: MessageRow,
+  mentioned: readonly string[],
+) {
+  const { events } = backend;
+  const waiting = pauses.get(events) ?? new Map<string, Waiting>();
+  pauses.set(events, waiting);
+  tellMentions(backend, conversationId, row, mentioned);
+
+  const known = waiting.get(conversationId);
+  if (known) {
+    known.row = row;
+    for (const id of mentioned) known.mentioned.add(id);
+    return;
+  }
+  tellNow(backend, conversationId, row, new Set(mentioned));
+  waiting.set(conversationId, { row: undefined, mentioned: new Set() });
+  rest();
+
+  function rest() {
+    setTimeout(() => {
+      const next = waiting.get(conversationId);
+      if (!next?.row) return void waiting.delete(conversationId);
+      waiting.set(conversationId, { row: undefined, mentioned: new Set() });
+      tellNow(backend, conversationId, next.row, next.mentioned);
+      rest();
+    }, PAUSE).unref();
+  }
+}
+
+/** The backend ends. */
+export const forgetUnread = ({ events }: Pick<Teller, "events">) => pauses.get(events)?.clear();
+
+interface Person {
+  member_id: string;
+  organization_id: string;
+  is_muted: number;
+}
+
+function tellNow(
+  { db, events }: Teller,
+  conversationId: string,
+  row: MessageRow,
+  mentioned: ReadonlySet<string>,
+) {
+  const conversation = findConversation(db, conversationId);
+  if (!conversation) return;
+  const { session_id: sessionId, team_space_agent_update: isUpdate } = JSON.parse(
+    row.metadata,
+  ) as Partial<MessageMetadata>;
+  const news = {
+    conversation_id: conversationId,
+    counted: conversation.counted,
+    preview: previewOf(row, IM_LIMITS.preview),
+    message_type: row.type,
+    sender_id: row.sender_id,
+    sender_name: row.sender_name,
+    message_ref: row.ref,
+    message_id: seqOf(row.key),
+    last_message_at: row.created_at,
+    ...(isUpdate && sessionId && { session_id: sessionId }),
+  };
+  const people = peopleIn(db, conversation.no);
+  // those of one organisation hear the same, but for whoever was called or has written
+  const kindOf = ({ member_id: id, organization_id: organizationId }: Person) =>
+    `${organizationId} ${mentioned.has(id)} ${id === row.sender_id}`;
+  for (const alike of Map.groupBy(people, kindOf).values()) {
+    const [{ member_id, organization_id }] = alike as [Person];
+    const payload: UnreadUpdate = {
+      ...news,
+      organization_id,
+      ...(mentioned.has(member_id) && { mention: true }),
+      ...(member_id === row.sender_id && { read_counted: conversation.counted }),
+    };
+    const userIds = alike.map((person) => person.member_id);
+    events.publish({ type: "im.unread.update", payload: { ...payload }, audience: { userIds } });
+  }
+}
+
+function tellMentions(
+  { db, events }: Teller,
+  conversationId: string,
+  row: MessageRow,
+  mentioned: readonly string[],
+) {
+  const conversation = mentioned.length > 0 ? findConversation(db, conversationId) : undefined;
+  if (conversation?.type !== CONVERSATION_TYPE.GROUP) return;
+  const called = new Set(mentioned);
+  const note = {
+    conversation_id: conversationId,
+    message_id: seqOf(row.key),
+    message_ref: row.ref,
+    sender_id: row.sender_id,
+    sender_name: row.sender_name,
+    content_preview: previewOf(row, IM_LIMITS.preview),
+  };
+  const people = peopleIn(db, conversation.no).filter(({ member_id }) => called.has(member_id));
+  for (const { member_id: userId, organization_id, is_muted } of people) {
+    const payload: MentionNote = { ...note, organization_id, is_muted: Boolean(is_muted) };
+    events.publish({ type: "im.mention", payload: { ...payload }, audience: { userId } });
+  }
+}
+
+/** Their other windows hear that this person has read. */
+export function tellOwnReading(
+  { events }: Teller,
+  userId: string,
+  organizationId: string,
+  { id, counted }: ConversationRow,
+  readCounted: number,
+) {
+  const payload: UnreadUpdate = {
+    conversation_id: id,
+    organization_id: organizationId,
+    counted,
+    read_counted: readCounted,
+  };
+  events.publish({ type: "im.unread.update", payload: { ...payload }, audience: { userId } });
+}
+
+const findConversation = (db: Teller["db"], id: string) =>
+  db.get<ConversationRow>`SELECT * FROM conversations WHERE id = ${id}`;
+
+/** Without those who have left the organisation under which they had it. */
+const peopleIn = (db: Teller["db"], no: number) =>
+  db.all<Person>`SELECT member_id, organization_id, is_muted FROM conversation_members AS person
+    WHERE no = ${no} AND is_agent = 0 AND EXISTS (SELECT 1 FROM members
+      WHERE members.organization_id = person.organization_id AND user_id = member_id)`;
