@@ -12,6 +12,18 @@ export function textOf(parts: number): string {
   return `${parts < 0 ? "-" : ""}${whole}${rest && `.${rest}`}`;
 }
 
+/** Money is stored as whole fen: "19.90" for 1990. */
+export function yuanOf(fen: number): string {
+  const whole = Math.trunc(Math.abs(fen) / 100);
+  return `${fen < 0 ? "-" : ""}${whole}.${String(Math.abs(fen) % 100).padStart(2, "0")}`;
+}
+
+/** From a text that was checked before: in fractions, "19.99" times 100 isn't 1999. */
+export function fenOf(yuan: string): number {
+  const [whole = "0", rest = ""] = yuan.split(".");
+  return Number(whole) * 100 + Number(rest.padEnd(2, "0"));
+}
+
 /** From a text that was checked before. */
 export function partsOf(text: string): number {
   const [whole = "0", rest = ""] = text.split(".");

@@ -37,6 +37,18 @@ export function beginOf(date: string, timeZone: string): number {
   return new TZDate(year, month - 1, day, timeZone).getTime();
 }
 
+/**
+ * So many months later at the same hour. Where that month is shorter, it is its last day: counted from the first day
+ * each time, the 31st comes back.
+ */
+export function addMonths(time: number, months: number, timeZone: string): number {
+  const at = new TZDate(time, timeZone);
+  const [year, month] = [at.getFullYear(), at.getMonth() + months];
+  const days = new TZDate(year, month + 1, 0, timeZone).getDate();
+  const clock = [at.getHours(), at.getMinutes(), at.getSeconds(), at.getMilliseconds()] as const;
+  return new TZDate(year, month, Math.min(at.getDate(), days), ...clock, timeZone).getTime();
+}
+
 /** So many days later, or before. */
 export function addDays(date: string, days: number): string {
   const [year = 0, month = 1, day = 1] = date.split("-").map(Number);

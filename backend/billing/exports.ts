@@ -1,3 +1,4 @@
+import type { Context } from "hono";
 import type { Language } from "#protocol/language.ts";
 import type { Backend } from "../core/backend.ts";
 import { CSV_BEGIN, csvLine } from "../core/csv.ts";
@@ -7,6 +8,9 @@ import { addDays, beginOf, daysBetween } from "./calendar.ts";
 import { type EventFilter, findEvents, type Look, memberUsage, namesIn, type Period } from "./usage.ts";
 import { EXPORT_WORDS } from "./exportWords.ts";
 import { nameSessions } from "./sessionNames.ts";
+
+export const csv = (c: Context, text: string) =>
+  c.body(text, 200, { "Content-Type": "text/csv;charset=utf-8" });
 
 /** Single requests, day by day as the reader counts them. Empty where there are none. */
 export async function exportEvents(

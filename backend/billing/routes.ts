@@ -11,8 +11,12 @@ import { DAY, every, HOUR } from "../core/time.ts";
 import { admit } from "../organizations/rights.ts";
 import { budgetRoutes } from "./budgetRoutes.ts";
 import { addDays, dayAt } from "./calendar.ts";
-import { exportEvents, exportMembers } from "./exports.ts";
+import { csv, exportEvents, exportMembers } from "./exports.ts";
 import { forgetOldEvents } from "./forget.ts";
+import { keepBooks } from "./keepBooks.ts";
+import { orderRoutes } from "./orderRoutes.ts";
+import { createOrders } from "./orders/orders.ts";
+import { planRoutes } from "./planRoutes.ts";
 import { BILLING_MIGRATIONS } from "./schema.ts";
 import { serviceRoutes } from "./services.ts";
 import {
@@ -24,6 +28,7 @@ import {
   type Period,
   usageOf,
 } from "./usage.ts";
+import { walletRoutes } from "./walletRoutes.ts";
 
 const MOST_DAYS = 366;
 const EXPORTS_AN_HOUR = 5;
@@ -42,6 +47,10 @@ const requests = {
     days: z.coerce.number().int().min(1).max(MOST_DAYS).default(30),
     start_date: date.optional(),
     end_date: date.optional(),
+  }),
+  summary: z.object({
+    days: z.coerce.number().int().min(1).max(MOST_DAYS).default(30),
+    event_limit: z.coerce.number().int().min(1).max(100).default(20),
   }),
   events: z.object({
     ...filter,
@@ -67,6 +76,11 @@ export const billing: BackendPart = (backend) => {
   budgetRoutes(backend);
   serviceRoutes(backend);
   const exports = createLimiter(EXPORTS_AN_HOUR, HOUR, now);
+  const orders = createOrders(backend);
+  planRoutes(backend, orders);
+  orderRoutes(backend, orders);
+  walletRoutes(backend, exports);
+  const endBooks = keepBooks(backend, orders);
 
   api.get(route(BILLING_ORGANIZATION.USAGE_DASHBOARD, "id"), async (c) =>
     answer<typeof BILLING_ORGANIZATION.USAGE_DASHBOARD>(c, await usageOf(backend, lookOf(c), periodOf(c))),
@@ -119,7 +133,28 @@ export const billing: BackendPart = (backend) => {
     return csv(c, await exportMembers(backend, look, period, languageFrom(languageOf(c))));
   });
 
-  return every(DAY / 2, () => void forgetOldEvents(backend).catch(console.error));
+  api.get(route(BILLING_ORGANIZATION.SUMMARY, "id"), async (c) => {
+    const look = lookOf(c);
+    const { days, event_limit } = readQuery(c, requests.summary);
+    const to = dayAt(now(), terms.time_zone).date;
+    const { total_credits, total_tokens, event_count } = await usageOf(backend, look, {
+      from: addDays(to, 1 - days),
+      to,
+    });
+    const recent = describeEvents(backend, look, findEvents(backend, look, {}, { limit: event_limit }));
+    return answer<typeof BILLING_ORGANIZATION.SUMMARY>(c, {
+      total_credits,
+      total_tokens,
+      event_count,
+      recent_events: recent,
+    });
+  });
+
+  const endForgetting = every(DAY / 2, () => void forgetOldEvents(backend).catch(console.error));
+  return () => {
+    endForgetting();
+    endBooks();
+  };
 
   /** Owner and admins see everybody's use, others their own. */
   function lookOf(c: Context): Look {
@@ -152,5 +187,3 @@ const filterOf = ({ user_id, meter_key, scene_key, search }: z.infer<z.ZodObject
   sceneKey: scene_key,
   search,
 });
-
-const csv = (c: Context, text: string) => c.body(text, 200, { "Content-Type": "text/csv;charset=utf-8" });

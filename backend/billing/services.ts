@@ -1,9 +1,11 @@
 import { z } from "zod";
 import { BILLING_ORGANIZATION, type CatalogService, type ServicePolicy } from "#protocol/api/billing.ts";
+import { ORGANIZATION } from "#protocol/api/organization.ts";
 import type { Backend } from "../core/backend.ts";
 import { textIn } from "../core/failure.ts";
 import { answer, languageOf, readBody, route } from "../core/http.ts";
 import { admit } from "../organizations/rights.ts";
+import { sellsCredits } from "./books/plans.ts";
 import { billingFailure } from "./failures.ts";
 
 const policy = z.strictObject({ "llm.tokens": z.boolean() }).partial();
@@ -18,6 +20,20 @@ export function requireService(backend: Backend, organizationId: string, service
 
 export function serviceRoutes(backend: Backend): void {
   const { api, db, terms } = backend;
+
+  // whatever is not listed has no service behind it
+  api.get(route(ORGANIZATION.SERVICES, "id"), (c) => {
+    const { id } = admit(backend, c);
+    // whoever takes payments away hides nobody's credits
+    const hasBooks = () => Boolean(db.get`SELECT 1 FROM ledger WHERE organization_id = ${id} LIMIT 1`);
+    return answer<typeof ORGANIZATION.SERVICES>(c, {
+      services: {
+        daemon_control: { enabled: true },
+        billing: { enabled: sellsCredits(terms) || hasBooks() },
+        payments: { enabled: Boolean(terms.payments) },
+      },
+    });
+  });
 
   api.get(route(BILLING_ORGANIZATION.SERVICE_CATALOG, "id"), (c) => {
     const { id } = admit(backend, c);

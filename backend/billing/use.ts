@@ -6,6 +6,9 @@ import { isPrivateHost } from "#machine/privateAddresses.ts";
 import type { Backend } from "../core/backend.ts";
 import { isoTime } from "../core/time.ts";
 import { toParts } from "./amounts.ts";
+import { creditsLeft, promise, spend } from "./books/holds.ts";
+import { bringUpToDate, sellsCredits } from "./books/plans.ts";
+import { topUp, warnOfBalance } from "./books/wishes.ts";
 import { budgetOf, reachedLimit, tellLimit } from "./budgets.ts";
 import { dayAt } from "./calendar.ts";
 import { billingFailure } from "./failures.ts";
@@ -17,6 +20,8 @@ export interface IntendedUse {
   provider: { scope: ModelScope; base_url: string };
   model: { model_name: string; display_name: string };
   about: UsePurpose;
+  /** About how many tokens the model will read; asked only where that costs credits. */
+  reads: () => number;
 }
 
 /** Tokens of one answer. */
@@ -31,17 +36,31 @@ export interface Figures {
 }
 
 const METER = "llm.tokens";
+/** What an answer may have, for want of anything better. */
+const WRITTEN = 4_000;
 
 /**
  * Refuses what may not be used, before the service hears anything. `end` hears once how much it was, whatever has
  * happened; nothing where the service refused or wasn't reached.
  */
 export function beginUse(backend: Backend, use: IntendedUse) {
-  requireUse(backend, use);
+  const promised = requireUse(backend, use);
+  const { userId, model, about } = use;
+  const holder = {
+    organizationId: about.organization_id,
+    userId,
+    runId: about.run_id,
+    model: model.display_name,
+  };
+  if (promised !== null) promise(backend, holder, promised);
   return {
     end(figures: Figures | null) {
       try {
-        if (figures) record(backend, use, figures);
+        backend.db.transaction(() => {
+          const credits = figures ? record(backend, use, figures) : 0;
+          if (promised !== null) spend(backend, holder, promised, credits);
+        });
+        if (promised !== null) warnOfBalance(backend, about.organization_id);
       } catch (error) {
         // the answer has come, and stays
         console.error("[backend] what a request to a model took wasn't counted:", error);
@@ -50,11 +69,23 @@ export function beginUse(backend: Backend, use: IntendedUse) {
   };
 }
 
-export function requireUse(backend: Backend, use: IntendedUse): void {
-  requireService(backend, use.about.organization_id, METER);
-  if (!countsForBudget(use)) return;
+/** Answers how much it may take of the organisation's credits; null where it takes none of them. */
+export function requireUse(backend: Backend, use: IntendedUse): number | null {
   const { organization_id } = use.about;
-  const reached = reachedLimit(budgetOf(backend, organization_id, use.userId));
+  requireService(backend, organization_id, METER);
+  if (countsForBudget(use)) requireBudget(backend, organization_id, use.userId);
+  if (statusOf(use) !== "charged" || !sellsCredits(backend.terms)) return null;
+  const cost = toParts(costOf(backend, use, { read: use.reads(), cached: 0, written: WRITTEN }));
+  bringUpToDate(backend, organization_id);
+  if (creditsLeft(backend, organization_id) < cost) topUp(backend, organization_id);
+  // the last answer may cost more than there is: it comes whole, and the next request is refused
+  if (cost > 0 && creditsLeft(backend, organization_id) <= 0)
+    throw billingFailure("ORGANIZATION_INSUFFICIENT_CREDITS", { data: { organization_id } });
+  return cost;
+}
+
+function requireBudget(backend: Backend, organization_id: string, userId: string): void {
+  const reached = reachedLimit(budgetOf(backend, organization_id, userId));
   if (!reached) return;
   const { ends, monthEnds } = dayAt(backend.now(), backend.terms.time_zone);
   const isMonth = reached === "month";
@@ -66,7 +97,7 @@ export function requireUse(backend: Backend, use: IntendedUse): void {
 /** The credits that an organisation pays for it. */
 export const costOf = (
   backend: Pick<Backend, "terms">,
-  use: IntendedUse,
+  use: Pick<IntendedUse, "provider" | "model">,
   tokens: Omit<Figures, "isEstimated">,
 ) => (statusOf(use) === "charged" ? creditsOf(usageOf(tokens), priceOf(backend, use)) : 0);
 
@@ -83,7 +114,7 @@ export function priceOf(
 }
 
 /** Whoever runs the installation charges for their models wherever these run. */
-function statusOf({ provider }: IntendedUse): ChargeStatus {
+function statusOf({ provider }: Pick<IntendedUse, "provider">): ChargeStatus {
   if (provider.scope === "global") return "charged";
   if (isPrivateHost(provider.base_url)) return "local";
   return provider.scope === "user" ? "personal" : "own_key";
@@ -91,8 +122,8 @@ function statusOf({ provider }: IntendedUse): ChargeStatus {
 
 const countsForBudget = (use: IntendedUse) => ["charged", "own_key"].includes(statusOf(use));
 
-/** Each request by itself for a year, and the sums of its day for good. */
-function record(backend: Backend, use: IntendedUse, told: Figures): void {
+/** Each request by itself for a year, and the sums of its day for good. Answers its credits. */
+function record(backend: Backend, use: IntendedUse, told: Figures): number {
   const { db, now, terms } = backend;
   const { userId, provider, model, about } = use;
   const { model_name, display_name } = model;
@@ -118,6 +149,7 @@ function record(backend: Backend, use: IntendedUse, told: Figures): void {
   });
   if (countsForBudget(use) && reachedLimit(budgetOf(backend, organization_id, userId)))
     tellLimit(backend, organization_id, [userId]);
+  return credits;
 }
 
 const usageOf = ({ read, cached, written }: Omit<Figures, "isEstimated">): TokenUsage => ({

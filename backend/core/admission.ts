@@ -5,6 +5,7 @@ import { DEVICE } from "#protocol/api/device.ts";
 import { FEISHU_RETURN_PATH } from "#protocol/api/feishu.ts";
 import { HOST_KEY_FILE, HOST_KEY_HEADER, LOCAL_NOTICES } from "#protocol/api/notice.ts";
 import { INVITATION_PAGE } from "#protocol/api/organization.ts";
+import { PAYMENT } from "#protocol/api/payment.ts";
 import { SLIDE } from "#protocol/api/slide.ts";
 import { SYSTEM } from "#protocol/api/system.ts";
 import { PAGES_HOST_FILE } from "#protocol/settings.ts";
@@ -23,6 +24,7 @@ const OPEN_TO_ALL = [
   FEISHU_RETURN_PATH,
   "/assets/",
   LOCAL_NOTICES,
+  `/api${PAYMENT.NOTIFY}`,
   `/api${DEVICE.REGISTER}`,
   `/api${DEVICE.OFFLINE}`,
 ];

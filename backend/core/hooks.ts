@@ -17,6 +17,10 @@ export interface Hooks {
     ownerId: string;
     workspace: { name: string; fingerprint?: string | undefined; workingDir?: string | undefined };
   };
+  /** Somebody is about to be taken in, as the last of so many. A listener may refuse. */
+  memberJoins: { organizationId: string; count: number };
+  /** An organisation is about to be deleted. A listener may refuse. */
+  organizationEnds: { organizationId: string };
   /** Somebody left an organisation, or was put out. */
   memberGone: { organizationId: string; userId: string };
   /** A workspace or project is deleted; what lies in it stays. It still stands while this runs. */

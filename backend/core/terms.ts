@@ -25,6 +25,7 @@ const terms = z.strictObject({
         included_credits: credits,
         max_members: count,
         ...limits,
+        recommended: z.boolean().default(false),
       }),
     )
     .refine(areDifferent, "two have the same id")

@@ -3,6 +3,7 @@ import { beginUse, type Figures } from "../billing/use.ts";
 import type { Backend } from "../core/backend.ts";
 import { choicesFor } from "./choices.ts";
 import { askForText } from "./discovery.ts";
+import { estimateRead } from "./figures.ts";
 import { type KnownModel, modelRecordOf, modelsFor } from "./models.ts";
 import { connectionTo } from "./providers.ts";
 
@@ -33,7 +34,7 @@ export async function askModel(
   if (!found || (onlyThis && found.model.id !== modelId)) return undefined;
   const connection = connectionTo(backend, found.provider);
   const about = { organization_id: organizationId, scene, ...(sessionId && { session_id: sessionId }) };
-  const use = beginUse(backend, { userId, ...found, about });
+  const use = beginUse(backend, { userId, ...found, about, reads: () => estimateRead(prompt) });
   let figures: Figures | null = null;
   try {
     const answer = await askForText(connection, found.model.model_name, prompt, { timeoutMs, maxTokens });

@@ -13,6 +13,7 @@ import { limitBody } from "../core/http.ts";
 import { SECOND } from "../core/time.ts";
 import { createCounter } from "./counter.ts";
 import { llmFailure, serviceFailure } from "./failures.ts";
+import { estimateRead } from "./figures.ts";
 import { noteUse, refusesKey, type UsableKey, usableKeys } from "./keys.ts";
 import { LANGUAGES } from "./languages.ts";
 import type { KnownModel } from "./models.ts";
@@ -51,7 +52,8 @@ export async function relay(
   }
 
   const about = purposeOf(backend, userId, provider, incoming.headers[USE_HEADER]);
-  const use = beginUse(backend, { userId, provider, model, about });
+  const reads = () => estimateRead(JSON.parse(body));
+  const use = beginUse(backend, { userId, provider, model, about, reads });
   const gone = new AbortController();
   outgoing.once("close", () => gone.abort());
   let figures: Figures | null = null;

@@ -156,7 +156,8 @@ export const llm: BackendPart = (backend) => {
     const { organization_id, model_id, estimated_tokens } = await readBody(c, requests.precheck);
     requireRole(backend, organization_id, userId);
     const known = requireModel(backend, userId, "use", model_id);
-    const use = { userId, ...known, about: { organization_id, scene: "main_chat" as const } };
+    const about = { organization_id, scene: "main_chat" as const };
+    const use = { userId, ...known, about, reads: () => estimated_tokens };
     requireUse(backend, use);
     const estimated_cost = costOf(backend, use, { read: estimated_tokens, cached: 0, written: 0 });
     return answer<typeof LLM_CATALOG.BILLING_PRECHECK>(c, { allowed: true, estimated_cost });

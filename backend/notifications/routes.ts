@@ -9,7 +9,7 @@ import { type NotificationRow, recordOf } from "./notify.ts";
 /** Nobody looks for older ones. */
 const KEPT_TIME = 90 * DAY;
 
-const MIGRATIONS = [
+export const NOTIFICATION_MIGRATIONS = [
   `CREATE TABLE notifications (
     id TEXT PRIMARY KEY,
     user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE,
@@ -38,7 +38,7 @@ const requests = {
 };
 
 export const notifications: BackendPart = ({ api, db, events, hooks, sessions, now }) => {
-  db.migrate("notifications", MIGRATIONS);
+  db.migrate("notifications", NOTIFICATION_MIGRATIONS);
   // what they tell of is closed to whoever left
   hooks.on("memberGone", ({ organizationId, userId }) => {
     db.run`DELETE FROM notifications WHERE organization_id = ${organizationId} AND user_id = ${userId}`;

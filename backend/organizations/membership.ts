@@ -23,12 +23,13 @@ interface NewMember {
  * invitations there are settled: one of them could bring them back after they were put out.
  */
 export function join(backend: Backend, organizationId: string, member: NewMember) {
-  const { db, now } = backend;
+  const { db, hooks, now } = backend;
   requireTeam(db, organizationId);
   requireStranger(backend, organizationId, member.userId);
   const { count } = db.get<{ count: number }>`SELECT count(*) AS count FROM members
     WHERE organization_id = ${organizationId}`!;
   if (count >= MAX_MEMBERS) throw organizationFailure("ORGANIZATION_FULL");
+  hooks.run("memberJoins", { organizationId, count: count + 1 });
   insertMember({ db, now }, organizationId, member);
   settleInvitationsOf(db, organizationId, member.userId, "accepted");
 }

@@ -3,7 +3,6 @@ import {
   ORGANIZATION,
   ORGANIZATION_EVENT,
   type OrganizationCreatePolicy,
-  type OrganizationServices,
   type UpdateOrganizationRequest,
 } from "#protocol/api/organization.ts";
 import type { Language } from "#protocol/language.ts";
@@ -137,7 +136,10 @@ export const organizations: BackendPart = (backend) => {
     const { id } = admit(backend, c, "owner");
     requireTeam(db, id);
     const people = sessions.membersOf(id);
-    db.run`DELETE FROM organizations WHERE id = ${id}`;
+    db.transaction(() => {
+      hooks.run("organizationEnds", { organizationId: id });
+      db.run`DELETE FROM organizations WHERE id = ${id}`;
+    });
     for (const userId of people) announceMembership(backend, userId, { removed: [id], reason: "deleted" });
     return answer<typeof ORGANIZATION.DELETE>(c);
   });
@@ -162,14 +164,6 @@ export const organizations: BackendPart = (backend) => {
     const { user_ids } = await readBody(c, requests.profiles);
     const { id } = admit(backend, c);
     return answer<typeof ORGANIZATION.PROFILES>(c, { profiles: profilesIn(db, id, user_ids) });
-  });
-
-  // whatever is not listed has no service behind it
-  api.get(route(ORGANIZATION.SERVICES, "id"), (c) => {
-    admit(backend, c);
-    return answer<typeof ORGANIZATION.SERVICES>(c, {
-      services: { daemon_control: { enabled: true } },
-    } satisfies OrganizationServices);
   });
 };
 

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { statfsSync } from "node:fs";
 import type { StoredFileRecord } from "#protocol/api/storage.ts";
+import { requireAllowance } from "../billing/allowance.ts";
 import type { Backend } from "../core/backend.ts";
 import { HOUR, isoTime } from "../core/time.ts";
 import type { Addresses } from "./addresses.ts";
@@ -13,16 +14,20 @@ export type NewFileRow = Pick<FileRow, "organization_id" | "user_id" | "name" | 
   Partial<Pick<FileRow, "is_public" | "context_type" | "context_id" | "claimed_at">> & { module?: string };
 
 /** The stored files as the database knows them. */
-export function createFiles(
-  { db, folder, now }: Pick<Backend, "db" | "folder" | "now">,
-  addresses: Addresses,
-) {
+export function createFiles(backend: Backend, addresses: Addresses) {
+  const { db, folder, now } = backend;
   return {
     find: (id: string) => db.get<FileRow>`SELECT * FROM files WHERE id = ${id}`,
 
     /** A place for a content that is still to come. Refuses what finds no room, and may answer a warning. */
     announce(file: NewFileRow) {
       const warning = checkLimits({ contentType: file.content_type, size: file.size }, disk());
+      requireAllowance(backend, file.organization_id, "storage", () => {
+        const { bytes } = db.get<{ bytes: number }>`SELECT coalesce(sum(size), 0) AS bytes FROM files
+          WHERE organization_id = ${file.organization_id}
+            AND (confirmed_at IS NOT NULL OR created_at > ${isoTime(now() - UPLOAD_WINDOW)})`!;
+        return bytes + file.size;
+      });
       const {
         module = null,
         is_public = 0,

@@ -3,6 +3,7 @@ import { markdownToDocument } from "#protocol/docs/fromMarkdown.ts";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { newId } from "#protocol/ids.ts";
 import { requirePlace } from "../../access/roles.ts";
+import { requireAllowance } from "../../billing/allowance.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
 import { isoTime } from "../../core/time.ts";
@@ -21,6 +22,11 @@ export async function createDocument(
   const { organization_id, space_id = null, collection_id, parent_id, title } = request;
   const content = contentOf(request);
   requirePlace(backend, userId, { organization_id, space_id });
+  requireAllowance(backend, organization_id, "documents", () => {
+    const { count } = db.get<{ count: number }>`SELECT count(*) AS count FROM documents
+      WHERE organization_id = ${organization_id} AND trashed_at IS NULL`!;
+    return count + 1;
+  });
 
   const [id, time] = [newId(now()), isoTime(now())];
   db.transaction(() => {

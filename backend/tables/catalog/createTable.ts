@@ -2,6 +2,7 @@ import type { CreateTableRequest } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
 import type { Language } from "#protocol/language.ts";
 import { requirePlace } from "../../access/roles.ts";
+import { requireAllowance } from "../../billing/allowance.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
 import { isoTime } from "../../core/time.ts";
@@ -26,6 +27,11 @@ export function createTable(
   const { userId, run } = who;
   const { organization_id, space_id = null, collection_id, name, icon = "", description = "" } = request;
   requirePlace(backend, userId, { organization_id, space_id });
+  requireAllowance(backend, organization_id, "tables", () => {
+    const { count } = db.get<{ count: number }>`SELECT count(*) AS count FROM tables
+      WHERE organization_id = ${organization_id} AND trashed_at IS NULL`!;
+    return count + 1;
+  });
 
   const texts = STARTING_TEXTS[language];
   const [id, time] = [newId(now()), isoTime(now())];

@@ -1,0 +1,236 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import type { OrderStatus } from "#protocol/api/payment.ts";
+import { ACCOUNT_MIGRATIONS } from "../accounts/schema.ts";
+import type { Backend } from "../core/backend.ts";
+import { type Database, openDatabase } from "../core/database.ts";
+import type { Terms } from "../core/terms.ts";
+import { DAY, HOUR, MINUTE } from "../core/time.ts";
+import { NOTIFICATION_MIGRATIONS } from "../notifications/routes.ts";
+import { ORGANIZATION_MIGRATIONS } from "../organizations/schema.ts";
+import { creditsLeft, endRun, endSilentHolds, promise, spend } from "./books/holds.ts";
+import { balanceOf } from "./books/ledger.ts";
+import { bringUpToDate } from "./books/plans.ts";
+import { fenOf } from "./amounts.ts";
+import { createOrders, FROM_WALLET } from "./orders/orders.ts";
+import type { Goods } from "./orders/goods.ts";
+import type { OrderNews, PaymentService } from "./orders/paymentService.ts";
+import { BILLING_MIGRATIONS } from "./schema.ts";
+
+const limits = {
+  max_members: 5,
+  storage_bytes: null,
+  max_documents: null,
+  max_tables: null,
+  max_groups: null,
+};
+const plan = (id: string, monthly_price: string, included_credits: string): Terms["plans"][number] => ({
+  id,
+  tier_type: id,
+  name: id,
+  monthly_price,
+  included_credits,
+  recommended: false,
+  ...limits,
+});
+const TERMS = {
+  plans: [plan("free", "0", "50"), plan("team", "49.90", "1000"), plan("large", "99.90", "3000")],
+  credit_packages: [{ id: "c1", name: "1,000 credits", credits: "1000", price: "19.99" }],
+  extensions: [{ id: "s50", name: "50 GB", adds: { storage_bytes: 5e10 }, months: 1, price: "10.00" }],
+  models: [],
+  payments: { url: "http://127.0.0.1:1", secret: "whsec_", methods: ["alipay", "wechat"] },
+  time_zone: "Asia/Shanghai",
+} satisfies Terms;
+
+const ORGANIZATION = "team";
+const BUYER = "buyer";
+
+const GOODS: [Goods, amount: number][] = [
+  [{ type: "credits", pack: TERMS.credit_packages[0]! }, 1999],
+  [{ type: "membership", plan: TERMS.plans[1]! }, 4990],
+  [{ type: "membership", plan: TERMS.plans[2]! }, 9990],
+  [{ type: "storage_package", extension: TERMS.extensions[0]! }, 1000],
+  [{ type: "cash_wallet" }, 5000],
+];
+
+/** The same figures between 0 and 1 for the same seed. */
+function randomly(seed: number) {
+  let state = seed * 7919;
+  return () => {
+    state = (state * 16_807) % 2_147_483_647;
+    return state / 2_147_483_647;
+  };
+}
+
+/** What the payment service knows, whatever becomes of us. */
+function startService() {
+  const orders = new Map<string, OrderNews>();
+  const read = (no: string) => {
+    const known = orders.get(no);
+    if (!known) throw new Error("no such order");
+    return structuredClone(known);
+  };
+  const service: PaymentService = {
+    order: async ({ order_no, amount_fen }) => {
+      if (!orders.has(order_no)) orders.set(order_no, { order_no, status: "open", amount_fen, refunds: [] });
+      return { pay_url: `https://pay.example.com/${order_no}` };
+    },
+    read: async (no) => read(no),
+    close: async (no) => {
+      const known = orders.get(no);
+      if (known?.status === "open") known.status = "closed";
+      return read(no);
+    },
+    dispute: async () => ({}),
+  };
+  return { orders, service };
+}
+
+/** A database that dies after so many more statements, until it is started again. */
+function mortal(db: Database) {
+  let left = Infinity;
+  const dying =
+    <Call extends (...given: never[]) => unknown>(call: Call) =>
+    (...given: Parameters<Call>) => {
+      if (--left < 0) throw new Error("killed");
+      return call(...given);
+    };
+  const wrapped = { ...db, run: dying(db.run), get: dying(db.get), all: dying(db.all) } as Database;
+  return { db: wrapped, dieAfter: (statements: number) => void (left = statements) };
+}
+
+it.each([1, 2, 3, 4, 5, 6])("the books are right whatever happens in whichever order (%i)", async (seed) => {
+  const folder = mkdtempSync(join(tmpdir(), "norvane-books-"));
+  const real = openDatabase(join(folder, "books.db"));
+  real.migrate("accounts", ACCOUNT_MIGRATIONS);
+  real.migrate("organizations", ORGANIZATION_MIGRATIONS);
+  real.migrate("notifications", NOTIFICATION_MIGRATIONS);
+  real.migrate("billing", BILLING_MIGRATIONS);
+  real.run`INSERT INTO users (id, username, nickname, created_at) VALUES (${BUYER}, 'a', 'a', '')`;
+  real.run`INSERT INTO organizations (id, name, description, type, owner_id, settings, created_at, updated_at)
+    VALUES (${ORGANIZATION}, '', '', 'team', ${BUYER}, '{}', '', '')`;
+  const { db, dieAfter } = mortal(real);
+  let time = Date.parse("2027-01-31T10:00:00Z");
+  const backend = { db, now: () => time, terms: TERMS, events: { publish() {} } } as unknown as Backend;
+  const { orders: known, service } = startService();
+  const orders = createOrders(backend, service);
+  const random = randomly(seed);
+  const oneOf = <Thing>(things: readonly Thing[]) => things[Math.floor(random() * things.length)];
+  const anyOrder = () => oneOf([...known.keys()].slice(-4)) ?? "";
+  let runs = 0;
+
+  const steps: (() => unknown)[] = [
+    () => {
+      const [goods, amount] = oneOf(GOODS)!;
+      const method = oneOf(["alipay", "wechat", undefined, FROM_WALLET]);
+      return orders.create({ organizationId: ORGANIZATION, userId: BUYER, goods, amount, method });
+    },
+    () => {
+      const order = known.get(anyOrder());
+      // some pay an order after its end, and some another amount
+      if (!order || order.status === "paid" || (order.status !== "open" && random() < 0.7)) return;
+      Object.assign(order, { status: "paid", payment_no: "1" }, random() < 0.1 && { amount_fen: 7 });
+    },
+    () => {
+      const order = known.get(anyOrder());
+      if (order?.status !== "paid") return;
+      const left = order.refunds.reduce((rest, { amount_fen }) => rest - amount_fen, order.amount_fen!);
+      const amount_fen = random() < 0.5 ? left : Math.floor(left * random());
+      if (amount_fen === 0) return;
+      const refund_no = `${order.order_no}-${order.refunds.length}`;
+      const status = oneOf(["refunding", "refunded"] as const)!;
+      order.refunds.push({ refund_no, amount_fen, status, created_at: time });
+    },
+    () => {
+      for (const refund of known.get(anyOrder())?.refunds ?? []) refund.status = "refunded";
+    },
+    // the same news twice, and from two sides at once
+    () => {
+      const no = anyOrder();
+      return Promise.all([orders.settle(no, true), orders.settle(no, true)]);
+    },
+    () => orders.lookAround(),
+    () => {
+      const order = orders.findByNo(anyOrder());
+      return order && orders.cancel(order);
+    },
+    () => {
+      const order = orders.findByNo(anyOrder());
+      return order && orders.changeMethod(order, BUYER, oneOf(["alipay", "wechat", FROM_WALLET])!);
+    },
+    () => {
+      const by = { organizationId: ORGANIZATION, userId: BUYER, runId: `run-${runs}`, model: "house" };
+      bringUpToDate(backend, ORGANIZATION);
+      if (creditsLeft(backend, ORGANIZATION) <= 0) return;
+      const cost = Math.floor(random() * 400_000_000);
+      promise(backend, by, cost);
+      if (random() < 0.2) endRun(backend, by.runId);
+      spend(backend, by, cost, Math.floor(cost * 2 * random()));
+    },
+    () => endRun(backend, `run-${runs++}`),
+    () => bringUpToDate(backend, ORGANIZATION),
+    () => void (time += random() < 0.8 ? MINUTE : oneOf([20 * MINUTE, HOUR, DAY, 9 * DAY])!),
+    () => real.run`UPDATE memberships SET auto_renew = 1`,
+  ];
+
+  for (let turn = 0; turn < 250; turn++) {
+    const isKilled = random() < 0.25;
+    if (isKilled) dieAfter(Math.floor(random() * 25));
+    try {
+      await oneOf(steps)!();
+    } catch {
+      // refused, or killed
+    }
+    dieAfter(Infinity);
+    if (isKilled) endSilentHolds(backend, true);
+    expectWhole();
+  }
+
+  for (const no of known.keys()) await orders.settle(no, true);
+  expectWhole();
+  for (const [no, { status, amount_fen }] of known) {
+    const order = orders.findByNo(no);
+    // Norvane was killed before anybody could see how to pay it
+    if (!order) continue;
+    if (status !== "paid") {
+      expect(["cancelled", "expired", "paying"] satisfies OrderStatus[]).toContain(order.status);
+      continue;
+    }
+    const inWallet = rows("cash", "recharge", no);
+    if (order.benefit_status === "to_wallet") expect(inWallet).toEqual([amount_fen]);
+    else {
+      expect(order).toMatchObject({ status: "completed", benefit_status: "granted", amount: amount_fen });
+      expect(inWallet).toEqual(order.order_type === "cash_wallet" ? [amount_fen] : []);
+      if (order.order_type === "credits") expect(rows("credits", "recharge", no)).toHaveLength(1);
+    }
+  }
+  expect(known.size).toBeGreaterThan(0);
+  real.close();
+  rmSync(folder, { recursive: true });
+
+  function rows(account: string, type: string, cause: string) {
+    return real.all<{ amount: number }>`SELECT amount FROM ledger
+      WHERE account = ${account} AND type = ${type} AND cause = ${cause}`.map(({ amount }) => amount);
+  }
+
+  /** Each account's sum is its balance, and each credit lies somewhere. */
+  function expectWhole() {
+    const sum = (account: string) =>
+      real.get<{
+        sum: number;
+      }>`SELECT coalesce(sum(amount), 0) AS sum FROM ledger WHERE account = ${account}`!.sum;
+    const { rest } = real.get<{ rest: number }>`SELECT coalesce(sum(rest), 0) AS rest FROM credit_lots`!;
+    const { held } = real.get<{ held: number }>`SELECT coalesce(sum(held), 0) AS held FROM credit_holds`!;
+    expect(balanceOf(backend, ORGANIZATION, "credits")).toBe(sum("credits"));
+    expect(sum("credits")).toBe(rest - held);
+    expect(balanceOf(backend, ORGANIZATION, "cash")).toBe(sum("cash"));
+    expect(sum("cash")).toBeGreaterThanOrEqual(0);
+  }
+});
+
+it("counts money in whole fen", () => {
+  expect(fenOf("19.99")).toBe(1999);
+  expect(fenOf("0.1")).toBe(10);
+});

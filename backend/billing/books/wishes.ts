@@ -1,0 +1,103 @@
+import type { BillingPolicy, LowBalanceConfig } from "#protocol/api/payment.ts";
+import type { Backend } from "../../core/backend.ts";
+import { notify } from "../../notifications/notify.ts";
+import { fenOf, partsOf, textOf } from "../amounts.ts";
+import { tellChange } from "./changes.ts";
+import { creditsUnspent } from "./holds.ts";
+import { balanceOf, book } from "./ledger.ts";
+import { addLot } from "./lots.ts";
+
+interface Wishes {
+  topup_package_id: string | null;
+  warns: number;
+  warning: number;
+  critical: number;
+  told: number;
+}
+
+/** Until somebody says otherwise. */
+const AT_FIRST: Wishes = {
+  topup_package_id: null,
+  warns: 1,
+  warning: partsOf("100"),
+  critical: partsOf("20"),
+  told: 0,
+};
+
+export function policyOf(backend: Backend, organizationId: string): BillingPolicy {
+  const { topup_package_id: package_id } = wishesOf(backend, organizationId);
+  return { auto_topup: package_id !== null, package_id };
+}
+
+export const savePolicy = (backend: Backend, organizationId: string, policy: BillingPolicy): void =>
+  save(backend, organizationId, { topup_package_id: policy.auto_topup ? policy.package_id : null });
+
+export function lowBalanceOf(backend: Backend, organizationId: string): LowBalanceConfig {
+  const { warns, warning, critical } = wishesOf(backend, organizationId);
+  return { enabled: Boolean(warns), warning: textOf(warning), critical: textOf(critical) };
+}
+
+export const saveLowBalance = (backend: Backend, organizationId: string, wanted: LowBalanceConfig): void =>
+  save(backend, organizationId, {
+    warns: Number(wanted.enabled),
+    warning: partsOf(wanted.warning),
+    critical: partsOf(wanted.critical),
+    told: 0,
+  });
+
+/** Buys one package of credits from the cash wallet, where the owner wants that and there is enough. */
+export function topUp(backend: Backend, organizationId: string): void {
+  const { topup_package_id } = wishesOf(backend, organizationId);
+  const pack = backend.terms.credit_packages.find(({ id }) => id === topup_package_id);
+  if (!pack) return;
+  const { name: description } = pack;
+  const price = fenOf(pack.price);
+  const { db } = backend;
+  db.transaction(() => {
+    if (balanceOf(backend, organizationId, "cash") < price) return;
+    const { count } = db.get<{ count: number }>`SELECT count(*) AS count FROM ledger
+      WHERE organization_id = ${organizationId} AND account = 'cash'`!;
+    const cause = `${organizationId}/topup/${count}`;
+    book(backend, "cash", "llm_auto_topup", { organizationId, amount: -price, cause, description });
+    addLot(backend, { type: "recharge", organizationId, amount: partsOf(pack.credits), cause, description });
+    tellChange(backend, organizationId);
+  });
+}
+
+/** Owner and admins hear of each threshold once, until there is more again. */
+export function warnOfBalance(backend: Backend, organizationId: string): void {
+  const { warns, warning, critical, told } = wishesOf(backend, organizationId);
+  const left = creditsUnspent(backend, organizationId);
+  const level = left <= critical ? 2 : left <= warning ? 1 : 0;
+  if (level === told) return;
+  save(backend, organizationId, { told: level });
+  if (!warns || level < told) return;
+  const people = backend.db.all<{ user_id: string }>`SELECT user_id FROM members
+    WHERE organization_id = ${organizationId} AND role IN ('owner', 'admin')`;
+  const credits = textOf(Math.max(0, Math.floor(left / 1_000_000) * 1_000_000));
+  for (const { user_id } of people)
+    notify(backend, user_id, {
+      type: "billing.low_balance",
+      title:
+        level === 2
+          ? { zh: "组织的 credits 即将用完", en: "Your organization is almost out of credits" }
+          : { zh: "组织的 credits 不多了", en: "Your organization is running low on credits" },
+      body: { zh: `还剩 ${credits} credits。`, en: `Credits left: ${credits}.` },
+      metadata: { organization_id: organizationId },
+      organizationId,
+      key: `low-balance/${organizationId}`,
+    });
+}
+
+const wishesOf = ({ db }: Backend, organizationId: string): Wishes =>
+  db.get<Wishes>`SELECT * FROM billing_wishes WHERE organization_id = ${organizationId}` ?? AT_FIRST;
+
+function save(backend: Backend, organizationId: string, changes: Partial<Wishes>): void {
+  const { topup_package_id, warns, warning, critical, told } = {
+    ...wishesOf(backend, organizationId),
+    ...changes,
+  };
+  backend.db.run`INSERT OR REPLACE INTO billing_wishes
+      (organization_id, topup_package_id, warns, warning, critical, told)
+    VALUES (${organizationId}, ${topup_package_id}, ${warns}, ${warning}, ${critical}, ${told})`;
+}

@@ -1,0 +1,45 @@
+import { isActiveRun } from "#protocol/api/chat.ts";
+import type { Backend } from "../core/backend.ts";
+import { every, HOUR, MINUTE, SECOND } from "../core/time.ts";
+import { requireAllowance } from "./allowance.ts";
+import { endRun, endSilentHolds } from "./books/holds.ts";
+import { balanceOf } from "./books/ledger.ts";
+import { bringUpToDate, sellsCredits } from "./books/plans.ts";
+import { billingFailure } from "./failures.ts";
+import type { Orders } from "./orders/orders.ts";
+
+/** What the books do by themselves, until the function that it answers is called. */
+export function keepBooks(backend: Backend, orders: Orders): () => void {
+  const { db, hooks, now, terms } = backend;
+  // nothing is being answered any more
+  endSilentHolds(backend, true);
+
+  hooks.on("runChanged", ({ run }) => {
+    if (!isActiveRun(run)) endRun(backend, run.run_id);
+  });
+  hooks.on("memberJoins", ({ organizationId, count }) =>
+    requireAllowance(backend, organizationId, "members", () => count),
+  );
+  hooks.on("organizationEnds", ({ organizationId }) => {
+    const isOpen = orders.openOrderOf(organizationId) || balanceOf(backend, organizationId, "cash") > 0;
+    if (isOpen) throw billingFailure("BILLING_NOT_SETTLED");
+  });
+
+  const ends = [
+    every(MINUTE, () => endSilentHolds(backend)),
+    ...(terms.payments ? [every(30 * SECOND, () => void orders.lookAround().catch(console.error))] : []),
+    // whoever doesn't look in hears of a renewal all the same
+    ...(sellsCredits(terms) ? [every(HOUR, renewDue)] : []),
+  ];
+  return () => {
+    for (const end of ends) end();
+  };
+
+  function renewDue() {
+    const due = db.all<{ organization_id: string }>`SELECT organization_id FROM memberships
+      WHERE ends_at BETWEEN ${now() - HOUR * 24 * 7} AND ${now()}
+      UNION SELECT organization_id FROM held_extensions
+      WHERE auto_renew = 1 AND ends_at BETWEEN ${now() - HOUR * 24 * 7} AND ${now()}`;
+    for (const { organization_id } of due) bringUpToDate(backend, organization_id);
+  }
+}

@@ -1,0 +1,160 @@
+import type { OrderType } from "#protocol/api/payment.ts";
+import { newId } from "#protocol/ids.ts";
+import type { Backend } from "../../core/backend.ts";
+import type { Terms } from "../../core/terms.ts";
+import { DAY } from "../../core/time.ts";
+import { fenOf, partsOf } from "../amounts.ts";
+import { addMonths } from "../calendar.ts";
+import { addLot, takeBackLots } from "../books/lots.ts";
+import {
+  beginOfPeriod,
+  beginPlan,
+  daysLeft,
+  type Extension,
+  type Membership,
+  membershipOf,
+  type Plan,
+} from "../books/plans.ts";
+
+/** What somebody buys, as it was offered to them. */
+export type Goods =
+  | { type: "membership"; plan: Plan; from?: PlanBefore }
+  | { type: "credits"; pack: Terms["credit_packages"][number] }
+  | { type: "billing_addon" | "storage_package"; extension: Extension }
+  | { type: "cash_wallet" };
+
+/** An upgrade holds for the period in which it was offered. */
+interface PlanBefore {
+  id: string;
+  periods: number;
+  plan: Plan;
+  /** More for the days that are left, in millionths. */
+  credits: number;
+}
+
+/** For the difference of the days that are left, rounded down. */
+export function upgradeOf(membership: Membership, plan: Plan, now: number, timeZone: string) {
+  const all = Math.round((membership.ends_at - beginOfPeriod(membership, timeZone)) / DAY);
+  const days = Math.min(all, daysLeft(membership, now));
+  const part = (more: number) => Math.max(0, Math.floor((more * days) / all));
+  const { id, periods, plan: before } = membership;
+  const credits = part(Number(plan.included_credits) - Number(before.included_credits)) * 1_000_000;
+  const goods: Goods = { type: "membership", plan, from: { id, periods, plan: before, credits } };
+  return { goods, days, amount: part(fenOf(plan.monthly_price) - fenOf(before.monthly_price)) };
+}
+
+/** The same thing ordered again has the same name. */
+export function nameOf(goods: Goods): string {
+  switch (goods.type) {
+    case "membership":
+      return `${goods.plan.id} ${goods.from?.id ?? ""} ${goods.from?.periods ?? ""}`;
+    case "credits":
+      return goods.pack.id;
+    case "cash_wallet":
+      return "";
+    default:
+      return goods.extension.id;
+  }
+}
+
+export function titleOf(goods: Goods): string {
+  switch (goods.type) {
+    case "membership":
+      return goods.plan.name;
+    case "credits":
+      return goods.pack.name;
+    case "cash_wallet":
+      return "";
+    default:
+      return goods.extension.name;
+  }
+}
+
+export const typeOf = ({ adds }: Extension): Extract<OrderType, "billing_addon" | "storage_package"> =>
+  Object.keys(adds).every((name) => name === "storage_bytes") ? "storage_package" : "billing_addon";
+
+interface Bought {
+  organizationId: string;
+  orderNo: string;
+  goods: Goods;
+}
+
+/**
+ * Gives an organisation what it has paid for, but for money, which the caller books. False when it no longer can be: the
+ * plan is another one by now, or the organisation has gone.
+ */
+export function grant(backend: Backend, { organizationId, orderNo, goods }: Bought): boolean {
+  const { db, now, terms } = backend;
+  if (!db.get`SELECT 1 FROM organizations WHERE id = ${organizationId}`) return false;
+  switch (goods.type) {
+    case "cash_wallet":
+      return true;
+
+    case "credits": {
+      const { name: description, credits } = goods.pack;
+      const amount = partsOf(credits);
+      addLot(backend, { type: "recharge", organizationId, amount, cause: orderNo, description, orderNo });
+      return true;
+    }
+
+    case "membership": {
+      const { plan, from } = goods;
+      const membership = membershipOf(backend, organizationId);
+      const isActive = membership && membership.ends_at > now();
+      if (!from) {
+        if (isActive) return false;
+        beginPlan(backend, organizationId, plan, orderNo);
+        return true;
+      }
+      const isAsBefore =
+        isActive &&
+        membership.id === from.id &&
+        membership.periods === from.periods &&
+        membership.plan.id === from.plan.id;
+      if (!isAsBefore) return false;
+      db.run`UPDATE memberships SET plan = ${JSON.stringify(plan)}, next_plan = NULL
+        WHERE organization_id = ${organizationId}`;
+      addLot(backend, {
+        type: "grant",
+        organizationId,
+        amount: from.credits,
+        cause: orderNo,
+        description: plan.name,
+        endsAt: membership.ends_at,
+        orderNo,
+      });
+      return true;
+    }
+
+    default: {
+      const { extension } = goods;
+      const ends = addMonths(now(), extension.months, terms.time_zone);
+      db.run`INSERT INTO held_extensions (id, organization_id, extension, begun_at, periods, ends_at, auto_renew,
+          order_no)
+        VALUES (${newId(now())}, ${organizationId}, ${JSON.stringify(extension)}, ${now()}, 1, ${ends}, 0,
+          ${orderNo})`;
+      return true;
+    }
+  }
+}
+
+/** Money went back, by its share of the order's amount. Plans and extensions end when it was all of it. */
+export function takeBack(
+  backend: Backend,
+  { organizationId, orderNo, goods }: Bought,
+  refund: { cause: string; share: number; isAll: boolean },
+): void {
+  const { db, now } = backend;
+  takeBackLots(backend, { orderNo, ...refund });
+  if (!refund.isAll) return;
+  if (goods.type === "membership") {
+    const { plan, from = { id: orderNo, periods: 1, plan: null } } = goods;
+    const membership = membershipOf(backend, organizationId);
+    const isRunning =
+      membership?.id === from.id && membership.periods === from.periods && membership.plan.id === plan.id;
+    if (isRunning && from.plan)
+      db.run`UPDATE memberships SET plan = ${JSON.stringify(from.plan)} WHERE organization_id = ${organizationId}`;
+    else if (isRunning) db.run`DELETE FROM memberships WHERE organization_id = ${organizationId}`;
+  }
+  db.run`UPDATE held_extensions SET ends_at = ${now()}, auto_renew = 0 WHERE order_no = ${orderNo}`;
+}
