@@ -57,7 +57,7 @@ export const DOCUMENT_IMPORT = {
   /** The file itself as body: makes a document of it at once. */
   FILE: post<ImportedDocument>`/kivdoc/import/files`,
   MARKDOWN: post<ImportedMarkdown, { organization_id: string; markdown: string }>`/kivdoc/import/markdown`,
-  /** The document that was made of this source before, if it still exists. */
+  /** The document that was made of this source before, if it still exists; one in the trash only without any other. */
   IMPORTED: get<DocumentAnswer | null, { organization_id: string; source_key: string }>`/kivdoc/imported`,
 } as const;
 

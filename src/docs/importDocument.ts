@@ -1,4 +1,5 @@
 import { DOCUMENT, DOCUMENT_IMPORT, type DocumentRecord } from "#protocol/api/document.ts";
+import { RESOURCE_TRASH } from "#protocol/api/resource.ts";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { takePicturesBeside } from "#protocol/docs/picturesBeside.ts";
 import { norvane } from "#src/bridge/host.ts";
@@ -67,8 +68,15 @@ export async function findImportedDocument({
 
 const isDocument = (text: object): text is DocumentNode => "type" in text;
 
-const copyOf = ({ id, title, created_at }: DocumentRecord): EditorCopy => ({
+const copyOf = ({ id, title, created_at, trashed_at, can_manage }: DocumentRecord): EditorCopy => ({
   id,
   title,
   madeAt: Date.parse(created_at),
+  ...(trashed_at && {
+    trashed: {
+      restore: can_manage
+        ? () => apiService.call(RESOURCE_TRASH.kivdoc.RESTORE(id), { method: "POST" })
+        : undefined,
+    },
+  }),
 });

@@ -9,6 +9,7 @@ import { openTab } from "#src/shell/openTab.ts";
 import { message, toast } from "#src/ui/toast.tsx";
 import { readStoredFile } from "./storedFiles.ts";
 import { resolveSpaceTabScopeKey } from "./tabScopes.ts";
+import { showTrashedDocumentNotice } from "./trashedDocumentNotice.ts";
 
 /** An editor that makes something of its own from files of other programs. */
 export interface FileEditor {
@@ -40,6 +41,8 @@ export interface EditorCopy {
   title: string;
   /** Milliseconds since 1970. */
   madeAt?: number;
+  /** It lies in the trash; nothing where this person can't bring it back. */
+  trashed?: { restore?: (() => Promise<unknown>) | undefined };
 }
 
 /** A file of this computer by its whole path, or a stored one. */
@@ -57,6 +60,10 @@ export const editorFor = (fileName: string, { withTexts = true } = {}): FileEdit
   editors.find(({ endings, texts = [] }) =>
     [...endings, ...(withTexts ? texts : [])].includes(endingOf(fileName)),
   );
+
+/** What such editors read, without a dot. */
+export const editableEndings = (): string[] =>
+  editors.flatMap(({ endings, texts = [] }) => [...endings, ...texts]);
 
 const busy = new Set<string>();
 
@@ -86,6 +93,15 @@ export async function openEditorCopy(
   try {
     if (!editor) throw new Error(i18n.t("chat:card.openFile.editorUnsupported", "此编辑器不支持这种文件"));
     const before = isNew ? null : await editor.findCopy?.(place);
+    if (before?.trashed) {
+      if (isSameAccount())
+        showTrashedDocumentNotice(
+          before,
+          () => openEditorCopy(file, { spaceId, tabScopeKey }),
+          isSameAccount,
+        );
+      return false;
+    }
     const copy = before ?? (await editor.importFile(await readFile(file, name, editor), place));
     if (!isSameAccount()) return false;
     openTab(scopeKey, { type: editor.type, id: copy.id, title: copy.title, meta: { spaceId } });

@@ -1,8 +1,9 @@
-import { Plus } from "lucide-react";
+import { CloudDownload, Plus } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
-import { MenuEntries } from "#src/ui/menuEntries.tsx";
+import { type MenuEntry, MenuEntries } from "#src/ui/menuEntries.tsx";
+import { openFeishuImport } from "./feishuImport.tsx";
 import { useCreateEntries } from "./library/newMenu.tsx";
 import type { LibraryPlace } from "./place.ts";
 
@@ -14,7 +15,16 @@ export function CloudDocsCreateMenu({ place }: { place: LibraryPlace }) {
     put: {},
     types: ["kivdoc", "kivdata"],
   });
-  if (entries.length === 0) return null;
+  const { organizationId } = place;
+  const all: MenuEntry[] = [
+    ...entries,
+    { heading: t("home.assetBrowser.externalResources", "外部资源") },
+    {
+      label: t("home.assetBrowser.feishu", "飞书"),
+      icon: <CloudDownload />,
+      onSelect: () => openFeishuImport({ organizationId, spaceId: null, collectionId: null }),
+    },
+  ];
   return (
     <Menu>
       <MenuTrigger>
@@ -23,7 +33,7 @@ export function CloudDocsCreateMenu({ place }: { place: LibraryPlace }) {
         </IconButton>
       </MenuTrigger>
       <MenuContent align="end">
-        <MenuEntries entries={entries} />
+        <MenuEntries entries={all} />
       </MenuContent>
     </Menu>
   );

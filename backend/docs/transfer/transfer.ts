@@ -209,7 +209,7 @@ export function transfer(backend: Backend) {
     const { userId } = sessions.signedIn(c.req);
     const { organization_id, source_key } = readQuery(c, requests.imported);
     const made = db.all<DocumentRow>`SELECT * FROM documents WHERE organization_id = ${organization_id}
-      AND import_source_key = ${source_key} AND trashed_at IS NULL ORDER BY created_at DESC`;
+      AND import_source_key = ${source_key} ORDER BY trashed_at IS NOT NULL, created_at DESC`;
     const own = made.find((document) => roleOn(backend, userId, placeOf(document)));
     return answer<typeof DOCUMENT_IMPORT.IMPORTED>(
       c,

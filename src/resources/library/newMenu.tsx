@@ -1,7 +1,8 @@
-import { FolderPlus, Plus, Upload } from "lucide-react";
-import { useRef } from "react";
+import { CloudDownload, FileInput, FolderPlus, FolderUp, Plus, Upload } from "lucide-react";
+import { type Ref, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { CONTEXT_ITEM, RESOURCE_TYPES, type UpdateItemRequest } from "#protocol/api/resource.ts";
+import { editableEndings } from "#src/opening/editorCopies.ts";
 import { apiService } from "#src/services/api.ts";
 import { contextRegistry, type QuickAction } from "#src/shell/contextRegistry.ts";
 import { openTab } from "#src/shell/openTab.ts";
@@ -10,6 +11,8 @@ import { Button } from "#src/ui/button.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { type MenuEntry, MenuEntries } from "#src/ui/menuEntries.tsx";
 import { useIsAppEnabled } from "../appSettings.ts";
+import { openFeishuImport } from "../feishuImport.tsx";
+import { importFiles, importFolder } from "../imports/importFiles.ts";
 import type { FolderTarget, LibraryPlace } from "../place.ts";
 import { tellLists } from "../serverChanges.ts";
 import { uploadFiles } from "./uploads.ts";
@@ -25,6 +28,8 @@ interface NewMenuProps {
 export function NewMenu({ place, target, onNewFolder }: NewMenuProps) {
   const { t } = useTranslation("context");
   const files = useRef<HTMLInputElement>(null);
+  const folder = useRef<HTMLInputElement>(null);
+  const imported = useRef<HTMLInputElement>(null);
   const { entries, isCreating } = useCreateEntries(place, {
     spaceId: target.spaceId,
     put: { collection_id: target.collectionId },
@@ -39,18 +44,33 @@ export function NewMenu({ place, target, onNewFolder }: NewMenuProps) {
       icon: <Upload />,
       onSelect: () => files.current?.click(),
     },
+    {
+      label: t("library.uploadFolder", "上传文件夹…"),
+      icon: <FolderUp />,
+      onSelect: () => folder.current?.click(),
+    },
+    "separator",
+    {
+      label: t("library.importFiles", "导入为文档或表格…"),
+      icon: <FileInput />,
+      onSelect: () => imported.current?.click(),
+    },
+    {
+      label: t("library.importFromFeishu", "从飞书导入…"),
+      icon: <CloudDownload />,
+      onSelect: () => openFeishuImport(target),
+    },
   ];
   return (
     <>
-      <input
-        ref={files}
-        type="file"
-        multiple
-        hidden
-        onChange={({ currentTarget }) => {
-          uploadFiles([...(currentTarget.files ?? [])], target);
-          currentTarget.value = "";
-        }}
+      <FileChoice inputRef={files} onChoose={(chosen) => void uploadFiles(chosen, target)} />
+      <FileChoice inputRef={folder} isFolder onChoose={(chosen) => void importFolder(chosen, target)} />
+      <FileChoice
+        inputRef={imported}
+        accept={editableEndings()
+          .map((ending) => `.${ending}`)
+          .join(",")}
+        onChoose={(chosen) => importFiles(chosen, target, place.tabScopeKey)}
       />
       <Menu>
         <MenuTrigger>
@@ -65,6 +85,28 @@ export function NewMenu({ place, target, onNewFolder }: NewMenuProps) {
     </>
   );
 }
+
+interface FileChoiceProps {
+  inputRef: Ref<HTMLInputElement>;
+  isFolder?: boolean;
+  accept?: string;
+  onChoose: (files: File[]) => void;
+}
+
+const FileChoice = ({ inputRef, isFolder = false, accept, onChoose }: FileChoiceProps) => (
+  <input
+    ref={inputRef}
+    type="file"
+    multiple
+    hidden
+    accept={accept}
+    webkitdirectory={isFolder ? "" : undefined}
+    onChange={({ currentTarget }) => {
+      onChoose([...(currentTarget.files ?? [])]);
+      currentTarget.value = "";
+    }}
+  />
+);
 
 interface CreationPlace {
   spaceId: string | null;

@@ -28,6 +28,14 @@ interface Upload {
   id: string;
   file: File;
   target: FolderTarget;
+  /** Hears how the first try has ended. */
+  tell(isDone: boolean): void;
+}
+
+interface UploadEnd {
+  /** In the queue. */
+  id: string;
+  isDone: boolean;
 }
 
 let waiting: Upload[] = [];
@@ -40,9 +48,12 @@ registerResetAction("library-uploads", "reset", () => {
 
 const queue = () => useUploadQueueStore.getState();
 
-export function uploadFiles(files: readonly File[], target: FolderTarget): void {
-  for (const file of files) {
-    const upload = { id: newId(), file, target };
+/** Answers once each of them has arrived or failed. */
+export function uploadFiles(files: readonly File[], target: FolderTarget): Promise<UploadEnd[]> {
+  const ends = files.map((file) => {
+    const id = newId();
+    const { promise, resolve } = Promise.withResolvers<UploadEnd>();
+    const upload: Upload = { id, file, target, tell: (isDone) => resolve({ id, isDone }) };
     queue().addTask({ id: upload.id, fileName: file.name, fileSize: file.size });
     queue().registerRetryCallback(upload.id, () => {
       offerCancel(upload);
@@ -51,14 +62,17 @@ export function uploadFiles(files: readonly File[], target: FolderTarget): void 
     });
     offerCancel(upload);
     waiting.push(upload);
-  }
+    return promise;
+  });
   startNext();
+  return Promise.all(ends);
 }
 
-function offerCancel({ id }: Upload): void {
+function offerCancel({ id, tell }: Upload): void {
   queue().registerCancelCallback(id, () => {
     waiting = waiting.filter((other) => other.id !== id);
     running.get(id)?.abort();
+    tell(false);
   });
 }
 
@@ -66,7 +80,7 @@ function startNext(): void {
   while (running.size < AT_ONCE && waiting.length > 0) void run(waiting.shift()!);
 }
 
-async function run({ id, file, target }: Upload): Promise<void> {
+async function run({ id, file, target, tell }: Upload): Promise<void> {
   const controller = new AbortController();
   running.set(id, controller);
   queue().updateTask(id, { status: "uploading" });
@@ -85,10 +99,12 @@ async function run({ id, file, target }: Upload): Promise<void> {
       { body },
     );
     queue().updateTask(id, { status: "completed", progress: 1 });
+    tell(true);
     tellLists();
   } catch (error) {
     if (error instanceof UploadCancelledError) queue().updateTask(id, { status: "cancelled" });
     else fail(id, error);
+    tell(false);
   }
   running.delete(id);
   startNext();
@@ -99,8 +115,10 @@ function fail(id: string, error: unknown): void {
   log.warn("a file was not uploaded:", error);
   const reason = failureText(error, i18n.t("context:library.uploadFailed", "上传失败"));
   const isFull = error instanceof StorageQuotaExceededError || error instanceof BillingBlockedError;
-  const failed = [id, ...(isFull ? waiting.splice(0).map((upload) => upload.id) : [])];
-  for (const each of failed) queue().updateTask(each, { status: "failed", error: reason });
+  const others = isFull ? waiting.splice(0) : [];
+  for (const each of [id, ...others.map((upload) => upload.id)])
+    queue().updateTask(each, { status: "failed", error: reason });
+  for (const other of others) other.tell(false);
 }
 
 /** Also whole folders, which become folders there. */
@@ -110,7 +128,7 @@ export async function uploadDropped(transfer: DataTransfer, target: FolderTarget
   const entries = items.map((item) => item.webkitGetAsEntry());
   // what doesn't lie on a disk, such as a picture of a web page, has no entry
   const files = items.flatMap((item, index) => (entries[index] ? [] : (item.getAsFile() ?? [])));
-  uploadFiles(files, target);
+  void uploadFiles(files, target);
   try {
     await uploadEntries(
       entries.filter((entry) => entry !== null),
@@ -125,7 +143,7 @@ export async function uploadDropped(transfer: DataTransfer, target: FolderTarget
 
 async function uploadEntries(entries: readonly FileSystemEntry[], target: FolderTarget): Promise<void> {
   const files = entries.filter((entry) => entry.isFile) as FileSystemFileEntry[];
-  uploadFiles(await Promise.all(files.map(fileOfEntry)), target);
+  void uploadFiles(await Promise.all(files.map(fileOfEntry)), target);
   for (const folder of entries.filter((entry) => entry.isDirectory)) {
     const { organizationId, spaceId, collectionId } = target;
     const place = spaceId ? { space_id: spaceId } : { organization_id: organizationId };
