@@ -1,4 +1,4 @@
-import { ChevronRight, FileText, Folder, Library as Wiki, Table2 } from "lucide-react";
+import { ChevronRight, File, FileText, Folder, Library as Wiki, Table2 } from "lucide-react";
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { FeishuTable } from "#protocol/api/feishu.ts";
@@ -177,7 +177,7 @@ function Row({ depth, children }: { depth: number; children: ReactNode }) {
   );
 }
 
-function NodeIcon({ import_kind, node_kind }: BrowsePlace) {
+function NodeIcon({ id, import_kind, node_kind }: BrowsePlace) {
   const Icon =
     import_kind === "bitable"
       ? Table2
@@ -185,6 +185,8 @@ function NodeIcon({ import_kind, node_kind }: BrowsePlace) {
         ? FileText
         : node_kind === "wiki_space"
           ? Wiki
-          : Folder;
+          : node_kind === "folder" || id === DRIVE_ROOT
+            ? Folder
+            : File;
   return <Icon size={16} aria-hidden className="shrink-0 text-muted" />;
 }
