@@ -9,7 +9,7 @@ import type { Backend } from "../core/backend.ts";
 import { isOnLine } from "../devices/line.ts";
 import { profilesIn } from "../organizations/profiles.ts";
 import { previewOf } from "./preview.ts";
-import { type ConversationRow, keyOf, type MemberRow, type MessageRow, seqOf } from "./schema.ts";
+import { type ConversationRow, keyOf, type MemberRow, type MessageRow, seqOf, STATE } from "./schema.ts";
 import { roleOf, type Seat } from "./seats.ts";
 
 /** What the storage calls the owner of a group's picture. */
@@ -31,7 +31,7 @@ export function conversationRecords(
   seen: readonly Seen[],
 ): ConversationRecord[] {
   const shown = shownMessages(db, seen);
-  const direct = seen.filter(({ conversation }) => conversation.type === CONVERSATION_TYPE.DIRECT);
+  const direct = seen.filter(({ conversation }) => isDirect(conversation));
   const peers = direct.length > 0 ? peersOf(db, userId, direct) : new Map<number, PeerRow>();
   const labels = labelsOf(db, userId, seen);
   const roles = new Map<string, string | null>();
@@ -64,7 +64,7 @@ export function conversationRecords(
       dm_peer_user_id: peer?.member_id ?? null,
       dm_peer_organization_id: peer?.organization_id ?? null,
       dm_peer_membership_status: peer ? (peer.is_there ? "active" : "removed") : null,
-      can_send: conversation.type === CONVERSATION_TYPE.GROUP || Boolean(peer?.is_there),
+      can_send: isDirect(conversation) ? Boolean(peer?.is_there) : conversation.state === STATE.OPEN,
       pinned: Boolean(member.is_pinned),
       is_muted: Boolean(member.is_muted),
       labels: labels.get(no) ?? [],
@@ -77,6 +77,8 @@ export function conversationRecords(
     };
   });
 }
+
+const isDirect = ({ type }: ConversationRow) => type === CONVERSATION_TYPE.DIRECT;
 
 /** What lists show of the last message. */
 export const shownFacts = (last: MessageRow | undefined) =>

@@ -3,7 +3,7 @@ import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { profilesIn } from "../organizations/profiles.ts";
 import { addMessage, changeMessage } from "./messageLog.ts";
-import { keepWithSpace, openDirect } from "./people.ts";
+import { openDirect } from "./groups.ts";
 import { type MessageRow, seqOf, SPAN } from "./schema.ts";
 
 /** What areas below do in conversations. */
@@ -11,9 +11,6 @@ export function offerConversations(backend: Backend) {
   const { db, conversations } = backend;
 
   Object.assign(conversations, {
-    openForSpace: (space) => keepWithSpace(backend, space, { create: true })!,
-    followSpace: (space) => void keepWithSpace(backend, space, { create: false }),
-
     sendCard: ({ userId, toUserId, organizationId }, { ref, card, content = "" }) =>
       db.transaction(() => {
         const me = { userId, organizationId };

@@ -10,7 +10,7 @@ import { failure } from "../core/failure.ts";
 import { profilesIn } from "../organizations/profiles.ts";
 import { conversationRecords, seenBy } from "./conversationRecords.ts";
 import { messageRecords } from "./messageRecords.ts";
-import { keyOf, type MemberRow, type MessageRow, seqOf, SPAN } from "./schema.ts";
+import { keyOf, type MemberRow, type MessageRow, seqOf, SPAN, STATE } from "./schema.ts";
 import { noteReceipt } from "./receipts.ts";
 import type { Seat } from "./seats.ts";
 import { requireReadable } from "./sending.ts";
@@ -35,7 +35,8 @@ export function listConversations(
   const { db } = backend;
   const { total } = db.get<{ total: number }>`SELECT coalesce(sum(max(0, counted - read_counted)), 0) AS total
     FROM conversation_members AS mine JOIN conversations USING (no)
-    WHERE mine.organization_id = ${organizationId} AND member_id = ${userId} AND is_muted = 0`!;
+    WHERE mine.organization_id = ${organizationId} AND member_id = ${userId} AND is_muted = 0
+      AND state <> ${STATE.AWAY}`!;
   const pinned = before || limit === 0 ? [] : find({ isPinned: 1, most: -1 });
   let others = limit === 0 ? [] : find({ isPinned: 0, most: limit + 1 });
   // the next page begins below a time, so those of one moment stay together
@@ -55,6 +56,7 @@ export function listConversations(
     return db.all<{ no: number; last_message_at: string }>`SELECT no, last_message_at
       FROM conversation_members AS mine JOIN conversations USING (no)
       WHERE mine.organization_id = ${organizationId} AND member_id = ${userId} AND is_pinned = ${isPinned}
+        AND state <> ${STATE.AWAY}
         AND (type = 2 OR last_seq > 0 OR created_by = ${userId})
         AND (${before ?? null} IS NULL OR last_message_at < ${before ?? null})
       ORDER BY last_message_at DESC, no DESC LIMIT ${most}`;

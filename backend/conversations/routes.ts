@@ -7,23 +7,17 @@ import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { DAY, isoTime } from "../core/time.ts";
 import { requireRole } from "../organizations/rights.ts";
+import { requireProject } from "../projects/rights.ts";
 import { conversationRecords, memberRecords, PICTURE_CONTEXT, seenBy } from "./conversationRecords.ts";
 import { offerConversations } from "./desk.ts";
 import { serveLabels, setLabels } from "./labels.ts";
 import { messageRecords } from "./messageRecords.ts";
 import { addNote } from "./messageLog.ts";
-import {
-  addMembers,
-  createGroup,
-  leaveOrganization,
-  noteOf,
-  openDirect,
-  type Person,
-  removeFromGroup,
-  rename,
-  requireOwnWorkspace,
-  tellUpdate,
-} from "./people.ts";
+import { addMembers, createGroup, leaveOrganization, openDirect, removeFromGroup, rename } from "./groups.ts";
+import { noteOf } from "./notes.ts";
+import { type Person, requireOwnWorkspace } from "./people.ts";
+import { keepWithProject, openForProject } from "./projects.ts";
+import { tellUpdate } from "./changes.ts";
 import { listConversations, markRead, readMessages, readPins, readReceipts, readThread } from "./reading.ts";
 import { removeRemains } from "./remains.ts";
 import { CONVERSATION_MIGRATIONS, type MessageRow, seqOf, SPAN } from "./schema.ts";
@@ -128,6 +122,8 @@ export const conversations: BackendPart = (backend) => {
   serveLabels(backend);
   guard();
   hooks.on("memberGone", (gone) => leaveOrganization(backend, gone));
+  hooks.on("projectRoleChanged", ({ projectId, userId }) => keepWithProject(backend, projectId, [userId]));
+  hooks.on("projectRenamed", ({ projectId }) => keepWithProject(backend, projectId));
   hooks.on("spaceGone", ({ spaceId }) => void db.run`DELETE FROM conversations WHERE space_id = ${spaceId}`);
   backend.search.add("im", { type: "im", find: search.find });
 
@@ -161,6 +157,12 @@ export const conversations: BackendPart = (backend) => {
     const [other] = peopleOf(organizationId, [otherId]);
     const conversation_id = openDirect(backend, { userId, organizationId }, other!);
     return answer<typeof IM.DIRECT>(c, { conversation_id });
+  });
+
+  api.post(route(IM.OF_PROJECT, "id"), (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const { project } = requireProject(backend, userId, pathId(c, "id"));
+    return answer<typeof IM.OF_PROJECT>(c, { conversation_id: openForProject(backend, project) });
   });
 
   api.get(route(IM.CONVERSATION, "id"), (c) => answer<typeof IM.CONVERSATION>(c, withMembers(seatIn(c))));

@@ -98,6 +98,7 @@ export const CONVERSATION_MIGRATIONS = [
   CREATE TABLE gone_conversations (no INTEGER PRIMARY KEY, id TEXT NOT NULL) STRICT;
   CREATE TRIGGER conversation_gone AFTER DELETE ON conversations
     BEGIN INSERT INTO gone_conversations VALUES (OLD.no, OLD.id); END;`,
+  "ALTER TABLE conversations ADD COLUMN state INTEGER NOT NULL DEFAULT 0",
 ];
 
 export interface ConversationRow {
@@ -124,7 +125,12 @@ export interface ConversationRow {
   shown_seq: number;
   last_message_at: string;
   created_at: string;
+  /** One of `STATE`, with its project. */
+  state: number;
 }
+
+/** What is closed is still read; what is away lies in the trash. */
+export const STATE = { OPEN: 0, CLOSED: 1, AWAY: 2 } as const;
 
 export interface MemberRow {
   no: number;

@@ -7,7 +7,7 @@ import { profilesIn } from "../organizations/profiles.ts";
 import { conversationRecords, seenBy } from "./conversationRecords.ts";
 import { messageRecords } from "./messageRecords.ts";
 import { nameOf } from "./preview.ts";
-import { type MemberRow, type MessageRow, seqOf } from "./schema.ts";
+import { type MemberRow, type MessageRow, seqOf, STATE } from "./schema.ts";
 import type { Seat } from "./seats.ts";
 import type { PlaceHits, Places, Progress, WithinQuery, WordsQuery } from "./words.ts";
 
@@ -124,7 +124,7 @@ export function createMessageSearch(backend: Backend) {
   async function countHits({ userId, organizationId }: Who, terms: string[]): Promise<PlaceHits[]> {
     const members = db.all<MemberRow & { last_message_at: string }>`SELECT mine.*, last_message_at
       FROM conversation_members AS mine JOIN conversations USING (no)
-      WHERE mine.organization_id = ${organizationId} AND member_id = ${userId}`;
+      WHERE mine.organization_id = ${organizationId} AND member_id = ${userId} AND state <> ${STATE.AWAY}`;
     const places: Places = members.map((member) => [member.no, floorOf(member)] as const);
     const hits = await ask<PlaceHits[]>("find", { terms, places } satisfies WordsQuery);
     const activity = new Map(members.map(({ no, last_message_at }) => [no, last_message_at]));
@@ -198,11 +198,11 @@ function resultOf(row: MessageRow, conversationId: string, title: string, q: str
     creator_avatar: null,
     space_id: null,
     space_name: null,
-    session_id: null,
-    session_title: null,
+    session_id: conversationId,
+    session_title: title,
     resource_id: null,
     created_at: row.created_at,
     role: null,
-    metadata: { conversation_id: conversationId, message_id: seqOf(row.key) },
+    metadata: { message_id: seqOf(row.key) },
   };
 }

@@ -1,8 +1,9 @@
 import { CONVERSATION_TYPE, MEMBER_ROLE } from "#protocol/api/im.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
+import { projectFailure } from "../projects/failures.ts";
 import { conversationFailure } from "./failures.ts";
-import type { ConversationRow, MemberRow } from "./schema.ts";
+import { type ConversationRow, type MemberRow, STATE } from "./schema.ts";
 
 /** Somebody's place in a conversation. */
 export interface Seat {
@@ -27,10 +28,11 @@ export function seatOf(
   const conversation = db.get<ConversationRow>`SELECT * FROM conversations WHERE id = ${conversationId}`;
   const member =
     conversation &&
+    conversation.state !== STATE.AWAY &&
     db.get<MemberRow>`SELECT * FROM conversation_members
       WHERE no = ${conversation.no} AND member_id = ${userId} AND is_agent = 0`;
-  const role = member && sessions.roleIn(member.organization_id, userId);
-  if (!role) return undefined;
+  const role = member ? sessions.roleIn(member.organization_id, userId) : null;
+  if (!member || !role) return undefined;
   return {
     userId,
     conversation,
@@ -58,6 +60,11 @@ export function roleOf({ is_maker }: Pick<MemberRow, "is_maker">, organizationRo
     : MEMBER_ROLE.MEMBER;
 }
 
+/** In the conversation of an archived project nothing changes. */
+export function requireOpen({ conversation }: Seat) {
+  if (conversation.state === STATE.CLOSED) throw projectFailure("PROJECT_ARCHIVED");
+}
+
 export function requireManager({ role }: Seat) {
   if (role < MEMBER_ROLE.ADMIN) throw failure("PERMISSION_DENIED");
 }
@@ -69,7 +76,9 @@ export function peerOf({ db }: Pick<Backend, "db">, no: number, userId: string) 
     FROM conversation_members AS peer WHERE no = ${no} AND member_id <> ${userId} AND is_agent = 0`;
 }
 
-export function requireMayWrite(backend: Pick<Backend, "db">, { conversation, userId }: Seat) {
+export function requireMayWrite(backend: Pick<Backend, "db">, seat: Seat) {
+  const { conversation, userId } = seat;
+  requireOpen(seat);
   if (conversation.type === CONVERSATION_TYPE.DIRECT && !peerOf(backend, conversation.no, userId)?.is_there)
     throw conversationFailure("READ_ONLY");
 }

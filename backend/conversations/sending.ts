@@ -14,12 +14,12 @@ import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { HOUR, isoTime } from "../core/time.ts";
 import { profilesIn } from "../organizations/profiles.ts";
+import { tellUpdate } from "./changes.ts";
 import { conversationFailure } from "./failures.ts";
 import { shownFacts } from "./conversationRecords.ts";
 import { addMessage, changeMessage, findMessage } from "./messageLog.ts";
-import { tellUpdate } from "./people.ts";
 import { type ConversationRow, keyOf, type MessageRow, seqOf, SPAN } from "./schema.ts";
-import { requireMayWrite, requireSeat, type Seat } from "./seats.ts";
+import { requireMayWrite, requireOpen, requireSeat, type Seat } from "./seats.ts";
 
 /** What the storage calls the owner of a message's file: each has its own, by its `ref`. */
 export const FILE_CONTEXT = "im";
@@ -137,6 +137,7 @@ export function pinMessage(backend: Backend, seat: Seat, seq: number, isPinned: 
   const { db } = backend;
   const { no } = seat.conversation;
   const row = requireReadable(backend, seat, seq);
+  requireOpen(seat);
   if (Boolean(row.pinned_at) === isPinned) return row;
   if (row.recalled_at) throw failure("NOT_FOUND");
   if (isPinned) {
@@ -166,6 +167,7 @@ export function react(
   const { db } = backend;
   const { userId } = seat;
   const row = requireReadable(backend, seat, seq);
+  requireOpen(seat);
   if (isAdded) {
     if (!/^\p{RGI_Emoji}$/v.test(emoji)) throw failure("VALIDATION_ERROR");
     if (row.recalled_at || row.type === MESSAGE_TYPE.SYSTEM) throw failure("NOT_FOUND");

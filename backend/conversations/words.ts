@@ -56,15 +56,15 @@ const jobs: ReaderJobs = ({ database, folder }) => {
     WHERE key < ? ORDER BY key DESC LIMIT ${AT_ONCE}`);
 
   return {
-    /** One step towards what the tables hold; asked again as long as it is behind. */
+    /** Takes in what was written, and of older messages some, as long as a new index lacks them. */
     follow() {
       const state = stateOf(words, messages);
       words.exec("BEGIN");
       try {
-        const progress =
-          state.next === null ? takeChanges(state.change) : takeEarlier(state.next, state.change);
+        const changes = takeChanges(state.change);
+        const lacksOlder = state.next !== null && takeEarlier(state.next);
         words.exec("COMMIT");
-        return encode(progress);
+        return encode({ done: changes.done, isBehind: changes.isBehind || lacksOlder } satisfies Progress);
       } catch (error) {
         words.exec("ROLLBACK");
         throw error;
@@ -89,12 +89,13 @@ const jobs: ReaderJobs = ({ database, folder }) => {
     return { done: last, isBehind: rows.length === AT_ONCE };
   }
 
-  /** A new index begins with the newest, which people look for first. */
-  function takeEarlier(next: number, done: number): Progress {
+  /** The newest first, which people look for most. Answers whether there are more. */
+  function takeEarlier(next: number): boolean {
     const rows = earlier.all(next) as unknown as WordsRow[];
     for (const row of rows) write(row);
-    words.prepare("UPDATE state SET next = ?").run(rows.at(-1)?.key ?? null);
-    return { done, isBehind: true };
+    const isMore = rows.length === AT_ONCE;
+    words.prepare("UPDATE state SET next = ?").run(isMore ? rows.at(-1)!.key : null);
+    return isMore;
   }
 
   function write({ key, type, content, metadata }: WordsRow) {

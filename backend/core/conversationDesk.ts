@@ -1,13 +1,5 @@
 import type { MessageCard } from "#protocol/api/im.ts";
 
-/** A project, and all who are in it. */
-export interface SpacePeople {
-  spaceId: string;
-  organizationId: string;
-  name: string;
-  userIds: readonly string[];
-}
-
 export interface SentCard {
   /** Unique: sent again with the same one, it answers the card that stands. `newId()` makes one. */
   ref: string;
@@ -19,11 +11,6 @@ export interface SentCard {
 /** For areas below the conversations: what they do in them. All join the transaction of their caller. */
 export function createConversationDesk() {
   return {
-    /** The project's own conversation, made at its first opening; its people are always the project's. */
-    openForSpace: (_space: SpacePeople): string => notYet(),
-    /** The project has another name or other people. Does nothing before its first opening. */
-    followSpace: (_space: SpacePeople): void => notYet(),
-
     /**
      * Puts a card into the direct conversation of two people of an organisation, as a message of the first one. Only so
      * do cards of shares and handed-over tasks come into being.

@@ -27,6 +27,7 @@ export interface Hooks {
   spaceGone: { spaceId: string };
   /** Somebody has joined a project or left it, or has another role there. */
   projectRoleChanged: { projectId: string; userId: string };
+  projectRenamed: { projectId: string };
   /** An agent of an organisation does nothing by itself from now on; it can come back. */
   agentResting: { agentId: string };
   /** An agent is deleted for good. It still stands while this runs. */

@@ -101,6 +101,7 @@ export const projects: BackendPart = (backend) => {
         ...(isRenamed && { metadata: { old_name: project.name, new_name: next.name } }),
       });
       announceProject(backend, project, "updated");
+      if (isRenamed) hooks.run("projectRenamed", { projectId: project.id });
     });
     return answer<typeof PROJECT.UPDATE>(c, detailOf(backend, userId, project.id));
   });

@@ -8,6 +8,8 @@ export const IM = {
   CREATE: post<{ conversation_id: string }, CreateGroupRequest>`/im/conversations`,
   /** The same one for ever. */
   DIRECT: post<{ conversation_id: string }, OpenDirectRequest>`/im/direct`,
+  /** A project's own, made when it is opened first; its members are the project's. */
+  OF_PROJECT: (projectId: string) => post<{ conversation_id: string }>`/im/projects/${projectId}`,
   /** With all its members. */
   CONVERSATION: (conversationId: string) => get<ConversationWithMembers>`/im/conversations/${conversationId}`,
   UPDATE: (conversationId: string) =>

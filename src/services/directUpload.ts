@@ -228,12 +228,12 @@ export interface IMAttachment {
   cdn_url: string;
 }
 
-/** The upload of a file that is sent in a conversation. */
+/** The upload of a file that is sent in a conversation; whoever is in it can read it once the message is there. */
 export async function uploadIMAttachment(
   file: File,
+  conversationId: string,
   onProgress?: (progress: number) => void,
   signal?: AbortSignal,
-  contextId = `im_upload_${Date.now()}`,
 ): Promise<IMAttachment> {
   const verdict = validateUploadFile(file, uploadKindOf(file.type));
   if (!verdict.valid) throw new Error(verdict.reason || "File validation failed");
@@ -241,9 +241,8 @@ export async function uploadIMAttachment(
     directUpload(file, file.name, {
       folder: "im/attachments",
       module: "kivchat",
-      contextType: "im_message",
-      contextId,
-      isPublic: true,
+      contextType: "im",
+      contextId: conversationId,
       onProgress,
       signal,
     }),

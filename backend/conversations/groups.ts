@@ -1,0 +1,226 @@
+import { type AgentToBring, CONVERSATION_TYPE, MEMBER_ROLE } from "#protocol/api/im.ts";
+import { newId } from "#protocol/ids.ts";
+import type { Backend } from "../core/backend.ts";
+import { failure } from "../core/failure.ts";
+import { inSlices } from "../core/slices.ts";
+import { isoTime } from "../core/time.ts";
+import { tellGone, tellMembership, tellNew, tellPeer, tellUpdate } from "./changes.ts";
+import { addNote } from "./messageLog.ts";
+import { namesOf, noteOf } from "./notes.ts";
+import {
+  countMembers,
+  findConversation,
+  insertAgents,
+  insertPeople,
+  membersOf,
+  type Person,
+  rankOf,
+  settleAfterLeaving,
+  takeOut,
+} from "./people.ts";
+import type { ConversationRow } from "./schema.ts";
+import type { Seat } from "./seats.ts";
+
+/** The one conversation of these two, for ever. Those of different organisations talk in none. */
+export function openDirect(backend: Backend, me: Person, other: Person): string {
+  const { db } = backend;
+  const people = [me, other];
+  const key = people
+    .map(({ userId, organizationId }) => `${userId}@${organizationId}`)
+    .toSorted()
+    .join(" ");
+  const known = db.get<{
+    no: number;
+    id: string;
+  }>`SELECT no, id FROM conversations WHERE direct_key = ${key}`;
+  if (known) {
+    // one of them may have been away, and their windows still say so
+    for (const { userId } of people) tellPeer(backend, known.no, userId);
+    return known.id;
+  }
+  return db.transaction(() => {
+    const { no, id } = insertConversation(backend, {
+      type: CONVERSATION_TYPE.DIRECT,
+      organizationId: me.organizationId === other.organizationId ? me.organizationId : null,
+      createdBy: me.userId,
+      directKey: key,
+    });
+    insertPeople(backend, no, people, { seesAll: true });
+    countMembers(db, no);
+    // the other one learns of it by the first message
+    tellNew(backend, no, [me.userId]);
+    return id;
+  });
+}
+
+export interface NewGroup {
+  maker: Person;
+  name: string;
+  people: readonly Person[];
+  agents?: readonly AgentToBring[];
+  requestId: string;
+}
+
+/** The same request again answers the same group. */
+export function createGroup(
+  backend: Backend,
+  { maker, name, people, agents = [], requestId }: NewGroup,
+): string {
+  const { db } = backend;
+  const requestKey = `${maker.userId}/${requestId}`;
+  const known = db.get<{ id: string }>`SELECT id FROM conversations WHERE request_key = ${requestKey}`;
+  if (known) return known.id;
+  const others = [...new Map(people.map((person) => [person.userId, person])).values()].filter(
+    ({ userId }) => userId !== maker.userId,
+  );
+  const isInside = others.every(({ organizationId }) => organizationId === maker.organizationId);
+  return db.transaction(() => {
+    const { no, id } = insertConversation(backend, {
+      type: CONVERSATION_TYPE.GROUP,
+      organizationId: isInside ? maker.organizationId : null,
+      createdBy: maker.userId,
+      name,
+      requestKey,
+    });
+    insertPeople(backend, no, [maker, ...others], { seesAll: true });
+    db.run`UPDATE conversation_members SET is_maker = 1 WHERE no = ${no} AND member_id = ${maker.userId}`;
+    insertAgents(backend, findConversation(db, no)!, maker, agents);
+    countMembers(db, no);
+    addNote(backend, no, noteOf(backend, "created", maker));
+    tellNew(
+      backend,
+      no,
+      [maker, ...others].map(({ userId }) => userId),
+    );
+    return id;
+  });
+}
+
+/** Answers who came, and who was there already. */
+export function addMembers(
+  backend: Backend,
+  { conversation, member, userId }: Seat,
+  people: readonly Person[],
+  agents: readonly AgentToBring[],
+): { added: string[]; skipped: string[] } {
+  const { db } = backend;
+  const { no } = conversation;
+  if (conversation.type !== CONVERSATION_TYPE.GROUP || (conversation.space_id && people.length > 0))
+    throw failure("PERMISSION_DENIED");
+  const me = { userId, organizationId: member.organization_id };
+  return db.transaction(() => {
+    const there = new Set(membersOf(db, no).map(({ member_id }) => member_id));
+    const skipped = people.filter((person) => there.has(person.userId)).map((person) => person.userId);
+    const newcomers = people.filter((person) => !there.has(person.userId));
+    insertPeople(backend, no, newcomers, { seesAll: false });
+    insertAgents(backend, conversation, me, agents);
+    countMembers(db, no);
+    const added = [...newcomers.map((person) => person.userId), ...agents.map(({ agent_id }) => agent_id)];
+    if (added.length === 0) return { added, skipped };
+    addNote(backend, no, noteOf(backend, "joined", me, namesOf(backend, no, added)));
+    tellNew(
+      backend,
+      no,
+      newcomers.map((person) => person.userId),
+    );
+    tellMembership(backend, no, "im.member.joined", added);
+    return { added, skipped };
+  });
+}
+
+/** Oneself, or somebody below; an agent goes by whoever brought it, too. */
+export function removeFromGroup(backend: Backend, seat: Seat, memberId: string) {
+  const { db } = backend;
+  const { conversation, userId, role } = seat;
+  const { no } = conversation;
+  const gone = membersOf(db, no).find(({ member_id }) => member_id === memberId);
+  if (!gone) throw failure("NOT_FOUND");
+  const isSelf = memberId === userId;
+  const isOwnAgent = gone.brought_by === userId;
+  const isProjects = conversation.space_id !== null && !gone.is_agent;
+  if (conversation.type !== CONVERSATION_TYPE.GROUP || isProjects) throw failure("PERMISSION_DENIED");
+  if (!isSelf && !isOwnAgent && role < MEMBER_ROLE.ADMIN) throw failure("PERMISSION_DENIED");
+  if (!isSelf && !gone.is_agent && rankOf(backend, conversation, gone) >= role)
+    throw failure("PERMISSION_DENIED");
+
+  db.transaction(() => {
+    const me = { userId, organizationId: seat.member.organization_id };
+    const names = namesOf(backend, no, [memberId]);
+    const left = takeOut(db, no, memberId);
+    if (settleAfterLeaving(backend, no)) {
+      addNote(backend, no, isSelf ? noteOf(backend, "left", me) : noteOf(backend, "removed", me, names));
+      tellMembership(backend, no, "im.member.left", left, gone.is_agent ? [] : [memberId]);
+    } else tellGone(backend, conversation, [memberId]);
+  });
+}
+
+/**
+ * Somebody belongs to an organisation no longer: its groups are closed to them at that moment. What the others are told
+ * of it may take a while. Their direct conversations stay, for the other person, and for the day they come back.
+ */
+export function leaveOrganization(backend: Backend, { userId, organizationId }: Person) {
+  const { db } = backend;
+  const seats = db.all<ConversationRow>`SELECT conversations.* FROM conversation_members
+    JOIN conversations USING (no)
+    WHERE conversation_members.organization_id = ${organizationId} AND member_id = ${userId}`;
+  const left = new Map<number, string[]>();
+  for (const { no, type } of seats) {
+    if (type !== CONVERSATION_TYPE.GROUP) continue;
+    const gone = takeOut(db, no, userId);
+    if (settleAfterLeaving(backend, no)) left.set(no, gone);
+  }
+  db.afterCommit(() =>
+    inSlices(tellAll()).catch((error: unknown) =>
+      console.error("[backend] people could not be told who left their conversations:", error),
+    ),
+  );
+
+  function* tellAll() {
+    for (const { no, type } of seats) {
+      if (type === CONVERSATION_TYPE.DIRECT) tellOther(no);
+      else if (left.has(no) && findConversation(db, no)) tellGroup(no, left.get(no)!);
+      yield;
+    }
+  }
+
+  function tellGroup(no: number, gone: readonly string[]) {
+    db.transaction(() => {
+      addNote(backend, no, noteOf(backend, "left", { userId, organizationId }));
+      tellMembership(backend, no, "im.member.left", gone);
+    });
+  }
+
+  /** They go on reading, but write to nobody. */
+  function tellOther(no: number) {
+    const other = membersOf(db, no).find(({ member_id }) => member_id !== userId);
+    if (other) tellPeer(backend, no, other.member_id);
+  }
+}
+
+/** For all who are in it. */
+export function rename(backend: Backend, { no, id }: ConversationRow, name: string, by?: Person) {
+  const { db } = backend;
+  db.run`UPDATE conversations SET name = ${name} WHERE no = ${no}`;
+  if (by) addNote(backend, no, { ...noteOf(backend, "renamed", by), name });
+  tellUpdate(backend, no, { conversation_id: id, name });
+}
+
+interface NewConversation {
+  type: number;
+  organizationId: string | null;
+  createdBy: string;
+  name?: string;
+  directKey?: string;
+  requestKey?: string;
+  spaceId?: string;
+}
+
+export function insertConversation({ db, now }: Backend, conversation: NewConversation): ConversationRow {
+  const { type, organizationId, createdBy, name = "", directKey, requestKey, spaceId } = conversation;
+  const time = isoTime(now());
+  return db.get<ConversationRow>`INSERT INTO conversations (id, organization_id, type, name, space_id, direct_key,
+      request_key, created_by, last_message_at, created_at)
+    VALUES (${newId(now())}, ${organizationId}, ${type}, ${name}, ${spaceId ?? null}, ${directKey ?? null},
+      ${requestKey ?? null}, ${createdBy}, ${time}, ${time})
+    RETURNING *`!;
+}
