@@ -2,7 +2,7 @@ import type { RunState } from "#protocol/api/chat.ts";
 import type { TrackerRunStatus } from "#protocol/api/tracker.ts";
 import { newId } from "#protocol/ids.ts";
 import { insertSession } from "../chat/create.ts";
-import { readMessages, writtenIn } from "../chat/messages.ts";
+import { lastAnswerIn } from "../chat/messages.ts";
 import type { Backend } from "../core/backend.ts";
 import { ApiFailure } from "../core/failure.ts";
 import { HOUR, isoTime, MINUTE, SECOND } from "../core/time.ts";
@@ -230,7 +230,7 @@ export function createRuns(backend: Backend) {
       waiting_since: isWaiting ? (row.waiting_since ?? isoTime(now())) : null,
       started_at: row.started_at ?? run.started_at ?? isoTime(now()),
       ended_at: isEnd ? (run.ended_at ?? isoTime(now())) : null,
-      report: isEnd ? reportIn(sessionId) : null,
+      report: isEnd ? lastAnswerIn(backend, sessionId, REPORT_LENGTH) : null,
       error_class:
         status !== "failed" ? null : run.status === "failed" ? (run.error_class ?? null) : "INTERRUPTED",
       is_fault: Number(isFault),
@@ -267,12 +267,6 @@ export function createRuns(backend: Backend) {
       SELECT is_fault FROM tracker_runs WHERE tracker_id = ${id} AND ended_at IS NOT NULL
         AND created_at >= ${enabled_at ?? ""} ORDER BY run_index DESC LIMIT ${FAILURES_TO_PAUSE})`!;
     return faults === FAILURES_TO_PAUSE;
-  }
-
-  function reportIn(sessionId: string): string | null {
-    const { messages } = readMessages(backend, sessionId, { limit: 10 });
-    const answer = messages.findLast((message) => message.role === "assistant" && writtenIn(message).trim());
-    return answer ? writtenIn(answer).trim().slice(0, REPORT_LENGTH) : null;
   }
 
   /** Where its workspace works; nothing while that has no device. */

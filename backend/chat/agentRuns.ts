@@ -21,7 +21,7 @@ export function findAgentRun({ db }: Storage, userId: string, runId: string): Ag
     role: string;
     target: string | null;
   }>`
-    SELECT session_id, workspace_id AS space_id, organization_id, chat_messages.id, message ->> 'role' AS role,
+    SELECT session_id, (SELECT coalesce(project_id, id) FROM workspaces WHERE workspaces.id = workspace_id) AS space_id, organization_id, chat_messages.id, message ->> 'role' AS role,
       (SELECT target_message_id FROM chat_rewinds WHERE chat_rewinds.id = rewind_id) AS target
     FROM chat_sessions JOIN members USING (organization_id, user_id)
       JOIN chat_messages ON session_id = chat_sessions.id AND run_id = ${runId}

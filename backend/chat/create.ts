@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { ImportedFrom, TrackerRunMark } from "#protocol/api/chat.ts";
+import type { ImportedFrom, TaskRunMark, TrackerRunMark } from "#protocol/api/chat.ts";
 import type { Backend } from "../core/backend.ts";
 import { isoTime } from "../core/time.ts";
 
@@ -12,6 +12,8 @@ interface NewSession {
   draft_message_id?: string | undefined;
   /** Of one that an automation begins, which gives it its name. */
   tracker_run?: TrackerRunMark;
+  /** Of one in which an agent works on a project's task. */
+  task_run?: TaskRunMark & { title: string };
   imported_from?: ImportedFrom | undefined;
 }
 
@@ -22,7 +24,7 @@ export function insertSession(
   session: NewSession,
 ): string {
   const id = randomUUID();
-  const { tracker_run: mark, imported_from: origin } = session;
+  const { tracker_run: mark, task_run: task, imported_from: origin } = session;
   db.run`INSERT INTO chat_sessions (id, organization_id, user_id, workspace_id, agent_id, draft_message_id,
       current_model_id, target_device_id, created_at)
     VALUES (${id}, ${session.organization_id}, ${userId}, ${session.workspace_id}, ${session.agent_id},
@@ -31,6 +33,11 @@ export function insertSession(
   if (mark)
     db.run`UPDATE chat_sessions SET tracker_run = ${JSON.stringify(mark)}, title = ${mark.tracker_name},
       title_is_default = 0, title_generation_status = 'done' WHERE id = ${id}`;
+  if (task) {
+    const { title, ...run } = task;
+    db.run`UPDATE chat_sessions SET task_run = ${JSON.stringify(run)}, title = ${title},
+      title_is_default = 0, title_generation_status = 'done' WHERE id = ${id}`;
+  }
   if (origin)
     db.run`UPDATE chat_sessions SET imported_from = ${JSON.stringify(origin)}, title = ${origin.title},
       title_is_default = 0, title_generation_status = 'done' WHERE id = ${id}`;

@@ -112,6 +112,13 @@ export function readMessages(
   }
 }
 
+/** The beginning of what the agent has said last; null while it hasn't said anything. */
+export function lastAnswerIn(backend: Pick<Backend, "db">, sessionId: string, length: number): string | null {
+  const { messages } = readMessages(backend, sessionId, { limit: 10 });
+  const answer = messages.findLast((message) => message.role === "assistant" && writtenIn(message).trim());
+  return answer ? writtenIn(answer).trim().slice(0, length).toWellFormed() : null;
+}
+
 /** Approvals and questions that wait for a person, as their messages hold them. */
 export function openInteractions({ db, now }: Storage, sessionId: string): PendingInteraction[] {
   return db.all<MessageRow>`SELECT position, message FROM chat_messages

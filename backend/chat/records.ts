@@ -37,12 +37,16 @@ export interface SessionRow {
   fork_count: number;
   tracker_run: string | null;
   imported_from: string | null;
+  task_run: string | null;
+  /** Of its workspace. */
+  project_id: string | null;
 }
 
 /** Whoever calls it has made sure that the session may be read. */
 export function readSession({ db }: Pick<Backend, "db">, sessionId: string): ChatSession {
   const row = db.get<SessionRow>`SELECT *,
-      (SELECT count(*) FROM chat_sessions AS forks WHERE forks.forked_from_id = chat_sessions.id) AS fork_count
+      (SELECT count(*) FROM chat_sessions AS forks WHERE forks.forked_from_id = chat_sessions.id) AS fork_count,
+      (SELECT project_id FROM workspaces WHERE workspaces.id = workspace_id) AS project_id
     FROM chat_sessions WHERE id = ${sessionId}`;
   if (!row) throw failure("NOT_FOUND");
   return sessionOf(row);
@@ -82,13 +86,15 @@ export function listSessions(
       FROM chat_sessions JOIN members USING (organization_id, user_id)
       WHERE user_id = ${userId}
         AND (${organizationId} IS NULL OR organization_id = ${organizationId})
-        AND (${spaceId} IS NULL OR workspace_id = ${spaceId})
+        AND (${spaceId} IS NULL
+          OR workspace_id IN (SELECT id FROM workspaces WHERE ${spaceId} IN (id, project_id)))
         AND (${status} IS NULL OR status = ${status})
         AND (tracker_run IS NULL OR ${Number(query.withAutomated ?? false)})
         AND (message_count > 0 OR run_state IS NOT NULL OR created_at > ${isoTime(now() - FIRST_MESSAGE_WITHIN)})
     )
     SELECT chat_sessions.*,
-      (SELECT count(*) FROM chat_sessions AS forks WHERE forks.forked_from_id = chat_sessions.id) AS fork_count
+      (SELECT count(*) FROM chat_sessions AS forks WHERE forks.forked_from_id = chat_sessions.id) AS fork_count,
+      (SELECT project_id FROM workspaces WHERE workspaces.id = workspace_id) AS project_id
     FROM own JOIN chat_sessions USING (id)
     WHERE (${before} IS NULL OR (active_at, id) < (SELECT coalesce(last_message_at, created_at), id
       FROM chat_sessions WHERE id = ${before} AND user_id = ${userId}))
@@ -105,7 +111,8 @@ export function listAgentSessions(
   limit: number,
 ): (ChatSession & { space_name: string | null })[] {
   return db.all<SessionRow & { space_name: string | null }>`
-    SELECT chat_sessions.*, 0 AS fork_count, workspaces.name AS space_name
+    SELECT chat_sessions.*, 0 AS fork_count, workspaces.name AS space_name,
+      workspaces.project_id
     FROM chat_sessions LEFT JOIN workspaces ON workspaces.id = workspace_id
     WHERE chat_sessions.user_id = ${userId} AND chat_sessions.agent_id = ${agentId} AND message_count > 0
     ORDER BY coalesce(last_message_at, chat_sessions.created_at) DESC, chat_sessions.id DESC LIMIT ${limit}`.map(
@@ -124,9 +131,9 @@ function sessionOf(row: SessionRow): ChatSession {
     status: row.status,
     is_pinned: Boolean(row.is_pinned),
     organization_id: row.organization_id,
-    space_id: row.workspace_id,
+    space_id: row.project_id ?? row.workspace_id,
     workspace_id: row.workspace_id,
-    project_id: null,
+    project_id: row.project_id,
     agent_id: row.agent_id,
     agent_mode: row.agent_mode,
     current_model_id: row.current_model_id,
@@ -146,14 +153,16 @@ function sessionOf(row: SessionRow): ChatSession {
     fork_point_message_id: row.fork_point_message_id,
     fork_count: row.fork_count,
     ...(row.tracker_run && { tracker_run: JSON.parse(row.tracker_run) }),
+    ...(row.task_run && { task_run: JSON.parse(row.task_run) }),
     ...(row.imported_from && { imported_from: JSON.parse(row.imported_from) }),
   };
 }
 
 /** In a list of thousands, what no list shows costs more than all else. */
 export function briefly(session: ChatSession): ChatSession {
-  const { last_message_preview: _, title_generation_status: __, project_id: ___, ...rest } = session;
-  const { fork_point_message_id: ____, ...shown } = rest;
+  const { last_message_preview: _, title_generation_status: __, project_id, ...rest } = session;
+  const { fork_point_message_id: ___, ...others } = rest;
+  const shown = { ...others, ...(project_id && { project_id }) };
   if (!session.run_state) return shown;
   const { run_id, sequence, revision, status, queue_depth, state_changed_at } = session.run_state;
   return { ...shown, run_state: { run_id, sequence, revision, status, queue_depth, state_changed_at } };

@@ -18,6 +18,7 @@ import type { BackendPart } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { requireModel } from "../llm/models.ts";
+import { workspaceIn } from "../projects/records.ts";
 import { ownsWorkspace } from "../workspaces/rights.ts";
 import { findAgentRun, readSegment, workOf } from "./agentRuns.ts";
 import { insertSession } from "./create.ts";
@@ -377,11 +378,12 @@ export const chat: BackendPart = (backend) => {
   }
 
   function create(userId: string, request: z.infer<typeof requests.create>): string {
-    const { organization_id, workspace_id } = request;
+    const { organization_id } = request;
+    const workspace_id = workspaceIn(backend, userId, request.workspace_id)?.id ?? request.workspace_id;
     requireWorkspaceOf(userId, organization_id, workspace_id);
     if (request.agent_id) requireAgentOf(userId, organization_id, request.agent_id);
     const agent_id = request.agent_id ?? defaultAgentOf(backend, organization_id);
-    const sessionId = insertSession(backend, userId, { ...request, agent_id });
+    const sessionId = insertSession(backend, userId, { ...request, workspace_id, agent_id });
     publishChange(userId, readSession(backend, sessionId), "created");
     return sessionId;
   }

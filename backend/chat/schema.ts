@@ -84,6 +84,7 @@ export const CHAT_MIGRATIONS = [
   ALTER TABLE chat_rewinds ADD COLUMN is_final INTEGER NOT NULL DEFAULT 0;`,
   `ALTER TABLE chat_sessions ADD COLUMN tracker_run TEXT;`,
   `ALTER TABLE chat_sessions ADD COLUMN imported_from TEXT;`,
+  `ALTER TABLE chat_sessions ADD COLUMN task_run TEXT;`,
   // runs that their person has left behind on another device, which may not know it yet
   `ALTER TABLE chat_sessions ADD COLUMN left_runs TEXT NOT NULL DEFAULT '[]';`,
 ];

@@ -1,5 +1,4 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { DEVICE, type DeviceRecord } from "#protocol/api/device.ts";
 import { DOCUMENT, type DocumentAnswer } from "#protocol/api/document.ts";
 import { ORGANIZATION_MEMBER } from "#protocol/api/organization.ts";
 import {
@@ -9,46 +8,25 @@ import {
   type ProjectInvitationRecord,
   type ProjectList,
   type ProjectMemberRecord,
-  type ProjectRecord,
   type ProjectRole,
 } from "#protocol/api/project.ts";
 import type { ItemPage } from "#protocol/api/resource.ts";
 import { WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
+import { projectsIn } from "./testing.ts";
 
 let backend: TestBackend;
-beforeAll(async () => void (backend = await startTestBackend()));
+beforeAll(async () => {
+  backend = await startTestBackend();
+  ({ as, placeFor, found } = projectsIn(backend));
+});
 afterAll(() => backend.close());
 
-const as = async <Data>(person: TestPerson, method: string, path: string, body?: unknown) => {
-  const answer = await backend.request<Data>(method, path, { token: person.token, body });
-  return { ...answer, data: answer.data as Data };
-};
+let { as, placeFor, found } = {} as ReturnType<typeof projectsIn>;
 
-async function placeFor(person: TestPerson, working_dir: string) {
-  await backend.createWorkspace(person);
-  const { data } = await as<{ devices: DeviceRecord[] }>(person, "GET", DEVICE.LIST);
-  return { device_id: data.devices[0]!.id, working_dir };
-}
-
-/** A project in a team, with one of its members in each of these roles. */
 async function setUp<Role extends Exclude<ProjectRole, "owner">>(...roles: Role[]) {
-  const team = await backend.createTeam();
-  const { owner } = team;
-  const created = await as<{ project: ProjectRecord; workspace: WorkspaceRecord }>(
-    owner,
-    "POST",
-    PROJECT.CREATE,
-    { organization_id: team.id, name: "Launch", workspace: await placeFor(owner, "/launch") },
-  );
-  const { project, workspace } = created.data;
-  const people = {} as Record<Role, TestPerson>;
-  for (const role of roles) {
-    people[role] = await team.add("editor");
-    const body = { user_id: people[role].id, role };
-    const { data } = await as<ProjectInvitationRecord>(owner, "POST", PROJECT.INVITE(project.id), body);
-    await as(people[role], "POST", PROJECT.RESPOND(data.id), { accept: true });
-  }
+  const founded = await found(...roles);
+  const { team, owner, project } = founded;
   const members = async () =>
     (await as<{ memberships: ProjectMemberRecord[] }>(owner, "GET", PROJECT.MEMBERSHIPS(project.id))).data
       .memberships;
@@ -59,7 +37,7 @@ async function setUp<Role extends Exclude<ProjectRole, "owner">>(...roles: Role[
       space_id: project.id,
       title: "Plan",
     });
-  return { team, owner, project, workspace, people, members, memberOf, write };
+  return { ...founded, memberOf, write };
 }
 
 test("a project comes with a workspace for whoever makes it, or not at all", async () => {

@@ -1,5 +1,5 @@
 import type { ContextItemRecord, ResourcePerson, ResourceRole } from "#protocol/api/resource.ts";
-import type { Granted } from "../access/roles.ts";
+import { type Granted, roleAt } from "../access/roles.ts";
 import type { Database } from "../core/database.ts";
 import { profilesIn } from "../organizations/profiles.ts";
 import type { ItemRow } from "./schema.ts";
@@ -27,8 +27,9 @@ export function toRecords(
   const people = peopleIn(db, rows, rows.flatMap((row) => [row.owner_id, row.created_by]).concat(sharers));
 
   return rows.map((row) => {
-    const share = row.owner_id === userId ? undefined : shares.get(`${row.item_type}:${row.resource_id}`);
-    const role: ResourceRole = share?.role ?? "manager";
+    const own = roleAt({ db }, userId, row);
+    const share = own ? undefined : shares.get(`${row.item_type}:${row.resource_id}`);
+    const role: ResourceRole = own ?? share?.role ?? "viewer";
     return {
       id: row.id,
       item_type: row.item_type,

@@ -93,6 +93,7 @@ export const RESOURCE_MIGRATIONS = [
     app_id TEXT NOT NULL,
     PRIMARY KEY (space_id, app_id)
   ) STRICT, WITHOUT ROWID;`,
+  `CREATE INDEX items_by_session ON context_items (session_id) WHERE session_id IS NOT NULL;`,
   `CREATE TABLE apps_off (
     organization_id TEXT NOT NULL REFERENCES organizations (id) ON DELETE CASCADE,
     app_id TEXT NOT NULL,

@@ -14,7 +14,8 @@ interface SessionRow {
   id: string;
   organization_id: string;
   user_id: string;
-  workspace_id: string;
+  /** Its project, or the workspace in which its agent works. */
+  space_id: string;
   space_name: string;
   agent_id: string | null;
   title: string;
@@ -52,14 +53,15 @@ export function addKinds(backend: Backend) {
 function addConversations(backend: Backend) {
   const { db, search } = backend;
   const findSession = (id: string) =>
-    db.get<SessionRow>`SELECT chat_sessions.*, workspaces.name AS space_name
+    db.get<SessionRow>`SELECT chat_sessions.*, workspaces.name AS space_name,
+        coalesce(workspaces.project_id, workspace_id) AS space_id
       FROM chat_sessions JOIN workspaces ON workspaces.id = workspace_id WHERE chat_sessions.id = ${id}`;
   const placeOf = ({ organization_id, user_id }: SessionRow) => findableBy.person(organization_id, user_id);
   const cardOf = (session: SessionRow): SearchCard => ({
     title: session.title,
     session_id: session.id,
     session_title: session.title,
-    space_id: session.workspace_id,
+    space_id: session.space_id,
     space_name: session.space_name,
     created_at: session.created_at,
   });
@@ -139,8 +141,8 @@ function addConversations(backend: Backend) {
   }
 }
 
-const factsOf = ({ workspace_id, agent_id }: SessionRow) => ({
-  space_id: workspace_id,
+const factsOf = ({ space_id, agent_id }: SessionRow) => ({
+  space_id,
   ...(agent_id && { agent_id }),
 });
 

@@ -223,6 +223,8 @@ export interface ChatSession {
   created_at: string;
   /** Of a run that an automation has begun. */
   tracker_run?: TrackerRunMark | null;
+  /** In it an agent works on a project's task. Once that run has ended, the task begins the next one. */
+  task_run?: TaskRunMark | null;
   /** Part of it was taken back, and nothing was written since. */
   rollback_state?: RollbackState | null;
   forked_from_id?: string | null;
@@ -237,6 +239,12 @@ export interface ImportedFrom {
   source_session_id: string;
   title: string;
   device_id: string;
+}
+
+export interface TaskRunMark {
+  project_id: string;
+  task_id: string;
+  task_run_id: string;
 }
 
 export interface TrackerRunMark {
@@ -315,6 +323,7 @@ export interface CreateSessionRequest {
   organization_id: string;
   agent_id?: string | null;
   model_id?: string | null;
+  /** A project's id stands for the person's own workspace in it. */
   workspace_id?: string | null;
   project_id?: string | null;
   target_device_id?: string | null;

@@ -1,0 +1,33 @@
+import type { Backend } from "../core/backend.ts";
+import { notify } from "../notifications/notify.ts";
+import { personIn } from "../projects/people.ts";
+import type { ProjectRow } from "../projects/schema.ts";
+import type { TaskRow } from "./schema.ts";
+
+const WORDS = {
+  assigned: { zh: "请你负责任务", en: "asks you to take on" },
+  accepted: { zh: "接受了任务", en: "accepted" },
+  rejected: { zh: "拒绝了任务", en: "declined" },
+  completed: { zh: "完成了任务", en: "completed" },
+} as const;
+
+/** Whoever is asked to take a task hears of it, and whoever made it of what became of it. */
+export function tellPerson(
+  backend: Backend,
+  project: ProjectRow,
+  task: TaskRow,
+  event: keyof typeof WORDS,
+  by: string,
+) {
+  const { name } = personIn(backend, project, by);
+  const words = WORDS[event];
+  notify(backend, event === "assigned" ? task.responsible_id : task.created_by, {
+    type: "project_task",
+    title: { zh: `${name} ${words.zh}「${task.title}」`, en: `${name} ${words.en} “${task.title}”` },
+    body: event === "rejected" ? task.rejection_reason : project.name,
+    metadata: { event, project_id: project.id, task_id: task.id, task_title: task.title, by_name: name },
+    organizationId: project.organization_id,
+    // only how it is now counts
+    key: `project_task:${task.id}`,
+  });
+}
