@@ -3,6 +3,8 @@ import type { Backend } from "../core/backend.ts";
 import { allowancesOf } from "./books/plans.ts";
 import { billingFailure } from "./failures.ts";
 
+export { allowancesOf };
+
 const GIGABYTE = 1024 ** 3;
 
 const LIMITS = {

@@ -7,6 +7,7 @@ import type {
 } from "#protocol/api/storage.ts";
 import type { OrganizationRole } from "#protocol/api/organization.ts";
 import type { ResourceType } from "#protocol/api/resource.ts";
+import { allowancesOf } from "../billing/allowance.ts";
 import type { Backend } from "../core/backend.ts";
 import { profilesIn } from "../organizations/profiles.ts";
 import { type Disk, roomOn } from "./limits.ts";
@@ -36,18 +37,21 @@ interface Viewer {
 
 /** What fills an organisation's storage. */
 export function createStatistics(
-  { db, now, resources }: Pick<Backend, "db" | "now" | "resources">,
+  backend: Backend,
   disk: () => Disk,
   mayRead: (userId: string, file: FileRow) => boolean,
 ) {
+  const { db, now, resources } = backend;
   const kept = new Map<string, { sums: Sum[]; until: number }>();
 
   return (organizationId: string, { userId, role }: Viewer): StorageStatistics => {
     const sums = sumsOf(organizationId);
     const seesMembers = role === "owner" || role === "admin";
+    const total = totalOf(sums);
+    const { storage_bytes } = allowancesOf(backend, organizationId);
     return {
-      ...totalOf(sums),
-      disk_free: roomOn(disk()),
+      ...total,
+      disk_free: Math.min(roomOn(disk()), Math.max(0, (storage_bytes ?? Infinity) - total.used)),
       by_module: grouped(sums, ({ place }) => moduleOf(place)).map(([module, share]) => ({
         module,
         ...share,

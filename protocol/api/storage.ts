@@ -116,7 +116,7 @@ export type FileKind = "image" | "video" | "audio" | "document" | "archive" | "o
 
 /** All lists begin with the largest. */
 export interface StorageStatistics extends StorageShare {
-  /** How many bytes there is still room for. */
+  /** How many bytes there is still room for, on the disk and by the organisation's plan. */
   disk_free: number;
   by_module: (StorageShare & { module: StorageModule })[];
   by_type: (StorageShare & { type: FileKind })[];
