@@ -15,6 +15,8 @@ interface SessionContext {
 /** What the pages have told of the person, their place and what they allow. */
 export function createContext(ceilings: Pick<Ceilings, "of">) {
   const sessions = new Map<string, SessionContext>();
+  /** By person. */
+  const usualModes = new Map<string, ApprovalMode>();
   let organizationId: string | undefined;
   let turn: HostTurnState = {};
   const of = (sessionId: string) => sessions.get(sessionId) ?? {};
@@ -30,6 +32,10 @@ export function createContext(ceilings: Pick<Ceilings, "of">) {
     approvalMode,
     /** Nothing where nobody has said it since Norvane's start. */
     chosenMode: (sessionId: string) => of(sessionId).approvalMode,
+    /** As the person has last let an agent begin on this computer; full access is for one conversation alone. */
+    usualMode: (userId: string) => usualModes.get(userId) ?? "always_ask",
+    noteUsualMode: (userId: string, mode: ApprovalMode) =>
+      void usualModes.set(userId, strictest(mode, "auto")),
     overrides: (sessionId: string) => of(sessionId).overrides,
     place: (sessionId: string) => of(sessionId).place,
     isAutomated: (sessionId: string) => of(sessionId).isAutomated === true,

@@ -5,6 +5,8 @@ import type { ConnectedPages, Page } from "../bridge/connectedPages.ts";
 import { messageOf } from "../core/failure.ts";
 import type { Log } from "../core/log.ts";
 import { createQueues } from "../core/queue.ts";
+import { findBox } from "../processes/box.ts";
+import { personEnvironment } from "../processes/environment.ts";
 import type { Offers } from "../skills/offers.ts";
 import type { SendRequest } from "../requests/client.ts";
 import { BackendRefusal, type OwnRequests } from "../requests/ownRequests.ts";
@@ -176,6 +178,13 @@ export function createEngine({
     all: () => [...sessions.values()],
     /** By the id under which windows hear it. */
     isSubagentAtWork: (streamId: string) => subagentStreams.has(streamId),
+
+    /** Each of these is found out once, and takes a moment. */
+    prewarm() {
+      models.prepare();
+      void personEnvironment();
+      void findBox();
+    },
 
     /** Also before the session's first run. */
     watch(page: Page, sessionId: string) {

@@ -34,12 +34,19 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
   });
 
   return {
+    async prewarmRuntime() {
+      engine.prewarm();
+      return { success: true };
+    },
     async startRun(request) {
       const { sessionId, options } = request;
       const userId = await accountId();
       if (!userId) return { success: false, error: "Nobody is signed in.", code: "SIGNED_OUT" };
       const approvalMode = options.approvalMode && asApprovalMode(options.approvalMode);
-      if (approvalMode) context.change(sessionId, { approvalMode });
+      if (approvalMode) {
+        context.change(sessionId, { approvalMode });
+        context.noteUsualMode(userId, approvalMode);
+      }
       try {
         const session = await engine.open({ userId, organizationId: options.organizationId, sessionId });
         // what only the host may say of a message

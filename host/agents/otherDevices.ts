@@ -1,4 +1,5 @@
-import type { CallElsewhere, CallsElsewhere } from "#protocol/agent/elsewhere.ts";
+import type { CallsElsewhere } from "#protocol/agent/elsewhere.ts";
+import type { AgentMode } from "#protocol/agent/operations.ts";
 import { CHAT } from "#protocol/api/chat.ts";
 import type { ChatOrder } from "#protocol/api/device.ts";
 import { HostFailure } from "../core/failure.ts";
@@ -33,20 +34,19 @@ export function answerOtherDevices({ link, engine, requests, ...around }: Surrou
       windows.get(call.input.watcher)?.close();
       return null;
     }
-    await requireNoLeave(ref, call);
     return perform(ref, order);
   });
 
-  function perform(ref: SessionRef, { call, overrides }: ChatOrder) {
+  async function perform(ref: SessionRef, { call, overrides }: ChatOrder) {
     const { userId, organizationId, sessionId } = ref;
     const page = { signal: new AbortController().signal, unsentBytes: 0 };
-    const accountId = async () => userId;
-    const ask = createAgentOperations({ ...around, engine, accountId, page });
+    const ask = createAgentOperations({ ...around, engine, accountId: async () => userId, page });
+    const session = engine.find(sessionId);
     switch (call.kind) {
       case "start": {
         const { message, options } = call.input;
+        await admit(ref, options.agentMode);
         engine.context.change(sessionId, { overrides });
-        // how freely agents work here is chosen here
         const { approvalMode: _, ...given } = options;
         return ask.startRun({
           sessionId,
@@ -61,45 +61,38 @@ export function answerOtherDevices({ link, engine, requests, ...around }: Surrou
       case "cancel_queued":
         return ask.cancelQueuedRun({ ...call.input, sessionId });
       case "decide":
+        if (call.input.decisions.some(({ outcome }) => outcome !== "reject"))
+          throw new HostFailure("ALLOWED_THERE_ONLY", "Only the device that would do it can allow this.");
         return ask.resolveApproval({ ...call.input, sessionId });
       case "answer":
         return ask.answerInteraction({ ...call.input, sessionId });
       case "dismiss":
         return ask.cancelInteraction({ ...call.input, sessionId });
-      case "switch_mode":
+      case "switch_mode": {
+        const mode = session?.line.proposedMode(call.input.proposalId);
+        if (call.input.outcome === "approved" && mode && session?.wouldFree(mode)) throw stricterHere();
         return ask.executeModeSwitch({ ...call.input, sessionId });
+      }
       default:
         throw new HostFailure("UNKNOWN_ORDER", "This device runs another version of Norvane.");
     }
   }
 
-  async function requireNoLeave(ref: SessionRef, call: CallElsewhere) {
-    if (call.kind === "decide" && call.input.decisions.some(({ outcome }) => outcome !== "reject"))
-      throw new HostFailure("ALLOWED_THERE_ONLY", "This can only be allowed on the device that would do it.");
-    const session = call.kind === "start" ? await engine.open(ref) : engine.find(ref.sessionId);
-    const mode =
-      call.kind === "start"
-        ? call.input.options.agentMode
-        : call.kind === "switch_mode" && call.input.outcome === "approved"
-          ? session?.line.proposedMode(call.input.proposalId)
-          : undefined;
-    if (mode && session?.wouldFree(mode))
-      throw new HostFailure(
-        "FREED_THERE_ONLY",
-        "On its own device, this conversation’s agent may do less. Change its mode there.",
-      );
+  /** How freely an agent works here is chosen here. A new task begins as one of this device would. */
+  async function admit(ref: SessionRef, mode: AgentMode | undefined) {
+    const session = await engine.open(ref);
+    if (session.isNew())
+      engine.context.change(ref.sessionId, { approvalMode: engine.context.usualMode(ref.userId) });
+    else if (mode && session.wouldFree(mode)) throw stricterHere();
   }
 
   function watch(
     { userId, sessionId }: SessionRef,
-    { watcher, isAnew }: CallsElsewhere["watch"]["input"],
+    { watcher, isRenewal }: CallsElsewhere["watch"]["input"],
   ): CallsElsewhere["watch"]["answer"] {
     const standing = windows.get(watcher);
-    if (standing && !isAnew) {
-      standing.renew();
-      return { isNew: false };
-    }
-    standing?.close();
+    standing?.renew();
+    if (standing || isRenewal) return { isHeard: standing !== undefined };
     const window = openFarWindow((batch, signal) =>
       requests.call(userId, CHAT.STREAM(sessionId), { method: "POST", body: { watcher, ...batch }, signal }),
     );
@@ -109,6 +102,12 @@ export function answerOtherDevices({ link, engine, requests, ...around }: Surrou
       if (windows.get(watcher) === window) windows.delete(watcher);
     });
     engine.watch(window, sessionId);
-    return { isNew: true };
+    return { isHeard: true };
   }
 }
+
+const stricterHere = () =>
+  new HostFailure(
+    "FREED_THERE_ONLY",
+    "This conversation has a stricter mode on the device where its agent works.",
+  );

@@ -30,10 +30,10 @@ export interface CallsElsewhere {
     answer: InteractionAnswer;
   };
   /**
-   * The window hears the conversation, for as long as it asks again from time to time. `isAnew`: it has missed
-   * something, and is told all that is open.
+   * The window is told all that is open, and what follows, for as long as it asks again from time to time. The host may
+   * have forgotten it by then.
    */
-  watch: { input: { watcher: string; isAnew: boolean }; answer: { isNew: boolean } };
+  watch: { input: { watcher: string; isRenewal: boolean }; answer: { isHeard: boolean } };
   unwatch: { input: { watcher: string }; answer: null };
 }
 

@@ -15,6 +15,8 @@ type Outcome = { success: boolean; error?: string };
 
 /** How the pages run agents on this computer. A refusal is an answer with `success: false`, never a rejection. */
 export interface AgentRunOperations {
+  /** Somebody writes the first message of a new task: what every run needs is made ready meanwhile. */
+  prewarmRuntime(): Promise<Outcome>;
   /**
    * Starts a turn, or puts it into the session's queue. The same `clientMessageId` again gives the first answer,
    * never a second run. Answers once the person's message is safely on disk.

@@ -31,6 +31,7 @@ export const OPERATIONS = {
 
   agent: { bindSessionCodeRoot: "legacy", listSessionCodeRoots: "legacy" },
   agentEngine: {
+    prewarmRuntime: "call",
     startRun: "call",
     watchSession: "call",
     unwatchSession: "call",

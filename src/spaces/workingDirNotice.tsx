@@ -1,15 +1,11 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { DeviceApi } from "#src/accounts/deviceApi.ts";
-import { useDeviceStore } from "#src/accounts/deviceStore.ts";
-import { failureText } from "#src/services/failureText.ts";
-import i18n from "#src/services/i18n.ts";
 import { shortenPath } from "#src/services/paths.ts";
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { relocateSpace } from "./changeSpace.ts";
-import { reloadSpaces, type SpaceRecord, useSpaceStore } from "./useSpaceStore.ts";
+import { type SpaceRecord, useSpaceStore } from "./useSpaceStore.ts";
 import { useWorkspaceRootHealth } from "./workingDirHealth.ts";
 
 const PATH_LENGTH = 60;
@@ -21,9 +17,8 @@ export function WorkingDirNotice({ spaceId }: { spaceId: string }) {
 }
 
 function Notice({ space }: { space: SpaceRecord }) {
-  const { t } = useTranslation(["space", "chat"]);
+  const { t } = useTranslation("space");
   const { status, retry } = useWorkspaceRootHealth(space);
-  const { devices, currentDevice } = useDeviceStore();
   const [isBusy, setIsBusy] = useState(false);
 
   const mend = async (work: () => Promise<void>) => {
@@ -63,34 +58,5 @@ function Notice({ space }: { space: SpaceRecord }) {
         }
       />
     );
-  if (status === "elsewhere") {
-    const device = devices.find(({ id }) => id === space.device_id)?.name;
-    return (
-      <StatusNotice
-        title={t("workingDir.elsewhereTitle", "这个工作空间不在本机运行")}
-        description={
-          device && t("workingDir.elsewhereHint", { device, defaultValue: "它的文件在「{{device}}」上。" })
-        }
-        actions={
-          <Button loading={isBusy} onClick={() => void mend(() => takeOver(space, currentDevice!.id))}>
-            {t("chat:executionRecovery.action", "改用此设备运行")}
-          </Button>
-        }
-      />
-    );
-  }
   return null;
-}
-
-/** From now on it works on this device. Whether its folder is here, too, shows afterwards. */
-async function takeOver(space: SpaceRecord, deviceId: string): Promise<void> {
-  try {
-    await DeviceApi.bindSpaceDevice(space.id, deviceId, space.config_version);
-  } catch (error) {
-    throw new Error(failureText(error, i18n.t("space:device.bindFailed", "执行设备绑定失败")), {
-      cause: error,
-    });
-  } finally {
-    await reloadSpaces(space.organization_id);
-  }
 }

@@ -103,3 +103,14 @@ export async function screenSays(page: Page, text: string) {
   await expect.poll(names).toContain(text);
   await devtools.detach();
 }
+
+/** In a dialog of the bridge, which is closed to the usual locators. */
+export async function pressInDialog(page: Page, label: string): Promise<void> {
+  await screenSays(page, label);
+  const devtools = await page.context().newCDPSession(page);
+  const { nodes } = await devtools.send("Accessibility.getFullAXTree");
+  const button = nodes.find(({ role, name }) => role?.value === "button" && name?.value === label);
+  await devtools.send("DOM.focus", { backendNodeId: button!.backendDOMNodeId! });
+  await page.keyboard.press("Enter");
+  await devtools.detach();
+}

@@ -2,7 +2,7 @@ import type { Page } from "@playwright/test";
 import { huntBug } from "../models/bugHunt.ts";
 import { textOf } from "../models/scriptedServer.ts";
 import { composer, expect, startElsewhere, test } from "./demo.ts";
-import { hasStarted, press } from "./norvane.ts";
+import { hasStarted } from "./norvane.ts";
 
 /** What a window says of agents whose conversation isn't on screen. */
 
@@ -47,36 +47,16 @@ test("a window that was loaded anew shows who works and who waits, and tells whe
   await expect(bell(page)).toHaveAccessibleDescription("2");
 });
 
-test("another device reads along, says where the agent works, and stops it by archiving its task", async ({
-  demo,
-  page,
-  browser,
-}) => {
+test("an agent stops when its task is archived on another device", async ({ demo, page, browser }) => {
   const elsewhere = await startElsewhere(demo);
   const other = await browser.newPage({ locale: "en-US" });
-  const gate = Promise.withResolvers<void>();
-  demo.models.play([
-    [{ text: "Once upon a time" }, { until: gate.promise }, { text: ", the end." }],
-    [{ text: "There was another" }, "hang"],
-  ]);
+  demo.models.play([[{ text: "Once upon a time" }, "hang"]]);
   await page.goto(demo.norvane.address());
   await hasStarted(page);
   await begin(page, "Tell a story");
   await expect(page.getByText("Once upon a time")).toBeVisible();
 
   await other.goto(elsewhere.address());
-  await list(other).getByText("A scripted task").click();
-  await expect(other.getByText("Tell a story")).toBeVisible();
-  await expect(composer(other)).toHaveAttribute("placeholder", /another of your devices/);
-  await press(other, "Stop the Agent");
-  await expect(other.getByText("Stop it there.")).toBeVisible();
-  gate.resolve();
-  await expect(other.getByText("Once upon a time, the end.")).toBeVisible();
-  await expect(other.getByText("Interrupted")).toBeHidden();
-
-  await begin(page, "Go on");
-  await expect(page.getByText("There was another")).toBeVisible();
-  await expect(other.getByText("Go on")).toBeVisible();
   await list(other).getByText("A scripted task").click({ button: "right" });
   await other.getByRole("menuitem", { name: "Archive" }).click();
   await expect.poll(() => demo.models.requests.at(-1)!.closedEarly).toBe(true);

@@ -112,8 +112,11 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
       };
     },
 
-    /** Whether the agent could do more in this mode than its person has allowed here. */
-    wouldFree: (mode: AgentMode) => journal.runs().length > 0 && isFreer(mode, journal.agentMode()),
+    /** Nobody has worked in it on this computer. */
+    isNew: () => journal.runs().length === 0,
+
+    /** Whether the agent could do more in this mode than now. */
+    wouldFree: (mode: AgentMode) => isFreer(mode, journal.agentMode()),
 
     /** The same message again gets the first answer. */
     start(request: Omit<StartRunRequest, "sessionId">): Promise<StartRunAnswer> {

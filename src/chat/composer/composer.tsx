@@ -1,6 +1,7 @@
 import { Paperclip, Pencil, Undo2, X } from "lucide-react";
-import { type ChangeEvent, Suspense, useRef } from "react";
+import { type ChangeEvent, Suspense, useEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
+import { norvane } from "#src/bridge/host.ts";
 import { addFiles } from "#src/chat/runtime/chatAttachments.ts";
 import {
   discardReturned,
@@ -98,6 +99,13 @@ function Sheet(place: ComposerPlace) {
   const isSending = useComposerContent(scopeKey, ({ attempt }) => attempt?.isOpen === true);
   const canSend = !useHasNoModel() && !isEmpty;
   const isBusy = useSessionBusy(sessionId);
+  const isFirstMessage = sessionId === null && !isEmpty;
+  useEffect(() => {
+    if (isFirstMessage)
+      void norvane()
+        ?.agentEngine?.prewarmRuntime?.()
+        .catch(() => undefined);
+  }, [isFirstMessage]);
   const [waiting] = useWaitingMessages(sessionId).slice(isBusy ? -1 : 0);
   const sendWaiting = waiting && isEmpty && !isSending ? () => void sendNow(waiting) : undefined;
   const send = () => void submitComposer(scopeKey, sessionId, (...turn) => sendTurn(place, ...turn));

@@ -1,5 +1,5 @@
-import { norvane } from "#src/bridge/host.ts";
 import { contentOfMessage, returnToComposer } from "#src/chat/runtime/composerState.ts";
+import { getSessionController } from "#src/chat/runtime/sessionController.ts";
 import type { HostPendingSend } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { singleFlight } from "#src/services/flow.ts";
@@ -15,9 +15,9 @@ const promotions = singleFlight<void>();
 export function sendNow({ sessionId, runId }: HostPendingSend): Promise<void> {
   return promotions.run(sessionId, async () => {
     try {
-      const answer = await norvane()?.agentEngine?.promoteRun?.({ sessionId, runId });
-      if (!answer?.promoted) log.warn("a waiting message did not go first", runId.slice(0, 8), answer?.error);
-      if (answer) keepWaiting(sessionId, answer.queuedRunIds);
+      const answer = await getSessionController(sessionId).promoteRun(runId);
+      if (!answer.promoted) log.warn("a waiting message did not go first", runId.slice(0, 8), answer.error);
+      useChatStore.getState().keepHostPendingSends(sessionId, answer.queuedRunIds);
     } catch (error) {
       log.warn("a waiting message could not be sent first", runId.slice(0, 8), error);
     }
@@ -27,9 +27,9 @@ export function sendNow({ sessionId, runId }: HostPendingSend): Promise<void> {
 /** False when the agent has begun with it already, or can't be reached: then the message isn't touched. */
 export async function removeQueued({ sessionId, runId }: HostPendingSend): Promise<boolean> {
   try {
-    const answer = await norvane()?.agentEngine?.cancelQueuedRun?.({ sessionId, runId });
-    if (answer) keepWaiting(sessionId, answer.queuedRunIds);
-    return answer?.cancelled === true;
+    const answer = await getSessionController(sessionId).cancelQueuedRun(runId);
+    useChatStore.getState().keepHostPendingSends(sessionId, answer.queuedRunIds);
+    return answer.cancelled;
   } catch (error) {
     log.warn("a waiting message could not be removed", runId.slice(0, 8), error);
     return false;
@@ -40,10 +40,4 @@ export async function removeQueued({ sessionId, runId }: HostPendingSend): Promi
 export async function editQueued(send: HostPendingSend): Promise<void> {
   if (await removeQueued(send))
     returnToComposer(conversationScopeKey(send.sessionId), contentOfMessage(send.userMessage));
-}
-
-function keepWaiting(sessionId: string, runIds: readonly string[]): void {
-  const { hostPendingSendsBySessionId, removeHostPendingSend } = useChatStore.getState();
-  for (const { runId } of hostPendingSendsBySessionId[sessionId] ?? [])
-    if (!runIds.includes(runId)) removeHostPendingSend(sessionId, runId);
 }

@@ -12,6 +12,7 @@ import { messageOf } from "#src/bridge/values.ts";
 import { createLogger } from "#src/services/log.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { refusalOf, tellRefusal, tellSendFailed } from "./send/refusal.ts";
+import { offerToTakeOver } from "./send/takeOver.ts";
 import { type Outgoing, runOptions, userMessage, wordsOfMessage } from "./send/request.ts";
 
 const log = createLogger("SendMessage");
@@ -60,6 +61,16 @@ export async function sendMessage(
         modes: state,
       }),
     });
+    if (!answer.success && answer.code === "RUNS_ELSEWHERE") {
+      if (isListedAtOnce) removeMessages(sessionId, [messageId], "not-sent");
+      const isFree = await offerToTakeOver(sessionId);
+      return isFree
+        ? await sendMessage(message, attachments, contextBlocks, sessionId, {
+            ...options,
+            existingClientMessageId: messageId,
+          })
+        : refused(answer.code);
+    }
     if (!answer.success) throw new Error(answer.error);
     if (answer.runDisposition === "started") listMessage(sessionId, outgoing);
     else if (isListedAtOnce) removeMessages(sessionId, [messageId], "queued");

@@ -1,9 +1,10 @@
 import { isBlock } from "#protocol/agent/messages.ts";
+import { messageOf } from "#src/bridge/values.ts";
 import { contentOfMessage, returnToComposer } from "#src/chat/runtime/composerState.ts";
+import { worksElsewhere } from "#src/chat/runtime/elsewhere.ts";
 import { blocksOf } from "#src/chat/runtime/messageBlocks.ts";
 import { isSentForPerson } from "#src/chat/runtime/messageKinds.ts";
 import { getSessionController } from "#src/chat/runtime/sessionController.ts";
-import { projectionOf } from "#src/chat/runtime/runState.ts";
 import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -20,16 +21,15 @@ export async function stopFromComposer(sessionId: string): Promise<void> {
   const coming = useChatRuntimeStore.getState().openMessagesBySessionId[sessionId];
   const message = findUnanswered(messages, (answer) => coming?.[answer.id]?.blocks ?? blocksOf(answer));
   try {
-    const { localHit } = await getSessionController(sessionId).cancelActiveRun({
+    const { localHit, remoteAccepted } = await getSessionController(sessionId).cancelActiveRun({
       withdraw: Boolean(message),
     });
-    if (message && localHit) returnToComposer(conversationScopeKey(sessionId), contentOfMessage(message));
-    const run = projectionOf(sessionId);
-    if (!localHit && run?.busy && !run.runtimeBusy)
-      toast.info(i18n.t("chat:input.stopElsewhere", "Agent 在你的另一台设备上工作，请在那台设备上停止"));
+    if (message && (localHit || remoteAccepted))
+      returnToComposer(conversationScopeKey(sessionId), contentOfMessage(message));
   } catch (error) {
     log.error("the agent was not stopped", sessionId.slice(0, 8), error);
-    toast.error(i18n.t("chat:input.stopFailed", "停止失败，请重试"));
+    const whatFailed = i18n.t("chat:input.stopFailed", "停止失败，请重试");
+    toast.error(worksElsewhere(sessionId) ? messageOf(error) : whatFailed);
   }
 }
 

@@ -9,12 +9,13 @@ import { ImportedHistory } from "#src/chat/sessions/importedHistory.tsx";
 import { loadMoreMessages } from "#src/chat/sessions/messageLoading.ts";
 import { MessagesPending } from "#src/chat/sessions/messagesPending.tsx";
 import { SessionHeader } from "#src/chat/sessions/sessionHeader.tsx";
-import { CapabilityBanners } from "#src/chat/view/capabilityBanners.tsx";
 import { MessageView } from "#src/chat/view/messageView.tsx";
 import { WayBack } from "#src/chat/view/wayBack.tsx";
 import { WaitingForPerson } from "#src/chat/view/waitingForPerson.tsx";
 import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { WorkingDirNotice } from "#src/spaces/workingDirNotice.tsx";
+import { CapabilityBanners } from "./notices/capabilityBanners.tsx";
+import { ExecutionNotice } from "./notices/executionNotice.tsx";
 import { useContextSync } from "./useContextSync.ts";
 
 export interface ChatPanelProps {
@@ -52,6 +53,7 @@ export function ChatPanel({ spaceId, organizationId, headerActions }: ChatPanelP
               {t("panel.greeting", "有什么可以交给我？")}
             </h2>
             <WorkingDirNotice spaceId={spaceId} />
+            <ExecutionNotice spaceId={spaceId} />
             {composer}
             <StarterIdeas scopeKey={scopeKey} spaceId={spaceId} />
           </div>
@@ -70,6 +72,7 @@ export function ChatPanel({ spaceId, organizationId, headerActions }: ChatPanelP
       />
       <div className="mx-auto flex w-full max-w-190 flex-col gap-2 px-5 pb-2">
         <WorkingDirNotice spaceId={spaceId} />
+        <ExecutionNotice spaceId={spaceId} />
         <CapabilityBanners sessionId={sessionId} />
         <WaitingForPerson key={sessionId} sessionId={sessionId} />
         <WayBack key={`back:${sessionId}`} sessionId={sessionId} />

@@ -4,16 +4,17 @@ import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { getGateway, onReplayGap } from "#src/realtime/gateway.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { reconcileSessionMessages } from "./sessionMessages.ts";
-import { getStreamingSessionIds } from "./runState.ts";
+import { requestRunStateReconcile } from "./run/reconcileRun.ts";
+import { getStreamingSessionIds, isSessionBusy } from "./runState.ts";
 import { useChatStore } from "./useChatStore.ts";
 
-const GAP_NOTICE_MS = 8_000;
+const NOTICE_MS = 8_000;
 /** The server has just let everybody in again. */
 const GAP_RELOAD_DELAY_MS = 2_000;
 
 /** Lets the chat catch up whenever the window's connection was gone for a while. */
 export function followGateway(): void {
-  getGateway().onReconnectedEvent(() => void wakeSuspendedSessions());
+  getGateway().onReconnectedEvent(() => void catchUp());
   onReplayGap((topics) => {
     if (!topics.some((topic) => topic.startsWith(GATEWAY_TOPIC.agentSession("")))) return;
     void tellGap();
@@ -24,18 +25,41 @@ export function followGateway(): void {
 async function tellGap(): Promise<void> {
   await loadTexts(["chat"]);
   const text = i18n.t("chat:ws.resumeCursorExpired", "网络恢复，正在重新同步会话消息");
-  toast.warning(text, { duration: GAP_NOTICE_MS });
+  toast.warning(text, { duration: NOTICE_MS });
 }
 
-async function wakeSuspendedSessions(): Promise<void> {
+/** What has happened meanwhile in the conversation on screen and wherever an agent works, told in one line. */
+async function catchUp(): Promise<void> {
   const { suspendedSessionIds, setSessionsSuspended, setLastSyncCount } = useConnectionStateStore.getState();
+  const current = useChatStore.getState().currentSessionId ?? [];
+  const sessionIds = [...new Set([...suspendedSessionIds, ...getStreamingSessionIds()].concat(current))];
+  await Promise.all(sessionIds.map((sessionId) => requestRunStateReconcile(sessionId, "reconnect")));
   const results = await Promise.all(
-    suspendedSessionIds.map((sessionId) =>
+    sessionIds.map((sessionId) =>
       reconcileSessionMessages(sessionId, { force: true, silentOnError: true, reason: "reconnect" }),
     ),
   );
   setSessionsSuspended(suspendedSessionIds, false);
-  setLastSyncCount(results.reduce((count, { newCount }) => count + newCount, 0));
+  const newCount = results.reduce((count, result) => count + result.newCount, 0);
+  setLastSyncCount(newCount);
+  const ended = suspendedSessionIds.filter((sessionId) => !isSessionBusy(sessionId));
+  if (newCount > 0) await tellNews(newCount, ended.length);
+}
+
+async function tellNews(msgCount: number, agentCount: number): Promise<void> {
+  await loadTexts(["chat"]);
+  toast.info(i18n.t("chat:reconnect.restored", "连接已恢复"), {
+    id: "reconnect-summary",
+    duration: NOTICE_MS,
+    description:
+      agentCount > 0
+        ? i18n.t("chat:reconnect.summaryWithCompleted", {
+            msgCount,
+            agentCount,
+            defaultValue: "同步了 {{msgCount}} 条新消息，{{agentCount}} 个 Agent 已在后台完成任务",
+          })
+        : i18n.t("chat:reconnect.summary", "同步了 {{count}} 条新消息", { count: msgCount }),
+  });
 }
 
 function reloadShownSessions(): void {

@@ -10,14 +10,16 @@ import type { AgentEngineOperations } from "#protocol/host/agentEngine.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { createLogger } from "#src/services/log.ts";
 import { resolveRunLocation } from "#src/spaces/runLocation.ts";
+import { askElsewhere, worksElsewhere } from "./elsewhere.ts";
 import { addStreamingSession } from "./runState.ts";
 import { tellHostHowToThink } from "./sessionModel.ts";
 import { attachMainStream, whenWatched } from "./sessionStreams.ts";
 import type { SendRoute } from "./types.ts";
+import { useChatStore } from "./useChatStore.ts";
 
 /**
- * Everything that a window does with one session's runs goes through its controller. A refusal is an answer with
- * `success: false`; a host that can't be reached rejects.
+ * Everything that a window does with one session's runs goes through its controller, on whichever of the person's
+ * devices they are. A refusal is an answer with `success: false`; a host that can't be reached rejects.
  */
 export interface SessionController {
   /** Where the next turn runs. */
@@ -41,7 +43,10 @@ export interface SessionController {
     request: Omit<Parameters<AgentRunOperations["compactSession"]>[0], "sessionId">,
   ): ReturnType<AgentRunOperations["compactSession"]>;
   retryTool(toolName: string, input: Record<string, unknown>): ReturnType<AgentRunOperations["retryTool"]>;
-  cancelActiveRun(options?: { withdraw?: boolean }): Promise<AbortAnswer>;
+  cancelActiveRun(options?: { withdraw?: boolean; entirely?: boolean }): Promise<AbortAnswer>;
+  /** Of the turns that wait, this one goes now. */
+  promoteRun(runId: string): ReturnType<AgentRunOperations["promoteRun"]>;
+  cancelQueuedRun(runId: string): ReturnType<AgentRunOperations["cancelQueuedRun"]>;
 }
 
 export interface RuntimeDispatchRequest {
@@ -51,43 +56,82 @@ export interface RuntimeDispatchRequest {
 
 const log = createLogger("SessionController");
 
-export const getSessionController = (sessionId: string): SessionController => ({
-  resolveSendRoute(where) {
-    if (!norvane()?.agentEngine?.startRun) return "unavailable";
-    // while nobody knows which device this is, the host sees to it that agents reach only folders chosen here
-    return resolveRunLocation(where) === "remote" ? "gateway" : "runtime";
-  },
+export const getSessionController = (sessionId: string): SessionController => {
+  /** This computer's engine knows nothing of what is answered. */
+  const isElsewhere = ({ status }: InteractionAnswer) => status === "not_found" && worksElsewhere(sessionId);
+  return {
+    resolveSendRoute(where) {
+      if (!norvane()?.agentEngine?.startRun) return "unavailable";
+      // while nobody knows which device this is, the host sees to it that agents reach only folders chosen here
+      return resolveRunLocation(where) === "remote" ? "gateway" : "runtime";
+    },
 
-  async startRun({ message, options }) {
-    // the run then keeps the stream by itself, whatever is on screen
-    const detach = attachMainStream(sessionId);
-    try {
-      await Promise.all([whenWatched(sessionId), tellHostHowToThink(sessionId)]);
-      const answer = await engine().startRun({ sessionId, message, options });
-      if (answer.success && answer.runDisposition === "started") addStreamingSession(sessionId, answer.runId);
-      return answer;
-    } finally {
-      detach();
-    }
-  },
+    async startRun({ message, options }) {
+      const session = useChatStore.getState().getSessionById(sessionId);
+      const where = {
+        targetDeviceId: session?.target_device_id,
+        spaceId: session?.workspace_id ?? session?.space_id,
+      };
+      if (this.resolveSendRoute(where) === "gateway")
+        return askElsewhere(sessionId, "start", { message, options });
+      // the run then keeps the stream by itself, whatever is on screen
+      const detach = attachMainStream(sessionId);
+      try {
+        await Promise.all([whenWatched(sessionId), tellHostHowToThink(sessionId)]);
+        const answer = await engine().startRun({ sessionId, message, options });
+        if (answer.success && answer.runDisposition === "started")
+          addStreamingSession(sessionId, answer.runId);
+        return answer;
+      } finally {
+        detach();
+      }
+    },
 
-  pushContext(context) {
-    engine()
-      .setSessionContext({ sessionId, context })
-      .catch((error) => log.warn("the agent doesn't know where the person is:", error));
-  },
+    pushContext(context) {
+      engine()
+        .setSessionContext({ sessionId, context })
+        .catch((error) => log.warn("the agent doesn't know where the person is:", error));
+    },
 
-  answerAskUser: async (interruptId, payload) =>
-    engine().answerInteraction({ sessionId, interruptId, payload }),
-  executeModeSwitch: async (proposalId, outcome) =>
-    engine().executeModeSwitch({ sessionId, proposalId, outcome }),
-  submitApprovals: async (batchId, decisions) => engine().resolveApproval({ sessionId, batchId, decisions }),
-  cancelHitlInteraction: async (request) => engine().cancelInteraction({ sessionId, ...request }),
+    async answerAskUser(interruptId, payload) {
+      const answer = await engine().answerInteraction({ sessionId, interruptId, payload });
+      return isElsewhere(answer) ? askElsewhere(sessionId, "answer", { interruptId, payload }) : answer;
+    },
+    async executeModeSwitch(proposalId, outcome) {
+      const answer = await engine().executeModeSwitch({ sessionId, proposalId, outcome });
+      return isElsewhere(answer) ? askElsewhere(sessionId, "switch_mode", { proposalId, outcome }) : answer;
+    },
+    async submitApprovals(batchId, decisions) {
+      const answer = await engine().resolveApproval({ sessionId, batchId, decisions });
+      return isElsewhere(answer) ? askElsewhere(sessionId, "decide", { batchId, decisions }) : answer;
+    },
+    async cancelHitlInteraction(request) {
+      const answer = await engine().cancelInteraction({ sessionId, ...request });
+      return isElsewhere(answer) ? askElsewhere(sessionId, "dismiss", request) : answer;
+    },
 
-  compact: async (request) => engine().compactSession({ sessionId, ...request }),
-  retryTool: async (toolName, input) => engine().retryTool({ sessionId, toolName, input }),
-  cancelActiveRun: async (options) => engine().abortRun(sessionId, options),
-});
+    compact: async (request) => engine().compactSession({ sessionId, ...request }),
+    retryTool: async (toolName, input) => engine().retryTool({ sessionId, toolName, input }),
+    async cancelActiveRun(options = {}) {
+      const answer = await engine().abortRun(sessionId, options);
+      if (answer.localHit || !worksElsewhere(sessionId)) return answer;
+      const { localHit: remoteAccepted } = await askElsewhere(sessionId, "abort", options);
+      return { localHit: false, remoteRequested: true, remoteAccepted, remotePublished: true };
+    },
+    async promoteRun(runId) {
+      const answer = await engine().promoteRun({ sessionId, runId });
+      return !answer.promoted && worksElsewhere(sessionId)
+        ? askElsewhere(sessionId, "promote", { runId })
+        : answer;
+    },
+    async cancelQueuedRun(runId) {
+      const answer = await engine().cancelQueuedRun({ sessionId, runId });
+      return !answer.cancelled && worksElsewhere(sessionId)
+        ? askElsewhere(sessionId, "cancel_queued", { runId })
+        : answer;
+    },
+  };
+};
 
 function engine(): AgentEngineOperations {
   const operations = norvane()?.agentEngine;

@@ -1,7 +1,7 @@
 import type { SessionStreamMessage } from "#protocol/agent/events.ts";
 import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import { norvane, onHostBack } from "#src/bridge/host.ts";
-import { messageOf } from "#src/bridge/values.ts";
+import { messageOf, strings } from "#src/bridge/values.ts";
 import { delay, withTimeout } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
@@ -12,6 +12,7 @@ import {
   SILENCE_MS,
   WATCH_PATIENCE_MS,
 } from "./constants.ts";
+import { hearElsewhere } from "./elsewhere.ts";
 import { handleAgentEvent } from "./events/handleEvent.ts";
 import { endSessionRun, forgetOpenParts } from "./run/endRun.ts";
 import { createEventQueue } from "./run/eventQueue.ts";
@@ -21,6 +22,7 @@ import { reconcileSessionMessages } from "./sessionMessages.ts";
 import { conversationsWithSubagents } from "./subagents.ts";
 import { keepMode } from "./useApprovalModeStore.ts";
 import { inOneWrite } from "./useChatRuntimeStore.ts";
+import { useChatStore } from "./useChatStore.ts";
 
 /**
  * The sessions whose agents this window hears: those on screen, and those that work. Everything that the host's
@@ -62,14 +64,18 @@ registerResetAction("session-streams", "reset", () => {
 export function attachMainStream(sessionId: string, { shareId }: { shareId?: string } = {}): Unsubscribe {
   const stream = open(sessionId, shareId);
   stream.panels++;
+  let isAttached = true;
+  let endElsewhere: Unsubscribe | undefined;
   void watch(stream).then(() => {
     queue.flush();
+    // by now this computer's engine has said whether it works here
+    if (isAttached) endElsewhere = hearElsewhere(sessionId, receiveFromElsewhere);
     return doubtServer(stream);
   });
-  let isAttached = true;
   return () => {
     if (!isAttached) return;
     isAttached = false;
+    endElsewhere?.();
     stream.panels--;
     releaseUnused(stream);
   };
@@ -182,6 +188,18 @@ function receive(message: SessionStreamMessage): void {
     endSessionRun(sessionId, { status: STATUSES[reason], errorMessage: error });
     releaseUnused(stream);
   } else if ("control" in message && message.control === "seq-gap") void catchUp(stream);
+}
+
+/** Whether an agent works on another device, and how its run ends, the server says. */
+function receiveFromElsewhere(message: SessionStreamMessage): void {
+  const stream = streams.get(message.sessionId);
+  if (!stream) return;
+  stream.lastHeard = Date.now();
+  if ("control" in message) void catchUp(stream);
+  else if ("event" in message && message.event.type === "agent.stream.run_sync") {
+    const runIds = strings(message.event.payload["queued_run_ids"]);
+    useChatStore.getState().keepHostPendingSends(stream.sessionId, runIds);
+  } else if ("event" in message) queue.add(stream.sessionId, message.event);
 }
 
 /** Events were lost, perhaps also the last word of the run. */

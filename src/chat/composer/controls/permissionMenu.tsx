@@ -12,6 +12,7 @@ import { chosenMode, useApprovalModeStore } from "#src/chat/runtime/useApprovalM
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { createLogger } from "#src/services/log.ts";
+import { useRemoteViewerState } from "#src/spaces/useRemoteViewerState.ts";
 import { ComboboxSelect } from "#src/ui/combobox.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { toast } from "#src/ui/toast.tsx";
@@ -50,6 +51,8 @@ export function PermissionMenu({ scopeKey, spaceId, sessionId }: PermissionMenuP
   const limits = useApprovalLimits(workspaceId);
   const chosen = useApprovalModeStore((state) => chosenMode(state, sessionId));
   const mode = effectiveMode(chosen, limits);
+  // how much an agent does without asking is chosen on the device on which it works
+  const { isRemoteViewer: isElsewhere } = useRemoteViewerState(workspaceId);
   const place = { scopeKey, sessionId };
   const agentMode = useAgentMode(place);
   useAgentModeKey(place);
@@ -67,7 +70,8 @@ export function PermissionMenu({ scopeKey, spaceId, sessionId }: PermissionMenuP
     }
   };
   const nameOf = (one: ApprovalMode) => t(`permissionMode.${one}.name`);
-  const shown = agentMode === "agent" ? nameOf(mode) : t(`agentMode.${agentMode}.name`);
+  const isFreeToAct = agentMode === "agent" && !isElsewhere;
+  const shown = isFreeToAct ? nameOf(mode) : t(`agentMode.${agentMode}.name`);
 
   return (
     <>
@@ -77,7 +81,7 @@ export function PermissionMenu({ scopeKey, spaceId, sessionId }: PermissionMenuP
       <ComboboxSelect
         variant="quiet"
         size="small"
-        value={agentMode === "agent" ? mode : agentMode}
+        value={isFreeToAct ? mode : agentMode}
         options={[
           {
             heading: t("agentMode.heading", "模式"),
@@ -100,7 +104,7 @@ export function PermissionMenu({ scopeKey, spaceId, sessionId }: PermissionMenuP
               isChosen: one === mode,
             })),
           },
-        ]}
+        ].slice(0, isElsewhere ? 1 : undefined)}
         onSelect={(next: AgentMode | ApprovalMode) => {
           if (isAgentMode(next)) return void chooseAgentMode(place, next);
           // a freer choice that a limit holds back is taken back by the same press
@@ -113,7 +117,8 @@ export function PermissionMenu({ scopeKey, spaceId, sessionId }: PermissionMenuP
         searchFrom={Infinity}
         popoverWidth={300}
         footer={
-          !limits.isFree && (
+          !limits.isFree &&
+          !isElsewhere && (
             <p className="px-2 py-1 text-sm text-muted">
               {t("permissionMode.lockedByOrganization", "你的组织要求 Agent 每次都先询问")}
             </p>

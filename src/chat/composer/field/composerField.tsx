@@ -1,6 +1,5 @@
 import { type ClipboardEvent, type KeyboardEvent, useRef } from "react";
 import { useTranslation } from "react-i18next";
-import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
 import { addFiles } from "#src/chat/runtime/chatAttachments.ts";
 import { changeComposer, useComposerContent } from "#src/chat/runtime/composerState.ts";
@@ -10,7 +9,6 @@ import {
 } from "#src/chat/runtime/conversationReference.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
-import { resolveRunLocation } from "#src/spaces/runLocation.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { typedKey } from "#src/ui/ime.ts";
 import { BareTextarea } from "#src/ui/input.tsx";
@@ -117,16 +115,11 @@ function usePlaceholder(place: WritingPlace): string {
   const isQuestionPending = useChatStore((state) => Boolean(state.pendingAskUserBySessionId[id]));
   const hasPlan = useChatStore((state) => endsWithPlan(state.messagesBySessionId[id]));
   const isBusy = useSessionBusy(sessionId);
-  const workspaceId = useChatStore((state) => state.getSessionById(id)?.workspace_id);
-  const isElsewhere = useDeviceStore(() => resolveRunLocation({ spaceId: workspaceId }) === "remote");
   const agentMode = useAgentMode(place);
   const agentId = useChatStore((state) => state.getSessionById(id)?.agent_id);
   const agent = useAgentStore((state) => (agentId ? state.agents[agentId] : state.selectedAgent));
   const agentName = agent?.name?.trim() || t("input.defaultAgentName", "Agent");
-  return t(
-    placeholderKey({ isApprovalPending, isQuestionPending, isElsewhere, isBusy, agentMode, hasPlan }),
-    {
-      agentName,
-    },
-  );
+  return t(placeholderKey({ isApprovalPending, isQuestionPending, isBusy, agentMode, hasPlan }), {
+    agentName,
+  });
 }

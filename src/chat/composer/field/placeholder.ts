@@ -5,8 +5,6 @@ import type { ChatMessage } from "#src/chat/runtime/types.ts";
 interface Circumstances {
   isApprovalPending: boolean;
   isQuestionPending: boolean;
-  /** Its workspace lies on another device, which alone takes messages. */
-  isElsewhere: boolean;
   isBusy: boolean;
   agentMode: AgentMode;
   /** The newest answer sets out a plan. */
@@ -15,8 +13,7 @@ interface Circumstances {
 
 /** What an empty composer says: the first that holds. */
 export function placeholderKey(circumstances: Circumstances) {
-  const { isApprovalPending, isQuestionPending, isElsewhere, isBusy, agentMode, hasPlan } = circumstances;
-  if (isElsewhere) return "chat:input.placeholderElsewhere";
+  const { isApprovalPending, isQuestionPending, isBusy, agentMode, hasPlan } = circumstances;
   if (isApprovalPending) return "chat:input.placeholderPending";
   if (isQuestionPending) return "chat:input.placeholderAskUserPending";
   if (isBusy) return "chat:input.placeholderStreaming";

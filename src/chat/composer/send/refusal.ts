@@ -2,12 +2,7 @@ import type { PendingApproval, PendingAskUser, SendRoute } from "#src/chat/runti
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
 
-export type Refusal =
-  | "no_session"
-  | "awaiting_approval"
-  | "awaiting_ask_user"
-  | "no_runtime"
-  | "device_offline";
+export type Refusal = "no_session" | "awaiting_approval" | "awaiting_ask_user" | "no_runtime";
 
 interface Circumstances {
   isKnown: boolean;
@@ -22,8 +17,7 @@ export function refusalOf({ isKnown, approval, question, route }: Circumstances)
   if (approval && approval.canResolve !== false) return "awaiting_approval";
   if (question && question.blockingPolicy !== "soft" && question.canResolve !== false)
     return "awaiting_ask_user";
-  if (route === "unavailable") return "no_runtime";
-  return route === "gateway" ? "device_offline" : null;
+  return route === "unavailable" ? "no_runtime" : null;
 }
 
 export function tellRefusal(refusal: Refusal): void {
@@ -31,10 +25,6 @@ export function tellRefusal(refusal: Refusal): void {
     toast.info(i18n.t("chat:input.placeholderPending", "请先处理待审批的操作"));
   else if (refusal === "awaiting_ask_user")
     toast.info(i18n.t("chat:input.placeholderAskUserPending", "Agent 正在等待你的回答"));
-  else if (refusal === "device_offline")
-    toast.warning(
-      i18n.t("chat:messages.worksElsewhere", "Agent 在这个工作空间所在的设备上工作，请在那台设备上发送"),
-    );
   else if (refusal === "no_session") tellSendFailed(i18n.t("chat:messages.unknownError", "未知错误"));
   else
     toast.warning(i18n.t("chat:messages.deviceRequiredHint"), {

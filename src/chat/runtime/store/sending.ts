@@ -17,6 +17,8 @@ export interface SendingSlice {
   setSendInFlight(sessionId: string, isInFlight: boolean): void;
   enqueueHostPendingSend(send: HostPendingSend): void;
   removeHostPendingSend(sessionId: string, runId: string): void;
+  /** Of the turns that wait, those that still do. */
+  keepHostPendingSends(sessionId: string, runIds: readonly string[]): void;
   setReplyTarget(sessionId: string, target: ReplyTarget): void;
   clearReplyTarget(sessionId: string): void;
   /** Without one, the next context is written whatever it says. */
@@ -56,6 +58,8 @@ export function sendingSlice({ set }: SliceAccess): SendingSlice {
       }),
     removeHostPendingSend: (sessionId, runId) =>
       changeQueue(sessionId, (queue) => queue.filter((send) => send.runId !== runId)),
+    keepHostPendingSends: (sessionId, runIds) =>
+      changeQueue(sessionId, (queue) => queue.filter(({ runId }) => runIds.includes(runId))),
 
     setReplyTarget: (sessionId, target) =>
       set(({ replyTargetBySessionId }) => ({

@@ -80,6 +80,7 @@ export function createStandInEngine({ scriptFor = byWords, paceMs = 0 }: StandIn
 
   const operations = {
     compactSession: async () => ({ success: true }),
+    prewarmRuntime: async () => ({ success: true }),
     async startRun(request) {
       const { sessionId, message, options } = request;
       const known = started.get(options.clientMessageId);

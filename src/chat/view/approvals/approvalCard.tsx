@@ -16,6 +16,8 @@ import { useSeenWhole } from "./useSeenWhole.ts";
 export interface ApprovalCardProps {
   approval: PendingApproval;
   isSubmitting: boolean;
+  /** The agent works on another device, and only there can this be allowed. */
+  isElsewhere: boolean;
   showPath: (path: string) => string;
   onSubmit: (decisions: ApprovalDecision[]) => void;
   /** Shows the conversation again; the question stays open. */
@@ -23,13 +25,21 @@ export interface ApprovalCardProps {
 }
 
 /** What the agent wants to do, each action with a choice of its own. */
-export function ApprovalCard({ approval, isSubmitting, showPath, onSubmit, onFold }: ApprovalCardProps) {
+export function ApprovalCard({
+  approval,
+  isSubmitting,
+  isElsewhere,
+  showPath,
+  onSubmit,
+  onFold,
+}: ApprovalCardProps) {
   const { t } = useTranslation("chat");
   const titleId = useId();
   const isRipe = useRipe();
   const [choices, setChoices] = useState<Choices>({});
   const { actionRequests: actions, message, submitError } = approval;
   const [single] = actions.length === 1 ? actions : [];
+  const hasOneChoice = isElsewhere || single !== undefined;
   const remaining = useCountdown(approval.expiresAt);
 
   const choose = ({ request_id: id }: ApprovalActionRequest, choice: Choice) =>
@@ -78,13 +88,13 @@ export function ApprovalCard({ approval, isSubmitting, showPath, onSubmit, onFol
       <div ref={box} className="relative min-h-0 scroll-edges overflow-y-auto">
         {message && <p className="px-3 pt-2 text-muted">{message}</p>}
         {/* the space below one alone belongs to its buttons, which stay when it scrolls */}
-        <ul className={cx("divide-y divide-line", single && "[&>li]:pb-0")}>
+        <ul className={cx("divide-y divide-line", hasOneChoice && "[&>li]:pb-0")}>
           {actions.map((action) => (
             <ActionRow
               key={action.request_id}
               action={action}
               // one alone is decided by the card's own buttons
-              choice={single ? undefined : (choices[action.request_id] ?? {})}
+              choice={hasOneChoice ? undefined : (choices[action.request_id] ?? {})}
               isDisabled={isSubmitting}
               showPath={showPath}
               onChoose={(choice) => {
@@ -99,7 +109,20 @@ export function ApprovalCard({ approval, isSubmitting, showPath, onSubmit, onFol
       {submitError && (
         <StatusNotice tone="danger" size="sm" className="mx-3 mb-1" description={submitError} />
       )}
-      {single ? (
+      {isElsewhere ? (
+        <footer className="flex shrink-0 items-center gap-3 p-3">
+          <p className="min-w-0 flex-1 text-muted">
+            {t("approval.allowedThere", "只能在 Agent 工作的设备上允许，在这里可以拒绝。")}
+          </p>
+          <Button
+            data-first-focus
+            loading={isSubmitting}
+            onClick={() => submit(decideAll(actions, choices, "reject"))}
+          >
+            {single ? t("review.rejected", "拒绝") : t("review.rejectAll", "全部拒绝")}
+          </Button>
+        </footer>
+      ) : single ? (
         <SingleFooter {...footer} action={single} onChoose={(choice) => choose(single, choice)} />
       ) : (
         <footer className="flex shrink-0 items-center gap-1 border-t border-line p-3">

@@ -3,6 +3,7 @@ import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { useTranslation } from "react-i18next";
 import { submitApprovalDecisionsForSession } from "#src/chat/runtime/answerApproval.ts";
+import { useWorksElsewhere } from "#src/chat/runtime/elsewhere.ts";
 import type { PendingApproval } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { pathBelow } from "#src/services/paths.ts";
@@ -18,6 +19,7 @@ export function ApprovalDock({ approval }: { approval: PendingApproval }) {
   const { t } = useTranslation("chat");
   const { sessionId } = approval;
   const isSubmitting = useChatStore((state) => state.approvalSubmittingBySessionId[sessionId] === true);
+  const isElsewhere = useWorksElsewhere(sessionId);
   const [isOpen, setOpen] = useState(true);
   const box = useRef<HTMLDivElement>(null);
   const toggle = () => {
@@ -34,6 +36,7 @@ export function ApprovalDock({ approval }: { approval: PendingApproval }) {
         <ApprovalCard
           approval={approval}
           isSubmitting={isSubmitting}
+          isElsewhere={isElsewhere}
           showPath={(path) => (folder && pathBelow(folder, path)) || path}
           onSubmit={(decisions) => void submitApprovalDecisionsForSession(sessionId, decisions)}
           onFold={toggle}

@@ -6,13 +6,14 @@ import type { CapabilityBanner } from "#src/chat/runtime/types.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
+import { NoticeStack } from "./noticeStack.tsx";
 
 /** What the conversation's model can't do, until the person has read it or chooses another one. */
 export function CapabilityBanners({ sessionId }: { sessionId: string }) {
   const { t, i18n } = useTranslation("chat");
-  const banners = useChatRuntimeStore((state) => state.capabilityBannersBySessionId[sessionId]);
-  return banners
-    ?.filter(({ isDismissed }) => !isDismissed)
+  const banners = useChatRuntimeStore((state) => state.capabilityBannersBySessionId[sessionId]) ?? [];
+  const notices = banners
+    .filter(({ isDismissed }) => !isDismissed)
     .map((banner) => (
       <StatusNotice
         key={`${banner.kind}:${banner.feature}:${banner.fallback_to}`}
@@ -28,6 +29,7 @@ export function CapabilityBanners({ sessionId }: { sessionId: string }) {
         }
       />
     ));
+  return <NoticeStack notices={notices} />;
 }
 
 function wordsOf(

@@ -1,0 +1,104 @@
+import { MonitorOff, MonitorSmartphone } from "lucide-react";
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { isOnlineDeviceStatus, useDeviceStore } from "#src/accounts/deviceStore.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { messageOf } from "#src/bridge/values.ts";
+import { shortenPath } from "#src/services/paths.ts";
+import { chooseWorkFolder, type WorkFolder } from "#src/spaces/chooseFolder.ts";
+import { resolveRunLocation } from "#src/spaces/runLocation.ts";
+import { runHere } from "#src/spaces/runHere.ts";
+import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { Button } from "#src/ui/button.tsx";
+import { StatusNotice } from "#src/ui/notices.tsx";
+
+const PATH_LENGTH = 60;
+
+/** Says that agents of a workspace work on another device, and brings them here. Draws nothing for this one's own. */
+export function ExecutionNotice({ spaceId }: { spaceId: string }) {
+  const space = useSpaceStore(({ spaces }) => spaces.find(({ id }) => id === spaceId));
+  const isElsewhere = useDeviceStore(() => resolveRunLocation({ spaceId }) === "remote");
+  return space && isElsewhere ? <Notice key={space.id} space={space} /> : null;
+}
+
+function Notice({ space }: { space: SpaceRecord }) {
+  const { t } = useTranslation(["chat", "space"]);
+  const device = useDeviceStore(({ devices }) => devices.find(({ id }) => id === space.device_id));
+  const [isBusy, setIsBusy] = useState(false);
+  const [needsFolder, setNeedsFolder] = useState(false);
+  const [problem, setProblem] = useState<string>();
+  const isAway = device !== undefined && !isOnlineDeviceStatus(device.status);
+  const folder = space.working_dir ?? "";
+
+  const bringHere = async (find: () => Promise<WorkFolder | undefined | false>) => {
+    setIsBusy(true);
+    setProblem(undefined);
+    try {
+      const chosen = await find();
+      if (chosen !== false) await runHere(space, chosen);
+    } catch (error) {
+      setProblem(messageOf(error));
+    } finally {
+      setIsBusy(false);
+    }
+  };
+  const chooseFolder = async () => (await chooseWorkFolder(folder)) ?? false;
+  const findFolder = async () => {
+    const found = await norvane()?.fileSystem?.pathExists?.(folder);
+    if (found?.success && found.isDirectory) return undefined;
+    // nobody has opened it to Norvane on this device
+    if (!found?.success) return chooseFolder();
+    setNeedsFolder(true);
+    throw new Error(
+      t("executionRecovery.directoryMissing", {
+        path: folder,
+        defaultValue: "工作目录在此设备上不存在：{{path}}",
+      }),
+    );
+  };
+  return (
+    <StatusNotice
+      tone={isAway ? "warning" : "info"}
+      size="sm"
+      role="status"
+      icon={isAway ? <MonitorOff size={14} aria-hidden /> : <MonitorSmartphone size={14} aria-hidden />}
+      description={
+        <>
+          {isAway
+            ? t("executionRecovery.offline", "运行此工作空间的设备已离线")
+            : t("executionRecovery.elsewhere", {
+                device: device?.name ?? "",
+                defaultValue: "Agent 在「{{device}}」上工作，你可以在这里查看和发送消息。",
+              })}
+          {isAway && (
+            <div className="text-muted" title={folder}>
+              {shortenPath(folder, PATH_LENGTH)}
+            </div>
+          )}
+          {problem && (
+            <div role="alert" className="text-danger">
+              {problem}
+            </div>
+          )}
+        </>
+      }
+      actions={
+        needsFolder ? (
+          <Button loading={isBusy} onClick={() => void bringHere(chooseFolder)}>
+            {t("space:workingDir.relocateAction", "重新选择...")}
+          </Button>
+        ) : (
+          <Button
+            variant={isAway ? "secondary" : "ghost"}
+            loading={isBusy}
+            onClick={() => void bringHere(findFolder)}
+          >
+            {isBusy
+              ? t("executionRecovery.recovering", "正在接管…")
+              : t("executionRecovery.action", "改用此设备运行")}
+          </Button>
+        )
+      }
+    />
+  );
+}

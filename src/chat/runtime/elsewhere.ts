@@ -1,0 +1,112 @@
+import {
+  type CallElsewhere,
+  type CallsElsewhere,
+  type StreamBatch,
+  WATCH_LASTS_MS,
+} from "#protocol/agent/elsewhere.ts";
+import type { SessionStreamMessage } from "#protocol/agent/events.ts";
+import { CHAT } from "#protocol/api/chat.ts";
+import { GATEWAY_TOPIC } from "#protocol/gateway.ts";
+import type { Unsubscribe } from "#protocol/host/envelope.ts";
+import { subscribeGatewayTopic } from "#src/realtime/topics.ts";
+import { apiService } from "#src/services/api.ts";
+import { failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { projectionOf } from "./runState.ts";
+import { useChatRuntimeStore } from "./useChatRuntimeStore.ts";
+
+/** Agents that work on another of the person's devices: what people do with them here, and how they are heard. */
+
+const log = createLogger("OtherDevices");
+const RENEWAL_MS = WATCH_LASTS_MS / 3;
+
+export const worksElsewhere = (sessionId: string): boolean => {
+  const run = projectionOf(sessionId);
+  return run?.busy === true && !run.runtimeBusy;
+};
+
+export const useWorksElsewhere = (sessionId: string): boolean =>
+  useChatRuntimeStore(() => worksElsewhere(sessionId));
+
+/** Has the device do it on which the session's agent works. Fails with a sentence for the person. */
+export async function askElsewhere<Kind extends keyof CallsElsewhere>(
+  sessionId: string,
+  kind: Kind,
+  input: CallsElsewhere[Kind]["input"],
+): Promise<CallsElsewhere[Kind]["answer"]> {
+  try {
+    const body = { kind, input } as unknown as CallElsewhere;
+    return (await apiService.call(CHAT.REMOTE(sessionId), { body })) as CallsElsewhere[Kind]["answer"];
+  } catch (error) {
+    const whatFailed = i18n.t("common:apiErrors.TASK_TIMEOUT", "设备没有及时响应，请稍后重试");
+    throw new Error(failureText(error, whatFailed), { cause: error });
+  }
+}
+
+/** Tells what an agent says and does while it works on another device, until the returned function is called. */
+export function hearElsewhere(
+  sessionId: string,
+  receive: (message: SessionStreamMessage) => void,
+): Unsubscribe {
+  let endHearing: Unsubscribe | undefined;
+  const follow = () => {
+    const isThere = worksElsewhere(sessionId);
+    if (isThere) endHearing ??= watch(sessionId, receive);
+    else if (endHearing) {
+      endHearing();
+      endHearing = undefined;
+    }
+  };
+  follow();
+  const end = useChatRuntimeStore.subscribe(follow);
+  return () => {
+    end();
+    endHearing?.();
+  };
+}
+
+function watch(sessionId: string, receive: (message: SessionStreamMessage) => void): Unsubscribe {
+  /** Another one each time that all is told anew: what was still on its way to the last one is old. */
+  let watcher: string | undefined;
+  let lastNumber = 0;
+
+  const begin = () => {
+    watcher = crypto.randomUUID();
+    lastNumber = 0;
+    return askElsewhere(sessionId, "watch", { watcher, isRenewal: false });
+  };
+  const beginAnew = () => {
+    receive({ sessionId, control: "seq-gap" });
+    return begin();
+  };
+  const renew = async () => {
+    if (!watcher) return;
+    const asked = watcher;
+    const { isHeard } = await askElsewhere(sessionId, "watch", { watcher, isRenewal: true });
+    // that device has slept, or Norvane was started anew there
+    if (!isHeard && asked === watcher) await beginAnew();
+  };
+  const trying = (attempt: () => Promise<unknown>) =>
+    void attempt().catch((error) => log.info("the agent isn't heard:", sessionId.slice(0, 8), error));
+
+  const end = subscribeGatewayTopic(GATEWAY_TOPIC.agentSession(sessionId), {
+    onStatus: (status) => {
+      if (status === "connected" && !watcher) trying(begin);
+    },
+    onReconnected: () => trying(beginAnew),
+    onEvent({ type, payload }) {
+      const batch = payload as unknown as StreamBatch;
+      if (type !== "chat.session.stream" || batch.watcher !== watcher || batch.number <= lastNumber) return;
+      if (batch.number > lastNumber + 1) return trying(beginAnew);
+      lastNumber = batch.number;
+      for (const message of batch.messages) receive(message);
+    },
+  });
+  const renewals = setInterval(() => trying(renew), RENEWAL_MS);
+  return () => {
+    clearInterval(renewals);
+    end();
+    if (watcher) trying(() => askElsewhere(sessionId, "unwatch", { watcher: watcher! }));
+  };
+}

@@ -1,0 +1,148 @@
+import type { Browser, Page } from "@playwright/test";
+import { composer, expect, open, startElsewhere, test } from "./demo.ts";
+import { press, pressInDialog, screenSays } from "./norvane.ts";
+
+/** A person sits at their second device, while an agent works on the first. */
+
+test.use({ locale: "en-US" });
+
+const list = (page: Page) => page.getByRole("group", { name: "Conversations" });
+
+const send = async (page: Page, message: string) => {
+  await composer(page).fill(message);
+  await page.keyboard.press("Enter");
+};
+
+const openWindow = (browser: Browser) =>
+  browser.newPage({ locale: "en-US", viewport: { width: 1440, height: 900 } });
+
+test("an agent is heard word by word on another device, and takes messages and a stop from there", async ({
+  demo,
+  page,
+  browser,
+}) => {
+  const gates = [0, 1].map(() => Promise.withResolvers<void>());
+  demo.models.play([
+    [{ text: "Once upon" }, { until: gates[0]!.promise }, { text: " a time" }, { until: gates[1]!.promise }],
+    [{ text: "There was another" }, "hang"],
+    [{ text: "The end." }],
+  ]);
+  await open(page, demo);
+  await send(page, "Tell a story");
+  await expect(page.getByText("Once upon")).toBeVisible();
+
+  const elsewhere = await startElsewhere(demo);
+  const other = await openWindow(browser);
+  await other.goto(elsewhere.address());
+  await list(other).getByText("A scripted task").click();
+  await expect(other.getByText("Once upon")).toBeVisible();
+  gates[0]!.resolve();
+  await expect(other.getByText("Once upon a time")).toBeVisible();
+
+  await send(other, "And another one");
+  await expect(other.getByText("Queued messages: 1")).toBeVisible();
+  await expect(page.getByText("Queued messages: 1")).toBeVisible();
+  gates[1]!.resolve();
+  await expect(other.getByText("There was another")).toBeVisible();
+  await press(other, "Stop the Agent");
+  await expect.poll(() => demo.models.requests.at(-1)!.closedEarly).toBe(true);
+  await expect(other.getByRole("button", { name: "Stop the Agent" })).toBeHidden();
+
+  await send(other, "Come to an end");
+  await expect(other.getByText("The end.")).toBeVisible();
+  await expect(page.getByText("The end.")).toBeVisible();
+  await other.close();
+  await elsewhere.close();
+});
+
+test("what an agent wants to do is allowed on its own device alone, and its workspace can come here", async ({
+  demo,
+  page,
+  browser,
+}) => {
+  await open(page, demo);
+  await send(page, "Make the failing test pass.");
+  const question = (where: Page) => where.getByRole("region", { name: "Action confirmation required" });
+  await expect(question(page)).toBeVisible();
+
+  const elsewhere = await startElsewhere(demo);
+  const other = await openWindow(browser);
+  await other.goto(elsewhere.address());
+  await list(other).getByText("A scripted task").click();
+  await expect(question(other)).toContainText("npm test");
+  await expect(question(other).getByRole("button", { name: "Allow" })).toBeHidden();
+  // so soon it takes no answer
+  await expect(async () => {
+    await question(other).getByRole("button", { name: "Reject" }).click({ timeout: 1_000 });
+    await expect(question(other)).toBeHidden({ timeout: 1_000 });
+  }).toPass();
+  await expect(other.getByText("All right, I leave it as it is.")).toBeVisible();
+  await expect(question(page)).toBeHidden();
+
+  // while the agent works there, its workspace comes here
+  demo.models.play([[{ text: "Still there" }, "hang"], [{ text: "Here now." }]]);
+  await send(page, "Go on");
+  await expect(other.getByText("Still there")).toBeVisible();
+  await press(other, "Run on this device");
+  await screenSays(other, "price.js");
+  await pressInDialog(other, "Choose");
+  await expect(other.getByText("The Agent works on")).toBeHidden();
+  await expect(page.getByText("The Agent works on")).toBeVisible();
+  await send(other, "And you?");
+  const overlay = other.frameLocator('iframe[src="/overlay.html"]').getByRole("dialog");
+  await expect(overlay).toContainText("Continue here?");
+  await overlay.getByRole("button", { name: "Continue here" }).click();
+  await expect(other.getByText("Here now.")).toBeVisible();
+  await expect(page.getByText("Here now.")).toBeVisible();
+  await other.close();
+  await elsewhere.close();
+});
+
+test("another device hears the agent again after a cut line and a restart", async ({
+  demo,
+  page,
+  browser,
+}) => {
+  const gates = [0, 1, 2].map(() => Promise.withResolvers<void>());
+  demo.models.play([
+    [
+      { text: "One" },
+      { until: gates[0]!.promise },
+      { text: ", two" },
+      { until: gates[1]!.promise },
+      { text: ", three" },
+      { until: gates[2]!.promise },
+      { text: ", four." },
+    ],
+    [{ text: "After the restart." }],
+  ]);
+  await open(page, demo);
+  await send(page, "Count");
+  await expect(page.getByText("One")).toBeVisible();
+  const elsewhere = await startElsewhere(demo);
+  const other = await openWindow(browser);
+  await other.goto(elsewhere.address());
+  await list(other).getByText("A scripted task").click();
+  await expect(other.getByText("One")).toBeVisible();
+
+  // the looking device has slept
+  elsewhere.link.takeDown();
+  gates[0]!.resolve();
+  await expect(page.getByText("One, two")).toBeVisible();
+  elsewhere.link.restore();
+  await expect(other.getByText("One, two")).toBeVisible();
+
+  // the working one is without a connection for a while; its model is, too
+  demo.norvane.link.takeDown();
+  await expect(page.getByRole("button", { name: "Connection status: Connected" })).toBeHidden();
+  demo.norvane.link.restore();
+  for (const gate of gates) gate.resolve();
+  await expect(other.getByRole("button", { name: "Stop the Agent" })).toBeHidden();
+  await demo.norvane.restartHost();
+  await expect(async () => {
+    await send(other, "And now?");
+    await expect(other.getByText("After the restart.")).toBeVisible({ timeout: 3_000 });
+  }).toPass();
+  await other.close();
+  await elsewhere.close();
+});
