@@ -1,0 +1,87 @@
+import { create } from "zustand";
+import { IM } from "#protocol/api/im.ts";
+import { ApiError, apiService } from "#src/services/api.ts";
+import type { ById } from "#src/services/byId.ts";
+import { singleFlight } from "#src/services/flow.ts";
+import { registerStoreReset } from "#src/services/resets.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
+import { getIMMessageKey, type IMMessage } from "./messages.ts";
+
+export interface AttachmentAvailability {
+  /** "checking" also while there is no connection to ask by. */
+  status: "checking" | "available" | "unavailable";
+  downloadUrl: string | null;
+  /** Where the person has saved it on this computer. */
+  localPath?: string;
+  downloadedAt?: string;
+}
+
+interface AttachmentAvailabilityStore {
+  /** By `getIMMessageKey`; missing while nobody has asked. */
+  statuses: ById<AttachmentAvailability>;
+  /** For messages in sight. */
+  ensureChecked(messages: readonly IMMessage[]): void;
+  markUnavailable(message: IMMessage): void;
+  markDownloaded(message: IMMessage, path?: string): void;
+}
+
+/** Addresses of files run out after two hours. */
+const FRESH_MS = 60 * 60 * 1_000;
+
+const UNKNOWN: AttachmentAvailability = { status: "checking", downloadUrl: null };
+
+const checks = singleFlight<AttachmentAvailability>();
+const checkedAt = new Map<string, number>();
+
+/** Whether the files of messages can still be had, and where. */
+export const useAttachmentAvailabilityStore = create<AttachmentAvailabilityStore>()((set) => {
+  const change = (message: IMMessage, patch: Partial<AttachmentAvailability>) =>
+    set(({ statuses }) => {
+      const key = getIMMessageKey(message);
+      return { statuses: { ...statuses, [key]: { ...UNKNOWN, ...statuses[key], ...patch } } };
+    });
+  return {
+    statuses: {},
+    ensureChecked(messages) {
+      for (const message of messages)
+        if (message.metadata.file_id && message.id > 0 && !message.is_deleted)
+          void checkAttachmentAvailability(message);
+    },
+    markUnavailable: (message) => change(message, { status: "unavailable", downloadUrl: null }),
+    markDownloaded: (message, localPath) =>
+      change(message, { downloadedAt: new Date().toISOString(), ...(localPath && { localPath }) }),
+  };
+});
+
+registerStoreReset("im-attachments", useAttachmentAvailabilityStore);
+
+/** Only the server's refusal settles that a file is gone: without an answer it is asked again the next time. */
+export function checkAttachmentAvailability(message: IMMessage): Promise<AttachmentAvailability> {
+  const key = getIMMessageKey(message);
+  const known = () => useAttachmentAvailabilityStore.getState().statuses[key] ?? UNKNOWN;
+  const isFresh = Date.now() - (checkedAt.get(key) ?? 0) < FRESH_MS;
+  if (known().status === "unavailable" || (known().status === "available" && isFresh))
+    return Promise.resolve(known());
+  return checks.run(key, async () => {
+    const isSameAccount = watchAccount();
+    const found = await probe(message);
+    if (!found || !isSameAccount()) return known();
+    checkedAt.set(key, Date.now());
+    const next = { ...known(), ...found };
+    useAttachmentAvailabilityStore.setState(({ statuses }) => ({ statuses: { ...statuses, [key]: next } }));
+    return next;
+  });
+}
+
+async function probe({
+  conversation_id: conversationId,
+  metadata: { file_id: fileId = "" },
+}: IMMessage): Promise<Pick<AttachmentAvailability, "status" | "downloadUrl"> | undefined> {
+  try {
+    const { download_url: downloadUrl } = await apiService.call(IM.FILE(conversationId, fileId));
+    return { status: "available", downloadUrl };
+  } catch (error) {
+    const isRefused = error instanceof ApiError && (error.status === 403 || error.status === 404);
+    return isRefused ? { status: "unavailable", downloadUrl: null } : undefined;
+  }
+}
