@@ -4,6 +4,7 @@ import {
   type MessageMetadata,
   type MessageRecord,
 } from "#protocol/api/im.ts";
+import { plainWords } from "#protocol/plainWords.ts";
 import i18n from "#src/services/i18n.ts";
 import { PREVIEW_LENGTH, QUOTE_LENGTH } from "./constants.ts";
 
@@ -117,9 +118,9 @@ export function resolveReplyPreviews(messages: readonly IMMessage[]): readonly I
 }
 
 /** What a list shows of a message, without what its type puts in front: as the server says it of the last one. */
-export function previewOf({ content, metadata: { file_name, card } }: IMMessage): string {
-  const name = card && (card["name"] ?? card["title"]);
-  return (file_name ?? (typeof name === "string" && name ? name : content)).slice(0, PREVIEW_LENGTH);
+export function previewOf({ content, metadata: { file_name = "", card } }: IMMessage): string {
+  const name = typeof card?.["name"] === "string" ? card["name"] : file_name;
+  return (plainWords(content.slice(0, PREVIEW_LENGTH * 4)) || name).slice(0, PREVIEW_LENGTH);
 }
 
 /** A message in a few words, for lists and notices. Its names must have loaded ("kivchat"). */

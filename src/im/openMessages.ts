@@ -11,6 +11,13 @@ export function openMessages(): void {
 
 /** From anywhere, also before the conversations have loaded. False for whoever isn't in it, or not any more. */
 export async function openConversation(conversationId: string, messageId?: number): Promise<boolean> {
+  const isThere = await chooseConversation(conversationId, messageId);
+  if (isThere) openMessages();
+  return isThere;
+}
+
+/** The messages show this one, whenever the person looks at them. */
+export async function chooseConversation(conversationId: string, messageId?: number): Promise<boolean> {
   const { useIMStore } = await import("./useIMStore.ts");
   const { ensureConversation, setCurrentConversation, navigateToMessage } = useIMStore.getState();
   try {
@@ -20,6 +27,5 @@ export async function openConversation(conversationId: string, messageId?: numbe
   }
   if (messageId) void navigateToMessage(conversationId, messageId);
   else setCurrentConversation(conversationId);
-  openMessages();
   return true;
 }

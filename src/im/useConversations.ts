@@ -1,6 +1,6 @@
-import { useMemo } from "react";
+import { useEffect, useMemo } from "react";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
-import { useDisplayName } from "#src/accounts/userProfileCache.ts";
+import { useDisplayName, useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import { hasLabels, type IMConversation } from "./conversations.ts";
 import { useIMStore } from "./useIMStore.ts";
 
@@ -25,6 +25,10 @@ export const useConversation = (conversationId: string | null): IMConversation |
 
 /** A direct conversation bears the name of the other person, as the window knows them. */
 export function useConversationName(conversation: IMConversation | undefined): string {
-  const peer = useDisplayName(conversation?.dm_peer_user_id);
+  const peerId = conversation?.dm_peer_user_id;
+  useEffect(() => {
+    if (peerId) useUserProfileCache.getState().ensureProfiles([peerId]);
+  }, [peerId]);
+  const peer = useDisplayName(peerId);
   return conversation?.name || peer;
 }

@@ -5,7 +5,7 @@ import { ApiError, apiService } from "#src/services/api.ts";
 import { listKeptDrafts } from "#src/services/keptDrafts.ts";
 import { runAllResetActions, runResetActions } from "#src/services/resets.ts";
 import { messageOf, conversationOf } from "./testing.ts";
-import { useUnreadStore } from "./unread.ts";
+import { useMessagesSummary } from "./summary.ts";
 import { useIMStore } from "./useIMStore.ts";
 
 vi.mock("#src/realtime/imClient.ts", () => ({ subscribeChat: vi.fn(), unsubscribeChat: vi.fn() }));
@@ -79,7 +79,7 @@ test("a refused message says why, holds up no other, and can be sent again", asy
 });
 
 test("the rail counts what the person hasn't read, wherever that is", async () => {
-  const total = () => useUnreadStore.getState().totals["o"];
+  const total = () => useMessagesSummary.getState().unread["o"];
   const update = { conversation_id: "c", organization_id: "o", preview: "Hi", sender_id: "ann" };
   useIMStore.setState({ unlistedUnread: { o: 4 } });
   await im().onUnreadUpdate({ ...update, counted: 2, message_id: 2 });

@@ -5,7 +5,7 @@ import { forgetQuestions, messageActions } from "./store/messages.ts";
 import { peopleActions } from "./store/people.ts";
 import { forgetSending, sendingActions } from "./store/sending.ts";
 import { EMPTY, type IMState } from "./store/state.ts";
-import { useUnreadStore } from "./unread.ts";
+import { useMessagesSummary } from "./summary.ts";
 
 export { isOnScreen } from "./store/messages.ts";
 export type { ConversationToCreate, IMState, MessageToSend } from "./store/state.ts";
@@ -26,10 +26,12 @@ export const useIMStore = create<IMState>()((set, get) => ({
   },
 }));
 
-// the rail shows them before the conversations have loaded
 useIMStore.subscribe((state, before) => {
-  if (state.conversations !== before.conversations || state.unlistedUnread !== before.unlistedUnread)
-    useUnreadStore.setState({ totals: totalsOf(state) });
+  const { conversations, unlistedUnread, currentConversationId } = state;
+  if (conversations !== before.conversations || unlistedUnread !== before.unlistedUnread)
+    useMessagesSummary.setState({ unread: totalsOf(state) });
+  if (currentConversationId !== before.currentConversationId)
+    useMessagesSummary.setState({ currentConversationId });
 });
 
 registerResetAction("im", "reset", () => useIMStore.getState().resetIMState());

@@ -31,7 +31,11 @@ function followOrganization(): void {
   const organizationId = accounts().organizationId();
   if (organizationId === loadedOrganization) return;
   loadedOrganization = organizationId;
-  if (organizationId) void im().loadConversations(organizationId);
+  if (!organizationId) return;
+  const { conversations, currentConversationId, lastOpenedConversationIdByOrganization: last } = im();
+  const current = conversations.find(({ id }) => id === currentConversationId);
+  if (current?.organization_id !== organizationId) im().setCurrentConversation(last[organizationId] ?? null);
+  void im().loadConversations(organizationId);
 }
 
 onOrganizationChange(followOrganization);

@@ -143,12 +143,14 @@ export function sendIMMessage(message: IMMessage) {
 
 /** What the server takes from a page; the rest only shows until it has answered. */
 function sentMetadata(metadata: IMMessage["metadata"]): SentMetadata {
-  const { mentioned_user_ids, mentioned_agent_ids, mention_all, file_id, card, forwarded_from } = metadata;
+  const { mentioned_user_ids, mentioned_agent_ids, mention_all, card, forwarded_from } = metadata;
+  const { file_id, image_width, image_height } = metadata;
   return {
     ...(mentioned_user_ids?.length && { mentioned_user_ids: [...new Set(mentioned_user_ids)] }),
     ...(mentioned_agent_ids?.length && { mentioned_agent_ids: [...new Set(mentioned_agent_ids)] }),
     ...(mention_all && { mention_all }),
     ...(file_id && { file_id }),
+    ...(image_width && image_height && { image_width, image_height }),
     ...(card && { card }),
     ...(forwarded_from && {
       forwarded_from: {

@@ -1,6 +1,8 @@
 import { MessagesSquare } from "lucide-react";
-import { MESSAGES } from "#src/im/openMessages.ts";
-import { useUnreadMessages } from "#src/im/unread.ts";
+import { isRecord, text } from "#src/bridge/values.ts";
+import { chooseConversation, MESSAGES } from "#src/im/openMessages.ts";
+import { useMessagesSummary, useUnreadMessages } from "#src/im/summary.ts";
+import { accounts } from "#src/services/accountsPort.ts";
 import { registerDomain } from "#src/shell/domains.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 
@@ -13,5 +15,20 @@ export function start(): void {
     label: "sidebar:rail.domains.messages",
     Page: preloadable(() => import("./messagesPage.tsx")),
     useUnread: useUnreadMessages,
+    place: {
+      current: () => ({
+        organizationId: accounts().organizationId(),
+        conversationId: useMessagesSummary.getState().currentConversationId,
+      }),
+      subscribe: (listener) =>
+        useMessagesSummary.subscribe((state, before) => {
+          if (state.currentConversationId !== before.currentConversationId) listener();
+        }),
+      isThere: (place) => isRecord(place) && place["organizationId"] === accounts().organizationId(),
+      goTo(place) {
+        const conversationId = isRecord(place) && text(place["conversationId"]);
+        if (conversationId) void chooseConversation(conversationId);
+      },
+    },
   });
 }
