@@ -1,14 +1,43 @@
+import { enableCompileCache } from "node:module";
 import { defineConfig } from "@playwright/test";
 import { findBrowser } from "./host/launcher/findBrowser.ts";
+import { COMPILE_CACHE } from "./machine/compileCache.ts";
+import { UNSEEN_FEATURES } from "./machine/unseenFeatures.ts";
 import { PATIENCE_MS } from "./tests/patience.ts";
 
 // agents run npm, which would ask the registry for its own newer version
 process.env.NPM_CONFIG_UPDATE_NOTIFIER = "false";
+// for this program, which reads all tests, and for those that run them
+enableCompileCache(COMPILE_CACHE);
+process.env.NODE_COMPILE_CACHE ??= COMPILE_CACHE;
+
+/** What Playwright itself switches off. Ours takes the place of that list. */
+const OFF_FOR_TESTS = [
+  "AvoidUnnecessaryBeforeUnloadCheckSync",
+  "DestroyProfileOnBrowserClose",
+  "HttpsUpgrades",
+  "HttpsFirstBalancedModeAutoEnable",
+  "LensOverlay",
+  "MediaRouter",
+  "PaintHolding",
+  "SuppressFullscreenFromUnfocusedView",
+  "ThirdPartyStoragePartitioning",
+  "AvoidCorsURLLoaderRestartOnRedirect",
+  "TcpPortRandomizationWin",
+  "OptimizationHints",
+  "NetworkTimeServiceQuerying",
+  "AimEnabled",
+  "PreconnectToSearch",
+  "msForceBrowserSignIn",
+  "msEdgeUpdateLaunchServicesPreferredVersion",
+];
 
 /** Drives the built pages in the browser that also draws the real windows. */
 export default defineConfig({
   testDir: "tests/browser",
   outputDir: "test-results",
+  // Node reads our TypeScript by itself, and keeps what it has made of it
+  build: { external: ["**"] },
   fullyParallel: true,
   // each has a browser, a host and a backend at work
   workers: 6,
@@ -23,6 +52,7 @@ export default defineConfig({
       executablePath: findBrowser(process.env) ?? undefined,
       // real windows have them, and they take room
       ignoreDefaultArgs: ["--hide-scrollbars"],
+      args: [`--disable-features=${[...OFF_FOR_TESTS, ...UNSEEN_FEATURES].join()}`],
     },
     locale: "zh-CN",
     viewport: { width: 1360, height: 880 },

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { type Devtools, createDevtools } from "#machine/devtools.ts";
 import { BEHIND_WINDOWS } from "#machine/threads.ts";
+import { UNSEEN_FEATURES } from "#machine/unseenFeatures.ts";
 import { failure } from "./failure.ts";
 import { MINUTE } from "./time.ts";
 
@@ -16,6 +17,7 @@ const FLAGS = [
   "--no-first-run",
   "--no-default-browser-check",
   "--disable-extensions",
+  `--disable-features=${UNSEEN_FEATURES.join()}`,
   "--disable-background-networking",
   // leads nowhere, also for what the policy doesn't know of
   "--proxy-server=http://127.0.0.1:1",

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { mkdir } from "node:fs/promises";
 import type { Readable, Writable } from "node:stream";
 import { createDevtools } from "#machine/devtools.ts";
+import { UNSEEN_FEATURES } from "#machine/unseenFeatures.ts";
 import { HostFailure } from "../core/failure.ts";
 
 /** The browser that is installed on this computer. */
@@ -17,6 +18,7 @@ const FLAGS = [
   "--no-first-run",
   "--no-default-browser-check",
   "--disable-extensions",
+  `--disable-features=${UNSEEN_FEATURES.join()}`,
   // nobody would see what it asks
   "--deny-permission-prompts",
   // pages are drawn for tabs, whose window may lie behind others
