@@ -4,13 +4,14 @@ import { every, HOUR, MINUTE, SECOND } from "../core/time.ts";
 import { requireAllowance } from "./allowance.ts";
 import { endRun, endSilentHolds } from "./books/holds.ts";
 import { balanceOf } from "./books/ledger.ts";
-import { bringUpToDate, sellsCredits } from "./books/plans.ts";
+import { bringUpToDate, GRACE, sellsCredits } from "./books/plans.ts";
 import { billingFailure } from "./failures.ts";
 import type { Orders } from "./orders/orders.ts";
 
 /** What the books do by themselves, until the function that it answers is called. */
 export function keepBooks(backend: Backend, orders: Orders): () => void {
   const { db, hooks, now, terms } = backend;
+  let isLooking = false;
   // nothing is being answered any more
   endSilentHolds(backend, true);
 
@@ -27,7 +28,7 @@ export function keepBooks(backend: Backend, orders: Orders): () => void {
 
   const ends = [
     every(MINUTE, () => endSilentHolds(backend)),
-    ...(terms.payments ? [every(30 * SECOND, () => void orders.lookAround().catch(console.error))] : []),
+    ...(terms.payments ? [every(30 * SECOND, () => void lookAround())] : []),
     // whoever doesn't look in hears of a renewal all the same
     ...(sellsCredits(terms) ? [every(HOUR, renewDue)] : []),
   ];
@@ -35,11 +36,19 @@ export function keepBooks(backend: Backend, orders: Orders): () => void {
     for (const end of ends) end();
   };
 
+  async function lookAround() {
+    if (isLooking) return;
+    isLooking = true;
+    // what went wrong stands in the log
+    await orders.lookAround().catch(() => undefined);
+    isLooking = false;
+  }
+
   function renewDue() {
+    const [from, to] = [now() - GRACE, now()];
     const due = db.all<{ organization_id: string }>`SELECT organization_id FROM memberships
-      WHERE ends_at BETWEEN ${now() - HOUR * 24 * 7} AND ${now()}
-      UNION SELECT organization_id FROM held_extensions
-      WHERE auto_renew = 1 AND ends_at BETWEEN ${now() - HOUR * 24 * 7} AND ${now()}`;
+      WHERE ends_at BETWEEN ${from} AND ${to} UNION SELECT organization_id FROM held_extensions
+      WHERE auto_renew = 1 AND ends_at BETWEEN ${from} AND ${to}`;
     for (const { organization_id } of due) bringUpToDate(backend, organization_id);
   }
 }

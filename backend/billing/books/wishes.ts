@@ -97,7 +97,9 @@ function save(backend: Backend, organizationId: string, changes: Partial<Wishes>
     ...wishesOf(backend, organizationId),
     ...changes,
   };
+  // an agent may still have been at work when its organisation was deleted
   backend.db.run`INSERT OR REPLACE INTO billing_wishes
       (organization_id, topup_package_id, warns, warning, critical, told)
-    VALUES (${organizationId}, ${topup_package_id}, ${warns}, ${warning}, ${critical}, ${told})`;
+    SELECT id, ${topup_package_id}, ${warns}, ${warning}, ${critical}, ${told} FROM organizations
+      WHERE id = ${organizationId}`;
 }

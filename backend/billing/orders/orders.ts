@@ -70,17 +70,21 @@ export function createOrders(backend: Backend, service: PaymentService = payment
       db.get<OrderRow>`SELECT * FROM orders WHERE organization_id = ${organizationId} AND status = 'paying'
         AND payment_data IS NOT NULL AND expires_at > ${now()} ORDER BY created_at DESC, id DESC LIMIT 1`,
 
-    /** Asks about those of which news may have come: an open one twice a minute, a paid one, for refunds, daily. */
+    /**
+     * Asks about those of which news may have come: an open one twice a minute, one that has ended, hourly for a day, and
+     * a paid one, for refunds, daily. A service that doesn't answer is left alone until the next time.
+     */
     async lookAround(): Promise<void> {
       // Norvane ended before the payment service answered, so nobody has seen how to pay them
       db.run`DELETE FROM orders WHERE status = 'paying' AND payment_data IS NULL AND expires_at <= ${now()}`;
       const due = db.all<OrderRow>`SELECT * FROM orders WHERE method <> ${FROM_WALLET} AND (
-          (status = 'paying' AND payment_data IS NOT NULL AND asked_at <= ${now() - 30 * SECOND})
+          (status = 'paying' AND payment_data IS NOT NULL
+            AND asked_at <= ${now()} - iif(expires_at > ${now() - HOUR}, ${30 * SECOND}, ${HOUR}))
           OR (status IN ('cancelled', 'expired', 'failed') AND expires_at > ${now() - DAY}
             AND asked_at <= ${now() - HOUR})
           OR (paid_at > ${now() - 90 * DAY} AND asked_at <= ${now() - DAY}))
         ORDER BY asked_at LIMIT ${AT_ONCE}`;
-      for (const order of due) await settle(order.order_no).catch(() => undefined);
+      for (const order of due) await settle(order.order_no);
     },
   };
 
