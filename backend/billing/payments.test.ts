@@ -208,6 +208,32 @@ describe("a plan", () => {
     expect((await order(admin, MEMBERSHIP.PAYMENT_ORDERS(other.id), { tier_id: "team" })).status).toBe(200);
   });
 
+  it("that two windows buy at once is the first that is paid, and the other's money lies in the wallet", async () => {
+    const { id, owner } = await backend.createTeam();
+    const buy = async (tier_id: string) =>
+      (await order(owner, MEMBERSHIP.PAYMENT_ORDERS(id), { tier_id })).data!;
+    const [team, large] = [await buy("team"), await buy("large")];
+    await payments.act(team.order_no, "pay");
+    await becomes(owner, team, "completed");
+    await payments.act(large.order_no, "pay");
+    await becomes(owner, large, "paid");
+    expect(await overview(owner, id)).toMatchObject({
+      membership: { tier: { id: "team" } },
+      wallet: { available_cny: "99.90" },
+    });
+
+    // it is renewed from there twice, and then there isn't enough
+    await as(owner, "PATCH", MEMBERSHIP.UPDATE(id), { auto_renew: true });
+    const states = new Array<string>();
+    for (let week = 0; week < 14; week++) {
+      backend.skip(7 * 86_400_000);
+      await backend.renewToken(owner);
+      states.push((await overview(owner, id)).membership.lifecycle_state);
+    }
+    expect([states[11], states[13]]).toEqual(["active", "expired"]);
+    expect((await overview(owner, id)).wallet!.available_cny).toBe("0.10");
+  });
+
   it("says how many people an organisation can have", async () => {
     const { id, add } = await backend.createTeam();
     const [second, third] = [await add("admin"), await add("admin")];

@@ -1,5 +1,6 @@
 import { type AgentToBring, CONVERSATION_TYPE, MEMBER_ROLE } from "#protocol/api/im.ts";
 import { newId } from "#protocol/ids.ts";
+import { requireAllowance } from "../billing/allowance.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { inSlices } from "../core/slices.ts";
@@ -70,6 +71,11 @@ export function createGroup(
   const requestKey = `${maker.userId}/${requestId}`;
   const known = db.get<{ id: string }>`SELECT id FROM conversations WHERE request_key = ${requestKey}`;
   if (known) return known.id;
+  requireAllowance(backend, maker.organizationId, "groups", () => {
+    const { count } = db.get<{ count: number }>`SELECT count(*) AS count FROM conversations
+      WHERE organization_id = ${maker.organizationId} AND type = ${CONVERSATION_TYPE.GROUP} AND people > 0`!;
+    return count + 1;
+  });
   const others = [...new Map(people.map((person) => [person.userId, person])).values()].filter(
     ({ userId }) => userId !== maker.userId,
   );
