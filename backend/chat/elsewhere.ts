@@ -47,7 +47,7 @@ interface Surroundings {
 export function serveOtherDevices(backend: Backend, { admit, tellRunState }: Surroundings): void {
   const { api, db, events, gateway, now } = backend;
   /** Devices that are about to let an agent work, by session. */
-  const claims = new Map<string, { deviceId: string | undefined; at: number }>();
+  const claims = new Map<string, { runId: string; deviceId: string | undefined; at: number }>();
 
   api.post(route(CHAT.REMOTE, "id"), async (c) => {
     const call = (await readBody(c, requests.call, MAX_CALL_BYTES)) as unknown as CallElsewhere;
@@ -77,17 +77,19 @@ export function serveOtherDevices(backend: Backend, { admit, tellRunState }: Sur
   });
 
   api.post(route(CHAT.CLAIM, "id"), async (c) => {
-    await readBody(c, requests.claim);
+    const { run_id: runId } = await readBody(c, requests.claim);
     const { userId, deviceId, sessionId } = admit(c);
     const isThere = (other: string | null | undefined) =>
       Boolean(other) && other !== deviceId && isOnLine(backend, { userId, deviceId: other! });
     const claim = claims.get(sessionId);
-    const isClaimed = claim !== undefined && now() - claim.at < CLAIM_HOLDS && isThere(claim.deviceId);
+    // once it has begun, the run speaks for itself
+    const isOpen = claim !== undefined && readSession(backend, sessionId).run_state?.run_id !== claim.runId;
+    const isClaimed = isOpen && now() - claim.at < CLAIM_HOLDS && isThere(claim.deviceId);
     const working = workingDevice(sessionId);
     if (isClaimed || isThere(working)) throw chatFailure("RUNS_ELSEWHERE");
     // a device that nobody can reach holds up nobody
     if (working && working !== deviceId) leave(userId, sessionId);
-    claims.set(sessionId, { deviceId, at: now() });
+    claims.set(sessionId, { runId, deviceId, at: now() });
     for (const [key, { at }] of claims) if (now() - at >= CLAIM_HOLDS) claims.delete(key);
     return answer<typeof CHAT.CLAIM>(c);
   });

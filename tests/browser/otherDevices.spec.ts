@@ -1,4 +1,6 @@
 import type { Browser, Page } from "@playwright/test";
+import { DEVICE, type DeviceList } from "#protocol/api/device.ts";
+import type { Demo } from "../startDemo.ts";
 import { composer, expect, open, startElsewhere, test } from "./demo.ts";
 import { press, pressInDialog, screenSays } from "./norvane.ts";
 
@@ -83,10 +85,7 @@ test("what an agent wants to do is allowed on its own device alone, and its work
   demo.models.play([[{ text: "Still there" }, "hang"], [{ text: "Here now." }]]);
   await send(page, "Go on");
   await expect(other.getByText("Still there")).toBeVisible();
-  await press(other, "Run on this device");
-  await screenSays(other, "price.js");
-  await pressInDialog(other, "Choose");
-  await expect(other.getByText("The Agent works on")).toBeHidden();
+  await bringHere(other);
   await expect(page.getByText("The Agent works on")).toBeVisible();
   await send(other, "And you?");
   const overlay = other.frameLocator('iframe[src="/overlay.html"]').getByRole("dialog");
@@ -146,3 +145,49 @@ test("another device hears the agent again after a cut line and a restart", asyn
   await other.close();
   await elsewhere.close();
 });
+
+test("an agent whose device wakes up stops, once its person has gone on elsewhere", async ({
+  demo,
+  page,
+  browser,
+}) => {
+  demo.models.play([[{ text: "Good night" }, "hang"], [{ text: "Good morning." }]]);
+  await open(page, demo);
+  await send(page, "Work on");
+  await expect(page.getByText("Good night")).toBeVisible();
+  const elsewhere = await startElsewhere(demo);
+  const other = await openWindow(browser);
+  await other.goto(elsewhere.address());
+  await list(other).getByText("A scripted task").click();
+  await expect(other.getByText("Good night")).toBeVisible();
+
+  demo.norvane.link.takeDown();
+  await sayOffline(demo);
+  await expect(other.getByText("The device that runs this Workspace is offline")).toBeVisible();
+  await send(other, "I go on here");
+  await expect(other.getByText("The device that runs this task is offline")).toBeVisible();
+  await expect(composer(other)).toHaveValue("I go on here");
+  await bringHere(other);
+  await composer(other).press("Enter");
+  await expect(other.getByText("Good morning.")).toBeVisible();
+  demo.norvane.link.restore();
+  await expect(page.getByText("Good morning.")).toBeVisible({ timeout: 60_000 });
+  await expect(page.getByRole("button", { name: "Stop the Agent" })).toBeHidden({ timeout: 60_000 });
+  await other.close();
+  await elsewhere.close();
+});
+
+/** As after some minutes without a word of the workspace's device. */
+async function sayOffline({ norvane: { backend }, person: { token }, workspace }: Demo) {
+  const { data } = await backend.request<DeviceList>("GET", DEVICE.LIST, { token });
+  const { fingerprint } = data!.devices.find(({ id }) => id === workspace.device_id)!;
+  await backend.request("POST", DEVICE.OFFLINE, { token, body: { fingerprint } });
+}
+
+/** The workspace works here from now on, in the same folder. */
+async function bringHere(page: Page) {
+  await press(page, "Run on this device");
+  await screenSays(page, "price.js");
+  await pressInDialog(page, "Choose");
+  await expect(page.getByRole("button", { name: "Run on this device" })).toBeHidden();
+}

@@ -199,7 +199,7 @@ it("a stopped run answers every call", async () => {
   expect(await running).toMatchObject([{ success: false }, { success: false }]);
 });
 
-it("words that a widget has sent never have full access, nor has whoever works for them", async () => {
+it("words from a widget or another device never have full access, nor has whoever works for them", async () => {
   test.state.mode = "full_access";
   test.state.answer = decideAll("approve");
   const outside = write(join(test.base, "other", "a.txt"));
@@ -214,6 +214,7 @@ it("words that a widget has sent never have full access, nor has whoever works f
     { id: "n", role: "user", created_at: "", metadata: { triggered_by: "push-notification" } },
   ];
   expect(await askedFor(test.run({ triggeredBy: "push-notification" }))).toBe(1);
+  expect(await askedFor(test.run({ isFromElsewhere: true }))).toBe(1);
   expect([await askedFor(test.run()), await askedFor(sent), await askedFor(test.run({}, { child }))]).toEqual(
     [0, 1, 1],
   );

@@ -110,7 +110,10 @@ export const getSessionController = (sessionId: string): SessionController => {
       return isElsewhere(answer) ? askElsewhere(sessionId, "dismiss", request) : answer;
     },
 
-    compact: async (request) => engine().compactSession({ sessionId, ...request }),
+    compact: async (request) =>
+      worksElsewhere(sessionId)
+        ? { success: false, code: "STILL_RUNNING" }
+        : engine().compactSession({ sessionId, ...request }),
     retryTool: async (toolName, input) => engine().retryTool({ sessionId, toolName, input }),
     async cancelActiveRun(options = {}) {
       const answer = await engine().abortRun(sessionId, options);

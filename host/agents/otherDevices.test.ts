@@ -1,0 +1,62 @@
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { CallElsewhere } from "#protocol/agent/elsewhere.ts";
+import type { ChatOrder } from "#protocol/api/device.ts";
+import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
+import type { Link } from "../link/link.ts";
+import { answerOtherDevices } from "./otherDevices.ts";
+
+let test: TestEngine;
+let perform: (order: ChatOrder, userId: string) => Promise<unknown>;
+beforeAll(async () => {
+  test = await startTestEngine();
+  const { engine, requests, confirmations, dataDir } = test;
+  const link = { on: (_kind: string, answer: typeof perform) => void (perform = answer) };
+  answerOtherDevices({
+    link: link as unknown as Pick<Link, "on">,
+    engine,
+    requests,
+    confirmations,
+    accounts: join(dataDir, "accounts"),
+  });
+});
+afterAll(() => test.close());
+
+const call = (session_id: string, call: CallElsewhere) =>
+  perform({ organization_id: test.organizationId, session_id, overrides: null, call }, test.person.id);
+const start = (sessionId: string, options: object = {}) => {
+  const { message, options: usual } = test.request("Hello", options);
+  return call(sessionId, { kind: "start", input: { message, options: usual } });
+};
+
+it("a task from another device begins as freely as its person lets one here, but never with full access", async () => {
+  const first = await test.newSession();
+  await start(first, { approvalMode: "full_access" });
+  expect(test.engine.context.approvalMode(first)).toBe("always_ask");
+
+  const page = await test.openConversation();
+  await page.ask.startRun(test.request("Hello", { approvalMode: "full_access" }));
+  await page.ended();
+  const next = await test.newSession();
+  expect(await start(next)).toMatchObject({ success: true });
+  expect(test.engine.context.approvalMode(next)).toBe("auto");
+  // what was decided for a conversation stays
+  await start(first);
+  expect(test.engine.context.approvalMode(first)).toBe("always_ask");
+});
+
+it("nobody gives leave from another device", async () => {
+  const page = await test.openConversation();
+  await page.ask.startRun(test.request("Hello", { agentMode: "ask" }));
+  await page.ended();
+  const { sessionId } = test;
+  await expect(start(sessionId, { agentMode: "agent" })).rejects.toMatchObject({ code: "FREED_THERE_ONLY" });
+  expect(await start(sessionId, { agentMode: "ask" })).toMatchObject({ success: true });
+  const decide = (outcome: "approve" | "reject") =>
+    call(sessionId, {
+      kind: "decide",
+      input: { batchId: "b", decisions: [{ requestId: "r", outcome, scope: "once" }] },
+    });
+  await expect(decide("approve")).rejects.toMatchObject({ code: "ALLOWED_THERE_ONLY" });
+  expect(await decide("reject")).toMatchObject({ status: "not_found" });
+});
