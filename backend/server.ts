@@ -57,6 +57,7 @@ import { organizations } from "./organizations/routes.ts";
 import { projects } from "./projects/routes.ts";
 import { resources } from "./resources/routes.ts";
 import { searching } from "./search/routes.ts";
+import { sites } from "./sites/routes.ts";
 import { skills } from "./skills/routes.ts";
 import { storage } from "./storage/routes.ts";
 import { clientErrors } from "./system/clientErrors.ts";
@@ -128,6 +129,7 @@ export async function createBackend(options: BackendOptions) {
     skills,
     memory,
     integrations({ gitHub: options.gitHub, feishu: options.feishu }),
+    sites({ passwordCost: options.passwordCost }),
     tasks,
     conversations,
     automations,
@@ -224,8 +226,8 @@ function guard(app: Hono, admission: Admission, { sessions }: Backend) {
   app.onError(answerFailure);
   app.notFound((c) => answerFailure(failure("NOT_FOUND"), c));
   app.use(async (c, next) => {
-    if (!admission.isWelcome({ host: c.req.header("Host"), origin: c.req.header("Origin") }))
-      return c.body(null, 403);
+    const [host, origin] = [c.req.header("Host"), c.req.header("Origin")];
+    if (!admission.isWelcome({ host, origin, path: c.req.path })) return c.body(null, 403);
     await next();
   });
   app.use(

@@ -26,3 +26,23 @@ export const endingOf = (name: string): string => /\.(\w+)$/.exec(name)?.[1]?.to
 export const mediaTypeOf = (name: string): string => TYPES[endingOf(name)] ?? "";
 
 export const PPTX_TYPE = "application/vnd.openxmlformats-officedocument.presentationml.presentation";
+
+/** What pages are made of, besides pictures and sounds. */
+const SITE_TYPES: Partial<Record<string, string>> = {
+  css: "text/css; charset=utf-8",
+  js: "text/javascript; charset=utf-8",
+  mjs: "text/javascript; charset=utf-8",
+  json: "application/json; charset=utf-8",
+  html: "text/html; charset=utf-8",
+  htm: "text/html; charset=utf-8",
+  txt: "text/plain; charset=utf-8",
+  csv: "text/csv; charset=utf-8",
+  wasm: "application/wasm",
+  woff: "font/woff",
+  woff2: "font/woff2",
+  ttf: "font/ttf",
+  otf: "font/otf",
+};
+
+/** For files that belong to a web page. */
+export const siteTypeOf = (path: string) => SITE_TYPES[endingOf(path)] ?? mediaTypeOf(path);

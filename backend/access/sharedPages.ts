@@ -29,7 +29,7 @@ export function sharedPages(backend: Backend, passwords: ReturnType<typeof creat
     const link = find(c);
     if (!link) return drawRefusal(c, "over", 404);
     if (link.share_type === "organization") return drawWayIn(c);
-    if (link.password_hash && !hasTicket(c, link)) return askPassword(c);
+    if (link.password_hash && !hasTicket(c, link)) return askForPassword(c);
     const part = Math.max(1, Math.trunc(Number(c.req.query("page"))) || 1);
     const page = await resources
       .kindOf(link.resource_type)
@@ -58,9 +58,9 @@ export function sharedPages(backend: Backend, passwords: ReturnType<typeof creat
     const link = find(c);
     if (!link) return drawRefusal(c, "over", 404);
     try {
-      if (!(await opens(link, String(password ?? "")))) return askPassword(c, "wrong", 403);
+      if (!(await opens(link, String(password ?? "")))) return askForPassword(c, "wrong", 403);
     } catch (error) {
-      if (error instanceof ApiFailure) return askPassword(c, "tooMany", 429);
+      if (error instanceof ApiFailure) return askForPassword(c, "tooMany", 429);
       throw error;
     }
     setCookie(c, cookieOf(link), ticketOf(link), {
@@ -86,20 +86,21 @@ export function sharedPages(backend: Backend, passwords: ReturnType<typeof creat
   const ticketOf = (link: LinkRow) => secrets.sign("shared-link", `${link.id}\n${link.password_hash}`);
   const hasTicket = (c: Context, link: LinkRow) =>
     secrets.matches("shared-link", `${link.id}\n${link.password_hash}`, getCookie(c, cookieOf(link)) ?? "");
+}
 
-  function askPassword(c: Context, problem?: "wrong" | "tooMany", status: 200 | 403 | 429 = 200) {
-    const t = localized(c, SHARED_PAGE_TEXTS);
-    const body = html`<h1>${t.locked}</h1>
-      <p>${t.enter}</p>
-      <form method="post">
-        <div class="link">
-          <input type="password" name="password" required autofocus aria-label="${t.password}" />
-        </div>
-        ${problem && html`<p class="problem" role="alert">${t[problem]}</p>`}
-        <button class="primary">${t.open}</button>
-      </form>`;
-    return c.html(drawPage({ language: languageOf(c), title: t.locked, body }), status, PAGE_HEADERS);
-  }
+/** The form sends itself to the address at which it stands. */
+export function askForPassword(c: Context, problem?: "wrong" | "tooMany", status: 200 | 403 | 429 = 200) {
+  const t = localized(c, SHARED_PAGE_TEXTS);
+  const body = html`<h1>${t.locked}</h1>
+    <p>${t.enter}</p>
+    <form method="post">
+      <div class="link">
+        <input type="password" name="password" required autofocus aria-label="${t.password}" />
+      </div>
+      ${problem && html`<p class="problem" role="alert">${t[problem]}</p>`}
+      <button class="primary">${t.open}</button>
+    </form>`;
+  return c.html(drawPage({ language: languageOf(c), title: t.locked, body }), status, PAGE_HEADERS);
 }
 
 /** For whoever has a link that leads nowhere. */

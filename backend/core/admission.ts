@@ -6,6 +6,7 @@ import { FEISHU_RETURN_PATH } from "#protocol/api/feishu.ts";
 import { HOST_KEY_FILE, HOST_KEY_HEADER, LOCAL_NOTICES } from "#protocol/api/notice.ts";
 import { INVITATION_PAGE } from "#protocol/api/organization.ts";
 import { PAYMENT } from "#protocol/api/payment.ts";
+import { SITE_PAGES } from "#protocol/api/site.ts";
 import { SLIDE } from "#protocol/api/slide.ts";
 import { SYSTEM } from "#protocol/api/system.ts";
 import { PAGES_HOST_FILE } from "#protocol/settings.ts";
@@ -28,6 +29,13 @@ const OPEN_TO_ALL = [
   `/api${DEVICE.REGISTER}`,
   `/api${DEVICE.OFFLINE}`,
 ];
+
+interface Sender {
+  host?: string | undefined;
+  origin?: string | undefined;
+  /** Of a request to a page. */
+  path?: string;
+}
 
 /**
  * Who gets an answer. Every program and every web page on this machine can reach us, also those of other people,
@@ -57,8 +65,12 @@ export function createAdmission(dataDir: string) {
      * Any web page can point a name of its own at this machine and then read the answers as its own origin's; the
      * `Host` header still tells.
      */
-    isWelcome: ({ host, origin }: { host?: string | undefined; origin?: string | undefined }) =>
-      LOOPBACK_HOST.test(host ?? "") && (!origin || admission.isOwnOrigin(origin, host)),
+    isWelcome: ({ host, origin, path }: Sender) =>
+      LOOPBACK_HOST.test(host ?? "") &&
+      (!origin ||
+        admission.isOwnOrigin(origin, host) ||
+        // the pages of a published site have none, and ask for the files beside them
+        (origin === "null" && path?.startsWith(SITE_PAGES) === true)),
 
     /** Lets pass who holds the host's key or a token of ours, which may have run out: its holder is told so. */
     needProof(isOurToken: (authorization: string) => boolean): MiddlewareHandler {

@@ -5,7 +5,7 @@ import { pipeline } from "node:stream/promises";
 import { frameHeaders, originsIn } from "#machine/frameHeaders.ts";
 import { HARMLESS, lengthHeaders, rangeOf } from "#machine/servedFile.ts";
 import { CONTENT_PATHS, FRAME_SCRIPT, type FrameKind } from "#protocol/host/content.ts";
-import { endingOf, mediaTypeOf } from "#protocol/mediaTypes.ts";
+import { mediaTypeOf, siteTypeOf } from "#protocol/mediaTypes.ts";
 import { errorCode } from "../core/failure.ts";
 import type { Place } from "../files/grants.ts";
 import { withFile } from "../files/inside.ts";
@@ -135,25 +135,6 @@ export function createContent(options: ContentOptions) {
     response.end();
   }
 }
-
-/** What pages are made of, besides pictures and sounds. */
-const SITE_TYPES: Partial<Record<string, string>> = {
-  css: "text/css; charset=utf-8",
-  js: "text/javascript; charset=utf-8",
-  mjs: "text/javascript; charset=utf-8",
-  json: "application/json; charset=utf-8",
-  html: "text/html; charset=utf-8",
-  htm: "text/html; charset=utf-8",
-  txt: "text/plain; charset=utf-8",
-  csv: "text/csv; charset=utf-8",
-  wasm: "application/wasm",
-  woff: "font/woff",
-  woff2: "font/woff2",
-  ttf: "font/ttf",
-  otf: "font/otf",
-};
-
-const siteTypeOf = (path: string) => SITE_TYPES[endingOf(path)] ?? mediaTypeOf(path);
 
 /** By scripts, as those that draw PDFs. */
 const READABLE_BY = (origin: string) => ({

@@ -17,6 +17,7 @@ import { MEMBERSHIP, PAYMENT, WALLET } from "./payment.ts";
 import { PROJECT } from "./project.ts";
 import { PROJECT_TASK } from "./projectTask.ts";
 import { MEMORY } from "./memory.ts";
+import { SITE } from "./site.ts";
 import { SKILLS } from "./skills.ts";
 import { SLIDE } from "./slide.ts";
 import {
@@ -98,6 +99,7 @@ export const ENDPOINTS = {
   RESOURCE_TRASH,
   SHARED_PLACEMENT,
   SHARED_WITH_ME,
+  SITE,
   SKILLS,
   SLIDE,
   SPACE,
