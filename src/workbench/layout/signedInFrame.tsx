@@ -6,6 +6,7 @@ import { useSleepRecovery } from "#src/accounts/sleepRecovery.ts";
 import { usePresenceHeartbeat } from "#src/realtime/presence.ts";
 import { ImportFloatPanelHost } from "#src/chat/sessions/importFloatPanelHost.tsx";
 import { ResourceLightbox } from "#src/files/resourceLightbox.tsx";
+import { CreateSiteDialogHost } from "#src/resources/createSiteDialogHost.tsx";
 import { FeishuImportHost } from "#src/resources/feishuImport.tsx";
 import { AccessRequestDialog } from "#src/sharing/accessRequestDialog.tsx";
 import { TrackerDialogHost } from "#src/automations/trackerDialogHost.tsx";
@@ -75,6 +76,7 @@ export default function SignedInFrame() {
       <UploadFloatPanel />
       <ImportFloatPanelHost />
       <FeishuImportHost />
+      <CreateSiteDialogHost />
       <ShareDialogHost />
       <TrackerDialogHost />
       <AccessRequestDialog />
