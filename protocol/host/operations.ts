@@ -208,6 +208,7 @@ export const OPERATIONS = {
   overlay: {
     push: "page",
     onConfirmResult: "page",
+    whenReady: "page",
     subscribePush: "page",
     notifyReady: "page",
     sendConfirmResult: "page",

@@ -37,6 +37,8 @@ export interface OverlayOperations {
   /** What comes before the overlay is ready waits for it. */
   push(message: OverlayMessage): Promise<void>;
   onConfirmResult(listener: (result: ConfirmResult) => void): Unsubscribe;
+  /** Resolves once the overlay listens, or is overdue. */
+  whenReady(): Promise<void>;
   /** Overlay window only. */
   subscribePush(listener: (message: OverlayMessage) => void): Unsubscribe;
   notifyReady(): Promise<void>;

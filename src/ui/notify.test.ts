@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import type { ConfirmResult, OverlayMessage } from "#protocol/host/overlay.ts";
+import type { ConfirmResult, OverlayMessage, OverlayOperations } from "#protocol/host/overlay.ts";
 import { notify } from "./notify.ts";
 
 test("questions asked at the same time each get their own answer", async () => {
@@ -28,6 +28,22 @@ test("questions asked at the same time each get their own answer", async () => {
   expect(await Promise.all([first, second])).toEqual([false, true]);
   expect(sent[0]).toMatchObject({ type: "confirm", title: "Delete?", destructive: true });
   expect(listeners.size).toBe(0);
+});
+
+test("a question of a window's first moments waits for the overlay", async () => {
+  const sent = vi.fn();
+  const ready = Promise.withResolvers<void>();
+  const overlay: Partial<OverlayOperations> = { whenReady: () => ready.promise };
+  window.Norvane = { overlay };
+
+  void notify.confirm({ title: "Leave?" });
+  Object.assign(overlay, {
+    push: async (message: OverlayMessage) => sent(message),
+    onConfirmResult: vi.fn(),
+  });
+  expect(sent).not.toHaveBeenCalled();
+  ready.resolve();
+  await vi.waitFor(() => expect(sent).toHaveBeenCalledOnce());
 });
 
 test("without an overlay the page itself asks", async () => {

@@ -7,15 +7,17 @@ import { message as messages } from "./toast.tsx";
 const log = createLogger("notify");
 
 /**
- * Messages for the overlay, which lies above every pane. While no overlay listens, messages are dropped and
- * questions are asked by the page itself.
+ * Messages for the overlay, which lies above every pane. Those of a window's first moments wait for it. Once it has gone,
+ * messages are dropped and questions are asked by the page itself.
  */
 export const notify = {
   toast: (options: OverlayToast) => push({ type: "toast", ...options }),
 
   /** Resolves when the person has answered, however long that takes. */
   async confirm(options: ConfirmOptions): Promise<boolean> {
-    const { push: send, onConfirmResult } = norvane()?.overlay ?? {};
+    const overlay = norvane()?.overlay;
+    if (!overlay?.onConfirmResult) await overlay?.whenReady?.();
+    const { push: send, onConfirmResult } = overlay ?? {};
     if (!send || !onConfirmResult) return confirmOnPage(options);
 
     const requestId = newRequestId();

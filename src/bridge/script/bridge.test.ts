@@ -180,11 +180,15 @@ test("the overlay gets every message, also those that came before it, and leaves
 
   const frame = Object.assign(new EventTarget(), { parent: window }) as unknown as Window;
   const start = { platform: "linux", arch: "x64" } as PageStart;
+  const isReady = vi.fn();
+  void overlay?.whenReady?.().then(isReady);
   const inFrame = createBridge({ connection, start, window: frame, isDevelopment: false }).overlay;
   const [pushed, answered] = [vi.fn(), vi.fn()];
   inFrame?.subscribePush?.(pushed);
   expect(pushed).not.toHaveBeenCalled();
+  expect(isReady).not.toHaveBeenCalled();
   await inFrame?.notifyReady?.();
+  await vi.waitFor(() => expect(isReady).toHaveBeenCalled());
   expect(pushed).toHaveBeenCalledExactlyOnceWith(early);
 
   overlay?.onConfirmResult?.(answered);

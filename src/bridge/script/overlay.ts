@@ -25,6 +25,8 @@ export function createOverlay(page: Window): Partial<OverlayOperations> {
 
 /** More than the overlay could show. */
 const MAX_EARLY = 20;
+/** It comes right after the first screen; without it, questions are asked in another way. */
+const OVERDUE_MS = 10_000;
 
 /**
  * The main page's side. `onConfirmResult` exists only while an overlay listens, so that a question is asked in
@@ -35,7 +37,10 @@ function mainSide(page: Window): Partial<OverlayOperations> {
   const results = createListeners<ConfirmResult>("overlay");
   const unanswered = new Set<string>();
   let early: OverlayMessage[] = [];
+  let endWaiting: () => void;
+  const ready = new Promise<void>((resolve) => (endWaiting = resolve));
   const operations: Partial<OverlayOperations> = {
+    whenReady: () => Promise.race([ready, new Promise<void>((resolve) => setTimeout(resolve, OVERDUE_MS))]),
     push: async (message) => void (early = [...early, message].slice(-MAX_EARLY)),
   };
 
@@ -57,6 +62,7 @@ function mainSide(page: Window): Partial<OverlayOperations> {
         pushed.tell(message);
       };
       for (const message of early.splice(0)) pushed.tell(message);
+      endWaiting();
     },
   };
   return operations;

@@ -17,6 +17,8 @@ export async function openResourceLinkFromDeepLink({
   id,
   organizationId,
 }: NonNullable<LocalNotice["resource"]>): Promise<void> {
+  // a window that has just started may not know yet where it is
+  if (!accounts().organizationId()) await useOrganizationStore.getState().loadOrganizations();
   if (organizationId !== accounts().organizationId() && !(await wantsToGo(organizationId))) return;
   await openInDrive(organizationId, { type: contextRegistry.normalizeBackendType(type), id });
 }
