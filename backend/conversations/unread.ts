@@ -6,6 +6,7 @@ import {
   type UnreadUpdate,
 } from "#protocol/api/im.ts";
 import type { Backend } from "../core/backend.ts";
+import { notify } from "../notifications/notify.ts";
 import { previewOf } from "./preview.ts";
 import { type ConversationRow, type MessageRow, seqOf } from "./schema.ts";
 
@@ -106,11 +107,12 @@ function tellNow(
 }
 
 function tellMentions(
-  { db, events }: Teller,
+  backend: Teller,
   conversationId: string,
   row: MessageRow,
   mentioned: readonly string[],
 ) {
+  const { db, events } = backend;
   const conversation = mentioned.length > 0 ? findConversation(db, conversationId) : undefined;
   if (conversation?.type !== CONVERSATION_TYPE.GROUP) return;
   const called = new Set(mentioned);
@@ -123,7 +125,24 @@ function tellMentions(
     content_preview: previewOf(row, IM_LIMITS.preview),
   };
   const people = peopleIn(db, conversation.no).filter(({ member_id }) => called.has(member_id));
+  const { name } = conversation;
   for (const { member_id: userId, organization_id, is_muted } of people) {
+    notify(backend, userId, {
+      type: "im_mention",
+      title: {
+        zh: `${row.sender_name} 在「${name}」中提到了你`,
+        en: `${row.sender_name} mentioned you in “${name}”`,
+      },
+      body: note.content_preview,
+      metadata: {
+        conversation_id: conversationId,
+        message_id: note.message_id,
+        by_name: row.sender_name,
+        conversation_name: name,
+      },
+      organizationId: organization_id,
+      key: `im-mention:${conversationId}`,
+    });
     const payload: MentionNote = { ...note, organization_id, is_muted: Boolean(is_muted) };
     events.publish({ type: "im.mention", payload: { ...payload }, audience: { userId } });
   }

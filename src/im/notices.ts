@@ -3,7 +3,7 @@ import { useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import { notificationEmitter } from "#src/notifications/notificationEmitter.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { delay } from "#src/services/flow.ts";
-import i18n, { loadTexts } from "#src/services/i18n.ts";
+import { loadTexts } from "#src/services/i18n.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { READ_REPORT_MS } from "./constants.ts";
 import { type IMConversation, isGroup } from "./conversations.ts";
@@ -40,23 +40,11 @@ export async function tellOfMessage(update: UnreadUpdate): Promise<void> {
   });
 }
 
-/** Also in muted conversations. The server keeps it in the bell of all devices; here the person hears of it. */
-export async function tellOfMention(note: MentionNote): Promise<void> {
-  const { conversation_id: conversationId, message_id: messageId, sender_name } = note;
-  if (isRead(conversationId, messageId)) return;
-  const isSameAccount = watchAccount();
-  const conversation = find(conversationId);
-  await Promise.all([
-    loadTexts(["kivchat"]),
-    delay((conversation ? timeToRead(conversation) : 0) + ON_THE_WAY_MS),
-  ]);
-  if (!isSameAccount() || isRead(conversationId, messageId)) return;
-  notificationEmitter.imMention({
-    title: `${sender_name} ${i18n.t("kivchat:mentionedYou", "提到了你")}`,
-    body: note.content_preview,
-    conversationId,
-    organizationId: note.organization_id,
-  });
+/** The server has put it into the bell, where it stays until it is read: as it is by whoever sees the message now. */
+export async function settleMention(note: MentionNote): Promise<void> {
+  await delay(ON_THE_WAY_MS);
+  if (isRead(note.conversation_id, note.message_id))
+    notificationEmitter.conversationIsRead(note.conversation_id);
 }
 
 const find = (conversationId: string) =>

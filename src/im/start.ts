@@ -1,3 +1,4 @@
+import { text } from "#src/bridge/values.ts";
 import { registerNotificationTarget } from "#src/notifications/useNotificationStore.ts";
 import { followMessages } from "./followMessages.ts";
 import { openConversation } from "./openMessages.ts";
@@ -5,5 +6,9 @@ import { openConversation } from "./openMessages.ts";
 /** Called once, when the window starts. */
 export function start(): void {
   registerNotificationTarget("im-conversation", ({ id }) => void openConversation(id));
+  registerNotificationTarget("im_mention", (_target, { metadata = {} }) => {
+    const conversationId = text(metadata["conversation_id"]);
+    if (conversationId) void openConversation(conversationId, Number(metadata["message_id"]) || undefined);
+  });
   followMessages();
 }

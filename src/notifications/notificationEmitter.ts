@@ -1,14 +1,11 @@
 import type { MembershipNotice } from "#src/accounts/membershipNotices.ts";
 import { useNotificationStore } from "./useNotificationStore.ts";
 
-interface ConversationNotice {
+interface MessageNotice {
   title: string;
   body: string;
   conversationId: string;
   organizationId?: string;
-}
-
-interface MessageNotice extends ConversationNotice {
   /** It tells how an agent's task went on, and leads there. */
   sessionId?: string | undefined;
 }
@@ -21,7 +18,6 @@ interface AgentNotice {
 }
 
 const MESSAGE = "im.message";
-const MENTION = "im.mention";
 const AGENT_WAITING = "agent.hitl.waiting";
 const AGENT_ENDED = "agent.run.ended";
 
@@ -42,20 +38,13 @@ export const notificationEmitter = {
     });
   },
 
-  imMention({ title, body, conversationId, organizationId }: ConversationNotice): void {
-    useNotificationStore.getState().add({
-      type: MENTION,
-      title,
-      body,
-      priority: "high",
-      target: { type: "im-conversation", id: conversationId, organizationId },
-    });
-  },
-
   /** Its person has seen the conversation, or can't any more. */
   conversationIsRead(conversationId: string): void {
-    const { withdraw } = useNotificationStore.getState();
-    for (const type of [MESSAGE, MENTION]) withdraw(type, conversationId);
+    const { withdraw, notifications, markRead } = useNotificationStore.getState();
+    withdraw(MESSAGE, conversationId);
+    // the server keeps these for all devices
+    for (const { id, type, metadata } of notifications)
+      if (type === "im_mention" && metadata?.["conversation_id"] === conversationId) markRead(id);
   },
 
   membership({ kind, title, description, organizationId = "" }: MembershipNotice): void {

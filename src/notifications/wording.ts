@@ -29,6 +29,14 @@ export function wordsOf(
         : t("common:notification.comments.mentionSomewhere", "{{name}} 在评论中提到了你", about),
       body,
     };
+  if (type === "im_mention")
+    return {
+      title: t("common:notification.messages.mention", "{{name}} 在「{{title}}」中提到了你", {
+        name: about.name,
+        title: text(metadata["conversation_name"]) ?? "",
+      }),
+      body,
+    };
   if (type === "tracker_run") return { title: automationTitle(metadata as never, t) ?? title, body };
   if (type !== "resource_shared") return { title, body };
 

@@ -1,5 +1,6 @@
 import type { Page } from "@playwright/test";
 import { IM } from "#protocol/api/im.ts";
+import { newId } from "#protocol/ids.ts";
 import { startNorvane } from "../startNorvane.ts";
 import { enterTeam, expect, inFront, openAs, rename, test } from "./norvane.ts";
 
@@ -53,4 +54,30 @@ test("two colleagues write to each other, and what is written in a tunnel arrive
     await expect(said(window)).toContainText(all);
   }
   await neighbour.close();
+});
+
+test("whoever is mentioned finds it in the bell, and the way to the message", async ({ norvane, page }) => {
+  const { backend } = norvane;
+  const team = await backend.createTeam();
+  const [ann, ben] = [team.owner, await team.add("editor")];
+  await rename(backend, { Ann: ann, Ben: ben });
+  const as = { token: ann.token };
+  const { data } = await backend.request<{ conversation_id: string }>("POST", IM.CREATE, {
+    ...as,
+    body: { organization_id: team.id, name: "Launch", member_ids: [ben.id], client_request_id: newId() },
+  });
+  const send = (content: string, metadata = {}) =>
+    backend.request("POST", IM.SEND(data!.conversation_id), {
+      ...as,
+      body: { client_request_id: newId(), content, metadata },
+    });
+  await send("Can you look at this?", { mentioned_user_ids: [ben.id] });
+  for (let count = 0; count < 60; count++) await send(`Something else ${count}`);
+
+  await openAs(ben, norvane, page);
+  await enterTeam(page);
+  await page.getByRole("button", { name: "Notifications" }).click();
+  await page.getByRole("button", { name: /Ann mentioned you in “Launch”/ }).click();
+  await expect(said(page).filter({ hasText: "Can you look at this?" })).toBeVisible();
+  await expect(page.getByRole("heading", { name: "Launch" })).toBeVisible();
 });

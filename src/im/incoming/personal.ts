@@ -6,7 +6,7 @@ import { useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { tellOfMention, tellOfMessage } from "../notices.ts";
+import { settleMention, tellOfMessage } from "../notices.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { log } from "./log.ts";
 
@@ -30,7 +30,7 @@ const REACTIONS: {
     await im().onUnreadUpdate(update);
     await tellOfMessage(update);
   },
-  "im.mention": tellOfMention,
+  "im.mention": settleMention,
   "im.conversation.new": (conversation) => im().onNewConversation(conversation),
   "im.conversation.updated": (update) => im().onConversationUpdated(update),
   "im.member.joined": (change) => im().onMembershipChange(change),

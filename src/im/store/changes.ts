@@ -80,6 +80,15 @@ export function withConversations(
   return { conversations: [...byId.values()].sort(byActivity) };
 }
 
+export const referenceTo = (
+  messageId: number,
+  messageRef: string,
+): IMConversation["last_message_reference"] => ({
+  kind: "norvane_ref",
+  message_ref: messageRef,
+  norvane_message_id: String(messageId),
+});
+
 /** What shows of the newest message in its conversation's row. */
 export function lastMessageFields(message: IMMessage): Partial<IMConversation> {
   return {
@@ -87,6 +96,7 @@ export function lastMessageFields(message: IMMessage): Partial<IMConversation> {
     last_message_at: message.created_at,
     last_message_preview: previewOf(message),
     last_message_type: message.message_type,
+    last_message_reference: referenceTo(message.id, message.metadata.message_ref),
     last_message_sender_id: message.sender_id,
     last_message_sender_name: message.sender_name,
   };

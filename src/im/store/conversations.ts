@@ -13,7 +13,7 @@ import { byActivity, type IMConversation, isGroup } from "../conversations.ts";
 import { dropDrafts } from "../drafts.ts";
 import { clearLog } from "../log.ts";
 import { openMessages } from "../openMessages.ts";
-import { withConversation, withConversations, withLog } from "./changes.ts";
+import { referenceTo, withConversation, withConversations, withLog } from "./changes.ts";
 import type { ConversationActions, IMData, IMStoreApi } from "./state.ts";
 
 const log = createLogger("IM");
@@ -217,6 +217,7 @@ export const conversationActions = (api: IMStoreApi): ConversationActions => {
             last_seq: seq,
             last_message_preview: preview,
             last_message_type: update.message_type ?? MESSAGE_TYPE.TEXT,
+            last_message_reference: referenceTo(seq, update.message_ref ?? ""),
             last_message_at: update.last_message_at ?? new Date().toISOString(),
             last_message_sender_id: update.sender_id ?? "",
             last_message_sender_name: update.sender_name ?? "",
@@ -231,8 +232,15 @@ export const conversationActions = (api: IMStoreApi): ConversationActions => {
       const peer = conversation.dm_peer_user_id;
       if (peer) useUserProfileCache.getState().ensureProfiles([peer]);
     },
-    onConversationUpdated: ({ conversation_id: conversationId, ...changes }) =>
-      change(conversationId, changes),
+    onConversationUpdated({ conversation_id: conversationId, ...changes }) {
+      const { last_message_reference: before } = find(conversationId) ?? {};
+      change(conversationId, changes);
+      // cleared in another window, or its only message was recalled
+      if (before && changes.last_message_reference === null && get().logs[conversationId]) {
+        set((state) => ({ pinnedMessages: without(state.pinnedMessages, conversationId) }));
+        void get().reloadMessages(conversationId);
+      }
+    },
 
     onMembershipChange({ conversation_id: conversationId, member_count }) {
       change(conversationId, { member_count });

@@ -15,7 +15,7 @@ import {
   TYPING_GROUP,
   TYPING_MS,
 } from "../constants.ts";
-import { EMPTY_LOG, type Log, take, takePage, type Taken, trimLog } from "../log.ts";
+import { clearLog, EMPTY_LOG, type Log, take, takePage, type Taken, trimLog } from "../log.ts";
 import { type IMMessage, isSameIMMessage } from "../messages.ts";
 import { withLog, withUnnumbered } from "./changes.ts";
 import { withReaction } from "./reactions.ts";
@@ -73,6 +73,7 @@ export const messageActions = (api: IMStoreApi): MessageActions => {
       ask(api, conversationId, ({ messages: [first], hasMore }) =>
         first && hasMore ? { before: first.id } : undefined,
       ),
+    reloadMessages: (conversationId) => ask(api, conversationId, () => ({})),
     loadLatestMessages: (conversationId) =>
       ask(api, conversationId, ({ revision, hasNewer }) => (hasNewer || revision === null ? {} : undefined)),
 
@@ -234,6 +235,7 @@ async function ask(
       const isHeld = get().conversations.some(({ id }) => id === conversationId);
       if (!isSameAccount() || !isHeld) return;
       const { mustAsk } = put(api, conversationId, (held) => takePage(held, page, asked));
+      if (page.messages.length === 0 && asked.since === undefined) noteCleared(api, conversationId);
       if (mustAsk) askLater(api, conversationId, 0);
     } catch (error) {
       if (!isSameAccount()) return;
@@ -248,6 +250,14 @@ async function ask(
       if (isSameAccount()) setLoading(false);
     }
   });
+}
+
+/** Whoever sees nothing in a conversation that has messages may not read those, or doesn't want to. */
+function noteCleared({ get, set }: IMStoreApi, conversationId: string): void {
+  const { logs, conversations } = get();
+  const held = logs[conversationId];
+  const lastSeq = conversations.find(({ id }) => id === conversationId)?.last_seq ?? 0;
+  if (held?.messages.length === 0) set((state) => withLog(state, conversationId, clearLog(held, lastSeq)));
 }
 
 const readPage = (conversationId: string, query: MessageQuery) =>

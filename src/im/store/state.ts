@@ -135,6 +135,8 @@ export interface MessageActions {
   /** The newest ones, or what has changed since they were loaded. */
   loadMessages(conversationId: string): Promise<void>;
   loadOlderMessages(conversationId: string): Promise<void>;
+  /** All anew: the person has cleared the conversation in another window. */
+  reloadMessages(conversationId: string): Promise<void>;
   /** Back from a message far back. */
   loadLatestMessages(conversationId: string): Promise<void>;
   /** Opens the conversation at a message. False when it isn't there any more. */
