@@ -1,11 +1,14 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { BILLING_ORGANIZATION } from "#protocol/api/billing.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import {
   type CashTransactionPage,
   type EntryPage,
+  type InvoiceDetail,
+  type InvoiceRecord,
   MEMBERSHIP,
   type MembershipOverview,
   type OrderRecord,
@@ -165,6 +168,37 @@ describe("an order", () => {
     // it was only asked
     expect((await query(owner, bought!)).payment_status).toBe("paying");
   });
+});
+
+it("the books can be read month by month and as a file, and somebody can object to a movement", async () => {
+  const { id, owner } = await backend.createTeam();
+  const { data: bought } = await order(owner, WALLET.RECHARGE, { package_id: "c1", organization_id: id });
+  await payments.act(bought!.order_no, "pay");
+  await becomes(owner, bought!, "completed");
+  await payments.act(bought!.order_no, "refund", 500);
+  const [month] = await eventually(async () => {
+    const { data } = await as<InvoiceRecord[]>(owner, "GET", BILLING_ORGANIZATION.INVOICES(id));
+    expect(data).toMatchObject([{ paid: "19.99", refunded: "5.00", credits_used: "0" }]);
+    return data!;
+  });
+  const invoice = BILLING_ORGANIZATION.INVOICE_DETAIL(id, month!.id);
+  expect((await as<InvoiceDetail>(owner, "GET", invoice)).data!.entries).toHaveLength(2);
+
+  const wanted = { search: "1,000 CREDITS", order_by: "-amount" };
+  const path = withQuery(WALLET.ORGANIZATION_TRANSACTIONS(id), wanted);
+  const { data } = await as<TransactionPage>(owner, "GET", path);
+  expect(data).toMatchObject({ total: 1, transactions: [{ amount: "1000", balance_after: "1500" }] });
+  const file = await fetch(`${backend.url}/api${WALLET.ORGANIZATION_TRANSACTIONS_EXPORT(id)}`, {
+    headers: { ...backend.headersOf(owner.token), "Accept-Language": "de" },
+  });
+  expect(await file.text()).toMatch(
+    /^Zeit,Art,.*\r\n.*,Erstattung,,-250\.\d+,.*\r\n.*,Aufladung,"1,000 credits",1000,1500/,
+  );
+
+  const dispute = WALLET.DISPUTE(id, data!.transactions[0]!.id);
+  expect((await as(owner, "POST", dispute, { reason: " " })).status).toBe(400);
+  expect((await as(owner, "POST", dispute, { reason: "Bought twice" })).data).toHaveProperty("sla_deadline");
+  expect(payments.disputes).toMatchObject([{ reason: "Bought twice", transaction: { amount: "1000" } }]);
 });
 
 describe("a plan", () => {
