@@ -64,12 +64,12 @@ export async function startWork(
   await page.ask.watchSession(test.sessionId);
 
   /** Says yes to what is asked next; answers what that was. */
-  const approve = async (asked: number) => {
+  const approve = async (asked: number, sessionId = test.sessionId) => {
     await expect.poll(() => page.payloadsOf("approval_requested")).toHaveLength(asked);
     const { batch_id, action_requests } = page.payloadsOf("approval_requested").at(-1)!;
     const actions = action_requests as ApprovalAction[];
     await page.ask.resolveApproval({
-      sessionId: test.sessionId,
+      sessionId,
       batchId: String(batch_id),
       decisions: actions.map(({ request_id }) => ({ requestId: request_id, outcome: "approve" })),
     });

@@ -152,7 +152,7 @@ export function servePeople(backend: Backend) {
       notify(backend, user_id, {
         type: "project_invitation",
         title: {
-          zh: `${name} 邀请你加入项目「${project.name}」`,
+          zh: `${name} 邀请你加入 Project「${project.name}」`,
           en: `${name} invited you to the project “${project.name}”`,
         },
         metadata: {

@@ -164,15 +164,9 @@ const readItems = (backend: Pick<Backend, "db">, userId: string, ids: readonly s
 const readable = (backend: Pick<Backend, "db">, userId: string, items: readonly ItemRow[]) =>
   items
     .filter((item) => item.state !== "trashed" && roleAt(backend, userId, item) !== null)
-    .map(({ id, item_type, resource_id, title, preview }): TaskResultItem => ({
-      id,
-      context_item_id: id,
-      resource_type: item_type,
-      item_type,
-      resource_id,
-      title,
-      preview,
-    }));
+    .map(({ id, item_type, resource_id, title, preview }): TaskDeliverable => {
+      return { context_item_id: id, item_type, resource_id, title, preview };
+    });
 
 const asResult = (item: TaskDeliverable): TaskResultItem => ({
   ...item,

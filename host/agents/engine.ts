@@ -26,6 +26,7 @@ import type {
 import { createContext } from "./context.ts";
 import { tellingAll } from "./farWindows.ts";
 import { createMemory } from "./memory.ts";
+import { createProjectContext } from "./projects.ts";
 import { createTeams, describeTeam } from "./teams.ts";
 import { lineageOf, rootOf } from "./lineage.ts";
 import { createAttachments } from "./models/attachments.ts";
@@ -92,6 +93,7 @@ export function createEngine({
   const context = createContext(ceilings);
   const agentOf = createAgentRecords(requests, context.turn);
   const teamOf = createTeams(requests, log);
+  const describeProject = createProjectContext(requests, log);
   const memory = createMemory({ requests, agentOf, log, patienceMs: notesPatienceMs });
   const sessions = new Map<string, Session>();
   const watching = new Map<string, Set<Page>>();
@@ -317,13 +319,14 @@ export function createEngine({
           void skills?.of(run);
           void workplaceOf(run);
           const surroundings = contextFor(run, run.child ? {} : context.place(ref.sessionId));
-          const [notes, files, conversations, team] = await Promise.all([
+          const [project, notes, files, conversations, team] = await Promise.all([
+            run.child ? "" : describeProject(run),
             memory.recall(run, message),
             attachments.describe(ref, run.options.attachments ?? []),
             references.describe(ref, run.options.contextBlocks ?? []),
             run.child ? null : teamOf(ref),
           ]);
-          return [surroundings, notes, team && describeTeam(team), files, conversations]
+          return [surroundings, project, notes, team && describeTeam(team), files, conversations]
             .filter(Boolean)
             .join("\n\n");
         },

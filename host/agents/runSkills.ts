@@ -80,7 +80,7 @@ export function createRunSkills({ offers, requests, agentIdOf, folderOf, log }: 
   async function readerOf(run: RunRef): Promise<Reader | null> {
     const agentId = agentIdOf(run);
     if (!agentId) return null;
-    const workspaceId = run.options.spaceId ?? run.options.workspaceId;
+    const workspaceId = run.options.workspaceId ?? run.options.spaceId;
     return { ...ownerOf(run), agentId, workspaceId, folder: await folderOf(run) };
   }
 }

@@ -46,7 +46,7 @@ export async function findWorkplace(
 ): Promise<Workplace> {
   const { session, options } = run;
   const owner = { accountId: session.userId, organizationId: session.organizationId };
-  const where = { session, workspaceId: options.spaceId ?? options.workspaceId };
+  const where = { session, workspaceId: options.workspaceId ?? options.spaceId };
   const root = await findRoot({ accounts, grants }, run);
   if (!options.workingDir) await mkdir(root, { recursive: true });
   const [{ folders, answers }, known, home, data] = await Promise.all([

@@ -164,10 +164,11 @@ export function createRewinds(around: Surroundings) {
 
     /** The workspace's list of moments to go back to, on all devices. */
     async noteCheckpoint({ session, runId, options }: RunRef, turn: TurnWords, kept: TurnFiles) {
-      if (!options.spaceId) return;
+      const space_id = options.workspaceId ?? options.spaceId;
+      if (!space_id) return;
       const { question = "", answerId } = turn;
       const body = {
-        space_id: options.spaceId,
+        space_id,
         file_checkpoint_hash: kept.checkpointHash ?? "",
         agent_run_id: runId,
         trigger: "agent_turn_done",

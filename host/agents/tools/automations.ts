@@ -4,7 +4,7 @@ import type { OwnRequests } from "../../requests/ownRequests.ts";
 import type { Confirmations } from "../automations.ts";
 import type { Tool } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
-import { explainAs, placeOf } from "./resources.ts";
+import { explainAs } from "./resources.ts";
 
 const TIME = /^([01]?\d|2[0-3]):[0-5]\d$/;
 const DAYS = { daily: "*", weekdays: "1-5", mondays: "1" };
@@ -38,8 +38,7 @@ export function createAutomationTool(
     access: () => [{ kind: "object", name: "automations", writes: true, asks: "always" }],
     async run({ name, instructions, ...times }, { run, signal }) {
       const { userId, organizationId } = run.session;
-      const { space_id: workspaceId } = placeOf(run);
-      const { agentId } = run.options;
+      const { agentId, workspaceId = run.options.spaceId } = run.options;
       if (!workspaceId || !agentId)
         throw new ToolFailure("host_unsupported", "Automations need an agent and a workspace.");
       const body: TrackerRequest = {

@@ -3,9 +3,9 @@ import { BackendRefusal } from "../../requests/ownRequests.ts";
 import type { RunRef } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
 
-/** What tools make lies where the run works. */
+/** What tools make lies where the run works; in a project all its members find it there. */
 export function placeOf({ session, options }: RunRef) {
-  const space_id = options.workspaceId ?? options.spaceId;
+  const space_id = options.spaceId ?? options.workspaceId;
   return { organization_id: session.organizationId, ...(space_id && { space_id }) };
 }
 

@@ -200,7 +200,7 @@ export function terminalTools(options: TerminalOptions) {
     const { path: cwd } = await job.find(input.cwd ?? ".", "read");
     if (!(await isFolder(cwd))) throw new ToolFailure("cwd_not_found", `There is no folder ${cwd}.`);
     const variables = input.skill && (await variablesFor(input.skill, input.command, run));
-    const space = run.options.spaceId ?? "desktop";
+    const space = run.options.workspaceId ?? run.options.spaceId ?? "desktop";
     const account = join(sessionFolder(accounts, session), "../..");
     const name = safeName(`${callId}.txt`);
     // what it prints and what it complains of, each at its beginning and its end

@@ -26,6 +26,7 @@ import { createKnownFiles } from "./knownFiles.ts";
 import { listDirectoryTool } from "./listDirectory.ts";
 import { memoryTools } from "./memory.ts";
 import { proposePlanTool, switchModeTool } from "./planning.ts";
+import { projectTools } from "./projects.ts";
 import { readFileTool } from "./readFile.ts";
 import { questionTools } from "./questions.ts";
 import { createRunner } from "./runner.ts";
@@ -125,6 +126,7 @@ export function createTools(options: ToolOptions) {
       surroundings,
       toolsOf: async (run) => [
         ...tools,
+        ...projectTools(options.requests, run),
         ...((await ofSkills?.of(run)) ?? []),
         ...memoryTools(options.requests, await surroundings.memoryOf(run)),
         ...(await carriedBy(run)),

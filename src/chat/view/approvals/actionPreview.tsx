@@ -12,6 +12,7 @@ import { FIRST_LINES, MoreLines } from "../tools/moreLines.tsx";
 import { proposedChanges } from "../tools/proposedChanges.ts";
 import { proposedRecords } from "./proposedRecords.ts";
 import { type ProposedEdit, proposedSlideEdits, proposedSlides } from "./proposedSlides.ts";
+import { proposedTasks } from "./proposedTasks.ts";
 import { areFields, areFilters, FieldsPreview, FiltersPreview, RecordsPreview } from "./tablePreview.tsx";
 import { type Gap, withoutDisguise, withoutGaps } from "./plainText.ts";
 
@@ -80,6 +81,8 @@ export function ActionPreview({ toolName, input, showPath, replaces }: ActionPre
       </>
     );
   }
+  const plan = toolName === "project_tasks_create" && proposedTasks(input["tasks"]);
+  if (plan) return <Arguments input={Object.fromEntries(plan.map((words, at) => [`${at + 1}.`, words]))} />;
   const records = proposedRecords(toolName, input);
   if (records) {
     const { records: _, data: __, record_id: ___, record_ids: ____, ...rest } = input;

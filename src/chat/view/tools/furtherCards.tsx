@@ -2,6 +2,7 @@ import {
   Database,
   FileSearch,
   Globe,
+  Layers,
   ListChecks,
   PanelRight,
   Presentation,
@@ -110,6 +111,16 @@ registerToolCards({
     icon: Globe,
     name: "chat:tool.endBrowserSession",
     subject: ({ name }) => text(name),
+  },
+  project_members_list: { icon: Layers, name: "chat:tool.projectMembers" },
+  project_tasks_list: { icon: Layers, name: "chat:tool.projectTasks" },
+  project_tasks_create: {
+    icon: Layers,
+    name: "chat:tool.createProjectTasks",
+    done: "chat:step.created",
+    doing: "chat:step.toCreate",
+    subject: ({ tasks }) =>
+      Array.isArray(tasks) ? tasks.flatMap((task) => text(task?.title) ?? []).join(", ") : undefined,
   },
   list_tables: {
     icon: Table2,
