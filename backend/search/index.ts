@@ -33,8 +33,15 @@ export interface IndexQuery {
   patience: number;
 }
 
-/** By kind: the newest first, those with the words in their titles before the others. */
-export type IndexAnswer = Record<string, string[]>;
+/** By kind. */
+export type IndexAnswer = Record<string, Proposal>;
+
+export interface Proposal {
+  /** The newest first, those with the words in their titles before the others. */
+  ids: string[];
+  /** Patience ended before the index did. */
+  isCut: boolean;
+}
 
 /** Each kind has tables of its own, so that the many messages make nobody wait for the few agents. */
 const schemaOf = (kind: string) => `
@@ -50,6 +57,9 @@ const schemaOf = (kind: string) => `
     tokenize='ascii');`;
 
 const INDEXES = ["titles", "texts"] as const;
+
+/** So many are read however long that takes: on a busy machine the first one may use up all patience. */
+const ALWAYS_READ = 500;
 
 const jobs: ReaderJobs = ({ folder }) => {
   const db = open(join(folder, "search.db"));
@@ -100,21 +110,26 @@ const jobs: ReaderJobs = ({ folder }) => {
     if (text) addWords.texts.run(row, text);
   }
 
-  function find({ match, most, patience, ...query }: IndexQuery, kind: string): string[] {
+  function find({ match, most, patience, ...query }: IndexQuery, kind: string): Proposal {
     const [places, granted] = [new Set(query.places), new Set(query.granted)];
     const wanted = Object.entries(query.facts).filter(([, value]) => value !== undefined);
     const found = new Set<string>();
+    let isCut = false;
     for (const index of INDEXES) {
       if (!match[index]) continue;
       const end = performance.now() + patience;
+      let read = 0;
       const rows = kindOf(kind).search[index].iterate(match[index], query.after, query.before);
       for (const { id, place, facts } of rows as Iterable<FoundRow>) {
         const isTheirs = places.has(place) || granted.has(id);
         if (isTheirs && (wanted.length === 0 || isLike(JSON.parse(facts), wanted))) found.add(id);
-        if (found.size >= most || performance.now() > end) break;
+        if (found.size >= most) break;
+        if (++read < ALWAYS_READ || performance.now() < end) continue;
+        isCut = true;
+        break;
       }
     }
-    return [...found];
+    return { ids: [...found], isCut };
   }
 };
 export default jobs;

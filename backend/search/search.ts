@@ -16,7 +16,9 @@ import { matchOf } from "./match.ts";
 /** What the index proposes at first, and when too little of it held. */
 const PROPOSED = 200;
 const PROPOSED_AGAIN = 2_000;
+/** People wait for these while they type, and for the second one only where the first hasn't found enough. */
 const PATIENCE = 8;
+const PATIENCE_AGAIN = 100;
 const TITLE_LENGTH = 120;
 
 export interface SearchRequest {
@@ -46,6 +48,7 @@ export async function search(
   const terms = termsOf(request.q);
   const kinds = [...backend.search.kinds()].filter(([, { type }]) => request.types.includes(type));
   const missing = new Set<SearchResultType>();
+  const unfinished = new Set<SearchResultType>();
   const found = await Promise.all([
     findIndexed(kinds.filter((entry): entry is [string, SearchKind] => "words" in entry[1])),
     ...kinds.map(([, kind]) => ("find" in kind ? ask(kind) : {})),
@@ -67,6 +70,7 @@ export async function search(
     took_ms: Math.round(performance.now() - start),
     degraded: missing.size > 0,
     partial_indices: [...missing],
+    unfinished: [...unfinished],
   };
 
   async function ask(kind: SearchFinder): Promise<Partial<Record<SearchResultType, Found>>> {
@@ -102,11 +106,15 @@ export async function search(
     try {
       const proposed = await propose({ ...query, most: PROPOSED, patience: PATIENCE }, indexed);
       for (const [name, kind] of indexed) {
-        let part = read(kind, proposed[name] ?? []);
+        let { ids, isCut } = proposed[name]!;
+        let part = read(kind, ids);
+        const isShort = () => part.total < Math.max(request.offset + request.limit, MOST_COUNTED);
         // filled up with pairs that only look like the words, or with what others have
-        if (part.total < request.offset + request.limit && proposed[name]!.length >= PROPOSED) {
-          const more = { ...query, most: PROPOSED_AGAIN, patience: 3 * PATIENCE };
-          part = read(kind, (await propose(more, [[name, kind]]))[name]!);
+        if (isShort() && (isCut || ids.length >= PROPOSED)) {
+          const more = { ...query, most: PROPOSED_AGAIN, patience: PATIENCE_AGAIN };
+          ({ ids, isCut } = (await propose(more, [[name, kind]]))[name]!);
+          part = read(kind, ids);
+          if (isShort() && (isCut || ids.length >= PROPOSED_AGAIN)) unfinished.add(kind.type);
         }
         const before = parts[kind.type];
         parts[kind.type] = {

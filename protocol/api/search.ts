@@ -51,6 +51,8 @@ export interface UnifiedSearchResponse {
   degraded: boolean;
   /** Which types are missing. */
   partial_indices: SearchResultType[];
+  /** Of these there may be more: reading everything would have taken too long. */
+  unfinished: SearchResultType[];
 }
 
 /** So many are "100+". */

@@ -28,7 +28,12 @@ const hit = (id: string, title: string, words: string) => ({
   space_id: "w1",
 });
 const found = (...results: object[]) =>
-  ({ results, facets: { message: results.length }, degraded: false }) as unknown as UnifiedSearchResponse;
+  ({
+    results,
+    facets: { message: results.length },
+    degraded: false,
+    unfinished: [],
+  }) as unknown as UnifiedSearchResponse;
 
 it("finds commands at once and messages a moment later, and never shows the answer to other words", async () => {
   const answers: ((response: UnifiedSearchResponse) => void)[] = [];

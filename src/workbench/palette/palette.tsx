@@ -229,15 +229,26 @@ function Troubles({ found }: { found: Found }) {
         className="mx-3 mt-3"
       />
     );
-  if (!response?.degraded) return null;
-  const names = response.partial_indices.map((type) => t(HIT_TYPES[type].label));
-  const indices = new Intl.ListFormat(i18n.language).format(names);
+  const namesOf = (types: readonly SearchResultType[]) =>
+    new Intl.ListFormat(i18n.language).format(types.map((type) => t(HIT_TYPES[type].label)));
+  if (response?.degraded)
+    return (
+      <StatusNotice
+        tone="warning"
+        description={t("degraded.partial_failure_with_indices", {
+          indices: namesOf(response.partial_indices),
+          defaultValue: "{{indices}}暂时不可用，已展示其他类型结果",
+        })}
+        className="mx-3 mt-3"
+      />
+    );
+  if (!response?.unfinished.length) return null;
   return (
     <StatusNotice
-      tone="warning"
-      description={t("degraded.partial_failure_with_indices", {
-        indices,
-        defaultValue: "{{indices}}暂时不可用，已展示其他类型结果",
+      tone="info"
+      description={t("unfinished.hint", {
+        indices: namesOf(response.unfinished),
+        defaultValue: "{{indices}}可能还有更多结果，再输入一些词可以缩小范围",
       })}
       className="mx-3 mt-3"
     />
