@@ -136,6 +136,13 @@ export function createOperations(host: HostServices, page: Page): HostOperations
     organization: {
       setSelected: async (organizationId) => host.tellSelectedOrganization(organizationId, page),
     },
+    nimlets: {
+      async refresh() {
+        host.pageScripts.forget();
+        await host.webPages.renewScripts();
+      },
+      tell: host.webPages.tellScript,
+    },
     oss: { cancelPresignedObject: host.uploads.cancel },
     pty: host.terminals.operationsFor(page),
     skill: host.skills.operationsFor(host.auth.accountId, page.signal),

@@ -16,6 +16,7 @@ import { createRefreshSession } from "./auth/refresh.ts";
 import type { ConnectedPages, Page } from "./bridge/connectedPages.ts";
 import type { BrowserProgram } from "./browser/program.ts";
 import { createPageReader } from "./browser/readPage.ts";
+import { createScriptList } from "./browser/pageScripts.ts";
 import { createWebPages } from "./browser/webPages.ts";
 import { createConnectors } from "./connectors/connectors.ts";
 import { createCheckpoints } from "./checkpoints/checkpoints.ts";
@@ -139,8 +140,10 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     accountId: auth.accountId,
     environment: personEnvironment,
   });
+  const pageScripts = createScriptList(ownRequests);
   const webPages = createWebPages({
     accounts,
+    scriptsFor: pageScripts.scriptsFor,
     program: options.browser,
     pages,
     accountId: auth.accountId,
@@ -251,6 +254,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     ownRequests,
     terminals,
     webPages,
+    pageScripts,
     workbench,
     exitGuard,
     updater,

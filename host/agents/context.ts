@@ -23,7 +23,7 @@ export function createContext(ceilings: Pick<Ceilings, "of">) {
   /** As the person has chosen, whatever the limits say. */
   const approvalMode = (sessionId: string) => of(sessionId).approvalMode ?? "always_ask";
 
-  const modes: Omit<Modes, "agentLimits"> = {
+  const modes: Pick<Modes, "approvalMode"> = {
     approvalMode: (session: SessionRef) => strictest(approvalMode(session.sessionId), ceilings.of(session)),
   };
 

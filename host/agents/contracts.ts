@@ -21,7 +21,7 @@ import type {
 import type { RunState } from "#protocol/api/chat.ts";
 import type { ResourceType } from "#protocol/api/resource.ts";
 import type { SubagentTemplate } from "#protocol/api/workspace.ts";
-import type { AgentMode, ApprovalMode, RunOptions } from "#protocol/agent/operations.ts";
+import type { AgentMode, ApprovalMode, Asker, RunOptions } from "#protocol/agent/operations.ts";
 import type { LeftFile, TurnSummary } from "#protocol/agent/timeline.ts";
 import type { SubagentRun } from "#protocol/agent/subagents.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
@@ -323,6 +323,8 @@ export interface Modes {
   approvalMode(session: SessionRef): ApprovalMode;
   /** What the settings of the run's own agent forbid, and of all that have handed it their work. */
   agentLimits(run: RunRef): Promise<readonly AgentLimits[]>;
+  /** Somebody else who has the agent work. */
+  askerOf(run: RunRef): Promise<Asker | undefined>;
 }
 
 // — skills

@@ -10,6 +10,7 @@ import { personEnvironment } from "../processes/environment.ts";
 import type { Offers } from "../skills/offers.ts";
 import type { SendRequest } from "../requests/client.ts";
 import { BackendRefusal, type OwnRequests } from "../requests/ownRequests.ts";
+import { createAskers } from "./askers.ts";
 import { createAgentRecords } from "./agentRecords.ts";
 import { createCeilings, type Surroundings } from "./ceilings.ts";
 import type { Archives } from "../imports/archives.ts";
@@ -91,10 +92,11 @@ export function createEngine({
   const modelRequests = createModelRequests(accounts, log);
   const ceilings = createCeilings(requests, log);
   const context = createContext(ceilings);
+  const askerOf = createAskers(transcripts);
   const agentOf = createAgentRecords(requests, context.turn);
   const teamOf = createTeams(requests, log);
   const describeProject = createProjectContext(requests, log);
-  const memory = createMemory({ requests, agentOf, log, patienceMs: notesPatienceMs });
+  const memory = createMemory({ requests, agentOf, askerOf, log, patienceMs: notesPatienceMs });
   const sessions = new Map<string, Session>();
   const watching = new Map<string, Set<Page>>();
   const subagentStreams = new Map<string, WatchedStream>();
@@ -124,6 +126,7 @@ export function createEngine({
     ...(skills && { skills }),
     modes: {
       ...context.modes,
+      askerOf,
       agentLimits: (run) => Promise.all(lineageOf(run).map(async (each) => limitsIn(await agentOf(each)))),
     },
     interactions: {
@@ -318,25 +321,28 @@ export function createEngine({
           void agentOf(run);
           void skills?.of(run);
           void workplaceOf(run);
-          const surroundings = contextFor(run, run.child ? {} : context.place(ref.sessionId));
+          const isForOthers = (await askerOf(run)) !== undefined;
+          const surroundings = contextFor(run, run.child || isForOthers ? {} : context.place(ref.sessionId));
           const [project, notes, files, conversations, team] = await Promise.all([
-            run.child ? "" : describeProject(run),
+            run.child || isForOthers ? "" : describeProject(run),
             memory.recall(run, message),
             attachments.describe(ref, run.options.attachments ?? []),
             references.describe(ref, run.options.contextBlocks ?? []),
-            run.child ? null : teamOf(ref),
+            run.child || isForOthers ? null : teamOf(ref),
           ]);
           return [surroundings, project, notes, team && describeTeam(team), files, conversations]
             .filter(Boolean)
             .join("\n\n");
         },
         async readPrompt({ run, ...reading }) {
-          const [agent, workplace, takesNotes, imported = []] = await Promise.all([
-            agentOf(run),
-            workplaceOf(run),
-            memory.isOn(run),
-            run.child ? undefined : importedHistory?.(ref, reading.model.contextWindow),
-          ]);
+          const [{ personal_rules, ...agent }, asker, workplace, takesNotes, imported = []] =
+            await Promise.all([
+              agentOf(run),
+              askerOf(run),
+              workplaceOf(run),
+              memory.isOn(run),
+              run.child ? undefined : importedHistory?.(ref, reading.model.contextWindow),
+            ]);
           const settings = readCompactionSettings(agent.agent_config);
           const messages = await readFitting({ ...reading, settings, signal: run.signal, log, atWork });
           if (!begun.has(run))
@@ -345,7 +351,11 @@ export function createEngine({
           const place = reading.model.takesTools ? await tools.whereabouts(run) : null;
           const offered = place && !isSmall(run) ? skillsNamed((await skills?.of(run)) ?? []) : [];
           return {
-            system: instructionsFor(run, agent, place, { ...workplace, takesNotes, skills: offered }),
+            system: instructionsFor(run, asker ? agent : { ...agent, personal_rules }, place, {
+              ...workplace,
+              takesNotes,
+              skills: offered,
+            }),
             messages: [...imported, ...messages],
           };
         },

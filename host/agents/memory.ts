@@ -4,7 +4,7 @@ import { messageOf } from "../core/failure.ts";
 import type { Log } from "../core/log.ts";
 import type { OwnRequests } from "../requests/ownRequests.ts";
 import type { AgentProfile } from "./agentRecords.ts";
-import type { MemoryAccess, RunRef } from "./contracts.ts";
+import type { MemoryAccess, Modes, RunRef } from "./contracts.ts";
 import { contextBlock } from "./models/contextBlock.ts";
 
 /** A run goes on without its notes rather than wait for them. */
@@ -13,12 +13,13 @@ const PATIENCE_MS = 300;
 interface MemoryOptions {
   requests: Pick<OwnRequests, "call">;
   agentOf: (run: RunRef) => Promise<AgentProfile>;
+  askerOf: Modes["askerOf"];
   log: Log;
   patienceMs?: number | undefined;
 }
 
 /** What agents have noted of earlier work with their person, as the backend keeps it. */
-export function createMemory({ requests, agentOf, log, patienceMs = PATIENCE_MS }: MemoryOptions) {
+export function createMemory({ requests, agentOf, askerOf, log, patienceMs = PATIENCE_MS }: MemoryOptions) {
   const asked = new WeakMap<RunRef, Promise<boolean | null>>();
   /** By person and organisation, for when nobody answers. */
   const known = new Map<string, boolean>();
@@ -53,9 +54,13 @@ export function createMemory({ requests, agentOf, log, patienceMs = PATIENCE_MS 
   };
 
   function isOn(run: RunRef): Promise<boolean | null> {
-    const standing = asked.get(run) ?? (isForPerson(run) ? ask(run) : Promise.resolve(null));
+    const standing = asked.get(run) ?? askFor(run);
     asked.set(run, standing);
     return standing;
+  }
+
+  async function askFor(run: RunRef): Promise<boolean | null> {
+    return isForPerson(run) && !(await askerOf(run)) ? ask(run) : null;
   }
 
   /** What the agent may promise hangs on it, and its model is reached by the same server: so this is waited for. */

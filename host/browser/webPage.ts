@@ -8,9 +8,11 @@ import type {
   WebPageSize,
   WebPageState,
 } from "#protocol/host/browserView.ts";
+import type { NimletCall } from "#protocol/nimlets/calls.ts";
 import { HELPER, HELPER_WORLD, MARKED_TEXT, TELL, type Told } from "./helper.ts";
 import { loadIcon } from "./icon.ts";
 import { toBrowserInput } from "./input.ts";
+import { createPageScripts, type PageScript } from "./pageScripts.ts";
 import { identityOf } from "./program.ts";
 
 export interface WebPageOptions {
@@ -29,6 +31,9 @@ export interface WebPageOptions {
   hasRoom(): Promise<void>;
   /** Whose events `hear` wants: the page's, and those of frames from other sites, which are attached by themselves. */
   onSession(sessionId: string, hear: Hear): void;
+  /** Those of others that may work here now. */
+  scripts(): Promise<readonly PageScript[]>;
+  onScriptCall(scriptId: string, call: NimletCall | null): void;
 }
 
 type Hear = (method: string, params: Record<string, unknown>) => void;
@@ -87,6 +92,12 @@ export async function createWebPage(options: WebPageOptions) {
   /** Where the helper waits for the choice, or the field for its files. */
   let asking: { session: string; contextId?: number; nodeId?: number } | undefined;
 
+  const scripts = createPageScripts({
+    ask: (method, params) => ask(method, params),
+    frameId: targetId,
+    onCall: options.onScriptCall,
+  });
+
   follow(sessionId);
   await Promise.all([
     ask("Page.enable"),
@@ -107,6 +118,14 @@ export async function createWebPage(options: WebPageOptions) {
     state: () => state,
     act,
     refresh,
+    tellScript: scripts.tell,
+
+    /** Other scripts may work here from now on. What was taken back leaves with the page, which loads anew. */
+    async renewScripts() {
+      const wanted = await options.scripts();
+      if (scripts.hasOthers(wanted)) await act({ kind: "reload" });
+      else await scripts.run(state.url, wanted);
+    },
 
     /** The picture begins, or begins anew for who has just come. */
     async show() {
@@ -183,6 +202,8 @@ export async function createWebPage(options: WebPageOptions) {
           state = { ...rest, ...(failed && { error: state.error ?? { kind: "unreachable" } }) };
           void applyZoom();
           refresh();
+          scripts.clear();
+          void runScripts(frame?.url ?? "");
         }
         return;
       case "Page.navigatedWithinDocument":
@@ -208,6 +229,7 @@ export async function createWebPage(options: WebPageOptions) {
         );
       }
       case "Runtime.bindingCalled": {
+        if (scripts.hear(params)) return;
         const told = JSON.parse(String(params.payload)) as Told;
         if (told.kind === "title") return refresh();
         if (told.kind === "menu") return options.onMenu(told);
@@ -228,6 +250,10 @@ export async function createWebPage(options: WebPageOptions) {
           .catch(() => undefined);
       }
     }
+  }
+
+  async function runScripts(url: string) {
+    if (URL.parse(url)?.protocol.startsWith("http")) await scripts.run(url, await options.scripts());
   }
 
   async function showPicture({ data, sessionId: frame }: { data: string; sessionId: number }) {

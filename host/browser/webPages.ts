@@ -14,6 +14,8 @@ import { attempt, HostFailure } from "../core/failure.ts";
 import { createQueues } from "../core/queue.ts";
 import { createEnvironments } from "./environments.ts";
 import { type BrowserProgram, canShowPages, type RunningBrowser, startBrowser } from "./program.ts";
+import type { NimletOperations, PageScriptCall } from "#protocol/host/nimlets.ts";
+import type { ScriptsFor } from "./pageScripts.ts";
 import { createWebPage, PAGE_EVENTS, type WebPage } from "./webPage.ts";
 
 export interface WebPagesOptions {
@@ -24,6 +26,8 @@ export interface WebPagesOptions {
   /** Whose windows these are; empty while nobody is signed in. */
   accountId(): Promise<string>;
   language(): string;
+  /** Of others, for the pages of a workspace. */
+  scriptsFor?: ScriptsFor;
   /** Tests don't wait for hours. */
   restMs?: { page: number; browser: number };
 }
@@ -39,6 +43,8 @@ const REST_MS = { page: 10 * 60_000, browser: 5 * 60_000 };
 const MAX_UNSENT_BYTES = 512 * 1024;
 /** A page may open another one when somebody has just pressed something in it, and only one. */
 const PRESS_COUNTS_MS = 5_000;
+
+type ScriptWord = Parameters<NimletOperations["tell"]>[0];
 
 interface Environment {
   id: string;
@@ -66,6 +72,7 @@ interface Shown {
 /** The web pages of people's tabs. They belong to an account, and end with it; windows only show them. */
 export function createWebPages(options: WebPagesOptions) {
   const { accounts, program, pages, accountId, language, restMs = REST_MS } = options;
+  const { scriptsFor = async () => [] } = options;
   const environments = createEnvironments(accounts);
   const running = new Map<string, Promise<Environment>>();
   const shown = new Map<string, Shown>();
@@ -81,6 +88,19 @@ export function createWebPages(options: WebPagesOptions) {
       [...running.keys()].flatMap((key) =>
         key.startsWith(`${owner}/`) ? [key.slice(owner.length + 1)] : [],
       ),
+
+    async renewScripts(): Promise<void> {
+      await Promise.all([...shown.values()].map(({ page }) => page.renewScripts().catch(ignore)));
+    },
+
+    /** To a script of others, in one page or wherever it works. */
+    async tellScript({ viewId, instanceId, word }: ScriptWord): Promise<void> {
+      const owner = await accountId();
+      const meant = [...shown.values()].filter(
+        ({ id, environment }) => environment.accountId === owner && (!viewId || viewId === id),
+      );
+      await Promise.all(meant.map(({ page }) => page.tellScript(instanceId, word)));
+    },
 
     /** An agent's browser session goes with its sign-ins. False where there is none. */
     async removeSession(owner: string, name: string): Promise<boolean> {
@@ -222,6 +242,15 @@ export function createWebPages(options: WebPagesOptions) {
         while ([...watching].some(({ unsentBytes }) => unsentBytes > MAX_UNSENT_BYTES)) await sleep(10);
       },
       onSession: (sessionId, hear) => environment.hearing.set(sessionId, hear),
+      // agents' own pages stay without
+      scripts: async () =>
+        request.session ? [] : await scriptsFor(environment.accountId, request.spaceId).catch(() => []),
+      onScriptCall(instanceId, call) {
+        // one window answers
+        const [window] = watching;
+        const told: PageScriptCall = { instanceId, viewId, call, url: page.state().url };
+        if (window) pages.emitTo(window, "nimlets:onCall", told);
+      },
     });
     const own: Shown = { id: viewId, environment, page, watching, request: { ...request }, pressedAt: 0 };
     shown.set(viewId, own);

@@ -66,6 +66,7 @@ export const decisionReasonSchema = z.discriminatedUnion("type", [
   reason("device_observe_allow", none),
   reason("plan_blocked", { mode: text }),
   reason("fallback_ask", none),
+  reason("asked_by_others", none),
 ]);
 
 export type DecisionReason = z.infer<typeof decisionReasonSchema>;

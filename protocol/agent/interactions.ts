@@ -1,5 +1,5 @@
 import type { ApprovalScope, DecisionReason } from "./decisionReason.ts";
-import type { AgentMode } from "./operations.ts";
+import type { AgentMode, Asker } from "./operations.ts";
 
 /** What stops a run until a person has answered: actions to approve, or questions of the agent. */
 
@@ -40,6 +40,8 @@ export interface ApprovalAction {
   allowed_scopes: ApprovalScope[];
   /** The folder that `addFolder` of the decision opens; absent where none can be opened. */
   addable_folder?: string;
+  /** Who gets to know what comes of it, besides the person. */
+  asked_by?: Asker;
   /** Whose call it is, when a subagent makes it. */
   subagent_context?: { label: string; parent_tool_call_id: string };
 }

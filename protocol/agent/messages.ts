@@ -1,3 +1,4 @@
+import type { Asker } from "./operations.ts";
 import type { TurnSummary } from "./timeline.ts";
 
 /**
@@ -224,6 +225,8 @@ export interface MessageMetadata {
   /** The id of the other copy, when two copies of a message were merged. */
   message_id?: string;
   triggered_by?: string;
+  /** Whose words these are, where the person hasn't written them. */
+  asker?: Asker;
   source?: string;
   raw_text?: string;
   hitl?: StoredInteraction;

@@ -104,6 +104,13 @@ export interface StartRunRequest {
   options: RunOptions;
 }
 
+/** Somebody other than the person, who gets the agent's answer. */
+export interface Asker {
+  name: string;
+  /** From where they ask. */
+  place: "nimlet";
+}
+
 /** What the page knows of a turn. Rights and modes in here can only narrow what the host allows by itself. */
 export interface RunOptions {
   clientMessageId: string;
@@ -124,6 +131,8 @@ export interface RunOptions {
   /** What the bubble shows when it differs from the message. */
   displayMessage?: string;
   triggeredBy?: string;
+  /** Only narrows what the agent may do and know. */
+  asker?: Asker;
   replyTo?: { messageId: string; preview: string };
   contextBlocks?: ContentBlock[];
   userMessageBlocks?: ContentBlock[];

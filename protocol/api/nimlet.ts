@@ -135,11 +135,9 @@ export interface NimletInstanceChange {
   texts_hash?: string;
 }
 
-/** Whether its script may work there at all. */
-export const worksOn = (
-  { is_enabled, is_changed, nimlet }: Pick<InstalledNimlet, "is_enabled" | "is_changed" | "nimlet">,
-  url: string,
-): boolean => is_enabled && !is_changed && nimlet.status !== "disabled" && isOnSites(url, nimlet.sites);
+/** Whether it may do anything at all. */
+export const isAtWork = ({ is_enabled, is_changed, nimlet }: InstalledNimlet): boolean =>
+  is_enabled && !is_changed && nimlet.status !== "disabled";
 
 export function isOnSites(url: string, sites: readonly string[]): boolean {
   const { protocol, hostname = "" } = URL.parse(url) ?? {};

@@ -28,6 +28,7 @@ import type { LocalMcpOperations } from "./localMcp.ts";
 import type { OssOperations } from "./oss.ts";
 import type { OverlayOperations } from "./overlay.ts";
 import type { PtyOperations } from "./pty.ts";
+import type { NimletOperations } from "./nimlets.ts";
 import type { SkillOperations } from "./skills.ts";
 import type { StorageManagerOperations } from "./storage.ts";
 import type { WorkbenchOperations } from "./workbench.ts";
@@ -76,6 +77,7 @@ export interface NorvaneBridge {
   oss: OssOperations;
   overlay: OverlayOperations;
   pty: PtyOperations;
+  nimlets: NimletOperations;
   skill: SkillOperations;
   space: SpaceOperations;
   storageManager: StorageManagerOperations;

@@ -202,6 +202,8 @@ export const OPERATIONS = {
     onChanged: "event",
   },
   network: { recoverStack: "call" },
+  // what pages say may be private
+  nimlets: { refresh: "call", tell: "secret", onCall: "event" },
   notification: { onNotice: "event" },
   organization: { setSelected: "call", onSelected: "event" },
   oss: { putPresignedObject: "page", cancelPresignedObject: "call" },

@@ -252,3 +252,27 @@ test("what is weighty is asked each time", () => {
   expect(scopesOf(command({ outside: true }))).toEqual(["once", "thread"]);
   expect(scopesOf(object({ asks: "unlessFree" }))).toEqual(["once"]);
 });
+
+test("for somebody else the agent asks at each step, whatever its person has allowed, and secrets stay here", () => {
+  const steps: [AccessFacts, string][] = [
+    [path({}), "ask"],
+    [path(remembered(true)), "ask"],
+    [path(remembered(false)), "deny"],
+    [path({ sensitive: "environment", ...remembered(true) }), "deny"],
+    [path({ place: "outside", sensitive: "keys" }), "deny"],
+    [command(remembered(true, "always")), "ask"],
+    [command({ isReading: true }), "ask"],
+    [object({ writes: false }), "ask"],
+    [object({ asks: "always" }), "deny"],
+    [connector(remembered(true)), "ask"],
+    [{ kind: "fetch", url: "https://a.b", isPrivate: false, isKnown: true, ...remembered(true) }, "ask"],
+    [object({ name: "todo" }), "allow"],
+    [{ kind: "question" }, "allow"],
+  ];
+  for (const mode of APPROVAL_MODES)
+    for (const [access, effect] of steps) {
+      const decision = decide({ accesses: [access] }, rules({ mode, isForOthers: true }));
+      expect([access, decision.effect]).toEqual([access, effect]);
+      if (effect === "ask") expect(decision.scopes).toEqual(["once"]);
+    }
+});

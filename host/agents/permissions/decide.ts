@@ -101,6 +101,8 @@ export interface Rules {
   agentMode: AgentMode;
   /** Commands reach only what their permit names. */
   hasBox: boolean;
+  /** Somebody else gets the answer. */
+  isForOthers?: boolean;
 }
 
 /** Whether boxes hold commands now. Full access lifts that, but not for who only asks or plans. */
@@ -123,7 +125,9 @@ export function decide(call: CallFacts, rules: Rules): Decision {
   const decisions = [
     ...call.accesses.map((access) => decideByMode(access, rules)),
     call.limit && decideByLimit(call.limit),
-    ...call.accesses.map((access) => decideAccess(access, rules)),
+    ...call.accesses.map((access) =>
+      rules.isForOthers ? decideForOthers(access, rules) : decideAccess(access, rules),
+    ),
   ].filter((decision) => decision !== undefined);
   return decisions.reduce((strictest, decision) =>
     strictnessOf(decision) > strictnessOf(strictest) ? decision : strictest,
@@ -162,6 +166,23 @@ function decideByLimit({ from, name, action }: NonNullable<CallFacts["limit"]>):
     return ask({ type: "device_default_ask", device_action: name }, "review", ["once"]);
   const reason: DecisionReason = { type: "operation_switch", switch_key: name, switch_action: action };
   return action === "deny" ? deny(reason) : ask(reason, "review", ["once"]);
+}
+
+/** The person says yes to each step, also to reading, whatever they have allowed themselves. Secrets stay here. */
+function decideForOthers(access: AccessFacts, rules: Rules): Decision {
+  const isPlain = access.kind === "question" || isOfRun(access);
+  const isOwnOutput = access.kind === "read" && access.place === "own";
+  if (isPlain || isOwnOutput) return decideAccess(access, rules);
+  const isSecret = access.kind === "skillKeys" || ("sensitive" in access && access.sensitive !== undefined);
+  const isLasting = access.kind === "object" && access.asks === "always";
+  if (isSecret || isLasting) return deny({ type: "asked_by_others" });
+  const { answer, ...unanswered } = access;
+  const asked = (answer?.isAllowed ? unanswered : access) as AccessFacts;
+  const own = decideAccess(asked, { ...rules, mode: "always_ask" });
+  if (own.effect === "deny") return own;
+  return own.effect === "allow"
+    ? ask({ type: "asked_by_others" }, "review", ["once"])
+    : { ...own, scopes: ["once"] };
 }
 
 function decideAccess(access: AccessFacts, rules: Rules): Decision {

@@ -46,7 +46,11 @@ const gateFor = (mode: ApprovalMode, hasBox = true, readers: Record<string, Reso
     ownData,
     grants,
     allowances: createAllowances(accounts),
-    modes: { approvalMode: () => mode, agentLimits: async () => [] },
+    modes: {
+      approvalMode: () => mode,
+      agentLimits: async () => [],
+      askerOf: async ({ options }) => options.asker,
+    },
     hasBox: async () => hasBox,
     messages: async () => [],
     holds: async (_run, open, path) => canBringBack(open, path),

@@ -78,11 +78,15 @@ export type Gate = ReturnType<typeof createGate>;
 /** Every call of a tool passes here: it says whether the call may run, asks for a person's word, and lets it through. */
 export function createGate(options: GateOptions) {
   const { modes, grants, allowances, ownData } = options;
-  const rulesFor = async (run: RunRef): Promise<Rules> => ({
-    mode: await modeOf(run),
-    agentMode: run.agentMode,
-    hasBox: await options.hasBox(),
-  });
+  const rulesFor = async (run: RunRef): Promise<Rules> => {
+    const isForOthers = (await modes.askerOf(run)) !== undefined;
+    return {
+      mode: isForOthers ? "always_ask" : await modeOf(run),
+      agentMode: run.agentMode,
+      hasBox: await options.hasBox(),
+      ...(isForOthers && { isForOthers }),
+    };
+  };
   /**
    * Full access is for what the person has sent here themselves: not from another device, nor by a press in a widget,
    * of whose words they have read nothing.
@@ -154,6 +158,7 @@ export function createGate(options: GateOptions) {
     /** What a person is asked about it. */
     async describeAction(judged: Judged): Promise<ApprovalAction> {
       const { call, decision } = judged;
+      const asker = await modes.askerOf(judged.run);
       const asked = askedPaths(judged);
       const outside = asked.filter(({ place }) => place === "outside");
       const folder = outside[0] && (await addableFolder(outside[0], judged.place));
@@ -170,7 +175,8 @@ export function createGate(options: GateOptions) {
         risk_level: decision.risk,
         workspace_zone: outside.length > 0 ? "outside" : "inside",
         allowed_scopes: decision.scopes,
-        ...(folder && { addable_folder: folder }),
+        ...(folder && !asker && { addable_folder: folder }),
+        ...(asker && { asked_by: asker }),
       };
     },
 
@@ -223,7 +229,7 @@ export function createGate(options: GateOptions) {
         secrets: [
           ...paths.filter(({ sensitive }) => sensitive).map(({ path }) => path),
           ...place.answers.flatMap(({ key, isAllowed }) =>
-            isAllowed && key.startsWith(READ) ? [key.slice(READ.length)] : [],
+            isAllowed && !rules.isForOthers && key.startsWith(READ) ? [key.slice(READ.length)] : [],
           ),
         ],
         boxed: usesBox(rules) && command?.outside !== true,

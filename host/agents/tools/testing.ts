@@ -47,6 +47,7 @@ export async function startTestTools(more: Partial<ToolOptions> = {}) {
     modes: {
       approvalMode: () => state.mode,
       agentLimits: async () => [state.limits],
+      askerOf: async ({ options }) => options.asker,
     },
     agentIdOf: ({ options }) => options.agentId,
     describeFile: async (_session, { filename }) => filename,

@@ -25,6 +25,7 @@ import { documentTools } from "./documents.ts";
 import { createKnownFiles } from "./knownFiles.ts";
 import { listDirectoryTool } from "./listDirectory.ts";
 import { memoryTools } from "./memory.ts";
+import { createNimletTool } from "./nimlets.ts";
 import { proposePlanTool, switchModeTool } from "./planning.ts";
 import { projectTools } from "./projects.ts";
 import { readFileTool } from "./readFile.ts";
@@ -118,6 +119,7 @@ export function createTools(options: ToolOptions) {
       ...(options.confirmAutomation
         ? [createAutomationTool(options.requests, options.confirmAutomation)]
         : []),
+      createNimletTool(options.requests),
       ...(options.workbench ? workbenchTools(options.workbench, options.sessions) : []),
       ...(options.readPage ? [webPageTool(options.readPage)] : []),
     ] as Tool[];

@@ -159,6 +159,7 @@ export interface ApprovalActionRequest {
   workspace_zone?: "inside" | "outside";
   /** The folder that an approval may open to the agent besides. */
   addable_folder?: string;
+  asked_by?: ApprovalAction["asked_by"];
   subagent_context?: { label: string; parentToolCallId?: string };
 }
 
