@@ -1,5 +1,6 @@
 import { selectIsSignedIn, useAuthStore } from "#src/accounts/authStore.ts";
 import { start as agents } from "#src/agents/start.ts";
+import { start as apps } from "#src/apps/start.ts";
 import { start as automations } from "#src/automations/start.ts";
 import { start as browser } from "#src/browser/start.ts";
 import { start as chatComposer } from "#src/chat/composer/start.ts";
@@ -55,6 +56,7 @@ const ROOMS = {
   chatComposer,
   skills,
   connectors,
+  apps,
   im,
   resources,
   organization,

@@ -4,7 +4,7 @@ import {
   LONGEST_NIMLET_FILE,
   MOST_NIMLET_SITES,
   NIMLET,
-  type NimletFile,
+  NIMLET_FILES,
 } from "#protocol/api/nimlet.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
 import type { Tool } from "../contracts.ts";
@@ -57,18 +57,13 @@ export function createNimletTool(requests: Pick<OwnRequests, "call">): Tool<z.in
       }
 
       /** Those of its texts that are given. */
-      async function change(nimletId: string, { name: _, description: __, sites, ...texts }: typeof nimlet) {
-        const files = Object.entries({ ...texts, sites: sites?.join("\n") }) as [
-          NimletFile,
-          string | undefined,
-        ][];
-        for (const [file_type, content] of files)
-          if (content !== undefined)
-            await requests.call(userId, NIMLET.UPDATE_FILE(nimletId), {
-              method: "PUT",
-              body: { file_type, content },
-              signal,
-            });
+      async function change(nimletId: string, given: typeof nimlet) {
+        for (const file_type of NIMLET_FILES) {
+          const content = file_type === "sites" ? given.sites?.join("\n") : given[file_type];
+          const body = content !== undefined && { file_type, content };
+          if (body)
+            await requests.call(userId, NIMLET.UPDATE_FILE(nimletId), { method: "PUT", body, signal });
+        }
         return requests.call(userId, NIMLET.DETAIL(nimletId), { method: "GET", signal });
       }
     },

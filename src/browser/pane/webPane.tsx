@@ -11,7 +11,7 @@ import {
   ZoomIn,
   ZoomOut,
 } from "lucide-react";
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { Suspense, useEffect, useEffectEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { WebPageNotice, WebPageState } from "#protocol/host/browserView.ts";
 import { norvane } from "#src/bridge/host.ts";
@@ -31,6 +31,7 @@ import { registerShortcuts } from "#src/ui/shortcuts.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { shownAddress } from "../readAddress.ts";
 import { useSiteIconsStore } from "../useSiteIcons.ts";
+import { toggleWebPanel, useShownPagesStore, useWebPanelStore, webPanels } from "../webPanels.ts";
 import { AddressField } from "./addressField.tsx";
 import { FindBar } from "./findBar.tsx";
 import { PageFailure } from "./pageFailure.tsx";
@@ -65,7 +66,7 @@ interface WebPaneProps {
 
 /** A web page with what people know from their browser. */
 export default function WebPane({ tab, context, isApp = false }: WebPaneProps) {
-  const { t } = useTranslation("crawl");
+  const { t, i18n } = useTranslation("crawl");
   const { spaceId, tabScopeKey } = context;
   const boxRef = useRef<HTMLDivElement>(null);
   const canvasRef = useRef<HTMLCanvasElement>(null);
@@ -104,6 +105,14 @@ export default function WebPane({ tab, context, isApp = false }: WebPaneProps) {
     const marked = (await act({ kind: "copy" }))?.text;
     if (marked) await navigator.clipboard.writeText(marked);
   };
+
+  const openPanelId = useWebPanelStore(({ openId }) => openId);
+  const panel = webPanels().find(({ id }) => id === openPanelId);
+  useEffect(() => {
+    if (!context.isVisible) return undefined;
+    useShownPagesStore.setState({ [tab.id]: { url, spaceId } });
+    return () => useShownPagesStore.setState({ [tab.id]: undefined });
+  }, [context.isVisible, tab.id, url, spaceId]);
 
   // a new tab waits for an address
   useEffect(() => {
@@ -195,6 +204,16 @@ export default function WebPane({ tab, context, isApp = false }: WebPaneProps) {
             />
           )}
         </div>
+        {webPanels().map(({ id, icon: Icon, label }) => (
+          <IconButton
+            key={id}
+            label={i18n.t(label)}
+            pressed={id === openPanelId}
+            onClick={() => toggleWebPanel(id)}
+          >
+            <Icon size={16} />
+          </IconButton>
+        ))}
         <Menu>
           <MenuTrigger>
             <IconButton label={t("page.more", "更多")}>
@@ -244,48 +263,60 @@ export default function WebPane({ tab, context, isApp = false }: WebPaneProps) {
           </MenuContent>
         </Menu>
       </div>
-      <div ref={boxRef} className="relative min-h-0 flex-1 overflow-hidden border-t border-line">
-        <WebPicture
-          canvasRef={canvasRef}
-          fieldRef={fieldRef}
-          title={title || shownAddress(url)}
-          cursor={state.cursor}
-          onInput={(input) => page.current?.input(input)}
-          onKey={runKey}
-          onZoom={stepZoom}
-          onCopy={() => void copy()}
-        />
-        {isEmpty && (
-          <div className="absolute inset-0 flex bg-surface">
-            <EmptyState
-              className="m-auto"
-              title={t("page.empty", "打开一个网页")}
-              description={t("page.emptyHint", "在上方输入网址。登录状态会保留在这台电脑上。")}
+      <div className="flex min-h-0 flex-1 border-t border-line">
+        <div ref={boxRef} className="relative min-h-0 min-w-0 flex-1 overflow-hidden">
+          <WebPicture
+            canvasRef={canvasRef}
+            fieldRef={fieldRef}
+            title={title || shownAddress(url)}
+            cursor={state.cursor}
+            onInput={(input) => page.current?.input(input)}
+            onKey={runKey}
+            onZoom={stepZoom}
+            onCopy={() => void copy()}
+          />
+          {isEmpty && (
+            <div className="absolute inset-0 flex bg-surface">
+              <EmptyState
+                className="m-auto"
+                title={t("page.empty", "打开一个网页")}
+                description={t("page.emptyHint", "在上方输入网址。登录状态会保留在这台电脑上。")}
+              />
+            </div>
+          )}
+          {error && <PageFailure error={error} onReload={reload} onOpenOutside={openOutside} />}
+          {question && (
+            <PageQuestion
+              question={question}
+              site={URL.parse(url)?.host ?? url}
+              at={pressed}
+              onAnswer={(answer) => {
+                void act({ kind: "answer", ...answer });
+                focusPage();
+              }}
             />
-          </div>
-        )}
-        {error && <PageFailure error={error} onReload={reload} onOpenOutside={openOutside} />}
-        {question && (
-          <PageQuestion
-            question={question}
-            site={URL.parse(url)?.host ?? url}
-            at={pressed}
-            onAnswer={(answer) => {
-              void act({ kind: "answer", ...answer });
-              focusPage();
-            }}
-          />
-        )}
-        {isFinding && (
-          <FindBar
-            onFind={async (words, isBackwards) =>
-              (await act({ kind: "find", text: words, isBackwards }))?.isFound === true
-            }
-            onClose={() => {
-              setFinding(false);
-              focusPage();
-            }}
-          />
+          )}
+          {isFinding && (
+            <FindBar
+              onFind={async (words, isBackwards) =>
+                (await act({ kind: "find", text: words, isBackwards }))?.isFound === true
+              }
+              onClose={() => {
+                setFinding(false);
+                focusPage();
+              }}
+            />
+          )}
+        </div>
+        {panel && (
+          <aside
+            aria-label={i18n.t(panel.label)}
+            className="flex w-[360px] max-w-1/2 shrink-0 flex-col border-l border-line"
+          >
+            <Suspense>
+              <panel.Panel spaceId={spaceId} />
+            </Suspense>
+          </aside>
         )}
       </div>
       <ContextMenu open={menu !== null} anchorPosition={pressed} onClose={() => setMenu(null)}>

@@ -11,7 +11,7 @@ import type {
   StoredMessage,
   ToolPresentation,
 } from "#protocol/agent/messages.ts";
-import type { AgentMode, ModelParamOverrides } from "#protocol/agent/operations.ts";
+import type { AgentMode, Asker, ModelParamOverrides } from "#protocol/agent/operations.ts";
 import type { RunState } from "#protocol/api/chat.ts";
 
 /** A message as the window holds it. */
@@ -267,6 +267,8 @@ export interface SendOptions {
   /** What the bubble shows in place of the message. */
   displayMessage?: string;
   triggeredBy?: string;
+  /** Whose words these are, where they aren't the person's. */
+  asker?: Asker;
   /** The conversation goes on in this mode once the agent has the message. */
   agentMode?: AgentMode;
   /** The id of the message in whose place it goes. */

@@ -9,6 +9,7 @@ import { ResourceLightbox } from "#src/files/resourceLightbox.tsx";
 import { CreateSiteDialogHost } from "#src/resources/createSiteDialogHost.tsx";
 import { FeishuImportHost } from "#src/resources/feishuImport.tsx";
 import { AccessRequestDialog } from "#src/sharing/accessRequestDialog.tsx";
+import { NimletsHost } from "#src/apps/nimletsHost.tsx";
 import { TrackerDialogHost } from "#src/automations/trackerDialogHost.tsx";
 import { ShareDialogHost } from "#src/sharing/shareDialogHost.tsx";
 import { registeredDomains } from "#src/shell/domains.ts";
@@ -79,6 +80,7 @@ export default function SignedInFrame() {
       <CreateSiteDialogHost />
       <ShareDialogHost />
       <TrackerDialogHost />
+      <NimletsHost />
       <AccessRequestDialog />
       <InvitationInboxHost />
       <ProjectInvitationReminderHost />

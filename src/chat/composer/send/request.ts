@@ -28,7 +28,7 @@ export const wordsOfMessage = (outgoing: Outgoing): string =>
 /** The message as it stands on the timeline until the agent's own copy is there. */
 export function userMessage(outgoing: Outgoing): ChatMessage {
   const { messageId, attachments, contextBlocks, options } = outgoing;
-  const { replyTo, triggeredBy } = options;
+  const { replyTo, triggeredBy, asker } = options;
   const content = shownText(outgoing);
   return {
     id: messageId,
@@ -40,7 +40,7 @@ export function userMessage(outgoing: Outgoing): ChatMessage {
     content_blocks_json: buildUserContentBlocks(content, contextBlocks),
     ...(attachments.length > 0 && { attachments_json: attachments.map(messageAttachment) }),
     ...(replyTo && { reply_to_message_id: replyTo.messageId, reply_to_preview: replyTo.preview }),
-    ...(triggeredBy && { metadata: { triggered_by: triggeredBy } }),
+    ...(triggeredBy && { metadata: { triggered_by: triggeredBy, ...(asker && { asker }) } }),
   };
 }
 
@@ -57,7 +57,7 @@ export function runOptions(
   { session, workspace, organizationName, modes }: TurnSurroundings,
 ): RunOptions {
   const { messageId, message, attachments, contextBlocks, options } = outgoing;
-  const { triggeredBy, replyTo, displayMessage } = options;
+  const { triggeredBy, asker, replyTo, displayMessage } = options;
   return withoutAbsent<RunOptions>({
     clientMessageId: messageId,
     organizationId: session.organization_id,
@@ -75,6 +75,7 @@ export function runOptions(
     attachments: attachments.length > 0 ? attachments.map(messageAttachment) : undefined,
     displayMessage: displayMessage === message ? undefined : displayMessage,
     triggeredBy,
+    asker,
     replyTo,
     ...(contextBlocks.length > 0 && {
       contextBlocks: [...contextBlocks],

@@ -6,6 +6,7 @@ import {
   FilePen,
   FolderOutput,
   FolderPlus,
+  Puzzle,
   TriangleAlert,
   X,
 } from "lucide-react";
@@ -89,6 +90,14 @@ export function ActionRow({ action, choice, isDisabled, showPath, onChoose }: Ac
               {t("approval.addFolderAndAllow", "添加 {{name}} 文件夹并允许", { name: nameOf(folder) })}
             </Button>
           </Tooltip>
+        )}
+        {action.asked_by && (
+          <p className="mt-1 flex items-center gap-1 text-sm text-muted">
+            <Puzzle size={14} aria-hidden />
+            {t("asker.getsAnswer", "「{{name}}」在提问，并会收到结果", {
+              name: withoutDisguise(action.asked_by.name),
+            })}
+          </p>
         )}
         {subagent && (
           <p className="mt-1 flex items-center gap-1 text-sm text-muted">

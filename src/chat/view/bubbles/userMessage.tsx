@@ -177,6 +177,8 @@ function Mode({ metadata }: Pick<ChatMessage, "metadata">) {
   const { t } = useTranslation("chat");
   if (metadata?.triggered_by === FROM_WIDGET)
     return <Badge>{t("widgetSendPrompt.badge", "来自 widget 点击")}</Badge>;
+  if (metadata?.asker)
+    return <Badge>{t("asker.badge", "来自「{{name}}」", { name: metadata.asker.name })}</Badge>;
   const mode = metadata?.["agentMode"];
   return (mode === "ask" || mode === "plan") && <Badge>{t(`agentMode.${mode}.name`)}</Badge>;
 }

@@ -1,0 +1,39 @@
+import { Puzzle } from "lucide-react";
+import { createElement } from "react";
+import { NIMLET_EVENT } from "#protocol/api/nimlet.ts";
+import { text } from "#src/bridge/values.ts";
+import { registerWebPanel } from "#src/browser/webPanels.ts";
+import { registerToolCards } from "#src/chat/runtime/toolCards.tsx";
+import { getGateway } from "#src/realtime/gateway.ts";
+import i18n from "#src/services/i18n.ts";
+import { registerResetAction } from "#src/services/resets.ts";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { preloadable } from "#src/ui/preloadable.tsx";
+import { refreshNimlets } from "./nimlets/instances.ts";
+import { NIMLETS } from "./tabTypes.ts";
+
+const NimletPanel = preloadable(() => import("./nimlets/nimletPanel.tsx"));
+
+/** Called once, when the window starts. */
+export function start(): void {
+  registerWebPanel({ id: NIMLETS, icon: Puzzle, label: "nimlets:title", Panel: NimletPanel });
+  contextRegistry.register({
+    type: NIMLETS,
+    appId: NIMLETS,
+    persistOnly: true,
+    renderPane: (_tab, { spaceId }) => createElement(NimletPanel, { spaceId }),
+    getTabLabel: () => i18n.t("nimlets:title"),
+    getTabIcon: () => createElement(Puzzle, { size: 16 }),
+  });
+  registerToolCards({
+    create_nimlet: {
+      icon: Puzzle,
+      name: "nimlets:tool.create",
+      doing: "nimlets:tool.creating",
+      done: "nimlets:tool.created",
+      subject: ({ name }) => text(name),
+    },
+  });
+  getGateway().on(NIMLET_EVENT.CHANGED, () => void refreshNimlets());
+  registerResetAction("nimlets", "reconnected", () => refreshNimlets());
+}
