@@ -21,6 +21,9 @@ export function start(): void {
     type: NIMLETS,
     appId: NIMLETS,
     persistOnly: true,
+    // what it has asked for comes while the person looks elsewhere
+    keepAlive: true,
+    keepAliveSuspendMode: "visibility",
     renderPane: (_tab, { spaceId }) => createElement(NimletPanel, { spaceId }),
     getTabLabel: () => i18n.t("nimlets:title"),
     getTabIcon: () => createElement(Puzzle, { size: 16 }),
