@@ -3,6 +3,7 @@ import type { HostOperations } from "#protocol/host/operations.ts";
 import { createCodeRootOperations, isCodeRoot } from "./agents/codeRoots.ts";
 import { createAgentOperations } from "./agents/operations.ts";
 import { createAnswerOperations } from "./agents/permissions/keptAnswers.ts";
+import { createPluginOperations } from "./apps/plugins.ts";
 import { createWorkspaceFolders } from "./agents/permissions/workspaceFolders.ts";
 import { findBox, findBoxProblem } from "./processes/box.ts";
 import type { Page } from "./bridge/connectedPages.ts";
@@ -44,6 +45,8 @@ export function createOperations(host: HostServices, page: Page): HostOperations
     allowForAgents: workspaceFolders.allow,
   });
 
+  const skills = host.skills.operationsFor(host.auth.accountId, page.signal);
+
   return {
     apiRequest: (request) => host.apiRequest(request, page.signal),
     openExternal,
@@ -71,6 +74,7 @@ export function createOperations(host: HostServices, page: Page): HostOperations
       },
       ...createAnswerOperations(host.allowances, owner),
     },
+    appCenter: host.localApps,
     auth: host.auth.operationsFor(page),
     browserEnv: host.webPages.environmentOperations,
     browserView: host.webPages.operationsFor(
@@ -144,8 +148,18 @@ export function createOperations(host: HostServices, page: Page): HostOperations
       tell: host.webPages.tellScript,
     },
     oss: { cancelPresignedObject: host.uploads.cancel },
+    personalPlugins: createPluginOperations(
+      {
+        people: host.people,
+        packages: host.packages,
+        connectors: host.connectors,
+        requests: host.ownRequests,
+        accountId: host.auth.accountId,
+      },
+      skills,
+    ),
     pty: host.terminals.operationsFor(page),
-    skill: host.skills.operationsFor(host.auth.accountId, page.signal),
+    skill: skills,
     space: {
       setActive(spaceId, activeOrganizationId, workingDir) {
         organizationId = activeOrganizationId;

@@ -10,6 +10,8 @@ import { personEnvironment } from "./processes/environment.ts";
 import { createConnectorTools } from "./agents/tools/connectors.ts";
 import { createTools } from "./agents/tools/tools.ts";
 import { createTranscripts } from "./agents/transcripts/transcripts.ts";
+import { createLocalApps } from "./apps/localApps.ts";
+import { createPackages } from "./apps/packages.ts";
 import { createAuth } from "./auth/auth.ts";
 import { createCredentials } from "./auth/credentials.ts";
 import { createRefreshSession } from "./auth/refresh.ts";
@@ -180,6 +182,15 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     openAddress: openExternal,
     onChanged: () => pages.emit("localMcp:onChanged"),
   });
+  const sites = createSites(grants, auth.accountId);
+  const packages = createPackages(ownRequests);
+  const localApps = createLocalApps({
+    people,
+    packages,
+    sites,
+    accountId: auth.accountId,
+    onChanged: (snapshot) => pages.emit("appCenter:onChanged", snapshot),
+  });
   const archives = createArchives(people);
   const agents = createEngine({
     accounts,
@@ -276,7 +287,10 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     identity,
     confirmations,
     saveBundle: createSaveBundle(userFolder("downloads"), dataDir),
-    sites: createSites(grants, auth.accountId),
+    sites,
+    packages,
+    localApps,
+    people,
     async findFile(path: string, organizationId: string | null) {
       return (
         officePages.find(path) ?? grants.find({ accountId: await auth.accountId(), organizationId }, path)

@@ -36,7 +36,7 @@ const ORDER: Partial<Record<string, string[]>> = {
   host: [
     ["core", "bridge", "processes", "checkpoints", "files", "git", "server", "launcher"],
     ["requests", "auth", "link", "desktop"],
-    ["browser", "terminals", "skills", "connectors", "imports", "agents", "storage"],
+    ["browser", "terminals", "skills", "connectors", "apps", "imports", "agents", "storage"],
   ].flat(),
 };
 

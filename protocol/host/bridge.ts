@@ -1,3 +1,4 @@
+import type { AppCenterOperations, PersonalPluginOperations } from "./appCenter.ts";
 import type { AgentEngineOperations } from "./agentEngine.ts";
 import type { AuthOperations } from "./auth.ts";
 import type { BrowserEnvironmentOperations, BrowserViewOperations } from "./browserView.ts";
@@ -56,6 +57,7 @@ export interface NorvaneBridge {
   agent: CodeRootOperations;
   agentEngine: AgentEngineOperations;
   agentSecurity: AgentSecurityOperations;
+  appCenter: AppCenterOperations;
   auth: AuthOperations;
   browserEnv: BrowserEnvironmentOperations;
   browserView: BrowserViewOperations;
@@ -76,6 +78,7 @@ export interface NorvaneBridge {
   organization: OrganizationOperations;
   oss: OssOperations;
   overlay: OverlayOperations;
+  personalPlugins: PersonalPluginOperations;
   pty: PtyOperations;
   nimlets: NimletOperations;
   skill: SkillOperations;

@@ -76,6 +76,15 @@ export const OPERATIONS = {
     listAnswers: "secret",
     forgetAnswer: "secret",
   },
+  appCenter: {
+    getSnapshot: "call",
+    refresh: "call",
+    install: "call",
+    cancel: "call",
+    uninstall: "call",
+    ensureRunning: "call",
+    onChanged: "event",
+  },
   auth: {
     save: "secret",
     giveBack: "secret",
@@ -214,6 +223,13 @@ export const OPERATIONS = {
     subscribePush: "page",
     notifyReady: "page",
     sendConfirmResult: "page",
+  },
+  personalPlugins: {
+    listInstalled: "call",
+    installOfficial: "call",
+    uninstall: "call",
+    checkUpdate: "call",
+    confirmUpdate: "call",
   },
   // people type passwords here
   pty: {
