@@ -125,6 +125,8 @@ const MODULES: Partial<Record<string, StorageModule>> = {
   table: "kivdata",
   form: "kivdata",
   kivdata: "kivdata",
+  site: "kivsite",
+  kivsite: "kivsite",
   file: "files",
   files: "files",
   chat: "chat",

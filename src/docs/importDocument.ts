@@ -11,10 +11,18 @@ import i18n from "#src/services/i18n.ts";
 import { normalizeSlashPath } from "#src/services/paths.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { runDocumentImportJob } from "./documentApi.ts";
+import { isTruncatedFetchEnvelope } from "./truncatedFetch.ts";
 
 /** Makes a document of another program's file. */
 export async function importDocument(file: File, place: EditorCopyPlace): Promise<EditorCopy> {
   const { organizationId, spaceId, sourceKey, path } = place;
+  if (/\.(md|markdown|txt)$/i.test(file.name) && isTruncatedFetchEnvelope(await file.text()))
+    throw new Error(
+      i18n.t(
+        "context:home.assetBrowser.importTruncatedFetchResult",
+        "这是一份被截断的抓取摘要，后半部分不在文件中。请改为导入抓取工具保存的完整内容文件。",
+      ),
+    );
   const whole = path && /\.(md|markdown)$/i.test(file.name) ? await withPictures(file, path) : file;
   const { fileId } = await directUpload(whole, file.name, {
     folder: "kivdoc/imports",

@@ -198,6 +198,7 @@ const MODULES: Record<StorageModule, Sign> = {
   chat: { symbol: "💬", label: "settings:storage.modules.chat" },
   kivdata: { symbol: "📊", label: "settings:storage.modules.kivdata" },
   kivdoc: { symbol: "📄", label: "settings:storage.modules.kivdoc" },
+  kivsite: { symbol: "🌐", label: "settings:storage.modules.kivsite" },
   files: { symbol: "🗂️", label: "sidebar:rail.domains.cloud-docs" },
   other: { symbol: "📁", label: "settings:storage.modules.other" },
 };

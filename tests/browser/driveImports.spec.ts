@@ -1,0 +1,42 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "@playwright/test";
+import { expect, open, test } from "./demo.ts";
+
+/** Presses an entry of "New" that asks for files, and gives it these. */
+async function choose(page: Page, entry: string, files: string | { name: string; text: string }[]) {
+  await page.getByRole("button", { name: "新建" }).last().click();
+  const asked = page.waitForEvent("filechooser");
+  await page.getByRole("menuitem", { name: entry }).click();
+  const given =
+    typeof files === "string"
+      ? files
+      : files.map(({ name, text }) => ({ name, mimeType: "text/plain", buffer: Buffer.from(text) }));
+  await (await asked).setFiles(given);
+}
+
+test("a list becomes a table in the open folder, and a chosen folder becomes one here", async ({
+  page,
+  demo,
+}) => {
+  await open(page, demo);
+  await page.getByRole("button", { name: "云文档", exact: true }).click();
+  await choose(page, "导入为文档或表格…", [
+    { name: "名单.csv", text: "姓名,城市\n李雷,杭州\n" },
+    { name: "影片.mov", text: "x" },
+  ]);
+  await expect(page.getByText("不支持的文件类型")).toBeVisible();
+  await expect(page.getByRole("tab", { name: "名单" })).toHaveAttribute("aria-selected", "true");
+  // the cells are painted; what reads them aloud finds them here
+  await expect(page.getByText("李雷").first()).toBeAttached();
+
+  await page.getByRole("tab", { name: "云文档" }).click();
+  const folder = join(mkdtempSync(join(tmpdir(), "norvane-folder-")), "合同");
+  mkdirSync(join(folder, "旧"), { recursive: true });
+  for (const path of ["a.txt", "b.txt", "旧/c.txt"]) writeFileSync(join(folder, path), path);
+  await choose(page, "上传文件夹…", folder);
+  await expect(page.getByText("「合同」：成功 2，失败 0，跳过 1")).toBeVisible();
+  await expect(page.getByRole("row").filter({ hasText: "合同" })).toContainText("2 项");
+  rmSync(join(folder, ".."), { recursive: true });
+});
