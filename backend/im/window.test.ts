@@ -36,7 +36,7 @@ test("the window hears its conversations and sees its people, also after an inte
   im.fillIMPort({
     onChatSubscribed: (conversationId) => void heard.push(`load ${conversationId}`),
     onChatPublication: (conversationId, { type }) => void heard.push(`${conversationId}: ${type}`),
-    onReconnected: () => void heard.push("back"),
+    onConnected: () => void heard.push("connected"),
   });
   const say = (type: string) =>
     backend.events.publish({ type, payload: {}, audience: { topic: IM_CHANNEL.chat("c") } });
@@ -47,7 +47,7 @@ test("the window hears its conversations and sees its people, also after an inte
   im.subscribeChat("c");
   expect(im.subscribeSpace("s")).toBe(false);
   await im.reconnectCentrifugo();
-  await vi.waitFor(() => expect(heard).toEqual(["load c"]));
+  await vi.waitFor(() => expect(heard).toEqual(["connected", "load c"]));
   expect([im.subscribeSpace("s"), im.subscribeSpace("s")]).toEqual([true, true]);
   im.unsubscribeSpace("s");
   await vi.waitFor(() => expect(people()).toEqual({ [ann.id]: 1 }));
@@ -57,8 +57,8 @@ test("the window hears its conversations and sees its people, also after an inte
   say("im.message");
   expect(people()).toEqual({ [ann.id]: 1 });
   link.restore();
-  await vi.waitFor(() => expect(heard).toHaveLength(4), { timeout: 5_000 });
-  expect(heard.sort()).toEqual(["back", "c: im.message", "load c", "load c"]);
+  await vi.waitFor(() => expect(heard).toHaveLength(5), { timeout: 5_000 });
+  expect(heard.sort()).toEqual(["c: im.message", "connected", "connected", "load c", "load c"]);
   expect(people()).toEqual({ [ann.id]: 1 });
 
   im.unsubscribeSpace("s");
@@ -72,5 +72,5 @@ test("the window hears its conversations and sees its people, also after an inte
   await vi.waitFor(() => expect(useIMStatusStore.getState().status).toBe("connected"));
   say("im.message");
   await new Promise((resolve) => setTimeout(resolve, 50));
-  expect(heard).toHaveLength(4);
+  expect(heard.slice(5)).toEqual(["connected"]);
 });

@@ -60,7 +60,7 @@ export function mergeIMMessage(held: IMMessage, incoming: IMMessage): IMMessage 
 /** Who reads changes no revision. */
 function furtherRead(held: IMMessage["read_receipt"], incoming: IMMessage["read_receipt"]) {
   if (!held || !incoming) return held ?? incoming;
-  return held.read_count > incoming.read_count ? held : incoming;
+  return held.read_count >= incoming.read_count ? held : incoming;
 }
 
 /** A message of this window; what isn't said has its usual value. */

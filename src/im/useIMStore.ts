@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { without } from "#src/services/byId.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { conversationActions, forgetReports, reportReadingAgain, totalsOf } from "./store/conversations.ts";
 import { forgetQuestions, messageActions } from "./store/messages.ts";
@@ -39,6 +40,10 @@ registerResetAction("im", "organizationLost", (organizationId) => {
   const { conversations, removeConversation } = useIMStore.getState();
   for (const { id, organization_id } of conversations)
     if (organization_id === organizationId) removeConversation(id);
+  useIMStore.setState(({ unlistedUnread, olderConversations }) => ({
+    unlistedUnread: without(unlistedUnread, organizationId),
+    olderConversations: without(olderConversations, organizationId),
+  }));
 });
 registerResetAction("im", "reconnected", async (organizationId) => {
   const { loadConversations, sendWaitingMessages } = useIMStore.getState();

@@ -11,7 +11,7 @@ fillIMPort({
   onChatPublication: receiveChatPublication,
   onPersonalPublication: (publication) => void receivePersonalPublication(publication),
   onChatSubscribed: (conversationId) => void im().loadMessages(conversationId),
-  onReconnected() {
+  onConnected() {
     im().sendWaitingMessages();
     const organizationId = accounts().organizationId();
     if (organizationId) void im().loadConversations(organizationId);

@@ -1,13 +1,13 @@
 import { without } from "#src/services/byId.ts";
 import { byActivity, type IMConversation, mergeIMConversation } from "../conversations.ts";
-import type { Log } from "../log.ts";
+import { EMPTY_LOG, type Log } from "../log.ts";
 import { compareIMMessages, type IMMessage, previewOf, resolveReplyPreviews } from "../messages.ts";
 import type { IMData } from "./state.ts";
 
 /** What becomes of the store's data. */
 
 export function withLog(state: IMData, conversationId: string, log: Log): Partial<IMData> {
-  if (state.logs[conversationId] === log) return state;
+  if ((state.logs[conversationId] ?? EMPTY_LOG) === log) return state;
   const pending = withoutArrived(state.pending[conversationId] ?? [], log.messages);
   return {
     logs: { ...state.logs, [conversationId]: log },

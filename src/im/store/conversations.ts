@@ -1,5 +1,6 @@
-import { type ConversationPage, IM, IM_LIMITS, MESSAGE_TYPE } from "#protocol/api/im.ts";
+import { type ConversationPage, EXTERNAL_CONTACT, IM, IM_LIMITS, MESSAGE_TYPE } from "#protocol/api/im.ts";
 import { newId } from "#protocol/ids.ts";
+import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import { notificationEmitter } from "#src/notifications/notificationEmitter.ts";
 import { accounts } from "#src/services/accountsPort.ts";
@@ -8,7 +9,7 @@ import { type ById, keepEntries, raised, without } from "#src/services/byId.ts";
 import { singleFlight } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
-import { READ_REPORT_MS, RELOAD_MS } from "../constants.ts";
+import { NAMES_OF_GROUP, READ_REPORT_MS, RELOAD_MS } from "../constants.ts";
 import { byActivity, type IMConversation, isGroup } from "../conversations.ts";
 import { dropDrafts } from "../drafts.ts";
 import { clearLog } from "../log.ts";
@@ -39,7 +40,7 @@ export const conversationActions = (api: IMStoreApi): ConversationActions => {
 
   return {
     loadConversations: (organizationId) =>
-      readings.run(`newest:${organizationId}`, async () => {
+      readings.runAnew(`newest:${organizationId}`, async () => {
         const isSameAccount = watchAccount();
         set({ isLoadingConversations: true, loadError: null });
         try {
@@ -95,7 +96,7 @@ export const conversationActions = (api: IMStoreApi): ConversationActions => {
         ? apiService.call(IM.CREATE, {
             body: {
               organization_id: organizationId,
-              name: groupName.trim(),
+              name: groupName.trim() || (await nameOfGroup(organizationId, memberIds, externalContactIds)),
               member_ids: [...memberIds],
               external_contact_ids: [...externalContactIds],
               client_request_id: clientRequestId,
@@ -255,6 +256,31 @@ export const conversationActions = (api: IMStoreApi): ConversationActions => {
       set((state) => ({ sessionShareDetailVersions: raised(state.sessionShareDetailVersions, shareId) })),
   };
 };
+
+/** The people in it, for a group to which nobody gave a name. */
+async function nameOfGroup(
+  organizationId: string,
+  memberIds: readonly string[],
+  contactIds: readonly string[],
+): Promise<string> {
+  const find = (userId: string) =>
+    useOrganizationStore.getState().members.find(({ user_id }) => user_id === userId)?.user;
+  if (!memberIds.every(find)) await useOrganizationStore.getState().loadMembers(organizationId);
+  const outside =
+    contactIds.length > 0
+      ? await apiService
+          .call(EXTERNAL_CONTACT.LIST, { query: { organization_id: organizationId } })
+          .catch(() => undefined)
+      : undefined;
+  const names = [
+    ...memberIds.map((id) => find(id)?.nickname || find(id)?.username),
+    ...(outside?.contacts ?? [])
+      .filter(({ contact_id: id }) => contactIds.includes(id))
+      .map(({ display_name: name }) => name),
+  ];
+  const shown = names.filter(Boolean).slice(0, NAMES_OF_GROUP).join("、");
+  return shown.slice(0, IM_LIMITS.name) || "Group";
+}
 
 /** What is kept of each conversation. */
 const WITH_CONVERSATION = [

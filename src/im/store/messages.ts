@@ -15,7 +15,7 @@ import {
   TYPING_GROUP,
   TYPING_MS,
 } from "../constants.ts";
-import { clearLog, EMPTY_LOG, type Log, take, takePage, type Taken, trimLog } from "../log.ts";
+import { type Change, clearLog, EMPTY_LOG, type Log, take, takePage, type Taken, trimLog } from "../log.ts";
 import { type IMMessage, isSameIMMessage } from "../messages.ts";
 import { withLog, withUnnumbered } from "./changes.ts";
 import { withReaction } from "./reactions.ts";
@@ -163,7 +163,8 @@ export const messageActions = (api: IMStoreApi): MessageActions => {
     onMessageChanges(conversationId, changes) {
       const held = get().logs[conversationId];
       if (!held) return;
-      const { mustAsk } = put(api, conversationId, (current) => take(current, changes));
+      const complete = changes.map((change) => withReceipt(get(), change));
+      const { mustAsk } = put(api, conversationId, (current) => take(current, complete));
       for (const { message } of changes)
         if (message && typeof message !== "function") stopTyping(api, message);
       if (mustAsk) askLater(api, conversationId, GAP_MS);
@@ -317,6 +318,26 @@ function changeOne(
     const messages = held.messages.with(at, change(held.messages[at]!));
     return withLog(state, conversationId, { ...held, messages });
   });
+}
+
+/** What the person writes in another window comes as everybody hears it: without who has read it. */
+function withReceipt(state: IMData, change: Change): Change {
+  const { message } = change;
+  const isOwn = message && typeof message !== "function" && message.sender_id === accounts().userId();
+  if (!isOwn || message.read_receipt) return change;
+  const { conversation_id: conversationId, metadata } = message;
+  const isSentHere = state.pending[conversationId]?.some(
+    (held) => held.metadata.message_ref === metadata.message_ref,
+  );
+  const members = state.conversationMembers[conversationId];
+  const people =
+    members?.filter(({ member_type: type }) => type === "user").length ??
+    state.conversations.find(({ id }) => id === conversationId)?.member_count;
+  if (isSentHere || !people) return change;
+  return {
+    ...change,
+    message: { ...message, read_receipt: { read_count: 0, recipient_count: people - 1 } },
+  };
 }
 
 function withReader(

@@ -87,9 +87,9 @@ async function open(): Promise<Centrifuge> {
 function start(client: Centrifuge): Connection {
   const recovery = createAuthRecovery({ pause: () => client.disconnect(), resume: () => client.connect() });
   const stopFollowing = followLink(client, {
-    onConnected({ isBack }) {
+    onConnected() {
       for (const conversationId of wantedChats) hearChat(client, conversationId);
-      if (isBack) imPort().onReconnected();
+      imPort().onConnected();
     },
     onAuthFailure: recovery.start,
   });

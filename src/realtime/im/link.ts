@@ -7,7 +7,7 @@ import { log } from "./log.ts";
 import { useSpacePresenceStore } from "./spacePresence.ts";
 
 interface LinkReactions {
-  onConnected(info: { isBack: boolean }): void;
+  onConnected(): void;
   onAuthFailure(): void;
 }
 
@@ -43,8 +43,7 @@ export function followLink(client: Centrifuge, { onConnected, onAuthFailure }: L
   client.on("connected", (connection) => {
     log.info("connected, client:", connection.client);
     clearTimeout(presenceReset);
-    const isBack = disconnectedAt !== 0;
-    if (isBack)
+    if (disconnectedAt !== 0)
       logTelemetry("centrifugo", "reconnect", {
         attempt: attempts,
         reconnectDuration: Date.now() - disconnectedAt,
@@ -52,7 +51,7 @@ export function followLink(client: Centrifuge, { onConnected, onAuthFailure }: L
     connectedAt = Date.now();
     disconnectedAt = attempts = 0;
     setIMStatus({ status: "connected" });
-    onConnected({ isBack });
+    onConnected();
   });
 
   client.on("disconnected", ({ code, reason }) => {

@@ -7,15 +7,15 @@ export interface IMPort {
   onPersonalPublication(publication: IMPublication): void;
   /** A conversation is heard, for the first time or again: what was said before has to be loaded. */
   onChatSubscribed(conversationId: string): void;
-  /** The connection is back after an interruption in which anything may have happened. */
-  onReconnected(): void;
+  /** For the first time, or after an interruption: nobody has told this window what happened before. */
+  onConnected(): void;
 }
 
 const port: IMPort = {
   onChatPublication: () => undefined,
   onPersonalPublication: () => undefined,
   onChatSubscribed: () => undefined,
-  onReconnected: () => undefined,
+  onConnected: () => undefined,
 };
 
 export const imPort = (): IMPort => port;

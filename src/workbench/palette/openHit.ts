@@ -50,8 +50,9 @@ const OPENERS: Record<HitToOpen["type"], (hit: HitToOpen, query: string) => unkn
       toast.error(i18n.t("globalSearch:navigate.agentSpaceNotFound", "该 Agent 的主 Space 不在当前列表中"));
   },
   resource: openResource,
-  async im({ session_id }) {
-    if (session_id && (await openConversation(session_id))) return;
+  async im({ session_id, metadata }) {
+    const messageId = Number(metadata?.["message_id"]) || undefined;
+    if (session_id && (await openConversation(session_id, messageId))) return;
     toast.error(
       i18n.t("globalSearch:navigate.imNotFound", "该 IM 会话不在当前列表中（可能正在加载或已被删除）"),
     );
