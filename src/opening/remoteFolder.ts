@@ -1,5 +1,5 @@
 import { useDeviceStore } from "#src/accounts/deviceStore.ts";
-import { fileNameOf } from "#src/services/paths.ts";
+import { fileNameOf, isAbsolutePath, pathBelow } from "#src/services/paths.ts";
 import type { TabContext } from "#src/shell/contextRegistry.ts";
 import { openTab } from "#src/shell/openTab.ts";
 import { resolveSpaceExecutionControl } from "#src/spaces/runLocation.ts";
@@ -25,13 +25,22 @@ export function useRemoteFolder(spaceId: string | null | undefined): string | un
 export function openWorkFolder(context: TabContext): void {
   const { spaceId, tabScopeKey } = context;
   const folder = resolveWorkFolder(spaceId, tabScopeKey);
-  if (folder) return void openFolderInSpace(folder, context);
+  if (folder) openFolderInSpace(folder, context);
+  else if (spaceId) openRemoteFolder(spaceId, tabScopeKey);
+}
+
+/** The way to a file in the folder of a workspace that works on another device; nothing for what can't be seen here. */
+export function resolveRemoteFile(spaceId: string | null | undefined, path: string): string | undefined {
+  const folder = resolveRemoteFolder(spaceId);
+  if (!folder) return undefined;
+  const whole = isAbsolutePath(path) ? path : `${folder}/${path}`;
+  return pathBelow(folder, whole) === undefined ? undefined : whole;
+}
+
+export function openRemoteFolder(spaceId: string, tabScopeKey: string, file_path?: string): void {
   const path = resolveRemoteFolder(spaceId);
-  if (spaceId && path)
-    openTab(tabScopeKey, {
-      type: REMOTE_FOLDER_TYPE,
-      id: spaceId,
-      title: fileNameOf(path) || path,
-      meta: { path },
-    });
+  if (!path) return;
+  const title = fileNameOf(path) || path;
+  const meta = { path, ...(file_path && { file_path }) };
+  openTab(tabScopeKey, { type: REMOTE_FOLDER_TYPE, id: spaceId, title, meta });
 }

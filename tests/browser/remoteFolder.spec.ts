@@ -13,6 +13,7 @@ test("files and changes of a workspace are there to read on another device, as l
 }) => {
   const finished = Promise.withResolvers<void>();
   demo.models.play([
+    [{ call: "read_file", input: { path: "price.js" } }],
     [{ text: "Hello!" }],
     [{ text: "Once upon" }, { until: finished.promise }, { text: " a time." }],
   ]);
@@ -27,7 +28,11 @@ test("files and changes of a workspace are there to read on another device, as l
   const other = await browser.newPage({ locale: "en-US", viewport: { width: 1440, height: 900 } });
   await other.goto(elsewhere.address());
   await other.getByRole("group", { name: "Conversations" }).getByText("A scripted task").click();
-  await other.getByTitle(demo.folder).click();
+  // what the agent names is there to read as well
+  await other.getByRole("button", { name: "Read price.js" }).click();
+  await other.getByRole("button", { name: "price.js", exact: true }).click();
+  await expect(other.getByText("export const price = 1;")).toBeVisible();
+  await other.getByRole("button", { name: "Show sidebar" }).last().click();
   const tree = other.getByRole("tree");
   await tree.getByText("README.md").click();
   await expect(other.getByText("Prices of a small shop.")).toBeVisible();
@@ -37,7 +42,7 @@ test("files and changes of a workspace are there to read on another device, as l
   await expect(other.getByText("This path can’t be accessed on the execution device")).toBeVisible();
 
   await other.getByRole("button", { name: "Changes: " }).click();
-  await other.getByRole("button", { name: "price.js" }).click();
+  await other.getByRole("button", { name: "Modified price.js" }).click();
   await expect(other.getByText("+export const price = 1;")).toBeVisible();
   await other.keyboard.press("Escape");
 

@@ -8,6 +8,7 @@ import { serializeSelfFormat } from "#src/opening/resourcePointer.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { linkToPlan } from "./plans/linkToPlan.ts";
 import { parsePlanBlock } from "./plans/readPlan.ts";
+import { openElsewhere } from "./tools/openFile.ts";
 import { isOpenable } from "./tools/webAddress.ts";
 
 /** What a press on something does that the person points the agent to. Nothing for what has no place of its own. */
@@ -33,7 +34,10 @@ export function openerOfReference(
             id: resourceId,
             meta: { title: nameIn(type, label), ...passageOf(meta) },
           });
-  return () => void openResourceUrlInSpace(address(), tabScopeKey);
+  return () => {
+    if (isPath && openElsewhere(pathFrom(text(meta?.rootPath), resourceId), tabScopeKey)) return;
+    void openResourceUrlInSpace(address(), tabScopeKey);
+  };
 }
 
 /** Behind the name of a document or table stands what was chosen in it. */

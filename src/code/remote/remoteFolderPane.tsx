@@ -45,12 +45,14 @@ export default function RemoteFolderPane({
   const { controlDeviceName: device } = useRemoteViewerState(spaceId);
   const root = useQuery(remoteDirQuery(spaceId, rootPath));
   const file = useQuery({ ...remoteFileQuery(spaceId, shownFile ?? ""), enabled: shownFile !== undefined });
-  const [isCollapsed, setCollapsed] = useState(false);
+  const [folding, setFolding] = useState<{ isFolded: boolean; file: string | undefined }>();
   const [isRefreshing, setRefreshing] = useState(false);
   const box = useRef<HTMLDivElement>(null);
   const { width } = useElementSize(box);
   const isNarrow = width > 0 && width < LEAST_FOR_BOTH_PX;
-  const isTreeShown = !isCollapsed || shownFile === undefined;
+  // another file has the room that it needs, whoever has opened it
+  const isFolded = folding?.file === shownFile ? folding?.isFolded : isNarrow;
+  const isTreeShown = !isFolded || shownFile === undefined;
 
   // it has come, or gone
   useEffect(() => onDevicePresenceChange(() => void refreshRemoteFolder(spaceId)), [spaceId]);
@@ -75,7 +77,7 @@ export default function RemoteFolderPane({
             }
             pressed={!isTreeShown}
             disabled={shownFile === undefined}
-            onClick={() => setCollapsed(isTreeShown)}
+            onClick={() => setFolding({ isFolded: isTreeShown, file: shownFile })}
           >
             <PanelLeft size={16} />
           </IconButton>
@@ -117,7 +119,7 @@ export default function RemoteFolderPane({
             aria-label={t("context:folder.labels.files", { title, defaultValue: "「{{title}}」中的文件" })}
             selectedPath={shownFile}
             onSelect={({ path }) => {
-              if (isNarrow) setCollapsed(true);
+              setFolding(undefined);
               onShowFile(path);
             }}
           />

@@ -4,6 +4,7 @@ import { useTranslation } from "react-i18next";
 import { FileIcon } from "#src/files/fileIcon.tsx";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
+import { resolveRemoteFile } from "#src/opening/remoteFolder.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import { pathBelow } from "#src/services/paths.ts";
@@ -31,6 +32,7 @@ export function ArtifactRow({ artifact, spaceId, folder, tabScopeKey }: Artifact
   const { kind, title, path, href, fileSize, sourceSubagentName: maker, sourceMessageId } = artifact;
   const { isRemoteViewer } = resolveSpaceExecutionControl(spaceId);
   const isElsewhere = path !== undefined && isRemoteViewer;
+  const isOutOfReach = isElsewhere && !resolveRemoteFile(spaceId, path);
   const place = path && placeOf(path, folder);
   const open = ({ ctrlKey, metaKey }: MouseEvent) => {
     if (path !== undefined) void openFile(path, tabScopeKey);
@@ -64,11 +66,12 @@ export function ArtifactRow({ artifact, spaceId, folder, tabScopeKey }: Artifact
       <span className="min-w-0 flex-1 truncate text-sm text-faint" title={path}>
         {[place, fileSize !== undefined && formatFileSize(fileSize), maker].filter(Boolean).join(" · ")}
       </span>
-      {isElsewhere ? (
+      {isOutOfReach && (
         <span className="pr-2 text-sm text-faint">
           {t("turnArtifacts.remotePreviewUnavailable", "不可预览")}
         </span>
-      ) : (
+      )}
+      {!isElsewhere && (
         <OpenInMenu
           title={title}
           entries={() => entriesOf(artifact, tabScopeKey)}

@@ -1,4 +1,5 @@
 import { openLocalFileInSpace } from "#src/opening/localFiles.ts";
+import { openRemoteFolder, resolveRemoteFile } from "#src/opening/remoteFolder.ts";
 import { resolveTabScopeSpaceId } from "#src/opening/tabScopes.ts";
 import i18n from "#src/services/i18n.ts";
 import { resolveSpaceExecutionControl } from "#src/spaces/runLocation.ts";
@@ -6,15 +7,31 @@ import { toast } from "#src/ui/toast.tsx";
 
 /** Shows a file that an agent named, beside the conversation. Why it can't be shown is said in words. */
 export async function openFile(path: string, tabScopeKey: string | null, line?: number): Promise<void> {
-  const spaceId = tabScopeKey ? (resolveTabScopeSpaceId(tabScopeKey) ?? null) : null;
-  const { isRemoteViewer, controlDeviceName: device } = resolveSpaceExecutionControl(spaceId);
-  if (isRemoteViewer) {
-    const where = device
-      ? i18n.t("chat:card.openFile.remoteUnavailableWithDevice", { device })
-      : i18n.t("chat:card.openFile.remoteUnavailableNoDevice");
-    toast.info(where, { title: i18n.t("chat:card.openFile.remoteUnavailableTitle", "文件在远程设备上") });
-    return;
-  }
+  if (openElsewhere(path, tabScopeKey)) return;
+  const spaceId = spaceOf(tabScopeKey);
   const opened = await openLocalFileInSpace(spaceId, path, { tabScopeKey: tabScopeKey ?? undefined, line });
   if (!opened.ok) toast.warning(opened.message);
 }
+
+/**
+ * Where the conversation's agent works on another device, its files are there: those of its folder show here, of others
+ * the person is told. False for an agent of this device.
+ */
+export function openElsewhere(path: string, tabScopeKey: string | null): boolean {
+  const spaceId = spaceOf(tabScopeKey);
+  const { isRemoteViewer, controlDeviceName: device } = resolveSpaceExecutionControl(spaceId);
+  if (!isRemoteViewer) return false;
+  const file = resolveRemoteFile(spaceId, path);
+  if (spaceId && tabScopeKey && file) {
+    openRemoteFolder(spaceId, tabScopeKey, file);
+    return true;
+  }
+  const where = device
+    ? i18n.t("chat:card.openFile.remoteUnavailableWithDevice", { device })
+    : i18n.t("chat:card.openFile.remoteUnavailableNoDevice");
+  toast.info(where, { title: i18n.t("chat:card.openFile.remoteUnavailableTitle", "文件在远程设备上") });
+  return true;
+}
+
+const spaceOf = (tabScopeKey: string | null) =>
+  tabScopeKey ? (resolveTabScopeSpaceId(tabScopeKey) ?? null) : null;
