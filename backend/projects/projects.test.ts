@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { DOCUMENT, type DocumentAnswer } from "#protocol/api/document.ts";
-import { ORGANIZATION_MEMBER } from "#protocol/api/organization.ts";
+import { ORGANIZATION, ORGANIZATION_MEMBER } from "#protocol/api/organization.ts";
 import {
   type ActivityPage,
   PROJECT,
@@ -170,6 +170,22 @@ test("an archived project is read, a trashed one seen by nobody, and what lay in
   expect(await as(editor, "GET", DOCUMENT.DETAIL(document.id))).toMatchObject({
     data: { document: { space_id: null } },
   });
+});
+
+test("in a project's trash people find and empty what they manage, and nothing else", async () => {
+  const { team, owner, people, write } = await setUp("editor", "viewer");
+  for (const person of [owner, people.editor]) {
+    const { document } = (await write(person)).data;
+    await as(person, "POST", `/kivdoc/documents/${document.id}/trash`);
+  }
+  const foundBy = async (person: TestPerson) =>
+    (await as<ItemPage>(person, "GET", ORGANIZATION.TRASH(team.id))).data.total;
+  expect([await foundBy(owner), await foundBy(people.editor), await foundBy(people.viewer)]).toEqual([
+    2, 1, 0,
+  ]);
+  for (const person of [people.viewer, people.editor])
+    await as(person, "POST", ORGANIZATION.TRASH_EMPTY(team.id));
+  expect(await foundBy(owner)).toBe(1);
 });
 
 test("whoever runs the organisation knows its projects, and reads them once they have joined", async () => {

@@ -1,12 +1,12 @@
 import type { SQLInputValue } from "node:sqlite";
 import { z } from "zod";
 import type { ItemPage } from "#protocol/api/resource.ts";
-import { type Granted, placesOf } from "../access/roles.ts";
+import { type Granted, placesOf, roleInSpace } from "../access/roles.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { findFolder } from "./arrange.ts";
 import { toRecords, type VisitedRow } from "./records.ts";
-import { placeKey } from "./schema.ts";
+import { type ItemRow, placeKey } from "./schema.ts";
 import { resourceTypes } from "../core/resourceTypes.ts";
 
 const MAX_PAGE = 200;
@@ -91,12 +91,25 @@ export function listTrash(
   query: z.infer<typeof trashQuery>,
 ): ItemPage {
   const reach = reachOf(backend, userId, organizationId);
-  const where = [
-    oneOf("place", spaceId ? [spaceId] : reach.places),
-    { text: "state = 'trashed'" },
-    ...ofTypes(query.item_type),
-  ];
+  const where = [trashedBy(backend, reach, spaceId), ...ofTypes(query.item_type)];
   return readPage(backend, reach, { where, order: "trashed_at DESC, items.rowid DESC" }, query);
+}
+
+/** What somebody empties the trash of: all that they manage, in projects of others only what they made themselves. */
+export function listTrashed(backend: Backend, userId: string, organizationId: string): ItemRow[] {
+  const { text, values = [] } = trashedBy(backend, reachOf(backend, userId, organizationId));
+  return backend.db.query<ItemRow>({ text: `SELECT * FROM context_items WHERE ${text}`, values });
+}
+
+function trashedBy(backend: Backend, { userId, drive, places }: Reach, spaceId?: string): Piece {
+  const roles = Map.groupBy(spaceId ? [spaceId] : places, (place) =>
+    place === drive ? "manager" : roleInSpace(backend, userId, place),
+  );
+  const all = oneOf("place", roles.get("manager") ?? []);
+  const among = oneOf("place", roles.get("editor") ?? []);
+  const own = { text: `${among.text} AND owner_id = ?`, values: [...among.values!, userId] };
+  const managed = anyOf(all, own);
+  return { ...managed, text: `state = 'trashed' AND ${managed.text}` };
 }
 
 export function reachOf(backend: Backend, userId: string, organizationId: string): Reach {

@@ -10,7 +10,7 @@ import { inSlices } from "../core/slices.ts";
 import { DAY } from "../core/time.ts";
 import { admit } from "../organizations/rights.ts";
 import { removeAll, removeItem, removeTrashedBefore, restoreItem, trashItem } from "./bin.ts";
-import { listTrash, reachOf, trashQuery } from "./lists.ts";
+import { listTrash, listTrashed, trashQuery } from "./lists.ts";
 import { findItemOf, placeOf } from "./rows.ts";
 import type { ItemRow } from "./schema.ts";
 import { admitToSpace } from "./spaces.ts";
@@ -29,15 +29,13 @@ export function trash(backend: Backend): () => Promise<void> {
   });
 
   api.get(route(WORKSPACE.TRASH, "id"), (c) => {
-    const { userId, ...scope } = admitToSpace(backend, c, "manager");
+    const { userId, ...scope } = admitToSpace(backend, c, "editor");
     return answer<typeof WORKSPACE.TRASH>(c, listTrash(backend, userId, scope, readQuery(c, trashQuery)));
   });
 
   api.post(route(ORGANIZATION.TRASH_EMPTY, "id"), async (c) => {
     const { id, userId } = admit(backend, c);
-    const { places } = reachOf(backend, userId, id);
-    const all = db.all<ItemRow>`SELECT * FROM context_items
-      WHERE place IN (SELECT value FROM json_each(${JSON.stringify(places)})) AND state = 'trashed'`;
+    const all = listTrashed(backend, userId, id);
     await inSlices(removeAll(backend, userId, all));
     return answer<typeof ORGANIZATION.TRASH_EMPTY>(c, { deleted: all.length });
   });

@@ -1,9 +1,8 @@
 import type { Context } from "hono";
 import { z } from "zod";
-import { AGENT, type AgentActivity } from "#protocol/api/agent.ts";
+import { AGENT } from "#protocol/api/agent.ts";
 import { PROJECT_TASK, type ProjectTaskEvent, TASK_PRIORITIES } from "#protocol/api/projectTask.ts";
 import { readAgent } from "../agents/records.ts";
-import { listAgentSessions } from "../chat/records.ts";
 import type { BackendPart } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, languageOf, pathId, readBody, readQuery, route } from "../core/http.ts";
@@ -11,6 +10,7 @@ import { profilesIn } from "../organizations/profiles.ts";
 import type { ActivityRow } from "../projects/activities.ts";
 import { requireProject } from "../projects/rights.ts";
 import type { ProjectRow } from "../projects/schema.ts";
+import { listActivities } from "./activities.ts";
 import {
   completeTask,
   createTask,
@@ -81,8 +81,9 @@ export const tasks: BackendPart = (backend) => {
   api.get(route(AGENT.ACTIVITIES, "id"), (c) => {
     const { userId } = sessions.signedIn(c.req);
     const agent = readAgent(backend, userId, pathId(c, "id"));
-    const found = listAgentSessions(backend, userId, agent.id, readQuery(c, requests.activities).limit);
-    const activities = found.map((session): AgentActivity => ({ kind: "chat", session }));
+    const { limit } = readQuery(c, requests.activities);
+    const reader = { userId, language: languageOf(c) };
+    const activities = listActivities(backend, reader, agent.id, limit);
     return answer<typeof AGENT.ACTIVITIES>(c, { activities });
   });
 

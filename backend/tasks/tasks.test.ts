@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { type AgentList, ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
+import { AGENT, type AgentActivity, type AgentList, ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
 import { CHAT, type ChatSession, type SessionList } from "#protocol/api/chat.ts";
 import { DOCUMENT, type DocumentAnswer } from "#protocol/api/document.ts";
 import { AGENT_RUN_HEADER } from "#protocol/api/notice.ts";
@@ -155,6 +155,13 @@ test("an agent's run moves its task on, and the others see its result when they 
   expect(versions).toEqual([...new Set(versions)].toSorted((one, other) => one - other));
   stop();
 
+  const { data: agents } = await as<AgentList>(editor, "GET", ORGANIZATION_AGENT.LIST(team.id));
+  const doings = await as<{ activities: AgentActivity[] }>(
+    editor,
+    "GET",
+    AGENT.ACTIVITIES(agents.agents[0]!.id),
+  );
+  expect(doings.data.activities).toMatchObject([{ kind: "project_task", task: { id: task.id } }]);
   const feed = await as<ActivityPage>(owner, "GET", PROJECT.ACTIVITIES(project.id));
   expect(feed.data.activities.slice(0, 4).map(({ event_type }) => event_type)).toEqual([
     "task_completed",

@@ -1,5 +1,6 @@
 import type { ChatSession } from "./chat.ts";
 import { get, patch, path, post, put, remove } from "./path.ts";
+import type { ProjectTaskRecord } from "./projectTask.ts";
 import type { AttachSkillRequest, CarriedSkill } from "./skills.ts";
 
 /** Agents, what they may do by themselves, and the agents of an organisation. */
@@ -94,8 +95,10 @@ export interface AgentTemplate {
   skill_keys: string[];
 }
 
-/** A conversation; tasks of projects join them. */
-export type AgentActivity = { kind: "chat"; session: AgentActivitySession };
+/** A conversation, or a task of a project with all conversations about it. */
+export type AgentActivity =
+  | { kind: "chat"; session: AgentActivitySession }
+  | { kind: "project_task"; task: ProjectTaskRecord; organization_id: string; project_name: string };
 
 export type AgentActivitySession = Pick<
   ChatSession,

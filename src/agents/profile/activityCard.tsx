@@ -1,12 +1,14 @@
 import { useQuery } from "@tanstack/react-query";
-import { MessageSquare } from "lucide-react";
+import { ListTodo, type LucideIcon, MessageSquare } from "lucide-react";
 import { useTranslation } from "react-i18next";
-import { type AgentActivitySession } from "#protocol/api/agent.ts";
+import type { AgentActivity, AgentActivitySession } from "#protocol/api/agent.ts";
 import { isActiveRun } from "#protocol/api/chat.ts";
+import type { ProjectTaskRecord } from "#protocol/api/projectTask.ts";
 import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
-import { sessionAge } from "#src/chat/sessions/sessionAge.ts";
+import { formatSessionRelativeTime, sessionAge } from "#src/chat/sessions/sessionAge.ts";
 import { AgentApiService } from "#src/spaces/agentApi.ts";
 import type { AgentCardProps } from "#src/spaces/agentCards.ts";
+import { openProjectTask } from "#src/spaces/useProjectStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { TitledCard } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -26,9 +28,13 @@ export function ActivityCard({ agent }: AgentCardProps) {
     <TitledCard title={t("myAgents.workbench.recentTasksTitle", "最近任务")}>
       {data?.length ? (
         <ul className="max-h-96 overflow-y-auto py-1">
-          {data.map(({ session }) => (
-            <AgentActivityRow key={session.id} session={session} />
-          ))}
+          {data.map((activity) =>
+            activity.kind === "chat" ? (
+              <ChatRow key={activity.session.id} session={activity.session} />
+            ) : (
+              <TaskRow key={activity.task.id} activity={activity} />
+            ),
+          )}
         </ul>
       ) : (
         <div className="flex items-center gap-2 px-4 py-3 text-muted">
@@ -52,26 +58,17 @@ export function ActivityCard({ agent }: AgentCardProps) {
   );
 }
 
-function AgentActivityRow({ session }: { session: AgentActivitySession }) {
+function ChatRow({ session }: { session: AgentActivitySession }) {
   const { t } = useTranslation("settings");
   const { id, title, space_id, space_name, organization_id } = session;
   return (
-    <li>
-      <button
-        type="button"
-        onClick={() => void enterChatSession(space_id, id, { organizationId: organization_id })}
-        className="flex w-full items-start gap-2 px-4 py-1.5 text-left outline-none hover:bg-hover focus-visible:bg-hover"
-      >
-        <MessageSquare size={16} aria-hidden className="mt-0.5 shrink-0 text-muted" />
-        <span className="min-w-0 flex-1">
-          <span className="block truncate">{title || t("myAgents.workbench.untitledTask", "新对话")}</span>
-          <span className="block truncate text-sm text-muted">
-            {[statusOf(session), space_name].filter(Boolean).join(" · ")}
-          </span>
-        </span>
-        <span className="mt-0.5 shrink-0 text-xs text-faint tabular-nums">{sessionAge(session)}</span>
-      </button>
-    </li>
+    <ActivityRow
+      Icon={MessageSquare}
+      title={title || t("myAgents.workbench.untitledTask", "新对话")}
+      details={[statusOf(session), space_name]}
+      age={sessionAge(session)}
+      onOpen={() => void enterChatSession(space_id, id, { organizationId: organization_id })}
+    />
   );
 
   function statusOf({ run_state, has_unread_reply, status }: AgentActivitySession): string | undefined {
@@ -79,4 +76,60 @@ function AgentActivityRow({ session }: { session: AgentActivitySession }) {
     if (has_unread_reply) return t("myAgents.workbench.taskUnread", "有新回复");
     return status === "archived" ? t("myAgents.workbench.taskArchived", "已归档") : undefined;
   }
+}
+
+type TaskActivity = Extract<AgentActivity, { kind: "project_task" }>;
+
+function TaskRow({ activity }: { activity: TaskActivity }) {
+  const { t } = useTranslation("settings");
+  const { task, organization_id: organizationId, project_name } = activity;
+  const sessionId = task.latest_run?.chat_session_id;
+  return (
+    <ActivityRow
+      Icon={ListTodo}
+      title={task.title}
+      details={[statusOf(task), project_name]}
+      age={formatSessionRelativeTime(Date.parse(task.updated_at))}
+      onOpen={() =>
+        sessionId
+          ? void enterChatSession(task.project_id, sessionId, { organizationId })
+          : openProjectTask(task.project_id, task.id)
+      }
+    />
+  );
+
+  function statusOf({ assignment_status, latest_run: run }: ProjectTaskRecord): string | undefined {
+    if (assignment_status === "pending") return t("myAgents.workbench.projectPending", "待接单");
+    if (assignment_status === "rejected") return t("myAgents.workbench.projectRejected", "已拒绝");
+    if (run && ["preparing", "pending", "running"].includes(run.status))
+      return t("myAgents.workbench.taskRunning", "执行中");
+    return run?.status === "failed" ? t("myAgents.workbench.projectRunFailed", "执行失败") : undefined;
+  }
+}
+
+interface ActivityRowProps {
+  Icon: LucideIcon;
+  title: string;
+  details: readonly (string | null | undefined)[];
+  age: string;
+  onOpen(): void;
+}
+
+function ActivityRow({ Icon, title, details, age, onOpen }: ActivityRowProps) {
+  return (
+    <li>
+      <button
+        type="button"
+        onClick={onOpen}
+        className="flex w-full items-start gap-2 px-4 py-1.5 text-left outline-none hover:bg-hover focus-visible:bg-hover"
+      >
+        <Icon size={16} aria-hidden className="mt-0.5 shrink-0 text-muted" />
+        <span className="min-w-0 flex-1">
+          <span className="block truncate">{title}</span>
+          <span className="block truncate text-sm text-muted">{details.filter(Boolean).join(" · ")}</span>
+        </span>
+        <span className="mt-0.5 shrink-0 text-xs text-faint tabular-nums">{age}</span>
+      </button>
+    </li>
+  );
 }
