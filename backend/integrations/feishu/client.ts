@@ -5,6 +5,7 @@ import { integrationFailure } from "../failures.ts";
 
 const PATIENCE_MS = 60 * SECOND;
 const MOST_TRIES = 8;
+const TRIES_WITHOUT_ANSWER = 3;
 /** More than this at once fills the memory. */
 const MAX_FILE_BYTES = 200 * 1024 * 1024;
 
@@ -53,13 +54,14 @@ export function createFeishuClient({ address, token, signal }: Access) {
       } while (page_token);
     },
 
-    /** A file's content, by its path or by the address that Feishu gave for it. */
-    async download(path: string): Promise<{ content: Uint8Array; content_type: string }> {
-      const url = new URL(path.startsWith(`${address}/`) ? path : `${address}/open-apis${path}`);
-      const response = await send(url.href);
-      if (!response.ok) throw refusalOf(await envelopeOf(response), response.status);
-      const content = await readLimited(response);
-      return { content, content_type: response.headers.get("content-type") ?? "application/octet-stream" };
+    /** A file's content, by its path or, where Feishu itself gave one for it, by its own address. */
+    async download(path: string, given = ""): Promise<{ content: Uint8Array; content_type: string }> {
+      // nobody else gets the token
+      const response = await send(given.startsWith(`${address}/`) ? given : `${address}/open-apis${path}`);
+      const content_type = response.headers.get("content-type") ?? "application/octet-stream";
+      const isFile = response.headers.has("content-disposition") || !content_type.includes("json");
+      if (!response.ok || !isFile) throw refusalOf(await envelopeOf(response), response.status);
+      return { content: await readLimited(response), content_type };
     },
   };
   return client;
@@ -77,28 +79,37 @@ export function createFeishuClient({ address, token, signal }: Access) {
     let bearer = await token();
     let isRenewed = false;
     for (let tries = 1; ; tries++) {
-      const response = await fetch(url, {
-        method: body ? "POST" : "GET",
-        headers: {
-          authorization: `Bearer ${bearer}`,
-          ...(body && { "content-type": "application/json; charset=utf-8" }),
-        },
-        ...(body && { body: JSON.stringify(body) }),
-        redirect: "error",
-        signal: AbortSignal.any([AbortSignal.timeout(PATIENCE_MS), ...(signal ? [signal] : [])]),
-      }).catch((error: Error) => {
+      const response = await request(url, bearer, body).catch((error: Error) => {
         signal?.throwIfAborted();
+        if (tries < TRIES_WITHOUT_ANSWER) return undefined;
         throw integrationFailure("FEISHU_UNREACHABLE", { values: { reason: error.message } });
       });
+      if (!response || (response.status >= 500 && tries < TRIES_WITHOUT_ANSWER)) {
+        await sleep(tries * SECOND, undefined, { signal });
+        continue;
+      }
       const isJson = response.headers.get("content-type")?.includes("json");
-      const { code } = isJson ? await envelopeOf(response.clone()) : { code: undefined };
-      if (code !== undefined && TOKEN_OVER.has(code) && !isRenewed) {
+      const { code = 0 } = isJson ? await envelopeOf(response.clone()) : {};
+      if (TOKEN_OVER.has(code) && !isRenewed) {
         isRenewed = true;
         bearer = await token(bearer);
-      } else if ((response.status === 429 || TOO_FAST.has(code ?? 0)) && tries < MOST_TRIES)
+      } else if ((response.status === 429 || TOO_FAST.has(code)) && tries < MOST_TRIES)
         await sleep(waitingTime(response, tries), undefined, { signal });
       else return response;
     }
+  }
+
+  function request(url: string, bearer: string, body: object | undefined): Promise<Response> {
+    return fetch(url, {
+      method: body ? "POST" : "GET",
+      headers: {
+        authorization: `Bearer ${bearer}`,
+        ...(body && { "content-type": "application/json; charset=utf-8" }),
+      },
+      ...(body && { body: JSON.stringify(body) }),
+      redirect: "error",
+      signal: AbortSignal.any([AbortSignal.timeout(PATIENCE_MS), ...(signal ? [signal] : [])]),
+    });
   }
 }
 

@@ -239,7 +239,8 @@ export async function bringAttachments(job: TableJob, imported: ImportedTable): 
         try {
           // where only some may read, its own address says that this is about the table
           const { content, content_type } = await client.download(
-            url ?? path`/drive/v1/medias/${file_token}/download`,
+            path`/drive/v1/medias/${file_token}/download`,
+            url,
           );
           const stored = await backend.storage.add(
             { name, content_type: type || content_type, content, organization_id, user_id: userId },

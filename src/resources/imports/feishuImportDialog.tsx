@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { Search } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useStore } from "zustand";
 import {
@@ -150,6 +150,12 @@ function Choice({ target, isOpen, onHide, onClose, onSignedOut }: ChoiceProps) {
     isThere.current = isOpen;
   }, [isOpen]);
   useEffect(() => void browse.load({ id: DRIVE_ROOT }), [browse]);
+
+  // Feishu may have ended the sign-in meanwhile
+  const refresh = useEffectEvent(onSignedOut);
+  useEffect(() => {
+    if (state.error) refresh();
+  }, [state.error]);
 
   const chosen = choicesOf(state.selection, state.names);
   const count = chosen.tables.length + chosen.documents.length;

@@ -162,6 +162,7 @@ export async function followRunningImports(): Promise<void> {
   const generation = get().pollGeneration;
   const running = await feishuApi.listFeishuImportTasks();
   if (get().pollGeneration !== generation) return;
+  if (running.length === 0) keepInWindow(RUNNING_IMPORT, false);
   const known = new Set(await Promise.all([...tasks.values()].map((task) => task.catch(() => ""))));
   for (const { id: taskId, request } of running) {
     if (!request || known.has(taskId)) continue;
