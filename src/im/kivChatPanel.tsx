@@ -1,7 +1,14 @@
-import { useEffect } from "react";
+import { useEffect, useMemo, useState } from "react";
+import { ConversationAbout } from "./about/about.tsx";
 import { IMComposer } from "./composer/composer.tsx";
+import { CONTENT_TABS } from "./contentTabs.ts";
+import { type ComposerTask, type MessageHandlers, MessageHandlersContext } from "./handlers.ts";
+import { ConversationHead, MESSAGES_TAB } from "./head.tsx";
 import { IMMessageList } from "./list/messageList.tsx";
-import { useConversation, useConversationName } from "./useConversations.ts";
+import type { IMMessage } from "./messages.ts";
+import { PinnedMessagesBar } from "./pins/pinnedMessagesBar.tsx";
+import { ReplyThreadPanel } from "./thread/replyThreadPanel.tsx";
+import { useConversation } from "./useConversations.ts";
 import { useIMStore } from "./useIMStore.ts";
 
 export interface KivChatPanelProps {
@@ -9,23 +16,72 @@ export interface KivChatPanelProps {
   isInSight: boolean;
 }
 
-/** One conversation: what was said, and the field for what comes next. */
+/** One conversation: what was said, the field for what comes next, and beside it who is there. */
 export function KivChatPanel({ conversationId, isInSight }: KivChatPanelProps) {
-  const conversation = useConversation(conversationId);
-  const name = useConversationName(conversation);
   useEffect(
     () => (isInSight ? useIMStore.getState().watchConversation(conversationId) : undefined),
     [conversationId, isInSight],
   );
+  const [isAboutOpen, setAboutOpen] = useState(false);
+  const conversation = useConversation(conversationId);
+  if (!conversation) return null;
   return (
-    <>
-      <header className="flex h-10 shrink-0 items-center border-b border-line px-5">
-        <h1 className="truncate font-semibold">{name}</h1>
-      </header>
-      <IMMessageList key={conversationId} conversationId={conversationId} isInSight={isInSight} />
-      {conversation?.can_send && (
-        <IMComposer key={`composer:${conversationId}`} conversationId={conversationId} />
-      )}
-    </>
+    <div className="flex min-h-0 flex-1">
+      <Conversation
+        key={conversationId}
+        conversationId={conversationId}
+        isInSight={isInSight}
+        isAboutOpen={isAboutOpen}
+        onAbout={() => setAboutOpen(!isAboutOpen)}
+      />
+      {isAboutOpen && <ConversationAbout conversation={conversation} onClose={() => setAboutOpen(false)} />}
+    </div>
+  );
+}
+
+interface ConversationProps extends KivChatPanelProps {
+  isAboutOpen: boolean;
+  onAbout: () => void;
+}
+
+function Conversation({ conversationId, isInSight, isAboutOpen, onAbout }: ConversationProps) {
+  const conversation = useConversation(conversationId)!;
+  const [tab, setTab] = useState(MESSAGES_TAB);
+  const [task, setTask] = useState<ComposerTask | null>(null);
+  const [threadRoot, setThreadRoot] = useState<IMMessage | null>(null);
+  const handlers = useMemo<MessageHandlers>(
+    () => ({
+      onReply: (message) => setTask({ kind: "reply", message }),
+      onEdit: (message) => setTask({ kind: "edit", message }),
+      onReEdit: (message) => setTask({ kind: "rewrite", message }),
+      onOpenReplyThread: setThreadRoot,
+    }),
+    [],
+  );
+  const OtherContent = CONTENT_TABS.find(({ id }) => id === tab)?.View;
+  return (
+    <MessageHandlersContext value={handlers}>
+      <div className="relative flex min-w-0 flex-1 flex-col">
+        <ConversationHead
+          conversation={conversation}
+          tab={tab}
+          onTab={setTab}
+          isAboutOpen={isAboutOpen}
+          onAbout={onAbout}
+        />
+        {OtherContent ? (
+          <OtherContent conversation={conversation} />
+        ) : (
+          <>
+            <PinnedMessagesBar conversationId={conversationId} canManage={conversation.can_send} />
+            <IMMessageList conversationId={conversationId} isInSight={isInSight} />
+            {conversation.can_send && (
+              <IMComposer conversationId={conversationId} task={task} onTaskEnd={() => setTask(null)} />
+            )}
+          </>
+        )}
+        <ReplyThreadPanel root={threadRoot} onClose={() => setThreadRoot(null)} />
+      </div>
+    </MessageHandlersContext>
   );
 }

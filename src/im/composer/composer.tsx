@@ -4,9 +4,18 @@ import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
 import { Textarea } from "#src/ui/input.tsx";
 import { imDrafts } from "../drafts.ts";
+import type { ComposerTask } from "../handlers.ts";
 import { useIMStore } from "../useIMStore.ts";
 
-export function IMComposer({ conversationId }: { conversationId: string }) {
+export interface IMComposerProps {
+  conversationId: string;
+  /** Somebody has chosen it at a message. */
+  task: ComposerTask | null;
+  /** It is sent, or given up. */
+  onTaskEnd: () => void;
+}
+
+export function IMComposer({ conversationId }: IMComposerProps) {
   const { t } = useTranslation("kivchat");
   const [text, setText] = useState(() => imDrafts.read(conversationId)?.content ?? "");
   const write = (content: string) => {

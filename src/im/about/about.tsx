@@ -1,0 +1,39 @@
+import { X } from "lucide-react";
+import type { ComponentType } from "react";
+import { useTranslation } from "react-i18next";
+import { IconButton } from "#src/ui/button.tsx";
+import type { IMConversation } from "../conversations.ts";
+import { Members } from "./members.tsx";
+import { PinnedMessages } from "./pinnedMessages.tsx";
+
+/** From top to bottom. Each draws its own heading, and nothing where it has nothing to show. */
+const SECTIONS: readonly ComponentType<{ conversation: IMConversation }>[] = [Members, PinnedMessages];
+
+/** Who is in a conversation, and what it holds: the pane beside it. */
+export function ConversationAbout({
+  conversation,
+  onClose,
+}: {
+  conversation: IMConversation;
+  onClose: () => void;
+}) {
+  const { t } = useTranslation("kivchat");
+  return (
+    <aside
+      aria-label={t("chatInfo", "会话信息")}
+      className="flex w-70 shrink-0 flex-col border-l border-line bg-surface"
+    >
+      <header className="flex h-10 shrink-0 items-center border-b border-line pr-2 pl-5">
+        <h2 className="flex-1 truncate text-lg font-semibold">{t("chatInfo", "会话信息")}</h2>
+        <IconButton label={t("close", "关闭")} onClick={onClose}>
+          <X size={16} />
+        </IconButton>
+      </header>
+      <div className="min-h-0 flex-1 space-y-4 overflow-y-auto px-4 py-4">
+        {SECTIONS.map((Section, place) => (
+          <Section key={place} conversation={conversation} />
+        ))}
+      </div>
+    </aside>
+  );
+}

@@ -1,0 +1,84 @@
+import { Bot, UsersRound } from "lucide-react";
+import type { ReactNode } from "react";
+import { useTranslation } from "react-i18next";
+import { UserAvatar } from "#src/ui/avatar.tsx";
+import { Badge } from "#src/ui/badge.tsx";
+import { cx } from "#src/ui/className.ts";
+
+export interface IMAvatarProps {
+  name: string;
+  /** Decides the colour: an id. */
+  seed?: string;
+  imageUrl?: string | null;
+  group?: boolean;
+  isAgent?: boolean;
+  /** Pixels. */
+  size?: number;
+  className?: string;
+}
+
+/** A person, an agent or a group, beside their name. */
+export function IMAvatar({
+  name,
+  seed,
+  imageUrl,
+  group = false,
+  isAgent = false,
+  size = 32,
+  className,
+}: IMAvatarProps) {
+  if (imageUrl || (!group && !isAgent))
+    return (
+      <UserAvatar
+        decorative
+        name={name}
+        seed={seed}
+        avatarUrl={imageUrl}
+        size={size}
+        className={cx("self-start", className)}
+      />
+    );
+  const Icon = isAgent ? Bot : UsersRound;
+  return (
+    <Round size={size} className={cx(isAgent ? "bg-primary/15 text-primary" : "bg-selected", className)}>
+      <Icon size={Math.round(size * 0.5)} />
+    </Round>
+  );
+}
+
+function Round({ size, className, children }: { size: number; className: string; children: ReactNode }) {
+  return (
+    <span
+      aria-hidden
+      style={{ width: size, height: size }}
+      className={cx("flex shrink-0 items-center justify-center self-start rounded-full", className)}
+    >
+      {children}
+    </span>
+  );
+}
+
+interface IMAgentOwnerBadgeProps {
+  ownerName: string;
+  offline?: boolean;
+  className?: string;
+}
+
+/** Behind an agent's name: whose it is, and whether it can answer. */
+export function IMAgentOwnerBadge({ ownerName, offline = false, className }: IMAgentOwnerBadgeProps) {
+  const { t } = useTranslation("kivchat");
+  const name = ownerName.trim();
+  return (
+    <span className={cx("inline-flex shrink-0 items-center gap-1 whitespace-nowrap", className)}>
+      {name && (
+        <span
+          aria-label={t("aiOwnerBadgeAria", "所属用户 {{name}}", { name })}
+          className="text-xs text-faint"
+        >
+          {name}
+        </span>
+      )}
+      {offline && <Badge>{t("offline", "离线")}</Badge>}
+    </span>
+  );
+}

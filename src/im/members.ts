@@ -1,0 +1,48 @@
+import { useEffect } from "react";
+import type { IMConversationMember } from "./conversations.ts";
+import { useIMStore } from "./useIMStore.ts";
+
+type Kind = Partial<Pick<IMConversationMember, "member_type" | "user_id" | "agent_id">>;
+
+export const isAgentMember = ({ member_type, user_id, agent_id }: Kind): boolean =>
+  member_type === "agent" || (!user_id && Boolean(agent_id));
+
+export const idOfMember = ({ user_id, agent_id }: Kind): string => user_id || agent_id || "";
+
+export function splitMembersByKind<Member extends Kind>(
+  members: readonly Member[],
+): { humans: Member[]; agents: Member[] } {
+  return {
+    humans: members.filter((member) => !isAgentMember(member)),
+    agents: members.filter(isAgentMember),
+  };
+}
+
+export function countMembersByKind(members: readonly Kind[]): { human: number; agent: number } {
+  const agent = members.filter(isAgentMember).length;
+  return { human: members.length - agent, agent };
+}
+
+/** Whoever has brought the agent; empty for people. */
+export const getAgentOwnerName = (member: IMConversationMember | undefined): string =>
+  member && isAgentMember(member) ? (member.owner_display_name?.trim() ?? "") : "";
+
+export const isAgentOffline = (member: IMConversationMember | undefined): boolean =>
+  member !== undefined && isAgentMember(member) && member.is_execution_online === false;
+
+export const NO_MEMBERS: readonly IMConversationMember[] = [];
+
+/** Loads them at first sight. */
+export function useMembers(conversationId: string): readonly IMConversationMember[] {
+  const members = useIMStore((state) => state.conversationMembers[conversationId]);
+  const isMissing = !members;
+  useEffect(() => {
+    // whoever shows them asks again after an interruption
+    if (isMissing)
+      void useIMStore
+        .getState()
+        .refreshConversationMembers(conversationId)
+        .catch(() => undefined);
+  }, [conversationId, isMissing]);
+  return members ?? NO_MEMBERS;
+}

@@ -1,0 +1,130 @@
+import { ChevronDown, Pin, PinOff } from "lucide-react";
+import { useId, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { createLogger } from "#src/services/log.ts";
+import { IconButton } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
+import { toast } from "#src/ui/toast.tsx";
+import { jumpToMessage } from "../jump.ts";
+import { getIMMessageKey, type IMMessage } from "../messages.ts";
+import { useIMStore } from "../useIMStore.ts";
+import { pinnedMessageSummary } from "./summary.ts";
+import { usePinnedMessages } from "./usePinnedMessages.ts";
+
+const log = createLogger("KivChat");
+
+/** Above the messages: one pinned message is a press away, several open as a list. */
+export function PinnedMessagesBar({
+  conversationId,
+  canManage,
+}: {
+  conversationId: string;
+  canManage: boolean;
+}) {
+  const { t } = useTranslation("kivchat");
+  const listId = useId();
+  const pinned = usePinnedMessages(conversationId);
+  const [isExpanded, setExpanded] = useState(false);
+  const { unpin, unpinning } = useUnpin(conversationId);
+  const [first] = pinned;
+  if (!first) return null;
+  const hasSeveral = pinned.length > 1;
+  const jump = (message: IMMessage) => {
+    setExpanded(false);
+    void jumpToMessage(conversationId, message.id);
+  };
+  const unpinButton = (message: IMMessage, className?: string) =>
+    canManage && (
+      <IconButton
+        size="small"
+        label={t("unpin", "取消置顶")}
+        disabled={unpinning === message.id}
+        onClick={() => void unpin(message)}
+        className={className}
+      >
+        <PinOff size={14} />
+      </IconButton>
+    );
+  return (
+    <div className="relative shrink-0 border-b border-line text-sm">
+      <div className="flex h-8 items-center pr-3">
+        <button
+          type="button"
+          aria-expanded={hasSeveral ? isExpanded : undefined}
+          aria-controls={hasSeveral && isExpanded ? listId : undefined}
+          onClick={() => (hasSeveral ? setExpanded(!isExpanded) : jump(first))}
+          className="flex h-full min-w-0 flex-1 items-center gap-2 pl-5 text-left -outline-offset-2 hover:bg-hover"
+        >
+          <Pin size={14} aria-hidden className="shrink-0 text-muted" />
+          <span className="shrink-0 font-semibold">{t("pinnedMessages", "置顶")}</span>
+          <span className="min-w-0 flex-1 truncate">
+            {first.sender_name && `${first.sender_name}: `}
+            {pinnedMessageSummary(first, t)}
+          </span>
+          {hasSeveral && (
+            <span className="flex shrink-0 items-center gap-1.5 text-muted tabular-nums">
+              {pinned.length}
+              <ChevronDown
+                size={14}
+                aria-hidden
+                className={cx("transition-transform", isExpanded && "rotate-180")}
+              />
+            </span>
+          )}
+        </button>
+        {!hasSeveral && unpinButton(first)}
+      </div>
+      {hasSeveral && isExpanded && (
+        <ul
+          id={listId}
+          className="absolute inset-x-0 top-full z-(--layer-panel) max-h-48 overflow-y-auto border-b border-line bg-raised py-1 shadow-floating"
+        >
+          {pinned.map((message) => (
+            <li
+              key={getIMMessageKey(message)}
+              className="group/pin flex h-7 items-center pr-3 hover:bg-hover"
+            >
+              <button
+                type="button"
+                onClick={() => jump(message)}
+                className="flex h-full min-w-0 flex-1 items-center gap-2 pl-5 text-left -outline-offset-2"
+              >
+                <Pin size={14} aria-hidden className="shrink-0 text-muted" />
+                <span className="max-w-40 shrink-0 truncate text-muted">
+                  {message.sender_name || message.sender_id.slice(0, 8)}
+                </span>
+                <span className="min-w-0 flex-1 truncate">{pinnedMessageSummary(message, t)}</span>
+              </button>
+              {unpinButton(message, "opacity-0 group-hover/pin:opacity-100 focus-visible:opacity-100")}
+            </li>
+          ))}
+        </ul>
+      )}
+    </div>
+  );
+}
+
+/** One after another. A refused one stays, and the list is read anew. */
+function useUnpin(conversationId: string) {
+  const { t } = useTranslation("kivchat");
+  const [unpinning, setUnpinning] = useState<number | null>(null);
+  async function unpin(message: IMMessage): Promise<void> {
+    if (unpinning !== null) return;
+    const { unpinMessage, loadPinnedMessages } = useIMStore.getState();
+    setUnpinning(message.id);
+    try {
+      await unpinMessage(message);
+      // of one that lies further back than the window has loaded, no change is taken in
+      const { pinnedMessages } = useIMStore.getState();
+      if (pinnedMessages[conversationId]?.some(({ id }) => id === message.id))
+        await loadPinnedMessages(conversationId);
+    } catch (error) {
+      log.error("Failed to unpin message:", error);
+      toast({ title: t("unpinFailed", "取消置顶失败"), variant: "destructive" });
+      await loadPinnedMessages(conversationId).catch(() => undefined);
+    } finally {
+      setUnpinning(null);
+    }
+  }
+  return { unpin, unpinning };
+}
