@@ -7,7 +7,8 @@ import { useIMStore } from "./useIMStore.ts";
 /** Those of the open organisation that have the labels chosen above the list, in their order. */
 export function useConversations(): readonly IMConversation[] {
   const organizationId = useOrganizationStore((state) => state.selectedOrganization?.id);
-  const { conversations, activeLabelFilters } = useIMStore();
+  const conversations = useIMStore((state) => state.conversations);
+  const activeLabelFilters = useIMStore((state) => state.activeLabelFilters);
   return useMemo(
     () =>
       conversations.filter(

@@ -1,7 +1,13 @@
 import { without } from "#src/services/byId.ts";
 import { byActivity, type IMConversation, mergeIMConversation } from "../conversations.ts";
 import { EMPTY_LOG, type Log } from "../log.ts";
-import { compareIMMessages, type IMMessage, previewOf, resolveReplyPreviews } from "../messages.ts";
+import {
+  compareIMMessages,
+  type IMMessage,
+  isSameIMMessage,
+  previewOf,
+  resolveReplyPreviews,
+} from "../messages.ts";
 import type { IMData } from "./state.ts";
 
 /** What becomes of the store's data. */
@@ -37,22 +43,16 @@ export function withPending(
 /** Adds messages that have no number yet, or takes newer copies of them in. */
 export const withUnnumbered = (state: IMData, message: IMMessage): Partial<IMData> => {
   const held = state.pending[message.conversation_id] ?? [];
-  const at = held.findIndex((other) => other.metadata.message_ref === message.metadata.message_ref);
+  const at = held.findIndex((other) => isSameIMMessage(other, message));
   const pending = at < 0 ? [...held, message] : held.with(at, message);
   return withPending(state, message.conversation_id, pending);
 };
 
-export const withoutUnnumbered = (
-  state: IMData,
-  { conversation_id: conversationId, metadata }: IMMessage,
-): Partial<IMData> =>
-  withPending(
-    state,
-    conversationId,
-    (state.pending[conversationId] ?? []).filter(
-      (other) => other.metadata.message_ref !== metadata.message_ref,
-    ),
-  );
+export function withoutUnnumbered(state: IMData, message: IMMessage): Partial<IMData> {
+  const held = state.pending[message.conversation_id] ?? [];
+  const left = held.filter((other) => !isSameIMMessage(other, message));
+  return withPending(state, message.conversation_id, left);
+}
 
 export function withConversation(
   { conversations }: IMData,

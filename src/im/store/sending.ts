@@ -8,7 +8,7 @@ import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { ASK_AGAIN_MS, OUTBOX_MS } from "../constants.ts";
 import { imOutbox } from "../drafts.ts";
-import { type IMMessage, newMessage, quoteOf } from "../messages.ts";
+import { type IMMessage, isSameIMMessage, newMessage, quoteOf } from "../messages.ts";
 import { lastMessageFields, withConversation, withoutUnnumbered, withUnnumbered } from "./changes.ts";
 import { takeAnswer } from "./messages.ts";
 import type { IMStoreApi, SendingActions } from "./state.ts";
@@ -33,17 +33,15 @@ export const sendingActions = (api: IMStoreApi): SendingActions => {
   const sendUpTo = (last: IMMessage) =>
     inTurn(last.conversation_id, async () => {
       const isSameAccount = watchAccount();
-      const { message_ref: lastRef } = last.metadata;
       const waiting = (get().pending[last.conversation_id] ?? []).filter(isWaiting);
-      for (const message of waiting) {
-        if (message.metadata.message_ref > lastRef) break;
+      const end = waiting.findIndex((message) => isSameIMMessage(message, last));
+      for (const message of waiting.slice(0, end + 1)) {
         const outcome = await deliver(message);
-        if (!isSameAccount()) return false;
-        if (outcome === "away") return false;
-        if (message.metadata.message_ref === lastRef) return outcome === "sent";
+        if (outcome === "away" || !isSameAccount()) return false;
+        if (isSameIMMessage(message, last)) return outcome === "sent";
       }
-      // it went with the one before
-      return !get().pending[last.conversation_id]?.some(({ metadata }) => metadata.message_ref === lastRef);
+      // it went along with a later one, or was refused there
+      return !get().pending[last.conversation_id]?.some((message) => isSameIMMessage(message, last));
     });
 
   async function deliver(message: IMMessage): Promise<"sent" | "refused" | "away"> {
@@ -114,9 +112,8 @@ export const sendingActions = (api: IMStoreApi): SendingActions => {
 
     sendWaitingMessages() {
       for (const message of keptMessages()) {
-        const { conversation_id: conversationId, metadata } = message;
-        const isKnown = get().pending[conversationId]?.some(
-          (held) => held.metadata.message_ref === metadata.message_ref,
+        const isKnown = get().pending[message.conversation_id]?.some((held) =>
+          isSameIMMessage(held, message),
         );
         if (!isKnown) set((state) => withUnnumbered(state, message));
       }
@@ -176,7 +173,8 @@ const outboxId = ({ conversation_id: conversationId, metadata }: IMMessage) =>
 function keptMessages(): IMMessage[] {
   const ids = listKeptDrafts().flatMap(({ kind, id }) => (kind === "im-outbox" ? [id] : []));
   const messages = ids.flatMap((id) => imOutbox.read(id) ?? []);
-  return messages.sort((one, other) => one.metadata.message_ref.localeCompare(other.metadata.message_ref));
+  const orderOf = ({ created_at, metadata }: IMMessage) => `${created_at} ${metadata.message_ref}`;
+  return messages.sort((one, other) => (orderOf(one) < orderOf(other) ? -1 : 1));
 }
 
 const isWaiting = ({ _optimistic }: IMMessage) => _optimistic === true;
