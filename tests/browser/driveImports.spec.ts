@@ -2,6 +2,8 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "@playwright/test";
+import { ORGANIZATION } from "#protocol/api/organization.ts";
+import { RESOURCE_TRASH } from "#protocol/api/resource.ts";
 import { expect, open, test } from "./demo.ts";
 
 /** Presses an entry of "New" that asks for files, and gives it these. */
@@ -39,4 +41,36 @@ test("a list becomes a table in the open folder, and a chosen folder becomes one
   await expect(page.getByText("「合同」：成功 2，失败 0，跳过 1")).toBeVisible();
   await expect(page.getByRole("row").filter({ hasText: "合同" })).toContainText("2 项");
   rmSync(join(folder, ".."), { recursive: true });
+});
+
+test("a file whose document lies in the trash brings that back, in place of a second one", async ({
+  page,
+  demo,
+}) => {
+  await open(page, demo);
+  await page.getByRole("button", { name: "云文档", exact: true }).click();
+  await choose(
+    page,
+    "上传文件…",
+    join(import.meta.dirname, "../../backend/docs/transfer/samples/worksheet.docx"),
+  );
+  await page.getByRole("row").filter({ hasText: "worksheet.docx" }).dblclick();
+  const edit = page.getByRole("button", { name: "在 Norvane文档中编辑" });
+  await edit.click();
+  await expect(page.locator(".ProseMirror")).toBeVisible();
+
+  const { organization_id } = demo.workspace;
+  const ask = <Data>(method: string, path: string) =>
+    demo.norvane.backend.request<Data>(method, path, { token: demo.person.token });
+  const address = `${ORGANIZATION.CONTEXT_ITEMS(organization_id)}?item_type=kivdoc`;
+  const documents = async () => (await ask<{ items: { resource_id: string }[] }>("GET", address)).data!.items;
+  const [made] = await documents();
+  await ask("POST", RESOURCE_TRASH.kivdoc.TRASH(made!.resource_id));
+  expect(await documents()).toEqual([]);
+
+  await page.getByRole("tab", { name: "worksheet.docx" }).click();
+  await edit.click();
+  await page.getByRole("button", { name: "恢复并编辑" }).click();
+  await expect.poll(documents).toMatchObject([{ resource_id: made!.resource_id }]);
+  await expect(page.locator(".ProseMirror")).toBeVisible();
 });
