@@ -1,4 +1,4 @@
-import { Puzzle } from "lucide-react";
+import { AppWindow, LayoutGrid, Puzzle } from "lucide-react";
 import { createElement } from "react";
 import { NIMLET_EVENT } from "#protocol/api/nimlet.ts";
 import { text } from "#src/bridge/values.ts";
@@ -8,10 +8,13 @@ import { getGateway } from "#src/realtime/gateway.ts";
 import i18n from "#src/services/i18n.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { registerSettingsSections } from "#src/shell/settingsSections.ts";
+import { late } from "#src/ui/late.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 import { refreshNimlets } from "./nimlets/instances.ts";
-import { NIMLETS } from "./tabTypes.ts";
+import { LOCAL_APP, NIMLETS } from "./tabTypes.ts";
 
+const LocalAppPane = late(() => import("./center/localAppPane.tsx"));
 const NimletPanel = preloadable(() => import("./nimlets/nimletPanel.tsx"));
 
 /** Called once, when the window starts. */
@@ -27,6 +30,22 @@ export function start(): void {
     renderPane: (_tab, { spaceId }) => createElement(NimletPanel, { spaceId }),
     getTabLabel: () => i18n.t("nimlets:title"),
     getTabIcon: () => createElement(Puzzle, { size: 16 }),
+  });
+  contextRegistry.register({
+    type: LOCAL_APP,
+    appId: LOCAL_APP,
+    persistOnly: true,
+    keepAlive: true,
+    renderPane: ({ id }, { spaceId }) => createElement(LocalAppPane, { appId: id, spaceId }),
+    getTabIcon: () => createElement(AppWindow, { size: 16 }),
+  });
+  registerSettingsSections({
+    group: "team",
+    category: "organization",
+    section: "organizationApps",
+    titleKey: "settings:sections.organizationApps",
+    icon: LayoutGrid,
+    Panel: preloadable(() => import("./appMarketplacePanel.tsx")),
   });
   registerToolCards({
     create_nimlet: {

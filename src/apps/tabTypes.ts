@@ -1,1 +1,2 @@
 export const NIMLETS = "nimlets";
+export const LOCAL_APP = "localapp";

@@ -1,6 +1,7 @@
-import { Globe } from "lucide-react";
-import type { ReactNode } from "react";
+import { AppWindow, Globe } from "lucide-react";
+import { type ReactNode, useEffect } from "react";
 import { useTranslation } from "react-i18next";
+import { connectAppCenter, openLocalApp, useAppCenterStore } from "#src/apps/openLocalApp.ts";
 import { openEmbeddedWebApp, webApps } from "#src/browser/webApps.ts";
 import { useIsAppEnabled } from "#src/resources/appSettings.ts";
 import type { TabContext } from "#src/shell/contextRegistry.ts";
@@ -47,6 +48,17 @@ export function useSpaceAppEntries(context: TabContext): SpaceAppEntry[] {
       groupId: "browse",
       open: () => openAppHome(context, appId),
     }));
+  const { items } = useAppCenterStore(({ snapshot }) => snapshot);
+  useEffect(connectAppCenter, []);
+  const local = items
+    .filter(({ canOpen }) => canOpen)
+    .map(({ app }): SpaceAppEntry => ({
+      id: `local:${app.id}`,
+      label: app.name,
+      icon: <AppWindow />,
+      groupId: "apps",
+      open: () => openLocalApp(context.tabScopeKey, app),
+    }));
   const apps = webApps().map(({ id, name }): SpaceAppEntry => ({
     id,
     label: t("home.embeddedWebApp.open", { appName: name }),
@@ -64,7 +76,7 @@ export function useSpaceAppEntries(context: TabContext): SpaceAppEntry[] {
       groupId: "parts",
       open,
     }));
-  return [...begin, ...browse, ...apps, ...parts];
+  return [...begin, ...browse, ...apps, ...local, ...parts];
 }
 
 const GROUPS = ["begin", "browse", "apps", "parts"] as const;
