@@ -7,6 +7,7 @@ import { DEVICE } from "#protocol/api/device.ts";
 import { LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import { ORGANIZATION, type OrganizationRecord } from "#protocol/api/organization.ts";
 import { WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
+import type { BackendOptions } from "../backend/server.ts";
 import { startTestBackend, type TestBackend } from "../backend/testing.ts";
 import { writePrivately } from "../host/core/files.ts";
 import { createIdentity } from "../host/desktop/identity.ts";
@@ -21,8 +22,8 @@ export type Demo = Awaited<ReturnType<typeof startDemo>>;
  * Norvane with somebody signed in, a small repository whose test fails, and a model that knows how to mend it: for
  * tests of whole turns without a key or network.
  */
-export async function startDemo() {
-  const backend = await startTestBackend();
+export async function startDemo(more: Pick<BackendOptions, "catalogs"> = {}) {
+  const backend = await startTestBackend(undefined, undefined, more);
   const models = await startScriptedServer({ script: huntBug });
   let prepared: Awaited<ReturnType<typeof prepareDemo>> | undefined;
   const norvane = await startNorvane(backend, async (dataDir) => {

@@ -1,4 +1,4 @@
-import { AppWindow, LayoutGrid, Puzzle } from "lucide-react";
+import { AppWindow, Puzzle } from "lucide-react";
 import { createElement } from "react";
 import { NIMLET_EVENT } from "#protocol/api/nimlet.ts";
 import { text } from "#src/bridge/values.ts";
@@ -8,7 +8,6 @@ import { getGateway } from "#src/realtime/gateway.ts";
 import i18n from "#src/services/i18n.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
-import { registerSettingsSections } from "#src/shell/settingsSections.ts";
 import { late } from "#src/ui/late.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 import { refreshNimlets } from "./nimlets/instances.ts";
@@ -38,14 +37,6 @@ export function start(): void {
     keepAlive: true,
     renderPane: ({ id }, { spaceId }) => createElement(LocalAppPane, { appId: id, spaceId }),
     getTabIcon: () => createElement(AppWindow, { size: 16 }),
-  });
-  registerSettingsSections({
-    group: "team",
-    category: "organization",
-    section: "organizationApps",
-    titleKey: "settings:sections.organizationApps",
-    icon: LayoutGrid,
-    Panel: preloadable(() => import("./appMarketplacePanel.tsx")),
   });
   registerToolCards({
     create_nimlet: {

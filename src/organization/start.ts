@@ -1,4 +1,13 @@
-import { Building2, ChartColumn, Cpu, HardDrive, ShieldCheck, Trash2, UsersRound } from "lucide-react";
+import {
+  Building2,
+  ChartColumn,
+  Cpu,
+  HardDrive,
+  LayoutGrid,
+  ShieldCheck,
+  Trash2,
+  UsersRound,
+} from "lucide-react";
 import { registerSettingsSections } from "#src/shell/settingsSections.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 
@@ -29,6 +38,14 @@ export function start(): void {
       titleKey: "settings:sections.models",
       icon: Cpu,
       Panel: preloadable(() => import("./modelsPanel.tsx")),
+    },
+    {
+      group: "team",
+      category: "organization",
+      section: "organizationApps",
+      titleKey: "settings:sections.organizationApps",
+      icon: LayoutGrid,
+      Panel: preloadable(() => import("#src/apps/appMarketplacePanel.tsx")),
     },
     {
       group: "team",

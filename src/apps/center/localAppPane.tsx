@@ -1,5 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
-import { useMemo } from "react";
+import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { isRecord, text } from "#src/bridge/values.ts";
 import { norvane } from "#src/bridge/host.ts";
@@ -16,7 +16,8 @@ const LONGEST_NOTICE = 300;
 export default function LocalAppPane({ appId, spaceId }: { appId: string; spaceId: string | null }) {
   const { t } = useTranslation("settings");
   const spaceName = useSpaceStore(({ spaces }) => spaces.find(({ id }) => id === spaceId)?.name ?? "");
-  const message = useMemo(() => ({ workspace: { name: spaceName } }), [spaceName]);
+  const [askedAt, setAskedAt] = useState(0);
+  const message = useMemo(() => ({ workspace: { name: spaceName }, askedAt }), [spaceName, askedAt]);
   const {
     data: app,
     error,
@@ -44,7 +45,10 @@ export default function LocalAppPane({ appId, spaceId }: { appId: string; spaceI
       site={app.site}
       message={message}
       onMessage={(data, isPressed) => {
-        const words = isRecord(data) ? text(data["toast"]) : undefined;
+        if (!isRecord(data)) return;
+        // its scripts may have come later than the first word
+        if (data["ready"] === true) setAskedAt(Date.now());
+        const words = text(data["toast"]);
         if (words && isPressed) toast.info(app.name, { description: words.slice(0, LONGEST_NOTICE) });
       }}
       className="flex-1"
