@@ -124,6 +124,7 @@ export const conversations: BackendPart = (backend) => {
   hooks.on("memberGone", (gone) => leaveOrganization(backend, gone));
   hooks.on("projectRoleChanged", ({ projectId, userId }) => keepWithProject(backend, projectId, [userId]));
   hooks.on("projectRenamed", ({ projectId }) => keepWithProject(backend, projectId));
+  hooks.on("projectMoved", ({ projectId }) => keepWithProject(backend, projectId));
   hooks.on("spaceGone", ({ spaceId }) => void db.run`DELETE FROM conversations WHERE space_id = ${spaceId}`);
   backend.search.add("im", { type: "im", find: search.find });
 

@@ -28,6 +28,8 @@ export interface Hooks {
   /** Somebody has joined a project or left it, or has another role there. */
   projectRoleChanged: { projectId: string; userId: string };
   projectRenamed: { projectId: string };
+  /** A project was archived, trashed or brought back: what its members may do there is something else now. */
+  projectMoved: { projectId: string };
   /** An agent of an organisation does nothing by itself from now on; it can come back. */
   agentResting: { agentId: string };
   /** An agent is deleted for good. It still stands while this runs. */

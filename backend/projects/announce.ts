@@ -26,17 +26,24 @@ export function announceProject(
 
 /** Who belongs to it, and as what, has changed for this person: what they may hear and do there is asked anew. */
 export function announcePeople(backend: Backend, { id, organization_id }: ProjectRow, userId: string) {
-  const { db, events, gateway, hooks } = backend;
+  const { db, events, hooks } = backend;
   hooks.run("projectRoleChanged", { projectId: id, userId });
-  db.afterCommit(() => {
-    gateway.reviewTopics(PROJECT_TOPIC_PREFIX, id);
-    gateway.reviewTopics(RESOURCE_TOPIC_PREFIX, id);
+  reviewTopics(backend, id);
+  db.afterCommit(() =>
     events.publish({
       type: PROJECT_EVENT.MEMBERS_CHANGED,
       payload: { project_id: id } satisfies ProjectMembersPayload,
       audience: { topic: projectTopic(id) },
       organizationId: organization_id,
-    });
+    }),
+  );
+}
+
+/** Whoever may no longer read there stops hearing what happens in the project. */
+export function reviewTopics({ db, gateway }: Pick<Backend, "db" | "gateway">, projectId: string) {
+  db.afterCommit(() => {
+    gateway.reviewTopics(PROJECT_TOPIC_PREFIX, projectId);
+    gateway.reviewTopics(RESOURCE_TOPIC_PREFIX, projectId);
   });
 }
 

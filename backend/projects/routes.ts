@@ -8,10 +8,10 @@ import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { DAY, every, HOUR, isoTime } from "../core/time.ts";
 import { requireRole } from "../organizations/rights.ts";
 import { readActivities, recordActivity } from "./activities.ts";
-import { announceProject } from "./announce.ts";
+import { announceProject, reviewTopics } from "./announce.ts";
 import { leaveProjects } from "./people.ts";
 import { servePeople } from "./peopleRoutes.ts";
-import { detailOf, listProjects, memberIds, readProject } from "./records.ts";
+import { detailOf, listProjects, readProject } from "./records.ts";
 import { findProject, projectRoleOf, requireProject, runsOrganization } from "./rights.ts";
 import { PROJECT_MIGRATIONS, type ProjectRow } from "./schema.ts";
 import { ensureProjectWorkspace, workspaceRequest } from "./workspace.ts";
@@ -155,7 +155,12 @@ export const projects: BackendPart = (backend) => {
 
   return every(HOUR, () => {
     const old = db.all<ProjectRow>`SELECT * FROM projects WHERE trashed_at < ${isoTime(now() - KEPT_TIME)}`;
-    for (const project of old) remove(project);
+    for (const project of old)
+      try {
+        remove(project);
+      } catch (error) {
+        console.error("[backend] an old project could not be removed from the trash:", error);
+      }
   });
 
   function create(userId: string, request: z.infer<typeof requests.create>) {
@@ -192,8 +197,8 @@ export const projects: BackendPart = (backend) => {
         WHERE id = ${project.id}`;
       const isBack = project.trashed_at !== null && !trashed_at;
       announceProject(backend, project, trashed_at ? "deleted" : isBack ? "created" : "updated");
-      for (const userId of memberIds(backend, project.id))
-        hooks.run("projectRoleChanged", { projectId: project.id, userId });
+      hooks.run("projectMoved", { projectId: project.id });
+      reviewTopics(backend, project.id);
     });
   }
 

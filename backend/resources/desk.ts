@@ -3,6 +3,7 @@ import { reviewTopicsOf, roleOn } from "../access/roles.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import type { Actor, ResourceKind, ResourceState } from "../core/resourceDesk.ts";
+import { memberIds } from "../projects/records.ts";
 import { relocate } from "./arrange.ts";
 import { archiveItem, restoreItem, trashItem } from "./bin.ts";
 import { recordChange, tellItem } from "./entries.ts";
@@ -11,13 +12,16 @@ import type { ItemRow } from "./schema.ts";
 import { spaceGone } from "./spaceGone.ts";
 
 /** Older things are hardly open anywhere, and a reload tells of them. */
-const MOST_TOLD = 200;
+const MOST_TOLD = 500;
 
 /** What the lists do for the areas that own resources. */
 export function fillDesk(backend: Backend) {
   const { db, hooks, resources } = backend;
   hooks.on("spaceGone", ({ spaceId }) => spaceGone(backend, spaceId));
-  hooks.on("projectRoleChanged", ({ projectId, userId }) => tellNewRole(backend, projectId, userId));
+  hooks.on("projectRoleChanged", ({ projectId, userId }) => tellNewRoles(backend, projectId, [userId]));
+  hooks.on("projectMoved", ({ projectId }) =>
+    tellNewRoles(backend, projectId, memberIds(backend, projectId)),
+  );
 
   resources.changed = (type, id, change) => recordChange(backend, type, id, change);
 
@@ -86,13 +90,14 @@ export function fillDesk(backend: Backend) {
 }
 
 /** Whoever has something of the project open may now do more with it, or less. */
-function tellNewRole(backend: Backend, projectId: string, userId: string) {
+function tellNewRoles(backend: Backend, projectId: string, people: readonly string[]) {
   const items = backend.db.all<ItemRow>`SELECT * FROM context_items
     WHERE place = ${projectId} AND state <> 'trashed' ORDER BY updated_at DESC`;
   for (const item of items)
     backend.db.afterCommit(() => reviewTopicsOf(backend, item.item_type, item.resource_id));
-  for (const item of items.slice(0, MOST_TOLD)) {
-    const role = roleOn(backend, userId, placeOf(item));
-    tellItem(backend, item, role ? "resource_access_changed" : "resource_access_revoked", { to: [userId] });
-  }
+  for (const item of items.slice(0, Math.ceil(MOST_TOLD / people.length)))
+    for (const [type, to] of Map.groupBy(people, (userId) =>
+      roleOn(backend, userId, placeOf(item)) ? "resource_access_changed" : "resource_access_revoked",
+    ))
+      tellItem(backend, item, type, { to });
 }
