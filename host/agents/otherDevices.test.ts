@@ -52,6 +52,10 @@ it("nobody gives leave from another device", async () => {
   const { sessionId } = test;
   await expect(start(sessionId, { agentMode: "agent" })).rejects.toMatchObject({ code: "FREED_THERE_ONLY" });
   expect(await start(sessionId, { agentMode: "ask" })).toMatchObject({ success: true });
+  // what was sent from there in a stricter mode binds nothing else
+  const other = await test.newSession();
+  for (const agentMode of ["plan", "agent"])
+    expect(await start(other, { agentMode })).toMatchObject({ success: true });
   const decide = (outcome: "approve" | "reject") =>
     call(sessionId, {
       kind: "decide",

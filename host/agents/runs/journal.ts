@@ -4,7 +4,7 @@ import type { AgentMode, RunOptions } from "#protocol/agent/operations.ts";
 import { readJson, writePrivately } from "../../core/files.ts";
 import { appendLine, readLines } from "../../core/jsonLines.ts";
 import type { SessionRef } from "../contracts.ts";
-import { sentIn } from "./mode.ts";
+import { modeAfter } from "./mode.ts";
 import { sessionFolder } from "../sessionFolder.ts";
 
 /** What a run was asked, and how far it got. */
@@ -80,7 +80,7 @@ export async function openJournal(accounts: string, session: SessionRef) {
     if (known) Object.assign(known, change);
     else if (change.options) {
       runs.set(change.runId, change as RunRecord);
-      agentMode = sentIn(change as RunRecord) ?? agentMode;
+      agentMode = modeAfter(change as RunRecord, agentMode);
     }
   }
 }

@@ -17,6 +17,13 @@ export function modeOfRun({ options }: Pick<RunRecord, "options">, inForce: Agen
 export const isFreer = (mode: AgentMode, other: AgentMode): boolean =>
   BY_FREEDOM.indexOf(mode) > BY_FREEDOM.indexOf(other);
 
-/** In which mode the person has sent a message; nothing for what no person has sent. */
-export const sentIn = ({ options }: Pick<RunRecord, "options">): AgentMode | undefined =>
-  options.triggeredBy === NEWS ? undefined : options.agentMode;
+/** In which mode a message leaves its conversation. One from another device has its mode for itself alone. */
+export const modeAfter = (record: Pick<RunRecord, "options">, inForce: AgentMode): AgentMode =>
+  (!record.options.isFromElsewhere && sentIn(record)) || inForce;
+
+/**
+ * In which mode the person has sent a message; nothing for what no person has sent. What follows from a message of
+ * another device keeps its mode, which the conversation doesn't know.
+ */
+const sentIn = ({ options }: Pick<RunRecord, "options">): AgentMode | undefined =>
+  options.triggeredBy === NEWS && !options.isFromElsewhere ? undefined : options.agentMode;
