@@ -22,3 +22,19 @@ export const PREVIEW_LENGTH = 80;
 export const QUOTE_LENGTH = 120;
 /** Names in a group that has none of its own. */
 export const NAMES_OF_GROUP = 5;
+/** Words of one person that follow each other so soon stand below one name. */
+export const GROUP_MS = 5 * 60 * 1_000;
+/** A message beyond either shows its beginning, of so many characters. */
+export const LONG_MESSAGE = { characters: 1_200, lines: 25 } as const;
+/** The preview rather ends with a line than within one, if that begins so late. */
+export const PREVIEW_LINE_FROM = 900;
+/** Long messages that stay open when their row is drawn anew. */
+export const KEPT_OPEN = 100;
+/** From when on somebody who waits for an agent reads that it may take a while. */
+export const SLOW_REPLY_MS = 15_000;
+/** What a row is taken to measure before it was drawn. */
+export const ROW_PX = { message: 64, system: 28 } as const;
+/** Pixels from the upper edge at which older messages are fetched: a screenful before they are needed. */
+export const LOAD_MORE_PX = 800;
+/** The connection may come back before anybody needs to know. */
+export const AWAY_MS = 2_000;

@@ -3,14 +3,14 @@ import { parseResourcePointer, serializeSelfFormat } from "#src/opening/resource
 import { resourceRouter } from "#src/opening/resourceRouter.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { driveScopeKey } from "#src/shell/conversationScopes.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 import { toast } from "#src/ui/toast.tsx";
 
+export { driveScopeKey };
+
 export const DRIVE = "cloud-docs";
 const PREFIX = `${DRIVE}:`;
-
-/** The tabs of a Drive. */
-export const driveScopeKey = (organizationId: string) => `${PREFIX}${organizationId}`;
 
 export const isDriveScopeKey = (scopeKey: string) => scopeKey.startsWith(PREFIX);
 

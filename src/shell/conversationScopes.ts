@@ -4,6 +4,9 @@ export const conversationScopeKey = (sessionId: string) => `conversation:${sessi
 /** Of a new task: its tabs move to the conversation that its first message makes. */
 export const draftScopeKey = (spaceId: string) => `${DRAFT_PREFIX}${spaceId}`;
 
+/** The tabs of an organisation's Drive. */
+export const driveScopeKey = (organizationId: string) => `cloud-docs:${organizationId}`;
+
 export const isDraftScopeKey = (scopeKey: string) => draftSpaceId(scopeKey) !== null;
 
 /** The space in which the new task begins; nothing for another scope. */

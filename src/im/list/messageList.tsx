@@ -1,11 +1,19 @@
-import { useEffect } from "react";
+import { ArrowDown } from "lucide-react";
+import { useCallback, useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { useDisplayName } from "#src/accounts/userProfileCache.ts";
-import { Button } from "#src/ui/button.tsx";
-import { formatSmartTime } from "#src/ui/times.ts";
-import { IMMessageActionBar } from "../actions/actionBar.tsx";
-import { getIMMessageKey, type IMMessage } from "../messages.ts";
+import { useAuthStore } from "#src/accounts/authStore.ts";
+import { IconButton } from "#src/ui/button.tsx";
+import { EmptyState } from "#src/ui/emptyState.tsx";
+import { Spinner } from "#src/ui/progress.tsx";
+import { createViewport, createWayToStart, type Viewport } from "#src/ui/reading.ts";
+import { KEPT_MESSAGES, LOAD_MORE_PX, ROW_PX } from "../constants.ts";
+import type { IMMessage } from "../messages.ts";
+import { useConversation } from "../useConversations.ts";
 import { useIMStore } from "../useIMStore.ts";
+import { IMMessageRow } from "./messageRow.tsx";
+import { buildRows, type IMRow, type UnreadSpan } from "./rows.ts";
+import { IMScrollLockProvider } from "./scrollLock.tsx";
+import { useIsLookedAt } from "./useIsLookedAt.ts";
 
 interface IMMessageListProps {
   conversationId: string;
@@ -14,60 +22,206 @@ interface IMMessageListProps {
 
 const NONE: readonly IMMessage[] = [];
 
+/** What was said. It stays where somebody reads, and follows the newest words once they are at the end. */
 export function IMMessageList({ conversationId, isInSight }: IMMessageListProps) {
-  const { t } = useTranslation("kivchat");
+  const { t } = useTranslation(["kivchat", "chat"]);
   const messages = useIMStore((state) => state.messages[conversationId] ?? NONE);
-  const hasMore = useIMStore((state) => state.logs[conversationId]?.hasMore);
-  const newest = messages.findLast(({ id }) => id > 0)?.id;
-  useEffect(() => {
-    const read = () => {
-      if (newest && isInSight && document.hasFocus())
-        useIMStore.getState().markAsRead(conversationId, newest);
+  const {
+    hasMore = false,
+    hasNewer = false,
+    revision,
+  } = useIMStore(({ logs }) => logs[conversationId]) ?? {};
+  const isLoading = useIMStore((state) => state.messageLoadingByConversation[conversationId] === true);
+  const canWrite = useConversation(conversationId)?.can_send ?? false;
+  const ownId = useAuthStore((state) => state.user?.id ?? null);
+  const isLookedAt = useIsLookedAt(isInSight);
+  const unread = useUnread(conversationId, isLookedAt);
+
+  const [build] = useState(rowBuilder);
+  const rows = useMemo(() => build(messages, unread, ownId), [build, messages, unread, ownId]);
+  const box = useRef<HTMLDivElement>(null);
+  const content = useRef<HTMLDivElement>(null);
+  const [, redraw] = useReducer((drawings: number) => drawings + 1, 0);
+  const [viewport] = useState(() =>
+    createViewport<IMRow>(({ isSystem }) => (isSystem ? ROW_PX.system : ROW_PX.message), redraw),
+  );
+  const [wayToStart] = useState(() => createWayToStart(viewport));
+  const drawn = viewport.arrange(rows);
+
+  const isEmpty = rows.length === 0;
+  useLayoutEffect(() => {
+    if (isEmpty) return undefined;
+    const detach = [viewport.attach(box.current!, content.current!), wayToStart.attach(box.current!, redraw)];
+    return () => {
+      for (const end of detach) end();
     };
-    read();
-    window.addEventListener("focus", read);
-    return () => window.removeEventListener("focus", read);
-  }, [conversationId, isInSight, newest]);
-  return (
-    // the last one stands at the lower edge, and stays there
-    <div className="flex min-h-0 flex-1 flex-col-reverse overflow-y-auto">
-      <div role="log" className="mx-auto flex w-full max-w-190 flex-col gap-3 px-5 py-4">
-        {hasMore && (
-          <Button
-            variant="ghost"
-            onClick={() => void useIMStore.getState().loadOlderMessages(conversationId)}
-          >
-            {t("contentListLoadMore", "加载更多")}
-          </Button>
+  }, [viewport, wayToStart, isEmpty]);
+  useLayoutEffect(() => viewport.onDrawn(drawn));
+
+  const ownNewest = messages.findLast(({ _optimistic }) => _optimistic)?.metadata.message_ref;
+  useLayoutEffect(() => {
+    if (ownNewest) viewport.followLatest();
+  }, [viewport, ownNewest]);
+  const isTarget = useScrollTarget(conversationId, rows, viewport);
+  useShowNew(rows, viewport, box, isTarget);
+
+  const fetchMore = () => {
+    const scroller = box.current;
+    if (!scroller?.clientHeight || isLoading || viewport.isBarHeld()) return;
+    const { scrollTop, scrollHeight, clientHeight } = scroller;
+    const { loadOlderMessages, loadNewerMessages } = useIMStore.getState();
+    if (hasMore && (wayToStart.isWanted() || scrollTop < LOAD_MORE_PX))
+      void loadOlderMessages(conversationId);
+    else if (hasNewer && scrollHeight - clientHeight - scrollTop < LOAD_MORE_PX)
+      void loadNewerMessages(conversationId);
+  };
+  // also when a page doesn't fill the window and can't be scrolled; one that failed waits for the next scroll
+  const filledWith = useRef<readonly IMRow[]>(undefined);
+  useEffect(() => {
+    if (isLoading || isEmpty || (filledWith.current === rows && !wayToStart.isWanted())) return;
+    filledWith.current = rows;
+    fetchMore();
+    if (hasMore || !wayToStart.isWanted()) return;
+    wayToStart.hasEnded();
+    viewport.show(rows[0]!.key, "", false);
+  });
+
+  const isFollowing = viewport.isFollowing();
+  useEffect(() => {
+    if (isFollowing && messages.length > KEPT_MESSAGES) useIMStore.getState().dropOldMessages(conversationId);
+  }, [conversationId, isFollowing, messages.length]);
+
+  const markRead = useCallback(() => {
+    if (!isLookedAt || !box.current) return;
+    const seen = newestInSight(box.current);
+    if (seen) useIMStore.getState().markAsRead(conversationId, seen);
+  }, [conversationId, isLookedAt]);
+  useEffect(markRead, [markRead, messages]);
+
+  const toLatest = async () => {
+    await useIMStore.getState().loadLatestMessages(conversationId);
+    viewport.followLatest();
+  };
+
+  if (isEmpty)
+    return (
+      <div className="flex min-h-0 flex-1 items-center justify-center">
+        {revision === undefined || revision === null ? (
+          <Spinner late label={t("loading", "加载中…")} />
+        ) : (
+          <EmptyState title={t("noMessages", "暂无消息")} />
         )}
-        {messages.map((message) => (
-          <Row key={getIMMessageKey(message)} message={message} />
-        ))}
       </div>
-    </div>
+    );
+  return (
+    <IMScrollLockProvider scrollerRef={box}>
+      <div className="relative flex min-h-0 flex-1 flex-col">
+        <div
+          ref={box}
+          role="log"
+          aria-label={t("contentFilterMessages", "消息")}
+          // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- for the keys that scroll
+          tabIndex={0}
+          onScroll={() => {
+            fetchMore();
+            markRead();
+          }}
+          // as wide as the field below, also once there is a scrollbar
+          className="relative min-h-0 flex-1 overflow-y-auto -outline-offset-2 [scrollbar-gutter:stable_both-edges]"
+        >
+          <div
+            ref={content}
+            onClickCapture={({ target }) => viewport.onPress(target as Element)}
+            className="mx-auto w-full max-w-190 px-5 py-4"
+          >
+            <div style={{ height: drawn.above }} />
+            {rows.slice(drawn.first, drawn.end).map((row) => (
+              <div
+                key={row.key}
+                data-message-enter-key={row.key}
+                data-seq={row.messages.at(-1)!.id}
+                className={row.isContinued ? "pb-1.5" : "pb-4"}
+              >
+                <IMMessageRow row={row} isMine={row.messages[0]!.sender_id === ownId} canWrite={canWrite} />
+              </div>
+            ))}
+            <div style={{ height: drawn.below }} />
+          </div>
+        </div>
+        {isLoading && <Spinner late className="absolute top-2 left-1/2 -translate-x-1/2" />}
+        {(!isFollowing || hasNewer) && (
+          <IconButton
+            label={t("chat:messageList.toLatest", "回到最新消息")}
+            variant="secondary"
+            className="absolute bottom-3 left-1/2 size-8 -translate-x-1/2 rounded-full bg-raised shadow-floating"
+            onClick={() => void toLatest()}
+          >
+            <ArrowDown size={16} />
+          </IconButton>
+        )}
+      </div>
+    </IMScrollLockProvider>
   );
 }
 
-function Row({ message }: { message: IMMessage }) {
-  const { t, i18n } = useTranslation("kivchat");
-  const known = useDisplayName(message.sender_id);
-  const name = message.sender_name || known;
-  return (
-    <article className="group relative">
-      <p className="flex gap-2 text-sm text-muted">
-        <strong className="text-foreground">{name}</strong>
-        {message._failed
-          ? t("sendFailed", "发送失败")
-          : message._optimistic
-            ? t("sending", "发送中…")
-            : formatSmartTime(message.created_at, i18n.language)}
-      </p>
-      <p className="break-words whitespace-pre-wrap">
-        {message.is_deleted
-          ? t("messageRecalled", "{{name}} 撤回了一条消息", { name })
-          : message.metadata.file_name || message.content}
-      </p>
-      <IMMessageActionBar message={message} />
-    </article>
+/** Remembers its rows, so that the next ones take over what hasn't changed. */
+function rowBuilder() {
+  let rows: readonly IMRow[] = [];
+  return (messages: readonly IMMessage[], unread: UnreadSpan, ownId: string | null) =>
+    (rows = buildRows(messages, { unread, ownId }, rows));
+}
+
+/** What waited to be read when the person came: the line above it stays while they read on. */
+function useUnread(conversationId: string, isLookedAt: boolean): UnreadSpan {
+  const { read_seq: from = 0, last_seq: to = 0 } = useConversation(conversationId) ?? {};
+  const [span, setSpan] = useState({ from, to });
+  const [wasLookedAt, setWasLookedAt] = useState(isLookedAt);
+  if (wasLookedAt !== isLookedAt) {
+    setWasLookedAt(isLookedAt);
+    setSpan(isLookedAt ? { from: span.from, to } : { from, to: Infinity });
+  }
+  return span;
+}
+
+/** Brings the message into sight to which somebody has jumped. */
+function useScrollTarget(conversationId: string, rows: readonly IMRow[], viewport: Viewport): boolean {
+  const target = useIMStore(({ scrollTarget }) =>
+    scrollTarget?.conversationId === conversationId ? scrollTarget.messageId : null,
   );
+  useEffect(() => {
+    const row = target && rows.find(({ messages }) => messages.some(({ id }) => id === target));
+    if (!row) return;
+    viewport.show(row.key, String(target), true);
+    useIMStore.getState().clearScrollTarget();
+  }, [target, rows, viewport]);
+  return target !== null;
+}
+
+/** Whoever comes to more unread messages than the window shows begins with the first of them. */
+function useShowNew(
+  rows: readonly IMRow[],
+  viewport: Viewport,
+  box: { readonly current: HTMLElement | null },
+  isTaken: boolean,
+): void {
+  const isDone = useRef(false);
+  useLayoutEffect(() => {
+    if (isDone.current || rows.length === 0) return;
+    isDone.current = true;
+    const first = rows.find(({ startsNew }) => startsNew);
+    if (!first || isTaken || !box.current) return;
+    const row = box.current.querySelector(`[data-message-enter-key="${CSS.escape(first.key)}"]`);
+    const isAbove = !row || row.getBoundingClientRect().top < box.current.getBoundingClientRect().top;
+    if (isAbove) viewport.show(first.key, "", false);
+  }, [rows, viewport, box, isTaken]);
+}
+
+/** The number of the lowest message of which the window shows something. */
+function newestInSight(scroller: HTMLElement): number {
+  const { bottom } = scroller.getBoundingClientRect();
+  const rows = [...scroller.querySelectorAll<HTMLElement>("[data-seq]")];
+  const seen = rows.findLast(
+    (row) => Number(row.dataset["seq"]) > 0 && row.getBoundingClientRect().top < bottom,
+  );
+  return Number(seen?.dataset["seq"] ?? 0);
 }

@@ -73,6 +73,10 @@ export const messageActions = (api: IMStoreApi): MessageActions => {
       ask(api, conversationId, ({ messages: [first], hasMore }) =>
         first && hasMore ? { before: first.id } : undefined,
       ),
+    loadNewerMessages: (conversationId) =>
+      ask(api, conversationId, ({ messages, hasNewer }) =>
+        hasNewer && messages.length > 0 ? { around: messages.at(-1)!.id } : undefined,
+      ),
     reloadMessages: (conversationId) => ask(api, conversationId, () => ({})),
     loadLatestMessages: (conversationId) =>
       ask(api, conversationId, ({ revision, hasNewer }) => (hasNewer || revision === null ? {} : undefined)),

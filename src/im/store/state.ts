@@ -135,6 +135,8 @@ export interface MessageActions {
   /** The newest ones, or what has changed since they were loaded. */
   loadMessages(conversationId: string): Promise<void>;
   loadOlderMessages(conversationId: string): Promise<void>;
+  /** Those that follow the page to which somebody has jumped. */
+  loadNewerMessages(conversationId: string): Promise<void>;
   /** All anew: the person has cleared the conversation in another window. */
   reloadMessages(conversationId: string): Promise<void>;
   /** Back from a message far back. */

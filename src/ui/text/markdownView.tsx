@@ -51,9 +51,9 @@ function safePicture(address: string, attribute: string): string {
   return attribute === "src" && /^data:image\//i.test(address) ? address : defaultUrlTransform(address);
 }
 
-/** Callers who follow links themselves also get those to resources and files. None of them runs code. */
+/** Callers who follow links themselves also get those to resources, files and people. None of them runs code. */
 function safeAddress(address: string, attribute: string): string {
-  const isOwn = /^(norvane(-[a-z]+)?|file):\/\/|^([a-z]:[\\/]|[\w.-]+\.\w+:\d)/i.test(address);
+  const isOwn = /^(norvane(-[a-z]+)?|file):\/\/|^mention:|^([a-z]:[\\/]|[\w.-]+\.\w+:\d)/i.test(address);
   return attribute === "href" && isOwn ? address : safePicture(address, attribute);
 }
 
@@ -63,6 +63,13 @@ function FollowedLink({ children, ...props }: ComponentProps<"a"> & { node?: unk
   const { href, ...rest } = attributesOf(props);
   // its address was none that may be opened
   if (!href) return children;
+  // it leads nowhere, and says who was meant
+  if (href.startsWith("mention:"))
+    return (
+      <span data-mention-href={href} className="rounded-[4px] bg-selected px-1 py-px">
+        {children}
+      </span>
+    );
   const follow = (event: MouseEvent) => {
     event.preventDefault();
     if (href.startsWith("#")) followWithinText(event.currentTarget, href.slice(1));

@@ -1,0 +1,120 @@
+import { CircleAlert, WifiOff } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { useIMStatusStore } from "#src/realtime/imStatus.ts";
+import { Button } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
+import { Spinner } from "#src/ui/progress.tsx";
+import { SLOW_REPLY_MS } from "../constants.ts";
+import type { IMMessage } from "../messages.ts";
+import { getAgentReplyStage } from "./agentReplyStage.ts";
+
+const WORDS = {
+  queued: "kivchat:agentReplyQueued",
+  working: "kivchat:agentReplyWorking",
+  tool: "kivchat:agentReplyTool",
+  responding: "kivchat:agentReplyResponding",
+  failed: "kivchat:agentReplyFailed",
+} as const;
+
+interface IMAgentReplyStatusProps {
+  message: IMMessage;
+  onRetry?: ((message: IMMessage) => Promise<void>) | undefined;
+}
+
+/** Below an agent's answer, until that is whole: how far it is. */
+export function IMAgentReplyStatus(props: IMAgentReplyStatusProps) {
+  const { conversation_id, metadata } = props.message;
+  if (!getAgentReplyStage(props.message)) return null;
+  // each try of the agent begins anew
+  return (
+    <Status key={`${conversation_id}:${metadata.message_ref}:${metadata.agent_attempt ?? 0}`} {...props} />
+  );
+}
+
+function Status({ message, onRetry }: IMAgentReplyStatusProps) {
+  const { t } = useTranslation("kivchat");
+  const isConnected = useIMStatusStore(({ status }) => status === "connected");
+  const stage = getAgentReplyStage(message)!;
+  const hasFailed = stage === "failed";
+  const isCut = !hasFailed && !isConnected;
+  const hasContent = message.content.trim() !== "";
+  const isSlow = useIsSlow(message.created_at, !hasFailed && !hasContent);
+  const summary = stage === "tool" && message.metadata.agent_progress?.summary?.trim();
+  return (
+    <div className={cx("text-sm", hasContent && "mt-1")}>
+      <p
+        role="status"
+        aria-live="polite"
+        aria-atomic
+        className={cx("flex items-center gap-2", hasFailed ? "text-danger" : "text-muted")}
+      >
+        {hasFailed ? (
+          <CircleAlert size={14} aria-hidden />
+        ) : isCut ? (
+          <WifiOff size={14} aria-hidden />
+        ) : (
+          <Spinner size={14} />
+        )}
+        {isCut ? t("agentReplyDisconnected", "连接中断，恢复后将继续接收回复") : summary || t(WORDS[stage])}
+      </p>
+      {isSlow && !isCut && (
+        <p className="pl-5.5 text-faint">{t("agentReplySlow", "正在处理，可能需要一点时间")}</p>
+      )}
+      {hasFailed && onRetry && <Retry onRetry={() => onRetry(message)} />}
+    </div>
+  );
+}
+
+function useIsSlow(startedAt: string, isWaiting: boolean): boolean {
+  const [isSlow, setSlow] = useState(false);
+  useEffect(() => {
+    if (!isWaiting) return undefined;
+    const elapsed = Math.max(0, Date.now() - (Date.parse(startedAt) || Date.now()));
+    const timer = setTimeout(() => setSlow(true), Math.max(0, SLOW_REPLY_MS - elapsed));
+    return () => clearTimeout(timer);
+  }, [startedAt, isWaiting]);
+  return isSlow && isWaiting;
+}
+
+function Retry({ onRetry }: { onRetry: () => Promise<void> }) {
+  const { t } = useTranslation("kivchat");
+  const [state, setState] = useState<"idle" | "pending" | "sent" | "failed">("idle");
+  const isShown = useRef(true);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+  const retry = async () => {
+    setState("pending");
+    const next = await onRetry().then(
+      () => "sent" as const,
+      () => "failed" as const,
+    );
+    if (isShown.current) setState(next);
+  };
+  return (
+    <div className="mt-0.5 flex items-center gap-2 pl-5.5">
+      <Button
+        variant="link"
+        size="small"
+        disabled={state === "sent"}
+        loading={state === "pending"}
+        onClick={() => void retry()}
+      >
+        {state === "pending"
+          ? t("agentReplyRetrying", "重试中…")
+          : state === "sent"
+            ? t("agentReplyRetried", "已重新召唤")
+            : t("agentReplyRetry", "重试")}
+      </Button>
+      {state === "failed" && (
+        <span role="alert" className="text-danger">
+          {t("agentReplyRetryFailed", "重试未成功，请稍后再试")}
+        </span>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,102 @@
+import { ImageOff } from "lucide-react";
+import { useEffect } from "react";
+import { useTranslation } from "react-i18next";
+import { MESSAGE_TYPE } from "#protocol/api/im.ts";
+import { FileIcon } from "#src/files/fileIcon.tsx";
+import {
+  type LightboxResource,
+  resourceFromAttachment,
+  useResourceLightboxStore,
+} from "#src/files/useResourceLightboxStore.ts";
+import { formatFileSize } from "#src/services/fileSize.ts";
+import { cx } from "#src/ui/className.ts";
+import { type AttachmentAvailability, useAttachmentAvailabilityStore } from "../attachments.ts";
+import { getIMMessageKey, type IMMessage } from "../messages.ts";
+import { useIMStore } from "../useIMStore.ts";
+
+/** A picture or file that somebody has sent. A press shows it, with the others of the conversation around it. */
+export function IMAttachment({ message }: { message: IMMessage }) {
+  const availability = useAttachmentAvailabilityStore((state) => state.statuses[getIMMessageKey(message)]);
+  useEffect(() => useAttachmentAvailabilityStore.getState().ensureChecked([message]), [message]);
+  const props = { message, availability };
+  return message.message_type === MESSAGE_TYPE.IMAGE ? <SentPicture {...props} /> : <SentFile {...props} />;
+}
+
+interface SentProps {
+  message: IMMessage;
+  availability: AttachmentAvailability | undefined;
+}
+
+/** Its place is kept before it has loaded. */
+const LARGEST_PX = { width: 320, height: 240 };
+
+function SentPicture({ message, availability }: SentProps) {
+  const { t } = useTranslation("kivchat");
+  const { file_name: name = "", image_width: width = 4, image_height: height = 3 } = message.metadata;
+  const url = availability?.downloadUrl;
+  const scale = Math.min(LARGEST_PX.width / width, LARGEST_PX.height / height, width > 16 ? 1 : Infinity);
+  if (availability?.status === "unavailable")
+    return <SentFile message={message} availability={availability} />;
+  return (
+    <button
+      type="button"
+      aria-label={name || t("replyThread.openImage", "打开图片")}
+      disabled={!url}
+      onClick={() => openAttachment(message)}
+      style={{ width: Math.max(48, width * scale), aspectRatio: `${width} / ${height}` }}
+      className="block max-w-full overflow-hidden rounded-card bg-sunken"
+    >
+      {url && (
+        <img
+          src={url}
+          alt=""
+          loading="lazy"
+          draggable={false}
+          onError={() => useAttachmentAvailabilityStore.getState().markUnavailable(message)}
+          className="size-full object-cover dark:brightness-88"
+        />
+      )}
+    </button>
+  );
+}
+
+function SentFile({ message, availability }: SentProps) {
+  const { t } = useTranslation("kivchat");
+  const { file_name = "", file_size: size = 0 } = message.metadata;
+  const isGone = availability?.status === "unavailable";
+  const name = file_name || t("unknown", "未知文件");
+  return (
+    <button
+      type="button"
+      disabled={isGone || !message.metadata.file_id}
+      onClick={() => openAttachment(message)}
+      className={cx(
+        "grid max-w-full grid-cols-[16px_minmax(0,auto)] gap-x-2 rounded-card border border-line bg-surface px-3 py-2 text-left",
+        isGone ? "text-muted" : "enabled:hover:bg-hover",
+      )}
+    >
+      <span className="mt-0.5 text-muted">{isGone ? <ImageOff size={16} /> : <FileIcon name={name} />}</span>
+      <span className="truncate" title={name}>
+        {name}
+      </span>
+      <span className="col-start-2 text-xs text-faint">
+        {isGone ? t("fileUnavailable", "文件不可用") : size > 0 && formatFileSize(size)}
+      </span>
+    </button>
+  );
+}
+
+function openAttachment(message: IMMessage): void {
+  const { messages } = useIMStore.getState();
+  const all = (messages[message.conversation_id] ?? []).filter(
+    ({ is_deleted, metadata }) => metadata.file_id && !is_deleted,
+  );
+  const shown = all.includes(message) ? all : [message];
+  useResourceLightboxStore.getState().open(shown.map(resourceOf), shown.indexOf(message));
+}
+
+function resourceOf({ id, message_type, metadata }: IMMessage): LightboxResource {
+  const { file_id, file_name: filename = "", file_type: mime_type = "", file_size: size = 0 } = metadata;
+  const type = message_type === MESSAGE_TYPE.IMAGE ? "image" : "file";
+  return resourceFromAttachment({ type, filename, mime_type, size, file_id: file_id! }, String(id))!;
+}

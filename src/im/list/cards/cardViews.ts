@@ -1,0 +1,18 @@
+import type { ComponentType } from "react";
+import type { MessageCard } from "#protocol/api/im.ts";
+import type { IMMessage } from "../../messages.ts";
+import { IMContactCard } from "./contactCard.tsx";
+import { ResourceCard } from "./resourceCard.tsx";
+
+export interface CardViewProps {
+  card: MessageCard;
+  message: IMMessage;
+  isMine: boolean;
+}
+
+/** How each kind of card shows. One that lacks here shows its name alone. */
+export const CARD_VIEWS: Partial<Record<string, ComponentType<CardViewProps>>> = {
+  table: ResourceCard,
+  document: ResourceCard,
+  contact: IMContactCard,
+};

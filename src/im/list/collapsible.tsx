@@ -1,0 +1,62 @@
+import { type ReactNode, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { plainWords } from "#protocol/plainWords.ts";
+import { Button } from "#src/ui/button.tsx";
+import { KEPT_OPEN, LONG_MESSAGE, PREVIEW_LINE_FROM } from "../constants.ts";
+
+export const isLong = (text: string): boolean =>
+  text.length > LONG_MESSAGE.characters ||
+  text.split("\n", LONG_MESSAGE.lines + 1).length > LONG_MESSAGE.lines;
+
+/** What somebody has opened is open again when its row comes back. */
+const opened = new Set<string>();
+
+interface IMCollapsibleContentProps {
+  messageKey: string;
+  content: string;
+  shouldCollapse: boolean;
+  /** Draws all of it. */
+  children: () => ReactNode;
+}
+
+/** A long message shows its beginning. */
+export function IMCollapsibleContent({
+  messageKey,
+  content,
+  shouldCollapse,
+  children,
+}: IMCollapsibleContentProps) {
+  const { t } = useTranslation("kivchat");
+  const [isOpen, setOpen] = useState(() => opened.has(messageKey));
+  const toggle = () => {
+    setOpen(!isOpen);
+    opened.delete(messageKey);
+    if (isOpen) return;
+    opened.add(messageKey);
+    if (opened.size > KEPT_OPEN) opened.delete(opened.values().next().value!);
+  };
+  if (!shouldCollapse) return children();
+  const preview = beginningOf(content);
+  return (
+    <>
+      {isOpen ? (
+        children()
+      ) : (
+        <p dir="auto" className="[overflow-wrap:anywhere] whitespace-pre-wrap">
+          {preview}
+          {preview.length < content.length && "…"}
+        </p>
+      )}
+      <Button size="small" variant="quiet" aria-expanded={isOpen} onClick={toggle} className="mt-1 -ml-2">
+        {isOpen ? t("collapseLongMessage", "收起") : t("expandLongMessage", "展开全文")}
+      </Button>
+    </>
+  );
+}
+
+/** By lines, and as plain words: parsing all of it would cost what folding it saves. */
+export function beginningOf(content: string): string {
+  const start = content.split("\n", LONG_MESSAGE.lines).join("\n").slice(0, LONG_MESSAGE.characters);
+  const end = start.length === LONG_MESSAGE.characters ? start.lastIndexOf("\n") : -1;
+  return (end >= PREVIEW_LINE_FROM ? start.slice(0, end) : start).split("\n").map(plainWords).join("\n");
+}

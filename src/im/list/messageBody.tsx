@@ -1,0 +1,81 @@
+import { useMemo } from "react";
+import { useTranslation } from "react-i18next";
+import { MESSAGE_TYPE } from "#protocol/api/im.ts";
+import { useDisplayNames } from "#src/accounts/userProfileCache.ts";
+import { ChatMarkdown } from "#src/chat/view/chatMarkdown.tsx";
+import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { linkMentions, MENTION_ALL_WORDS } from "../mentions.ts";
+import { getIMMessageKey, type IMMessage, isUnderWay } from "../messages.ts";
+import { tabScopeOf } from "../openLink.ts";
+import { IMAttachment } from "./attachment.tsx";
+import { IMMessageCard } from "./cards/messageCard.tsx";
+import { IMCollapsibleContent, isLong } from "./collapsible.tsx";
+import { isTaskUpdate, TaskUpdate } from "./taskUpdate.tsx";
+
+/** What a message says or brings. One that can't be drawn takes none of the others with it. */
+export function IMMessageBody(props: { message: IMMessage; isMine: boolean }) {
+  const { t } = useTranslation("kivchat");
+  return (
+    <ErrorBoundary
+      resetKeys={[props.message]}
+      fallback={<p className="text-sm text-muted">{t("renderFailed", "[渲染失败]")}</p>}
+    >
+      <Body {...props} />
+    </ErrorBoundary>
+  );
+}
+
+function Body({ message, isMine }: { message: IMMessage; isMine: boolean }) {
+  const { message_type: type, content, metadata } = message;
+  if (isTaskUpdate(message)) return <TaskUpdate message={message} />;
+  const words = content.trim() && <Words message={message} />;
+  if (metadata.card?.type)
+    return (
+      <>
+        <IMMessageCard card={metadata.card} message={message} isMine={isMine} />
+        {words && <div className="mt-1">{words}</div>}
+      </>
+    );
+  const isFile =
+    (type === MESSAGE_TYPE.IMAGE || type === MESSAGE_TYPE.FILE) && metadata.file_name !== undefined;
+  return (
+    <>
+      {(isFile || metadata.file_id) && <IMAttachment message={message} />}
+      {words && (metadata.file_id ? <div className="mt-1">{words}</div> : words)}
+    </>
+  );
+}
+
+const NOBODY: readonly string[] = [];
+
+function Words({ message }: { message: IMMessage }) {
+  const { content, conversation_id: conversationId, metadata } = message;
+  const { mentioned_user_ids: userIds = NOBODY, mention_all: mentionsAll } = metadata;
+  const names = useDisplayNames(userIds);
+  const text = useMemo(() => {
+    const people = Object.entries(names).map(([id, name]) => ({
+      name,
+      target: { kind: "user", id } as const,
+    }));
+    const all = MENTION_ALL_WORDS.map((name) => ({ name, target: { kind: "all" } as const }));
+    return linkMentions(content, mentionsAll ? [...people, ...all] : people);
+  }, [content, names, mentionsAll]);
+  return (
+    <IMCollapsibleContent
+      messageKey={getIMMessageKey(message)}
+      content={content}
+      // whoever follows an answer wants to see its end
+      shouldCollapse={!isUnderWay(message) && isLong(content)}
+    >
+      {() => (
+        <ChatMarkdown
+          text={text}
+          tabScopeKey={tabScopeOf(conversationId)}
+          isStreaming={isUnderWay(message)}
+          // people break their lines where they want them
+          className="[&_p]:whitespace-pre-line"
+        />
+      )}
+    </IMCollapsibleContent>
+  );
+}

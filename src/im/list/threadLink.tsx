@@ -1,0 +1,61 @@
+import { use } from "react";
+import { useTranslation } from "react-i18next";
+import { useShallow } from "zustand/react/shallow";
+import { IMAvatar } from "../avatar.tsx";
+import { MessageHandlersContext } from "../handlers.ts";
+import type { IMMessage } from "../messages.ts";
+import { formatIMMessageTime } from "../times.ts";
+import { useIMStore } from "../useIMStore.ts";
+
+const MOST_FACES = 3;
+
+/** Below a message that others have answered: the way to all answers. */
+export function ThreadLink({ message }: { message: IMMessage }) {
+  const { t, i18n } = useTranslation("kivchat");
+  const { onOpenReplyThread } = use(MessageHandlersContext);
+  const { reply_count: count, last_reply_at: last } = message;
+  const people = useRepliers(message);
+  if (count === 0) return null;
+  return (
+    <button
+      type="button"
+      onClick={() => onOpenReplyThread(message)}
+      className="mt-1.5 flex items-center gap-2 rounded-control text-sm"
+    >
+      <span className="flex gap-0.5">
+        {people.map(({ sender_id, sender_name, sender_avatar, sender_type }) => (
+          <IMAvatar
+            key={sender_id}
+            name={sender_name}
+            seed={sender_id}
+            imageUrl={sender_avatar}
+            isAgent={sender_type === "agent"}
+            size={20}
+          />
+        ))}
+      </span>
+      <span className="underline decoration-mark underline-offset-2 hover:decoration-2">
+        {t("replyThread.count", { count })}
+      </span>
+      {last && (
+        <span className="text-xs text-faint">
+          {t("replyThread.last", "最近 {{time}}", { time: formatIMMessageTime(last, t, i18n.language) })}
+        </span>
+      )}
+    </button>
+  );
+}
+
+/** As far as their answers have loaded. */
+function useRepliers({ conversation_id, metadata, reply_count }: IMMessage): readonly IMMessage[] {
+  return useIMStore(
+    useShallow(({ messages }) => {
+      if (reply_count === 0) return [];
+      const first = new Map<string, IMMessage>();
+      for (const other of messages[conversation_id] ?? [])
+        if (other.reply_to_ref === metadata.message_ref && !first.has(other.sender_id))
+          first.set(other.sender_id, other);
+      return [...first.values()].slice(0, MOST_FACES);
+    }),
+  );
+}

@@ -1,0 +1,110 @@
+import type { MessageMentions } from "#protocol/api/im.ts";
+import type { IMConversationMember } from "./conversations.ts";
+import { isAgentMember } from "./members.ts";
+
+/** Whoever types one of these by hand speaks to everybody. */
+export const MENTION_ALL_WORDS = ["所有人", "Everyone", "everyone"] as const;
+
+export type MentionTarget = { kind: "all" } | { kind: "user" | "agent"; id: string };
+
+/** The address of a mention, which stands in the text as `[@Ann](mention:user/ID)`. */
+export const mentionHref = (target: MentionTarget): string =>
+  `mention:${target.kind === "all" ? "all" : `${target.kind}/${target.id}`}`;
+
+/** A name with a bracket would end the link too early. */
+export const mentionMarkup = (name: string, target: MentionTarget): string =>
+  `[@${name.replaceAll(/[[\]\\]/g, "")}](${mentionHref(target)})`;
+
+export type MentionSegment =
+  | { type: "text"; value: string }
+  /** `markdown` is the whole of it, `label` begins with "@". */
+  | { type: "mention"; markdown: string; label: string; href: string };
+
+const MARKUP = /\[(@[^\]]*)\]\((mention:(?:all|(?:user|agent)\/[^)\s]+))\)/g;
+const ENDS_NAME = "(?=$|[\\s,;.!?，。！？、；：])";
+
+export function splitMentionSegments(text: string): MentionSegment[] {
+  const segments: MentionSegment[] = [];
+  let end = 0;
+  for (const match of text.matchAll(MARKUP)) {
+    if (match.index > end) segments.push({ type: "text", value: text.slice(end, match.index) });
+    segments.push({ type: "mention", markdown: match[0], label: match[1]!, href: match[2]! });
+    end = match.index + match[0].length;
+  }
+  if (end < text.length || segments.length === 0) segments.push({ type: "text", value: text.slice(end) });
+  return segments;
+}
+
+/** Those that were chosen from the list, each once. */
+export function extractMentions(text: string): Required<MessageMentions> {
+  const users = new Set<string>();
+  const agents = new Set<string>();
+  let mentionsAll = false;
+  for (const segment of splitMentionSegments(text)) {
+    if (segment.type === "text") continue;
+    const [, kind, id = ""] = /^mention:(\w+)\/?(.*)$/.exec(segment.href)!;
+    if (kind === "all") mentionsAll = true;
+    else (kind === "agent" ? agents : users).add(id);
+  }
+  return { mentioned_user_ids: [...users], mentioned_agent_ids: [...agents], mention_all: mentionsAll };
+}
+
+/** Also those that were typed by hand, as long as only one member has the name. */
+export function resolveMessageMentions(
+  text: string,
+  members: readonly IMConversationMember[],
+): Required<MessageMentions> {
+  const found = extractMentions(text);
+  const plain = splitMentionSegments(text)
+    .map((segment) => (segment.type === "text" ? segment.value : segment.label))
+    .join("");
+  const names = members.map(getMemberMentionName);
+  const named = members.filter((_member, place) => {
+    const name = names[place]!;
+    return name && names.indexOf(name) === names.lastIndexOf(name) && mentions(plain, name);
+  });
+  const agents = named.filter((member) => isAgentMember(member) && member.agent_id);
+  const users = named.filter((member) => !agents.includes(member) && member.user_id);
+  return {
+    mentioned_user_ids: [...new Set([...found.mentioned_user_ids, ...users.map(({ user_id: id }) => id!)])],
+    mentioned_agent_ids: [
+      ...new Set([...found.mentioned_agent_ids, ...agents.map(({ agent_id: id }) => id!)]),
+    ],
+    mention_all: found.mention_all || MENTION_ALL_WORDS.some((word) => mentions(plain, word)),
+  };
+}
+
+export const getMemberMentionName = ({
+  nickname,
+  username,
+  agent_id,
+  user_id,
+}: Pick<IMConversationMember, "nickname" | "username" | "agent_id" | "user_id">): string =>
+  nickname || username || agent_id || user_id || "";
+
+const mentions = (text: string, name: string) => new RegExp(`@${literally(name)}${ENDS_NAME}`).test(text);
+
+const literally = (text: string) => text.replaceAll(/[\\^$.*+?()[\]{}|/-]/g, "\\$&");
+
+/**
+ * Names typed by hand become mentions like those chosen from the list, so that they show as such. Code and links stay as
+ * they are.
+ */
+export function linkMentions(
+  text: string,
+  targets: readonly { name: string; target: MentionTarget }[],
+): string {
+  // "Li Lei" before "Li"
+  const sorted = targets
+    .filter(({ name }) => name)
+    .toSorted((one, other) => other.name.length - one.name.length);
+  if (sorted.length === 0 || !text.includes("@")) return text;
+  const names = sorted.map(({ name }) => literally(name)).join("|");
+  const pattern = new RegExp(`${CODE_OR_LINK}|@(${names})${ENDS_NAME}`, "g");
+  return text.replaceAll(pattern, (whole, name: string | undefined) => {
+    const found = name === undefined ? undefined : sorted.find((other) => other.name === name);
+    return found ? mentionMarkup(found.name, found.target) : whole;
+  });
+}
+
+const CODE_OR_LINK = "```[^]*?(?:```|$)|`[^`\\n]+`|\\[[^\\]]*\\]\\([^)]*\\)|https?:\\/\\/\\S+";
