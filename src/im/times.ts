@@ -1,7 +1,7 @@
 import type { TFunction } from "i18next";
 
 const DAY = { month: "short", day: "numeric" } as const;
-const TIME = { hour: "2-digit", minute: "2-digit" } as const;
+const TIME = { timeStyle: "short" } as const;
 /** So many days back a weekday says more than a date. */
 const WEEK = 6;
 

@@ -32,7 +32,9 @@ function Body({ message, isMine }: { message: IMMessage; isMine: boolean }) {
   if (metadata.card?.type)
     return (
       <>
-        <IMMessageCard card={metadata.card} message={message} isMine={isMine} />
+        <div className="mt-1">
+          <IMMessageCard card={metadata.card} message={message} isMine={isMine} />
+        </div>
         {words && <div className="mt-1">{words}</div>}
       </>
     );

@@ -53,7 +53,7 @@ export function buildRows(
     const continues = !startsDay && !isNew && isSameBreath(last!, message);
     hasNew ||= isNew;
     // what was a row stays one when the page before it arrives
-    if (row && continues && isBareFile(message) && isBareFile(last!) && !known.has(key)) {
+    if (row && continues && standBeside(last!, message) && !known.has(key)) {
       row.messages.push(message);
       continue;
     }
@@ -88,6 +88,9 @@ function isSameBreath(last: IMMessage, message: IMMessage): boolean {
     pause < GROUP_MS
   );
 }
+
+const standBeside = (last: IMMessage, message: IMMessage) =>
+  last.message_type === message.message_type && isBareFile(last) && isBareFile(message);
 
 /** Neither words nor a quotation nor a thread belong to it. */
 const isBareFile = ({ message_type: type, content, reply_to_ref, reply_count, is_deleted }: IMMessage) =>
