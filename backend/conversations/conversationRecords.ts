@@ -8,6 +8,8 @@ import {
 import type { Backend } from "../core/backend.ts";
 import { isOnLine } from "../devices/line.ts";
 import { profilesIn } from "../organizations/profiles.ts";
+import { standing } from "./external/standing.ts";
+import type { Person } from "./people.ts";
 import { previewOf } from "./preview.ts";
 import { type ConversationRow, keyOf, type MemberRow, type MessageRow, seqOf, STATE } from "./schema.ts";
 import { roleOf, type Seat } from "./seats.ts";
@@ -40,6 +42,9 @@ export function conversationRecords(
     const peer = peers.get(no);
     const last = shown.get(no);
     const isProject = conversation.space_id !== null;
+    // the person's window doesn't know people of other organisations
+    const stranger =
+      organizationId || !peer ? undefined : profilesIn(db, peer.organization_id, [peer.member_id])[0];
     if (organizationId && !roles.has(organizationId))
       roles.set(organizationId, sessions.roleIn(organizationId, userId));
     return {
@@ -51,10 +56,10 @@ export function conversationRecords(
       is_team_space_channel: isProject,
       is_external: organizationId === null,
       type: conversation.type,
-      name: conversation.name,
+      name: stranger?.nickname ?? conversation.name,
       avatar_url: conversation.has_picture
         ? (storage.filesOf(PICTURE_CONTEXT, conversation.id).at(-1)?.access_url ?? "")
-        : "",
+        : (stranger?.avatar ?? ""),
       member_count: conversation.people + conversation.agents,
       is_archived: false,
       last_message_at: conversation.last_message_at,
@@ -64,7 +69,9 @@ export function conversationRecords(
       dm_peer_user_id: peer?.member_id ?? null,
       dm_peer_organization_id: peer?.organization_id ?? null,
       dm_peer_membership_status: peer ? (peer.is_there ? "active" : "removed") : null,
-      can_send: isDirect(conversation) ? Boolean(peer?.is_there) : conversation.state === STATE.OPEN,
+      can_send: isDirect(conversation)
+        ? mayWriteTo(db, { userId, organizationId: member.organization_id }, peer)
+        : conversation.state === STATE.OPEN,
       pinned: Boolean(member.is_pinned),
       is_muted: Boolean(member.is_muted),
       labels: labels.get(no) ?? [],
@@ -76,6 +83,14 @@ export function conversationRecords(
       my_role: roleOf(member, organizationId ? roles.get(organizationId)! : null),
     };
   });
+}
+
+/** Whoever is blocked by the other one learns it only when they write. */
+function mayWriteTo(db: Backend["db"], me: Person, peer: PeerRow | undefined): boolean {
+  if (!peer?.is_there) return false;
+  if (peer.organization_id === me.organizationId) return true;
+  const now = standing(db, me, { userId: peer.member_id, organizationId: peer.organization_id });
+  return now === "open" || now === "refused";
 }
 
 const isDirect = ({ type }: ConversationRow) => type === CONVERSATION_TYPE.DIRECT;

@@ -9,6 +9,17 @@ export const conversationFailure = failuresOf<IMErrorCode>({
     en: "They’re no longer in the organization, so nothing can be sent here.",
   },
   BLOCKED: { status: 403, zh: "消息无法送达", en: "This message can’t be delivered." },
+  NOT_A_CONTACT: {
+    status: 403,
+    zh: "你们已不是联系人，无法发消息",
+    en: "You’re no longer contacts, so you can’t write here.",
+  },
+  INVITATION_ANSWERED: {
+    status: 409,
+    zh: "该邀请已被处理",
+    en: "This invitation is no longer open.",
+  },
+  OWN_NUMBER: { status: 409, zh: "不能添加自己", en: "You can’t add yourself." },
   GROUP_FULL: {
     status: 409,
     zh: `群组最多 ${IM_LIMITS.people} 人、${IM_LIMITS.agents} 个 Agent`,

@@ -10,6 +10,7 @@ import { addNote } from "./messageLog.ts";
 import { namesOf, noteOf } from "./notes.ts";
 import {
   countMembers,
+  directKey,
   findConversation,
   insertAgents,
   insertPeople,
@@ -19,6 +20,7 @@ import {
   settleAfterLeaving,
   takeOut,
 } from "./people.ts";
+import { conversationFailure } from "./failures.ts";
 import type { ConversationRow } from "./schema.ts";
 import type { Seat } from "./seats.ts";
 
@@ -26,10 +28,7 @@ import type { Seat } from "./seats.ts";
 export function openDirect(backend: Backend, me: Person, other: Person): string {
   const { db } = backend;
   const people = [me, other];
-  const key = people
-    .map(({ userId, organizationId }) => `${userId}@${organizationId}`)
-    .toSorted()
-    .join(" ");
+  const key = directKey(me, other);
   const known = db.get<{
     no: number;
     id: string;
@@ -123,6 +122,8 @@ export function addMembers(
     countMembers(db, no);
     const added = [...newcomers.map((person) => person.userId), ...agents.map(({ agent_id }) => agent_id)];
     if (added.length === 0) return { added, skipped };
+    const isOpened = newcomers.some((person) => person.organizationId !== conversation.organization_id);
+    if (isOpened && conversation.organization_id) openToOthers(backend, no);
     addNote(backend, no, noteOf(backend, "joined", me, namesOf(backend, no, added)));
     tellNew(
       backend,
@@ -131,6 +132,50 @@ export function addMembers(
     );
     tellMembership(backend, no, "im.member.joined", added);
     return { added, skipped };
+  });
+}
+
+/** People of other organisations come in: from now on it lies in none, and what somebody is in theirs counts nothing. */
+function openToOthers(backend: Backend, no: number) {
+  const { db, events } = backend;
+  const conversation = findConversation(db, no)!;
+  if (conversation.agents > 0) throw conversationFailure("AGENTS_STAY_INSIDE");
+  const managers = membersOf(db, no).filter(
+    (member) => rankOf(backend, conversation, member) === MEMBER_ROLE.ADMIN,
+  );
+  db.run`UPDATE conversations SET organization_id = NULL WHERE no = ${no}`;
+  const { id: conversation_id } = conversation;
+  tellUpdate(backend, no, { conversation_id, is_external: true });
+  for (const { member_id: userId, organization_id } of managers) {
+    const payload = { conversation_id, organization_id, my_role: MEMBER_ROLE.MEMBER };
+    db.afterCommit(() => events.publish({ type: "im.conversation.updated", payload, audience: { userId } }));
+  }
+}
+
+/** Somebody else looks after the group from now on. */
+export function handOver(backend: Backend, { conversation, userId, role }: Seat, heirId: string) {
+  const { db, events } = backend;
+  const { no, id: conversation_id } = conversation;
+  if (conversation.type !== CONVERSATION_TYPE.GROUP || role < MEMBER_ROLE.OWNER)
+    throw failure("PERMISSION_DENIED");
+  const heir = membersOf(db, no).find(({ member_id, is_agent }) => member_id === heirId && !is_agent);
+  if (!heir) throw failure("NOT_FOUND");
+  db.transaction(() => {
+    db.run`UPDATE conversation_members SET is_maker = (member_id = ${heirId}) WHERE no = ${no}`;
+    const people = membersOf(db, no).filter(({ member_id }) => member_id === heirId || member_id === userId);
+    for (const member of people) {
+      const { member_id, organization_id } = member;
+      const payload = { conversation_id, organization_id, my_role: rankOf(backend, conversation, member) };
+      const audience = { userId: member_id };
+      db.afterCommit(() => events.publish({ type: "im.conversation.updated", payload, audience }));
+    }
+    const me = {
+      userId,
+      organizationId: people.find(({ member_id }) => member_id === userId)!.organization_id,
+    };
+    addNote(backend, no, noteOf(backend, "handed_over", me, namesOf(backend, no, [heirId])));
+    // their windows read the members again
+    tellMembership(backend, no, "im.member.joined", [heirId]);
   });
 }
 
@@ -201,6 +246,14 @@ export function leaveOrganization(backend: Backend, { userId, organizationId }: 
     const other = membersOf(db, no).find(({ member_id }) => member_id !== userId);
     if (other) tellPeer(backend, no, other.member_id);
   }
+}
+
+/** Its own conversations end with it; its people leave those that they have with others. */
+export function endOrganization(backend: Backend, organizationId: string) {
+  const outside = backend.db.all<{ userId: string }>`SELECT DISTINCT member_id AS userId
+    FROM conversation_members JOIN conversations USING (no)
+    WHERE conversation_members.organization_id = ${organizationId} AND conversations.organization_id IS NULL`;
+  for (const { userId } of outside) leaveOrganization(backend, { userId, organizationId });
 }
 
 /** For all who are in it. */

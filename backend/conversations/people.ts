@@ -14,6 +14,13 @@ export interface Person {
   organizationId: string;
 }
 
+/** The same for both, whoever writes first. */
+export const directKey = (...people: [Person, Person]): string =>
+  people
+    .map(({ userId, organizationId }) => `${userId}@${organizationId}`)
+    .toSorted()
+    .join(" ");
+
 export const findConversation = (db: Backend["db"], no: number) =>
   db.get<ConversationRow>`SELECT * FROM conversations WHERE no = ${no}`;
 

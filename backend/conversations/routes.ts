@@ -13,7 +13,18 @@ import { offerConversations } from "./desk.ts";
 import { serveLabels, setLabels } from "./labels.ts";
 import { messageRecords } from "./messageRecords.ts";
 import { addNote } from "./messageLog.ts";
-import { addMembers, createGroup, leaveOrganization, openDirect, removeFromGroup, rename } from "./groups.ts";
+import { peopleOfContacts, personOfContact } from "./external/contacts.ts";
+import { serveExternalContacts } from "./external/routes.ts";
+import {
+  addMembers,
+  createGroup,
+  endOrganization,
+  handOver,
+  leaveOrganization,
+  openDirect,
+  removeFromGroup,
+  rename,
+} from "./groups.ts";
 import { noteOf } from "./notes.ts";
 import { type Person, requireOwnWorkspace } from "./people.ts";
 import { keepWithProject, openForProject } from "./projects.ts";
@@ -76,6 +87,7 @@ const requests = {
     .partial(),
   members: z.object({ user_ids: people, external_contact_ids: people, agents }),
   member: z.object({ workspace_id: id }),
+  handOver: z.object({ user_id: id }),
   page: z
     .object({
       before: seq,
@@ -120,8 +132,10 @@ export const conversations: BackendPart = (backend) => {
   const endRemoving = removeRemains(backend);
   offerConversations(backend);
   serveLabels(backend);
+  serveExternalContacts(backend);
   guard();
   hooks.on("memberGone", (gone) => leaveOrganization(backend, gone));
+  hooks.on("organizationEnds", ({ organizationId }) => endOrganization(backend, organizationId));
   hooks.on("projectRoleChanged", ({ projectId, userId }) => keepWithProject(backend, projectId, [userId]));
   hooks.on("projectRenamed", ({ projectId }) => keepWithProject(backend, projectId));
   hooks.on("projectMoved", ({ projectId }) => keepWithProject(backend, projectId));
@@ -143,7 +157,10 @@ export const conversations: BackendPart = (backend) => {
     const conversation_id = createGroup(backend, {
       maker,
       name: request.name,
-      people: peopleOf(maker.organizationId, request.member_ids),
+      people: [
+        ...peopleOf(maker.organizationId, request.member_ids),
+        ...peopleOfContacts(db, maker, request.external_contact_ids),
+      ],
       agents: request.agents,
       requestId: request.client_request_id,
     });
@@ -152,11 +169,13 @@ export const conversations: BackendPart = (backend) => {
 
   api.post(IM.DIRECT, async (c) => {
     const { userId } = sessions.signedIn(c.req);
-    const { organization_id: organizationId, user_id: otherId } = await readBody(c, requests.direct);
+    const request = await readBody(c, requests.direct);
+    const { organization_id: organizationId, user_id: otherId, external_contact_id: contactId } = request;
     requireRole(backend, organizationId, userId);
-    if (!otherId || otherId === userId) throw failure("VALIDATION_ERROR");
-    const [other] = peopleOf(organizationId, [otherId]);
-    const conversation_id = openDirect(backend, { userId, organizationId }, other!);
+    const me = { userId, organizationId };
+    if (!contactId && (!otherId || otherId === userId)) throw failure("VALIDATION_ERROR");
+    const other = contactId ? personOfContact(db, me, contactId) : peopleOf(organizationId, [otherId!])[0]!;
+    const conversation_id = openDirect(backend, me, other);
     return answer<typeof IM.DIRECT>(c, { conversation_id });
   });
 
@@ -205,8 +224,16 @@ export const conversations: BackendPart = (backend) => {
 
   api.post(route(IM.ADD_MEMBERS, "id"), async (c) => {
     const seat = seatIn(c);
-    const { user_ids: userIds, agents: newAgents } = await readBody(c, requests.members);
-    const newcomers = peopleOf(seat.member.organization_id, userIds);
+    const {
+      user_ids: userIds,
+      external_contact_ids,
+      agents: newAgents,
+    } = await readBody(c, requests.members);
+    const { organization_id: organizationId } = seat.member;
+    const newcomers = [
+      ...peopleOf(organizationId, userIds),
+      ...peopleOfContacts(db, { userId: seat.userId, organizationId }, external_contact_ids),
+    ];
     const { added, skipped } = addMembers(backend, seat, newcomers, newAgents);
     return answer<typeof IM.ADD_MEMBERS>(c, { members: memberRecords(backend, seat, added), skipped });
   });
@@ -226,6 +253,12 @@ export const conversations: BackendPart = (backend) => {
   api.delete(route(IM.REMOVE_MEMBER, "id", "memberId"), (c) => {
     removeFromGroup(backend, seatIn(c), pathId(c, "memberId"));
     return answer<typeof IM.REMOVE_MEMBER>(c);
+  });
+
+  api.put(route(IM.HAND_OVER, "id"), async (c) => {
+    const seat = seatIn(c);
+    handOver(backend, seat, (await readBody(c, requests.handOver)).user_id);
+    return answer<typeof IM.HAND_OVER>(c);
   });
 
   api.get(route(IM.MESSAGES, "id"), (c) =>

@@ -2,6 +2,7 @@ import { CONVERSATION_TYPE, MEMBER_ROLE } from "#protocol/api/im.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { projectFailure } from "../projects/failures.ts";
+import { standing } from "./external/standing.ts";
 import { conversationFailure } from "./failures.ts";
 import { type ConversationRow, type MemberRow, STATE } from "./schema.ts";
 
@@ -77,8 +78,15 @@ export function peerOf({ db }: Pick<Backend, "db">, no: number, userId: string) 
 }
 
 export function requireMayWrite(backend: Pick<Backend, "db">, seat: Seat) {
-  const { conversation, userId } = seat;
+  const { conversation, member, userId } = seat;
   requireOpen(seat);
-  if (conversation.type === CONVERSATION_TYPE.DIRECT && !peerOf(backend, conversation.no, userId)?.is_there)
-    throw conversationFailure("READ_ONLY");
+  if (conversation.type !== CONVERSATION_TYPE.DIRECT) return;
+  const peer = peerOf(backend, conversation.no, userId);
+  if (!peer?.is_there) throw conversationFailure("READ_ONLY");
+  if (conversation.organization_id) return;
+  const me = { userId, organizationId: member.organization_id };
+  const other = { userId: peer.member_id, organizationId: peer.organization_id };
+  const now = standing(backend.db, me, other);
+  if (now === "refused") throw conversationFailure("BLOCKED");
+  if (now !== "open") throw conversationFailure("NOT_A_CONTACT");
 }

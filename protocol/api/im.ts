@@ -27,6 +27,10 @@ export const IM = {
   REMOVE_MEMBER: (conversationId: string, memberId: string) =>
     remove`/im/conversations/${conversationId}/members/${memberId}`,
 
+  /** By whoever looks after the group: somebody else does from now on. */
+  HAND_OVER: (conversationId: string) =>
+    put<null, { user_id: string }>`/im/conversations/${conversationId}/owner`,
+
   MESSAGES: (conversationId: string) =>
     get<MessagePage, MessageQuery>`/im/conversations/${conversationId}/messages`,
   /** The same request again answers the same message. */
@@ -122,6 +126,8 @@ export const IM_LIMITS = {
   name: 100,
   labelName: 30,
   labels: 50,
+  /** Characters with an invitation to somebody of another organisation. */
+  invitationNote: 200,
   /** In groups with more people, nobody hears of each other's reading, and only managers speak to all. */
   quietGroup: 50,
   /** Characters: of the last message in the list, and of a message that another one answers. */
@@ -143,7 +149,7 @@ export interface ConversationRecord {
   is_team_space_channel: boolean;
   is_external: boolean;
   type: (typeof CONVERSATION_TYPE)[keyof typeof CONVERSATION_TYPE];
-  /** Empty for a direct one: there it is the other person's. */
+  /** Empty for a direct one between colleagues: there it is the other person's, as the window knows them. */
   name: string;
   avatar_url: string;
   /** People and agents. */
@@ -372,7 +378,7 @@ export interface ForwardedFrom {
 
 /** Why the system says something. The window has the words for it. */
 export interface SystemNote {
-  event: "created" | "joined" | "left" | "removed" | "renamed" | "picture";
+  event: "created" | "joined" | "left" | "removed" | "renamed" | "picture" | "handed_over";
   /** Who did it. */
   user_id: string;
   user_name: string;
@@ -553,7 +559,9 @@ export interface ExternalContactRecord {
 export interface ExternalInvitationRecord {
   invitation_id: string;
   direction: "incoming" | "outgoing";
-  /** Name and organisation of whoever was invited stay empty until they accept. */
+  /**
+   * Of whoever was invited the sender knows only the number, which stands in the place of the name, until they accept.
+   */
   peer_user_id: string;
   peer_organization_id: string;
   peer_organization_name: string;
@@ -565,6 +573,9 @@ export interface ExternalInvitationRecord {
 export type IMErrorCode =
   | "READ_ONLY"
   | "BLOCKED"
+  | "NOT_A_CONTACT"
+  | "INVITATION_ANSWERED"
+  | "OWN_NUMBER"
   | "GROUP_FULL"
   | "AGENT_ALREADY_THERE"
   | "AGENTS_STAY_INSIDE"
@@ -621,6 +632,9 @@ export interface PersonalIMEvents {
   "im.conversation.new": ConversationRecord;
   "im.conversation.updated": ConversationUpdate;
   "im.mention": MentionNote;
+  /** People of other organisations, or invitations to know them. */
+  "im.contacts.changed": object;
+  /** Also when somebody who was there is another now: its members are read again. */
   "im.member.joined": MembershipChange;
   /** Of oneself: the conversation is gone from here. */
   "im.member.left": MembershipChange;

@@ -7,6 +7,7 @@ import { accounts } from "#src/services/accountsPort.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { settleMention, tellOfMessage } from "../notices.ts";
+import { reloadExternalContacts } from "../people/externalContacts.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { log } from "./log.ts";
 
@@ -33,6 +34,7 @@ const REACTIONS: {
   "im.mention": settleMention,
   "im.conversation.new": (conversation) => im().onNewConversation(conversation),
   "im.conversation.updated": (update) => im().onConversationUpdated(update),
+  "im.contacts.changed": reloadExternalContacts,
   "im.member.joined": (change) => im().onMembershipChange(change),
 
   async "im.member.left"(change) {
