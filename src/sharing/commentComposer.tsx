@@ -11,7 +11,7 @@ import type { CommentFiles } from "./commentFiles.ts";
 import type { MentionCandidate } from "./mentionCandidate.ts";
 import { type CommentDraft, isWritten, NO_DRAFT, useCommentDraft } from "./comments/commentDraft.ts";
 import { ChosenImages, ImageButton, useCommentImages } from "./comments/commentImages.tsx";
-import { caretToEnd } from "./comments/editing.ts";
+import { caretToEnd } from "#src/ui/editing.ts";
 import { MentionField } from "./comments/mentionField.tsx";
 import { mentionedIn, textOf } from "./comments/segments.ts";
 import { useUserCard } from "./comments/userCard.tsx";

@@ -2,9 +2,9 @@ import type { KeyboardEvent } from "react";
 
 /**
  * The arrow keys among the buttons of one group, which then is a single stop for Tab. For the `onKeyDown` of
- * the group; give the current button `tabIndex={0}` and the others -1.
+ * the group; give the current button `tabIndex={0}` and the others -1. In a grid up and down go by its columns.
  */
-export function moveFocusByArrows(event: KeyboardEvent<HTMLElement>, buttons: string): void {
+export function moveFocusByArrows(event: KeyboardEvent<HTMLElement>, buttons: string, columns = 1): void {
   const step = STEPS[event.key];
   if (step === undefined || event.ctrlKey || event.metaKey || event.altKey) return;
   const all = [...event.currentTarget.querySelectorAll<HTMLElement>(buttons)].filter(
@@ -13,7 +13,9 @@ export function moveFocusByArrows(event: KeyboardEvent<HTMLElement>, buttons: st
   const at = all.indexOf(event.target as HTMLElement);
   if (at < 0) return;
   event.preventDefault();
-  const next = Math.abs(step) === 1 ? (at + step + all.length) % all.length : step < 0 ? 0 : all.length - 1;
+  const width = event.key === "ArrowUp" || event.key === "ArrowDown" ? columns : 1;
+  const next =
+    Math.abs(step) === 1 ? (at + step * width + all.length) % all.length : step < 0 ? 0 : all.length - 1;
   all[next]?.focus();
 }
 

@@ -26,7 +26,7 @@ export function ComposerParts({ scopeKey }: { scopeKey: string }) {
   return (
     <ul className="flex flex-wrap gap-1.5 px-3 pt-2.5">
       {contextRefs.map((ref) => (
-        <Chip
+        <AttachedChip
           key={ref.id}
           sign={<ContextRefIcon type={ref.type} />}
           label={ref.label}
@@ -77,7 +77,7 @@ function AttachmentChip({ attachment, scopeKey, onRemove }: AttachmentChipProps)
     );
   };
   return (
-    <Chip
+    <AttachedChip
       sign={sign()}
       label={filename}
       isFailed={status === "error"}
@@ -101,7 +101,7 @@ function AttachmentChip({ attachment, scopeKey, onRemove }: AttachmentChipProps)
   );
 }
 
-interface ChipProps {
+export interface AttachedChipProps {
   sign: ReactNode;
   label: string;
   remark?: string | false | undefined;
@@ -111,7 +111,16 @@ interface ChipProps {
   onRemove: () => void;
 }
 
-function Chip({ sign, label, remark, explanation = label, isFailed = false, onPress, onRemove }: ChipProps) {
+/** What goes with the next message, by its name. */
+export function AttachedChip({
+  sign,
+  label,
+  remark,
+  explanation = label,
+  isFailed = false,
+  onPress,
+  onRemove,
+}: AttachedChipProps) {
   const { t } = useTranslation("chat");
   const name = (
     <>

@@ -10,7 +10,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { MAX_MESSAGE_LENGTH } from "./constants.ts";
-import { pastedFiles } from "./field/pastedFiles.ts";
+import { pastedFiles } from "#src/services/pastedFiles.ts";
 import { editQueued } from "./queuedMessages.ts";
 import { obstacleTo } from "./send/obstacle.ts";
 import { sendMessage } from "./sendMessage.ts";

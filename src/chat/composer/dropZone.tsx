@@ -1,4 +1,4 @@
-import { type DragEvent, type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { addFiles, addStoredFile } from "#src/chat/runtime/chatAttachments.ts";
 import { ATTACHMENT_DRAG_TYPE, CONTEXT_DRAG_TYPE, DRAWING_DRAG_TYPE } from "#src/chat/runtime/constants.ts";
@@ -8,7 +8,7 @@ import {
   parseDrawingDragData,
 } from "#src/chat/runtime/dragData.ts";
 import i18n from "#src/services/i18n.ts";
-import { cx } from "#src/ui/className.ts";
+import { DropZone } from "#src/ui/dropZone.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
 import { addDroppedFolder, type DropPlace } from "./droppedFolder.ts";
@@ -21,41 +21,18 @@ export interface ComposerDropZoneProps extends DropPlace {
 /** What is dropped anywhere on a conversation goes with its next message: files, open tabs, files of messages. */
 export function ComposerDropZone({ className, children, ...place }: ComposerDropZoneProps) {
   const { t } = useTranslation("chat");
-  const [over, setOver] = useState<DragType>();
-  const follow = (event: DragEvent) => {
-    const type = dragTypeOf(event.dataTransfer);
-    if (!type) return;
-    event.preventDefault();
-    event.dataTransfer.dropEffect = "copy";
-    setOver(type);
-  };
-  const leave = ({ currentTarget, relatedTarget }: DragEvent) => {
-    if (!currentTarget.contains(relatedTarget as Node | null)) setOver(undefined);
-  };
-  const take = (event: DragEvent) => {
-    const type = dragTypeOf(event.dataTransfer);
-    if (!type) return;
-    event.preventDefault();
-    setOver(undefined);
-    TAKE[type](place, event.dataTransfer);
-  };
   return (
-    <div
-      className={cx("relative flex min-h-0 flex-1 flex-col", className)}
-      onDragEnter={follow}
-      onDragOver={follow}
-      onDragLeave={leave}
-      onDrop={take}
+    <DropZone
+      className={className}
+      hintOf={(dragged) => {
+        const type = dragTypeOf(dragged);
+        if (type === "Files") return t("input.dropHint", "松开鼠标即可添加文件");
+        return type && t("input.dropToChatHint", "松开鼠标即可添加到对话");
+      }}
+      onTake={(dropped) => TAKE[dragTypeOf(dropped)!](place, dropped)}
     >
       {children}
-      {over && (
-        <div className="pointer-events-none absolute inset-2 flex items-center justify-center rounded-sheet border border-dashed border-line-strong bg-surface/90 text-muted">
-          {over === "Files"
-            ? t("input.dropHint", "松开鼠标即可添加文件")
-            : t("input.dropToChatHint", "松开鼠标即可添加到对话")}
-        </div>
-      )}
-    </div>
+    </DropZone>
   );
 }
 

@@ -1,4 +1,5 @@
 import type { CommentRecord } from "#protocol/api/comment.ts";
+import { readPieces } from "#src/ui/editing.ts";
 import type { MentionCandidate } from "../mentionCandidate.ts";
 import { bodyParts } from "./bodyParts.ts";
 
@@ -32,40 +33,15 @@ export function mentionedIn(
 const wordsOf = (segment: CommentSegment) =>
   "candidate" in segment ? `@${segment.candidate.displayName}` : segment.text;
 
-/** The text with a sign of the same length for each mention, in which nobody looks for an "@". */
-export const textBetweenMentions = (segments: readonly CommentSegment[]): string =>
-  segments
-    .map((segment) => ("candidate" in segment ? "\uFFFC".repeat(wordsOf(segment).length) : segment.text))
-    .join("");
-
 // ---- In the page
 
 /** Finds the mentions in a field. */
 export const MENTION = "[data-mention-user-id]";
 
-/** Reads the field, or the part of it that somebody has chosen. */
-export function readSegments(content: Node): CommentSegment[] {
-  const segments: CommentSegment[] = [];
-  const addText = (text: string) => {
-    const last = segments.at(-1);
-    if (last && "text" in last) last.text += text;
-    else if (text) segments.push({ text });
-  };
-  const read = (node: Node) => {
-    if (node instanceof Text) return addText(node.data.replaceAll("\u00a0", " "));
-    if (!(node instanceof Element || node instanceof DocumentFragment)) return;
-    const candidate = node instanceof HTMLElement && candidateOf(node);
-    if (candidate) segments.push({ candidate });
-    else if (node instanceof HTMLBRElement) addText("\n");
-    else {
-      // browsers sometimes make a block of a line
-      if (node instanceof HTMLDivElement && segments.length > 0) addText("\n");
-      node.childNodes.forEach(read);
-    }
-  };
-  content.childNodes.forEach(read);
-  return segments;
-}
+export const readSegments = (field: HTMLElement): CommentSegment[] =>
+  readPieces(field, candidateOf).map((piece) =>
+    typeof piece === "string" ? { text: piece } : { candidate: piece },
+  );
 
 export function candidateOf({ dataset }: HTMLElement): MentionCandidate | null {
   const { mentionUserId: userId, mentionDisplayName = "", mentionAccountName, mentionAvatar } = dataset;

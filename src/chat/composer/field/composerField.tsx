@@ -16,7 +16,7 @@ import { Suggestions } from "#src/ui/suggestions.tsx";
 import { MAX_MESSAGE_LENGTH } from "../constants.ts";
 import { useAgentMode } from "../controls/agentMode.tsx";
 import type { WritingPlace } from "../controls/turnModel.ts";
-import { pastedFiles } from "./pastedFiles.ts";
+import { pastedFiles } from "#src/services/pastedFiles.ts";
 import { endsWithPlan, placeholderKey } from "./placeholder.ts";
 import { takeFocus } from "./takeFocus.ts";
 import { tellObstacle } from "../send/obstacle.ts";
