@@ -168,8 +168,10 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
   });
   const programAnswers = createProgramAnswers(accounts);
   const git = createGitRunner(createOwnIndexes(join(folder, "git", "indexes")), programAnswers);
+  const packages = createPackages(ownRequests);
   const skills = createSkills({
     accounts,
+    loadPackage: async (userId, id) => (await packages.load(userId, "skills", id)).files,
     grants,
     requests: ownRequests,
     onChanged: ({ organizationId }) => pages.emit("skill:onChanged", { organizationId }),
@@ -183,7 +185,6 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     onChanged: () => pages.emit("localMcp:onChanged"),
   });
   const sites = createSites(grants, auth.accountId);
-  const packages = createPackages(ownRequests);
   const localApps = createLocalApps({
     people,
     packages,

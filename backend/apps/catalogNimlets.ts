@@ -4,6 +4,7 @@ import { failure } from "../core/failure.ts";
 import { check } from "../core/http.ts";
 import type { Catalogs } from "./catalogs.ts";
 import { hashOf, nimletFields } from "./nimlets.ts";
+import { parseJson } from "./parseJson.ts";
 
 const FROM_CATALOG = "catalog:";
 
@@ -29,7 +30,7 @@ export async function catalogNimlet(catalogs: Catalogs, nimletId: string): Promi
   const id = nimletId.slice(FROM_CATALOG.length);
   const entry = (await catalogs.read()).nimlets.find((each) => each.id === id);
   if (!entry) throw failure("NOT_FOUND");
-  const texts = check(z.object(nimletFields), parse(await catalogs.load("nimlets", id)));
+  const texts = check(z.object(nimletFields), parseJson(await catalogs.load("nimlets", id)));
   return {
     ...NOBODYS,
     ...texts,
@@ -50,11 +51,3 @@ const NOBODYS = {
   created_at: "",
   updated_at: "",
 };
-
-function parse(bytes: Uint8Array): unknown {
-  try {
-    return JSON.parse(new TextDecoder().decode(bytes));
-  } catch {
-    return null;
-  }
-}

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { APP, PACKAGE_KINDS } from "#protocol/api/app.ts";
 import type { BackendPart } from "../core/backend.ts";
 import { answer, check, pathId, readQuery } from "../core/http.ts";
+import { readTemplates } from "./agentTemplates.ts";
 import { createCatalogs } from "./catalogs.ts";
 import { eventLogRoutes } from "./eventLogs.ts";
 import { instanceRoutes } from "./instanceRoutes.ts";
@@ -35,6 +36,11 @@ export const apps =
     api.get(APP.CATALOG, async (c) => {
       sessions.signedIn(c.req);
       return answer<typeof APP.CATALOG>(c, await catalogs.read(readQuery(c, requests.catalog)));
+    });
+
+    api.get(APP.AGENT_TEMPLATES, async (c) => {
+      sessions.signedIn(c.req);
+      return answer<typeof APP.AGENT_TEMPLATES>(c, { templates: await readTemplates(catalogs) });
     });
 
     api.get("/apps/packages/:kind/:id", async (c) => {

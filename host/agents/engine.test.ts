@@ -99,6 +99,29 @@ describe("a turn", () => {
     expect(system?.content).toMatch(/Ada.+Answer in one word\./s);
   });
 
+  it("tells somebody else's words apart, and knows nothing of its person while it answers them", async () => {
+    const page = await open([[{ text: "Yes." }]]);
+    const { backend, person, organizationId } = test;
+    const asPerson = { token: person.token };
+    const { data } = await backend.request<AgentRecord>("POST", AGENT.CREATE, {
+      ...asPerson,
+      body: { organization_id: organizationId, name: "Ada", custom_rules: "Answer in one word." },
+    });
+    const personal_rules = "Call me Bunny.";
+    await backend.request("PUT", AGENT.UPDATE(data!.id), { ...asPerson, body: { personal_rules } });
+    const context = { open_tabs: [{ title: "Salaries" }] };
+    await page.ask.setSessionContext({ sessionId: test.sessionId, context });
+    const asker = { name: "Prices", place: "nimlet" } as const;
+    await page.ask.startRun(test.request("Who am I?", { agentId: data!.id, asker }));
+    await page.ended();
+    // what they asked stands in the conversation: so it goes on for them
+    await page.ask.startRun(test.request("Hi", { agentId: data!.id }));
+    await vi.waitFor(() => expect(test.models.requests).toHaveLength(2));
+    const [first, second] = test.models.requests.map(({ body }) => JSON.stringify(body.messages));
+    expect(first).toMatch(/Answer in one word.+not the person's.+Its name: Prices/s);
+    for (const read of [first, second]) expect(read).not.toMatch(/Bunny|Salaries/);
+  });
+
   it("runs once, however often its message arrives", async () => {
     const page = await open([[{ text: "One" }], [{ text: "Two" }]]);
     const request = test.request("Hi");

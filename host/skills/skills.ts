@@ -15,7 +15,7 @@ import { collect, type CollectedFile, type CollectedFiles, findFiles, toSkillFil
 import { createFollower } from "./follow.ts";
 import { createLocalSkills, type LocalState, type SkillOwner } from "./localSkills.ts";
 import { createOffers } from "./offers.ts";
-import { createTaking } from "./takeSkills.ts";
+import { createTaking, type LoadPackage } from "./takeSkills.ts";
 import { readWorkspaceSkill, scanWorkspace, wayOfWorkspaceSkill } from "./workspaceSkills.ts";
 
 export interface SkillOptions {
@@ -23,6 +23,7 @@ export interface SkillOptions {
   accounts: string;
   grants: Pick<Grants, "find">;
   requests: Pick<OwnRequests, "call" | "download">;
+  loadPackage?: LoadPackage;
   /** Files of somebody's skills have changed. */
   onChanged(owner: SkillOwner): void;
 }
@@ -30,10 +31,16 @@ export interface SkillOptions {
 export type Skills = ReturnType<typeof createSkills>;
 
 /** The skills of this computer, for pages and for agents. */
-export function createSkills({ accounts, grants, requests, onChanged }: SkillOptions) {
+export function createSkills({
+  accounts,
+  grants,
+  requests,
+  onChanged,
+  loadPackage = async () => [],
+}: SkillOptions) {
   const local = createLocalSkills(accounts, requests);
   const { changed, follow, close } = createFollower(local.folderOfAll, onChanged);
-  const taking = createTaking({ grants, requests, local });
+  const taking = createTaking({ grants, requests, local, loadPackage });
 
   return { offers: createOffers({ grants, requests, local }), operationsFor, close };
 

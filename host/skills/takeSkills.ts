@@ -26,7 +26,11 @@ interface TakeOptions {
   grants: Pick<Grants, "find">;
   requests: Pick<OwnRequests, "call">;
   local: LocalSkills;
+  loadPackage: LoadPackage;
 }
+
+/** The files of what a catalog offers, as they were announced. */
+export type LoadPackage = (userId: string, id: string) => Promise<{ path: string; bytes: Uint8Array }[]>;
 
 /** Beside each batch that is laid aside. */
 interface Note {
@@ -38,7 +42,7 @@ interface Note {
 const MOST_SKILLS = 50;
 
 /** The one road for all that comes from elsewhere: laid aside, looked at by the person, and only then theirs. */
-export function createTaking({ grants, requests, local }: TakeOptions) {
+export function createTaking({ grants, requests, local, loadPackage }: TakeOptions) {
   const asideOf = (owner: SkillOwner) => join(local.folderOfAll(owner), "..", "taken-skills");
   const batchOf = (owner: SkillOwner, id: string) => join(asideOf(owner), safeName(id));
 
@@ -119,21 +123,26 @@ export function createTaking({ grants, requests, local }: TakeOptions) {
 
   async function read(owner: SkillOwner, request: TakeSkillsRequest): Promise<Found> {
     if ("address" in request) return readAddress(request.address);
+    if ("catalogId" in request) {
+      const { catalogId } = request;
+      return { files: (await loadPackage(owner.accountId, catalogId)).map(asFound), name: catalogId };
+    }
     if ("files" in request) {
       const [first] = request.files;
       const name = first?.path.split("/")[0]?.replace(/\.\w+$/, "") ?? "skill";
       if (request.files.length === 1 && first && isZip(first.bytes)) return readArchive(first.bytes, name);
-      const files = request.files.map(({ path, bytes }): FoundFile => ({
-        path,
-        read: async (most) => (bytes.length > most ? null : bytes),
-      }));
-      return { files, name };
+      return { files: request.files.map(asFound), name };
     }
     const place = await grants.find(owner, request.folder);
     if (!place) throw new HostFailure("PERMISSION_DENIED", "Nobody has opened this folder.");
     return { files: await findFiles(place.root, place.path), name: basename(place.path) };
   }
 }
+
+const asFound = ({ path, bytes }: { path: string; bytes: Uint8Array }): FoundFile => ({
+  path,
+  read: async (most) => (bytes.length > most ? null : bytes),
+});
 
 function freeName(wished: string, taken: Record<string, string>): string {
   let name = wished;

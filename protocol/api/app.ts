@@ -1,3 +1,4 @@
+import type { AgentTemplate } from "./agent.ts";
 import { get, post, remove } from "./path.ts";
 
 /** Apps that an organisation works with, and what catalogs offer besides. */
@@ -9,6 +10,8 @@ export const APP = {
     remove<{ affected_spaces: number }>`/organizations/${organizationId}/apps/${appId}`,
   /** What the installation's catalogs hold. `refresh` reads them anew. */
   CATALOG: get<SourceCatalog, { refresh?: boolean }>`/apps/catalog`,
+  /** What people can begin a new agent as, besides those that come with Norvane. */
+  AGENT_TEMPLATES: get<{ templates: AgentTemplate[] }>`/apps/agent-templates`,
   /** The file behind an entry, as it was announced. */
   PACKAGE: (kind: PackageKind, id: string) => get`/apps/packages/${kind}/${id}`,
 } as const;

@@ -68,6 +68,8 @@ export type TakeSkillsRequest = { organizationId: string } & (
   | { files: { path: string; bytes: Uint8Array }[] }
   /** "owner/repository", a repository's address, or that of a zip file or a SKILL.md. */
   | { address: string }
+  /** By its id in the installation's catalogs. */
+  | { catalogId: string }
 );
 
 export interface TakenSkills {

@@ -1,3 +1,4 @@
+import { APP } from "#protocol/api/app.ts";
 import {
   AGENT,
   type AgentActivity,
@@ -32,7 +33,14 @@ export const AgentApiService = {
   listDeactivated: async (organizationId: string): Promise<AgentRecord[]> =>
     (await apiService.call(ORGANIZATION.DEACTIVATED_AGENTS(organizationId))).agents,
 
-  listTemplates: async (): Promise<AgentTemplate[]> => (await apiService.call(AGENT.TEMPLATES)).templates,
+  async listTemplates(): Promise<AgentTemplate[]> {
+    const [own, others] = await Promise.all([
+      apiService.call(AGENT.TEMPLATES),
+      // a catalog that can't be reached takes nothing away
+      apiService.call(APP.AGENT_TEMPLATES).catch(() => ({ templates: [] })),
+    ]);
+    return [...own.templates, ...others.templates];
+  },
 
   getAgent: (agentId: string): Promise<AgentRecord> => apiService.call(AGENT.DETAIL(agentId)),
 

@@ -1,6 +1,8 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "@playwright/test";
+import { NIMLET, type NimletDetail } from "#protocol/api/nimlet.ts";
+import { serveSite } from "../../host/browser/testing.ts";
 import { textOf } from "../models/scriptedServer.ts";
 import { composer, expect, open, test } from "./demo.ts";
 import { press } from "./norvane.ts";
@@ -58,19 +60,13 @@ test("a stranger's Nimlet gets nothing but what its person gives it", async ({ p
     await expect(panel.getByText(line)).toBeVisible();
 
   // the secret file is refused without a question, and the other one only the person can give away
-  await page
-    .getByRole("button", { name: /^A scripted task/ })
-    .first()
-    .click();
+  await press(page, "Agent 在等你 A scripted task");
   const card = page.getByRole("region", { name: "需要确认执行操作" });
   await expect(card).toContainText("「Prices」在提问，并会收到结果");
   await expect(card).toContainText("prices.txt");
   await expect(card).not.toContainText(".env");
   await decide(page, "拒绝");
-  await page
-    .getByRole("button", { name: /^A scripted task/ })
-    .last()
-    .click();
+  await page.getByRole("button", { name: "A scripted task" }).last().click();
   await expect(panel.getByText("agent: I can't tell.")).toBeVisible();
   expect(read.join()).not.toMatch(/4711|Bread/);
 
@@ -79,4 +75,48 @@ test("a stranger's Nimlet gets nothing but what its person gives it", async ({ p
   await press(page, "卸载");
   await page.getByRole("dialog").getByRole("button", { name: "卸载" }).click();
   await expect(page.getByText("还没有 Nimlet")).toBeVisible();
+});
+
+test("a Nimlet works in the pages of its sites, speaks with its panel, and leaves when it is switched off", async ({
+  demo,
+  page,
+}) => {
+  const site = await serveSite({ "/": `<title>Shop</title><h1>Bread 3 €</h1>` });
+  const { person, workspace, norvane } = demo;
+  const ask = async <Data>(path: string, body: object) =>
+    (await norvane.backend.request<Data>("POST", path, { token: person.token, body })).data!;
+  const nimlet = await ask<NimletDetail>(NIMLET.CREATE, {
+    organization_id: workspace.organization_id,
+    name: "Prices",
+    sites: ["127.0.0.1"],
+    content_script: `
+      document.title = "Marked";
+      nimlet.onMessage((title) => (document.title = title));
+      nimlet.send(document.querySelector("h1").textContent);`,
+    background_script: `nimlet.onMessage((text) => nimlet.set("seen", text))`,
+    panel_html: `<p id="seen"></p><button onclick="nimlet.send('From the panel')">Send</button>
+      <script>nimlet.get("seen").then((text) => (seen.textContent = text))</script>`,
+  });
+  const { texts_hash } = nimlet;
+  await ask(NIMLET.INSTALL, { nimlet_id: nimlet.id, space_id: workspace.id, texts_hash });
+  await open(page, demo);
+  const tab = (name: string) => page.getByRole("tab", { name });
+  await page.keyboard.press("Control+T");
+  await expect(page.getByRole("textbox", { name: "输入网址..." })).toBeFocused();
+  await page.keyboard.type(site.url.slice("http://".length));
+  await page.keyboard.press("Enter");
+  await expect(tab("Marked")).toBeVisible();
+
+  await press(page, "Nimlets");
+  await press(page, "Prices");
+  const panel = page.frameLocator('aside iframe[title="Prices"]');
+  await expect(panel.getByText("Bread 3 €")).toBeVisible();
+  await panel.getByRole("button").click();
+  await expect(tab("From the panel")).toBeVisible();
+
+  await press(page, "返回列表");
+  await page.getByRole("listitem").filter({ hasText: "Prices" }).hover();
+  await press(page, "停用");
+  await expect(tab("Shop")).toBeVisible();
+  site.close();
 });

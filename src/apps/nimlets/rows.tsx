@@ -22,7 +22,7 @@ export function InstalledNimletRow({ instance, isActive, ...on }: InstalledNimle
     <li
       className={cx(
         "group relative flex min-h-11 items-center gap-2 px-3 py-1.5 hover:bg-hover",
-        isActive && "bg-accent-soft",
+        isActive && "bg-accent/10",
       )}
     >
       <NimletIcon nimlet={nimlet} />

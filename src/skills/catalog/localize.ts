@@ -5,6 +5,7 @@ import i18n from "#src/services/i18n.ts";
 export const NAMED_SKILLS = [
   "automations",
   "documents",
+  "nimlets",
   "norvane-widget",
   "research",
   "slides",

@@ -1,8 +1,11 @@
+import { useQuery } from "@tanstack/react-query";
 import { FileArchive, FolderOpen, TriangleAlert } from "lucide-react";
 import { type DragEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { APP } from "#protocol/api/app.ts";
 import type { SkillDoubt, TakenSkill, TakenSkills, TakeSkillsRequest } from "#protocol/host/skills.ts";
 import { norvane } from "#src/bridge/host.ts";
+import { apiService } from "#src/services/api.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import { createLogger } from "#src/services/log.ts";
 import type { Agent } from "#src/spaces/useAgentStore.ts";
@@ -154,6 +157,11 @@ function Sources({ isBusy, onTake }: SourcesProps) {
   const [address, setAddress] = useState("");
   const [isOver, setIsOver] = useState(false);
   const archive = useRef<HTMLInputElement>(null);
+  const { data: catalog } = useQuery({
+    queryKey: ["app-sources"],
+    queryFn: () => apiService.call(APP.CATALOG),
+  });
+  const offered = catalog?.skills ?? [];
   const files = (given: GivenFile[]) => (given.length > 0 ? { files: given } : null);
   const drop = (event: DragEvent) => {
     event.preventDefault();
@@ -208,6 +216,28 @@ function Sources({ isBusy, onTake }: SourcesProps) {
           }}
         />
       </div>
+      {offered.length > 0 && (
+        <section aria-label={t("skills.importDialog.catalog", "应用目录中的 Skill")}>
+          <h3 className="font-semibold">{t("skills.importDialog.catalog", "应用目录中的 Skill")}</h3>
+          <ul className="max-h-48 overflow-y-auto">
+            {offered.map(({ id, name, description }) => (
+              <li key={id} className="flex items-center gap-3 py-1">
+                <span className="min-w-0 flex-1 truncate">
+                  {name} <span className="text-muted">{description}</span>
+                </span>
+                <Button
+                  size="small"
+                  aria-description={name}
+                  disabled={isBusy}
+                  onClick={() => onTake(async () => ({ catalogId: id }))}
+                >
+                  {t("skills.importDialog.look", "查看")}
+                </Button>
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
       <Field
         label={t("skills.importDialog.address", "或从地址导入")}
         hint={t(
