@@ -28,6 +28,7 @@ import type {
 } from "./api/notifications.ts";
 import type { PROJECT_EVENT, ProjectInvitationPayload, ProjectMembersPayload } from "./api/project.ts";
 import type { PROJECT_TASK_EVENT, ProjectTaskInvalidatedPayload } from "./api/projectTask.ts";
+import type { SessionShareEvents } from "./api/sessionShare.ts";
 import type { SKILL_EVENT, SkillsChangedPayload } from "./api/skills.ts";
 import type { BillingChangedPayload, PAYMENT_EVENT } from "./api/payment.ts";
 import type {
@@ -44,7 +45,7 @@ import type { SPACE_EVENT, SpaceListChangedPayload } from "./api/workspace.ts";
  * What the backend tells the windows over the gateway: the payload by the type of the message. What happens in
  * conversations between people comes by a connection of its own: `IMEvents` in `api/im.ts`.
  */
-export interface GatewayEvents extends ChatGatewayEvents {
+export interface GatewayEvents extends ChatGatewayEvents, SessionShareEvents {
   [AGENT_EVENT.CHANGED]: AgentsChangedPayload;
   [BILLING_EVENT.MEMBER_LIMIT]: MemberLimitPayload;
   [CONNECTOR_EVENT.CHANGED]: ConnectorsChangedPayload;

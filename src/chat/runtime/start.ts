@@ -11,6 +11,7 @@ import { guardAgentsAtWork } from "./closingGuard.ts";
 import { followGateway } from "./gatewayFollower.ts";
 import { followCodeRoots, hydrateShownCodeRoots } from "./sessionCodeRoots.ts";
 import { getSessionController } from "./sessionController.ts";
+import { followSessionShares } from "./sessionShares.ts";
 import { hearRun } from "./sessionStreams.ts";
 import { conversationsWithSubagents } from "./subagents.ts";
 import { recoverStaleCurrentSession } from "./staleSession.ts";
@@ -28,6 +29,7 @@ export function start(): void {
   followGatewayOutages();
   followOrganization();
   followCodeRoots();
+  followSessionShares();
   getGateway().on(LLM_EVENT.CHANGED, ({ organization_id }) => {
     const { loadedOrganizationId, refreshModelsIfStale } = useModelStore.getState();
     if (organization_id === loadedOrganizationId) void refreshModelsIfStale({ force: true });

@@ -81,8 +81,4 @@ const OTHERS: Record<string, ((data: never) => void) | undefined> = {
   "im.read.receipt": (data: IMEvents["im.read.receipt"]) => im().onReadReceipts(data),
   "im.typing": ({ conversation_id, user_id }: IMEvents["im.typing"]) =>
     im().onTyping(conversation_id, user_id),
-  "im.session_share.update"({ share_id, conversation_id }: { share_id?: string; conversation_id?: string }) {
-    if (conversation_id) im().bumpSessionShareListVersion(conversation_id);
-    if (share_id) im().bumpSessionShareDetailVersion(share_id);
-  },
 };

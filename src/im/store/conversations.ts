@@ -5,7 +5,7 @@ import { useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import { notificationEmitter } from "#src/notifications/notificationEmitter.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { apiService } from "#src/services/api.ts";
-import { type ById, keepEntries, raised, without } from "#src/services/byId.ts";
+import { type ById, keepEntries, without } from "#src/services/byId.ts";
 import { singleFlight } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
@@ -247,13 +247,6 @@ export const conversationActions = (api: IMStoreApi): ConversationActions => {
       change(conversationId, { member_count });
       if (get().conversationMembers[conversationId]) void get().refreshConversationMembers(conversationId);
     },
-
-    bumpSessionShareListVersion: (conversationId) =>
-      set((state) => ({
-        sessionShareListVersions: raised(state.sessionShareListVersions, conversationId),
-      })),
-    bumpSessionShareDetailVersion: (shareId) =>
-      set((state) => ({ sessionShareDetailVersions: raised(state.sessionShareDetailVersions, shareId) })),
   };
 };
 
@@ -291,7 +284,6 @@ const WITH_CONVERSATION = [
   "pinnedMessages",
   "typing",
   "conversationMembers",
-  "sessionShareListVersions",
 ] as const satisfies (keyof IMData)[];
 
 /** Over all conversations that aren't muted. */

@@ -54,10 +54,6 @@ export interface IMData {
   labels: readonly IMLabel[];
   labelsLoadedOrganizationId: string | null;
   activeLabelFilters: readonly string[];
-
-  /** They rise when a list of shared sessions or one share has changed. */
-  sessionShareListVersions: ByConversation<number>;
-  sessionShareDetailVersions: ById<number>;
 }
 
 export interface MessageToSend {
@@ -109,8 +105,6 @@ export interface ConversationActions {
   onNewConversation(conversation: IMConversation): void;
   onConversationUpdated(update: ConversationUpdate): void;
   onMembershipChange(change: MembershipChange): void;
-  bumpSessionShareListVersion(conversationId: string): void;
-  bumpSessionShareDetailVersion(shareId: string): void;
 }
 
 export interface PeopleActions {
@@ -207,8 +201,6 @@ export const EMPTY: IMData = {
   labels: [],
   labelsLoadedOrganizationId: null,
   activeLabelFilters: [],
-  sessionShareListVersions: {},
-  sessionShareDetailVersions: {},
 };
 
 export interface IMStoreApi {

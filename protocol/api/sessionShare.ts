@@ -1,0 +1,316 @@
+import type { SharedTaskLiveProjection } from "../agent/sharedTask.ts";
+import type { ChatSession } from "./chat.ts";
+import { get, patch, post, remove } from "./path.ts";
+
+/** A colleague follows a task while it stays its owner's: one share for each task and colleague. */
+export const SESSION_SHARE = {
+  LIST: get<{ shares: SessionShareDetail[] }, SessionShareQuery>`/chat/session-shares`,
+  /** The same pair again changes what the colleague may do, or brings the share back. */
+  CREATE: post<SessionShareDetail, CreateSessionShareRequest>`/chat/session-shares`,
+  /** Up to `SHARE_LIMITS.read` at once, in any order. */
+  READ: post<ReadObject<SessionShareDetail>[], { ids: string[] }>`/chat/session-shares/read`,
+  SHARE: (shareId: string) => get<SessionShareDetail>`/chat/session-shares/${shareId}`,
+  /** By its owner. */
+  UPDATE: (shareId: string) =>
+    patch<SessionShareDetail, UpdateSessionShareRequest>`/chat/session-shares/${shareId}`,
+  /** The colleague sees nothing more of it from that moment on. Either of the two may end it. */
+  END: (shareId: string) => remove<SessionShareDetail>`/chat/session-shares/${shareId}`,
+  /** By the colleague, who has only the card until then. */
+  JOIN: (shareId: string) => post<SessionShareDetail>`/chat/session-shares/${shareId}/join`,
+  /** A task of the colleague's own, which begins as a copy of what they see. */
+  FORK: (shareId: string) =>
+    post<ChatSession, { workspace_id: string }>`/chat/session-shares/${shareId}/fork`,
+  /** The colleague's own words, while nothing has been answered to them. */
+  EDIT_MESSAGE: (shareId: string, messageId: string) =>
+    patch<
+      { message_id: string },
+      { content: string; old_content: string }
+    >`/chat/session-shares/${shareId}/messages/${messageId}`,
+} as const;
+
+/** What a shared task has made and used. */
+export const SHARED_TASK = {
+  RESOURCES: (sessionId: string) =>
+    get<SharedResourcesPage, SharedResourcesQuery>`/chat/sessions/${sessionId}/shared-resources`,
+  /** A file of the owner's computer, which must be on. */
+  FILE: (sessionId: string) =>
+    get<SharedFilePreview, { share_id: string; path: string }>`/chat/sessions/${sessionId}/shared-files`,
+} as const;
+
+/** A colleague goes on with a task, in one of their own. The old one stays. */
+export const SESSION_CONTINUATION = {
+  /** Refused with `FILE_TOO_LARGE` and an `OversizedFile` as its data, unless such files are to be left out. */
+  CREATE: post<SessionContinuationDetail, CreateSessionContinuationRequest>`/chat/session-continuations`,
+  /** Those that this task was handed over by. */
+  LIST: get<
+    { continuations: SessionContinuationDetail[] },
+    { session_id: string }
+  >`/chat/session-continuations`,
+  READ: post<ReadObject<SessionContinuationDetail>[], { ids: string[] }>`/chat/session-continuations/read`,
+  /** With its materials. */
+  CONTINUATION: (id: string) => get<SessionContinuationWithMaterials>`/chat/session-continuations/${id}`,
+  /** By whoever handed it over, until the colleague goes on with it. */
+  WITHDRAW: (id: string) => remove<SessionContinuationDetail>`/chat/session-continuations/${id}`,
+  /** The owner's device brings once more what didn't arrive. */
+  RETRY: (id: string) => post<SessionContinuationDetail>`/chat/session-continuations/${id}/retry`,
+  /** By the colleague: the files go into a new folder of this workspace. Again, it answers the same task. */
+  CONTINUE: (id: string) =>
+    post<SessionContinuationDetail, { workspace_id: string }>`/chat/session-continuations/${id}/create`,
+  /** For cards of earlier versions. */
+  HANDOFF: (id: string) => get<SessionContinuationWithMaterials>`/im/handoffs/${id}`,
+} as const;
+
+export const SHARE_LIMITS = {
+  /** Shares or continuations in one request. */
+  read: 50,
+  /** Bytes of a file that is handed over, and of all of them. */
+  file: 50 * 1024 * 1024,
+  files: 500 * 1024 * 1024,
+  /** Bytes of a file that a colleague looks at. */
+  preview: 20 * 1024 * 1024,
+  /** Resources that a colleague's message points to. */
+  references: 10,
+  /** Characters of a colleague's message. */
+  message: 8_000,
+} as const;
+
+export type ShareStatus = "pending" | "active" | "revoked";
+export type ShareRole = "owner" | "recipient";
+
+export type SharePhase = "awaitingJoin" | "activeView" | "activeCollaborate" | "stopped" | "ineligible";
+
+/** As the person who asks sees it. */
+export interface SessionShareDetail {
+  id: string;
+  /** Rises with each change of the share. */
+  version: number;
+  /** Rises whenever the colleague has lost a right: what they heard by then ends. */
+  access_epoch: number;
+  status: ShareStatus;
+  phase: SharePhase;
+  role: ShareRole;
+  organization_id: string;
+  session_id: string;
+  /** The one to open: the same. */
+  shared_session_id: string;
+  effective_share_id: string;
+  session_title: string;
+  workspace_id: string | null;
+  workspace_name: string;
+  owner_user_id: string;
+  owner_display_name: string;
+  owner_avatar: string;
+  grantee_user_id: string;
+  grantee_display_name: string;
+  grantee_avatar: string;
+  /** The colleague may make a copy, or speak to the agent. */
+  can_fork: boolean;
+  can_chat: boolean;
+  /** The colleague's newest copy. */
+  forked_session_id: string | null;
+  /** Where its card stands. */
+  conversation_id: string;
+  message_id: number;
+  created_at: string;
+  joined_at: string | null;
+  revoked_at: string | null;
+  actions: ShareActions;
+  /** Null until the colleague has joined. */
+  live: SharedTaskLiveProjection | null;
+}
+
+export interface ShareActions {
+  can_open: boolean;
+  can_join: boolean;
+  can_fork: boolean;
+  can_end: boolean;
+  /** What has ended begins anew. */
+  can_restore: boolean;
+}
+
+export type SessionShareQuery =
+  /** Those of one's own task. */
+  | { session_id: string; conversation_id?: undefined; received?: undefined; organization_id?: undefined }
+  /** Those with cards in a conversation, of both people. */
+  | { conversation_id: string; session_id?: undefined; received?: undefined; organization_id?: undefined }
+  /** Tasks of others that this person has joined, or may join. */
+  | { received: true; organization_id: string; session_id?: undefined; conversation_id?: undefined };
+
+export interface CreateSessionShareRequest {
+  session_id: string;
+  grantee_user_id: string;
+  can_fork: boolean;
+  can_chat: boolean;
+  client_request_id: string;
+  card_contract?: string;
+  access_mode?: string;
+  conversation_id?: string;
+  restore_share_id?: string;
+}
+
+export interface UpdateSessionShareRequest {
+  can_fork?: boolean;
+  can_chat?: boolean;
+  /** Brings back what has ended. */
+  status?: "active";
+}
+
+/** Of several that were asked for; `detail` is missing where this person may not read it. */
+export interface ReadObject<Detail> {
+  object_id: string;
+  ok: boolean;
+  detail?: Detail;
+}
+
+export interface SharedResourcesQuery {
+  share_id: string;
+  /** 50 at most. */
+  limit?: number | undefined;
+  cursor?: string | undefined;
+  q?: string | undefined;
+}
+
+export interface SharedResourcesPage {
+  items: SharedResource[];
+  next_cursor?: string | null;
+  revoked: boolean;
+}
+
+export interface SharedResource {
+  /** Unique in its task. */
+  id: string;
+  kind: "local_file" | "file" | "document" | "table" | "link";
+  title: string;
+  /** Opens it; of a local file its path. */
+  href: string;
+  mime_type: string;
+  file_size: number;
+  resource_space_id: string;
+  organization_id: string;
+  source_created_at: string;
+  capabilities: { preview: boolean; edit: boolean; reference: boolean };
+}
+
+export interface SharedFilePreview {
+  filename: string;
+  size_bytes: number;
+  preview_kind: "text" | "image" | "pdf" | "video" | "audio" | "other";
+  transport:
+    | { mode: "inline"; data: SharedFileData }
+    /** The address runs out within two hours. */
+    | { mode: "signed_url"; url: string };
+}
+
+export type SharedFileData =
+  | { kind: "text"; content: string; truncated: boolean }
+  | { kind: "image"; content: string; mime: string };
+
+export interface CreateSessionContinuationRequest {
+  source_session_id: string;
+  recipient_user_id: string;
+  client_request_id: string;
+  conversation_id?: string;
+  /** What was said so far; on without it. */
+  include_context?: boolean;
+  /** Goes without files above `SHARE_LIMITS.file`. */
+  skip_oversized_files?: boolean;
+  transfer_protocol: 2;
+}
+
+/** Why a hand-over was refused. */
+export interface OversizedFile {
+  filename: string;
+  size_bytes: number;
+  limit_bytes: number;
+}
+
+export interface SessionContinuationDetail {
+  id: string;
+  version: number;
+  organization_id: string;
+  role: ShareRole;
+  status: "open" | "withdrawn";
+  session_title: string;
+  /** Only for its owner. */
+  source_session_id: string | null;
+  owner_user_id: string;
+  owner_display_name: string;
+  recipient_user_id: string;
+  recipient_display_name: string;
+  conversation_id: string;
+  message_id: number;
+  created_at: string;
+  eligibility: { can_create: boolean };
+  creation_status: "pending" | "created" | "failed";
+  /** The colleague's new task; only they see it. */
+  created_session_id: string | null;
+  /** "paused": the device that has the files, or shall get them, is away. */
+  transfer: { status: TransferStatus; done: number; total: number };
+  delivery_status: "confirmed";
+  context_status: "complete" | "truncated" | "empty";
+  resource_status: "complete" | "partial" | "unavailable";
+  /** What stayed behind because it was too large, or had changed. */
+  left_files: { filename: string; size_bytes: number }[];
+}
+
+export type TransferStatus = "preparing" | "ready" | "failed" | "paused" | "restoring";
+
+export interface SessionContinuationWithMaterials extends SessionContinuationDetail {
+  /** The conversation first. */
+  references: HandoffReference[];
+}
+
+export interface HandoffReference {
+  ref_type: "chat_session" | "im_message" | "document" | "table" | "file";
+  accessible: boolean;
+  denied_reason?: "revoked" | "deleted" | "access_denied" | "error";
+  title: string;
+  summary?: string;
+  resource_id: string;
+  source_link: {
+    message_id: number | null;
+    conversation_id?: string;
+    space_id: string;
+    organization_id: string;
+  };
+  frozen_snapshot?: FrozenConversation;
+}
+
+/** A conversation with an agent as it stood at a moment, without thoughts and without what its steps did. */
+export interface FrozenConversation {
+  title: string;
+  turns: FrozenTurn[];
+  /** Only its newest part. */
+  truncated: boolean;
+}
+
+export interface FrozenTurn {
+  role: "user" | "assistant";
+  text: string;
+  created_at: string;
+  tools: { label: string }[];
+  attachments: (string | { file_id?: string; filename: string; size: number })[];
+}
+
+/** What the gateway tells both people. Whoever shows it reads it anew, at this version at least. */
+export interface SessionShareEvents {
+  "session.collaboration.changed": {
+    object_id: string;
+    version: number;
+    access_epoch: number;
+    session_id: string;
+    conversation_id: string;
+  };
+  "session.continuation.changed": { object_id: string; version: number; conversation_id: string };
+}
+
+/** By which a card follows a running task: "session.collaboration.<share>.<epoch>". */
+export const COLLABORATION_TOPIC_PREFIX = "session.collaboration";
+
+export const collaborationTopic = ({
+  id,
+  access_epoch,
+}: Pick<SessionShareDetail, "id" | "access_epoch">): string =>
+  `${COLLABORATION_TOPIC_PREFIX}.${id}.${access_epoch}`;
+
+export type ShareErrorCode = "SHARE_ENDED" | "WITHDRAWN" | "FILE_TOO_LARGE" | "NOTHING_TO_HAND_OVER";
