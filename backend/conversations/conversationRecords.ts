@@ -35,6 +35,7 @@ export function conversationRecords(
   const shown = shownMessages(db, seen);
   const direct = seen.filter(({ conversation }) => isDirect(conversation));
   const peers = direct.length > 0 ? peersOf(db, userId, direct) : new Map<number, PeerRow>();
+  const faces = facesOf(db, userId, seen);
   const labels = labelsOf(db, userId, seen);
   const roles = new Map<string, string | null>();
   return seen.map(({ conversation, member }) => {
@@ -60,6 +61,7 @@ export function conversationRecords(
       avatar_url: conversation.has_picture
         ? (storage.filesOf(PICTURE_CONTEXT, conversation.id).at(-1)?.access_url ?? "")
         : (stranger?.avatar ?? ""),
+      faces: faces.get(no) ?? [],
       member_count: conversation.people + conversation.agents,
       is_archived: false,
       last_message_at: conversation.last_message_at,
@@ -127,6 +129,18 @@ function peersOf(db: Backend["db"], userId: string, seen: readonly Seen[]): Map<
     FROM conversation_members AS peer
     WHERE no IN (SELECT value FROM json_each(${numbersOf(seen)})) AND member_id <> ${userId}`;
   return new Map(rows.map((row) => [row.no, row]));
+}
+
+function facesOf(db: Backend["db"], userId: string, seen: readonly Seen[]): Map<number, string[]> {
+  const groups = seen.filter(({ conversation }) => !isDirect(conversation));
+  if (groups.length === 0) return new Map();
+  const others = db.all<{ no: number; first: string | null; second: string | null }>`SELECT value AS no,
+      (SELECT member_id FROM conversation_members
+        WHERE no = value AND is_agent = 0 AND member_id <> ${userId} ORDER BY member_id LIMIT 1) AS first,
+      (SELECT member_id FROM conversation_members
+        WHERE no = value AND is_agent = 0 AND member_id <> ${userId} ORDER BY member_id LIMIT 1 OFFSET 1) AS second
+    FROM json_each(${numbersOf(groups)})`;
+  return new Map(others.map(({ no, first, second }) => [no, [first, second].filter((id) => id !== null)]));
 }
 
 function labelsOf(db: Backend["db"], userId: string, seen: readonly Seen[]): Map<number, LabelRecord[]> {

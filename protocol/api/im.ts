@@ -152,6 +152,8 @@ export interface ConversationRecord {
   /** Empty for a direct one between colleagues: there it is the other person's, as the window knows them. */
   name: string;
   avatar_url: string;
+  /** Of a group, whose picture they are while it has none: two of its people other than this one. */
+  faces: string[];
   /** People and agents. */
   member_count: number;
   is_archived: boolean;

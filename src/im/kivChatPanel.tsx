@@ -26,7 +26,7 @@ export function KivChatPanel({ conversationId, isInSight }: KivChatPanelProps) {
   const conversation = useConversation(conversationId);
   if (!conversation) return null;
   return (
-    <div className="flex min-h-0 flex-1">
+    <div className="@container relative flex min-h-0 flex-1">
       <Conversation
         key={conversationId}
         conversationId={conversationId}
@@ -48,6 +48,7 @@ function Conversation({ conversationId, isInSight, isAboutOpen, onAbout }: Conve
   const conversation = useConversation(conversationId)!;
   const [tab, setTab] = useState(MESSAGES_TAB);
   const [task, setTask] = useState<ComposerTask | null>(null);
+  const [pane, setPane] = useState<HTMLElement | null>(null);
   const [threadRoot, setThreadRoot] = useState<IMMessage | null>(null);
   const handlers = useMemo<MessageHandlers>(
     () => ({
@@ -61,7 +62,7 @@ function Conversation({ conversationId, isInSight, isAboutOpen, onAbout }: Conve
   const OtherContent = CONTENT_TABS.find(({ id }) => id === tab)?.View;
   return (
     <MessageHandlersContext value={handlers}>
-      <div className="relative flex min-w-0 flex-1 flex-col">
+      <div ref={setPane} className="relative flex min-w-0 flex-1 flex-col overflow-clip">
         <ConversationHead
           conversation={conversation}
           tab={tab}
@@ -80,7 +81,12 @@ function Conversation({ conversationId, isInSight, isAboutOpen, onAbout }: Conve
             )}
           </>
         )}
-        <ReplyThreadPanel root={threadRoot} onClose={() => setThreadRoot(null)} />
+        <ReplyThreadPanel
+          root={threadRoot}
+          canWrite={conversation.can_send}
+          container={pane}
+          onClose={() => setThreadRoot(null)}
+        />
       </div>
     </MessageHandlersContext>
   );

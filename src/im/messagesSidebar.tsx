@@ -1,12 +1,62 @@
+import { Search, X } from "lucide-react";
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { IconButton } from "#src/ui/button.tsx";
+import { Input } from "#src/ui/input.tsx";
+import { usePaused } from "#src/ui/usePaused.ts";
 import { ConnectionStrip } from "./connectionStrip.tsx";
 import { IMConversationList } from "./sidebar/conversationList.tsx";
+import { LabelFilter } from "./sidebar/labelFilter.tsx";
+import { SearchResults } from "./sidebar/searchResults.tsx";
 
 /** Left of a conversation: all of them, and what finds one. */
 export function MessagesSidebar() {
+  const organizationId = useOrganizationStore((state) => state.selectedOrganization?.id);
+  // a search ends with its organisation
+  return organizationId && <Sidebar key={organizationId} organizationId={organizationId} />;
+}
+
+function Sidebar({ organizationId }: { organizationId: string }) {
+  const { t } = useTranslation("kivchat");
+  const [typed, setTyped] = useState("");
+  const words = usePaused(typed.trim());
   return (
     <div className="flex min-h-0 flex-1 flex-col gap-1 px-2 pt-1">
+      <div className="flex items-center gap-1">
+        <Input
+          type="search"
+          aria-label={t("search", "搜索消息")}
+          placeholder={t("searchPlaceholder", "搜索消息")}
+          value={typed}
+          onChange={({ target }) => setTyped(target.value)}
+          onEscape={() => setTyped("")}
+          icon={<Search aria-hidden />}
+          trailing={
+            typed && (
+              <IconButton
+                size="small"
+                label={t("close", "关闭")}
+                onClick={() => setTyped("")}
+                className="-mr-1.5"
+              >
+                <X size={14} />
+              </IconButton>
+            )
+          }
+          boxClassName="min-w-0 flex-1 border-transparent bg-hover"
+          className="[&::-webkit-search-cancel-button]:hidden"
+        />
+      </div>
       <ConnectionStrip />
-      <IMConversationList />
+      {words ? (
+        <SearchResults organizationId={organizationId} words={words} />
+      ) : (
+        <>
+          <LabelFilter organizationId={organizationId} />
+          <IMConversationList organizationId={organizationId} />
+        </>
+      )}
     </div>
   );
 }

@@ -13,6 +13,7 @@ export const conversationOf = (more: Partial<ConversationRecord> = {}): Conversa
   type: 2,
   name: "Launch",
   avatar_url: "",
+  faces: [],
   member_count: 3,
   is_archived: false,
   last_message_at: null,

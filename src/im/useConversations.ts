@@ -24,6 +24,13 @@ export function useConversations(): readonly IMConversation[] {
 export const useConversation = (conversationId: string | null): IMConversation | undefined =>
   useIMStore((state) => state.conversations.find(({ id }) => id === conversationId));
 
+/** The one that shows; none of another organisation that was open before. */
+export function useCurrentConversation(): IMConversation | undefined {
+  const organizationId = useOrganizationStore((state) => state.selectedOrganization?.id);
+  const conversation = useConversation(useIMStore((state) => state.currentConversationId));
+  return conversation?.organization_id === organizationId ? conversation : undefined;
+}
+
 /** A direct conversation bears the name of the other person, as the window knows them. */
 export function useConversationName(conversation: IMConversation | undefined): string {
   const peerId = conversation?.dm_peer_user_id;

@@ -21,7 +21,8 @@ export function ConversationAbout({
   return (
     <aside
       aria-label={t("chatInfo", "会话信息")}
-      className="flex w-70 shrink-0 flex-col border-l border-line bg-surface"
+      // where the conversation would get narrower than 435 px, it lies over it
+      className="flex w-70 shrink-0 flex-col border-l border-line bg-surface @max-[715px]:absolute @max-[715px]:inset-y-0 @max-[715px]:right-0 @max-[715px]:z-(--layer-panel) @max-[715px]:shadow-floating"
     >
       <header className="flex h-10 shrink-0 items-center border-b border-line pr-2 pl-5">
         <h2 className="flex-1 truncate text-lg font-semibold">{t("chatInfo", "会话信息")}</h2>

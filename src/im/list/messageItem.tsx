@@ -24,6 +24,7 @@ interface MessageItemProps {
 /** What a message says, with all that belongs to it. */
 export function MessageItem({ message, isMine, canWrite }: MessageItemProps) {
   const { metadata, _failed } = message;
+  const retryAgentReply = useIMStore((state) => state.retryAgentReply);
   if (message.is_deleted) return <Recalled message={message} isMine={isMine} canWrite={canWrite} />;
   const hasBubble = isMine && message.content.trim() !== "" && !metadata.card && !metadata.file_id;
   return (
@@ -44,7 +45,7 @@ export function MessageItem({ message, isMine, canWrite }: MessageItemProps) {
       </div>
       <IMAgentReplyStatus
         message={message}
-        onRetry={metadata.agent_can_retry && canWrite ? useIMStore.getState().retryAgentReply : undefined}
+        onRetry={metadata.agent_can_retry && canWrite ? retryAgentReply : undefined}
       />
       {_failed && <Failure message={message} />}
       <IMReactions message={message} />
@@ -110,7 +111,8 @@ const REASONS: Partial<Record<string, TextKey>> = {
 
 function Failure({ message }: { message: IMMessage }) {
   const { t } = useTranslation(["kivchat", "common"]);
-  const { retryFailedMessage, discardFailedMessage } = useIMStore.getState();
+  const retryFailedMessage = useIMStore((state) => state.retryFailedMessage);
+  const discardFailedMessage = useIMStore((state) => state.discardFailedMessage);
   const reason = REASONS[message._failure ?? ""];
   return (
     <p role="alert" className="mt-1 flex flex-wrap items-center gap-2 text-sm text-danger">

@@ -1,36 +1,46 @@
 import { useTranslation } from "react-i18next";
-import { Badge } from "#src/ui/badge.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
-import { SidebarRow } from "#src/ui/sidebarRow.tsx";
-import type { IMConversation } from "../conversations.ts";
-import { useConversationName, useConversations } from "../useConversations.ts";
+import { Spinner } from "#src/ui/progress.tsx";
+import { VirtualList } from "#src/ui/virtualList.tsx";
+import { useConversations } from "../useConversations.ts";
 import { useIMStore } from "../useIMStore.ts";
+import { CONVERSATION_ROW_PX, ConversationRow } from "./conversationRow.tsx";
 
-export function IMConversationList() {
+/** So many rows before the end, the next ones are asked for. */
+const AHEAD = 20;
+
+export function IMConversationList({ organizationId }: { organizationId: string }) {
   const { t } = useTranslation("kivchat");
   const conversations = useConversations();
   const isLoading = useIMStore((state) => state.isLoadingConversations);
-  if (conversations.length === 0 && !isLoading)
-    return <EmptyState title={t("noConversations", "暂无会话")} />;
+  const isFiltered = useIMStore((state) => state.activeLabelFilters.length > 0);
+  const hasMore = useIMStore((state) => Boolean(state.olderConversations[organizationId]));
+  const loadMore = () =>
+    void useIMStore
+      .getState()
+      .loadMoreConversations(organizationId)
+      // the next scroll asks again
+      .catch(() => undefined);
+  if (conversations.length === 0)
+    return isLoading ? (
+      <Spinner late label={t("loading", "加载中…")} className="m-auto" />
+    ) : (
+      <EmptyState
+        className="mt-8"
+        title={t("noConversations", "暂无会话")}
+        description={!isFiltered && t("welcome", "和同事聊聊吧")}
+      />
+    );
   return (
-    <div className="min-h-0 flex-1 overflow-y-auto">
-      {conversations.map((conversation) => (
-        <Row key={conversation.id} conversation={conversation} />
-      ))}
-    </div>
-  );
-}
-
-function Row({ conversation }: { conversation: IMConversation }) {
-  const { id, unread_count: unread } = conversation;
-  const name = useConversationName(conversation);
-  const isOpen = useIMStore((state) => state.currentConversationId === id);
-  return (
-    <SidebarRow
-      label={name}
-      active={isOpen}
-      trailing={unread > 0 && <Badge tone="count">{unread}</Badge>}
-      onClick={() => useIMStore.getState().setCurrentConversation(id)}
-    />
+    <VirtualList
+      aria-label={t("recentConversations", "最近会话")}
+      items={conversations}
+      keyOf={({ id }) => id}
+      rowHeight={CONVERSATION_ROW_PX}
+      onSight={(_first, last) => hasMore && last >= conversations.length - AHEAD && loadMore()}
+      className="-mx-2 flex-1 px-2 pb-2"
+    >
+      {(conversation) => <ConversationRow conversation={conversation} />}
+    </VirtualList>
   );
 }

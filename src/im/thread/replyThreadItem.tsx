@@ -1,18 +1,35 @@
 import { useTranslation } from "react-i18next";
+import { IMAvatar } from "../avatar.tsx";
+import { IMMessageBody } from "../list/messageBody.tsx";
 import type { IMMessage } from "../messages.ts";
 import { formatIMMessageTime } from "../times.ts";
 
 export function ReplyThreadItem({ message, isRoot = false }: { message: IMMessage; isRoot?: boolean }) {
   const { t, i18n } = useTranslation("kivchat");
+  const { sender_id, sender_type, sender_avatar, created_at } = message;
+  const name = message.sender_name || sender_id;
   return (
-    <article className={isRoot ? "border-b border-line pb-4" : undefined}>
-      <header className="flex items-baseline gap-2">
-        <strong>{message.sender_name || message.sender_id}</strong>
-        <time className="text-xs text-faint">
-          {formatIMMessageTime(message.created_at, t, i18n.language)}
-        </time>
-      </header>
-      <p className="break-words whitespace-pre-wrap">{message.content}</p>
+    <article aria-label={name} className={isRoot ? "flex gap-2 border-b border-line pb-4" : "flex gap-2"}>
+      <IMAvatar
+        name={name}
+        seed={sender_id}
+        imageUrl={sender_avatar}
+        isAgent={sender_type === "agent"}
+        size={24}
+      />
+      <div className="min-w-0 flex-1">
+        <header className="flex items-baseline gap-2">
+          <strong className="truncate font-semibold">{name}</strong>
+          <time dateTime={created_at} className="shrink-0 text-xs text-faint tabular-nums">
+            {formatIMMessageTime(created_at, t, i18n.language)}
+          </time>
+        </header>
+        {message.is_deleted ? (
+          <p className="text-sm text-faint">{t("messageRecalled", "{{name}} 撤回了一条消息", { name })}</p>
+        ) : (
+          <IMMessageBody message={message} isMine={false} />
+        )}
+      </div>
     </article>
   );
 }

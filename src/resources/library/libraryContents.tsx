@@ -25,6 +25,7 @@ import { useInlineEdit } from "#src/ui/inlineEdit.tsx";
 import { matchesKeys } from "#src/ui/keys.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
+import { usePaused } from "#src/ui/usePaused.ts";
 import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
 import { CapabilityBanner } from "./capabilityBanner.tsx";
 import { resolveResourceLocationLabel } from "./details.ts";
@@ -402,17 +403,6 @@ function LocalItemRows({ spaceId, tabScopeKey }: { spaceId: string; tabScopeKey:
 /** So far Page Up and Page Down lead. */
 const PAGE_LINES = 12;
 const NO_NAMES: ReadonlyMap<string, string> = new Map();
-const PAUSE_MS = 150;
-
-/** A search begins when somebody has stopped typing for a moment; ended, it ends at once. */
-function usePaused(typed: string): string {
-  const [paused, setPaused] = useState(typed);
-  useEffect(() => {
-    const timer = setTimeout(() => setPaused(typed), PAUSE_MS);
-    return () => clearTimeout(timer);
-  }, [typed]);
-  return typed && paused;
-}
 
 function ResourceListLoadError({ error, onRetry }: { error: unknown; onRetry: () => void }) {
   const { t } = useTranslation("context");

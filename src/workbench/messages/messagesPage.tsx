@@ -2,8 +2,7 @@ import { Activity } from "react";
 import { useTranslation } from "react-i18next";
 import { KivChatPanel } from "#src/im/kivChatPanel.tsx";
 import { MessagesSidebar } from "#src/im/messagesSidebar.tsx";
-import { useConversation } from "#src/im/useConversations.ts";
-import { useIMStore } from "#src/im/useIMStore.ts";
+import { useCurrentConversation } from "#src/im/useConversations.ts";
 import { cx } from "#src/ui/className.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { SidebarColumn } from "../layout/sidebarColumn.tsx";
@@ -13,7 +12,7 @@ import { SHEET } from "../tasks/sheets.tsx";
 /** Conversations with people, and with their agents. */
 export default function MessagesPage({ isInSight }: { isInSight: boolean }) {
   const { t } = useTranslation("kivchat");
-  const conversation = useConversation(useIMStore((state) => state.currentConversationId));
+  const conversation = useCurrentConversation();
   return (
     <>
       <Activity mode={isInSight ? "visible" : "hidden"}>

@@ -1,0 +1,202 @@
+import { BellOff, Ellipsis } from "lucide-react";
+import { memo, type ReactNode, useEffect, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { useAuthStore } from "#src/accounts/authStore.ts";
+import { useAvatar, useDisplayName, useUserProfileCache } from "#src/accounts/userProfileCache.ts";
+import { Badge } from "#src/ui/badge.tsx";
+import { IconButton } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
+import { ContextMenu } from "#src/ui/contextMenu.tsx";
+import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
+import { ContextMenuEntries, MenuEntries } from "#src/ui/menuEntries.tsx";
+import { IMAvatar } from "../avatar.tsx";
+import { type IMConversation, isGroup, isMentioned } from "../conversations.ts";
+import { buildIMPreviewText } from "../messages.ts";
+import { formatIMConversationTime } from "../times.ts";
+import { useConversationName } from "../useConversations.ts";
+import { useIMStore } from "../useIMStore.ts";
+import { useConversationEntries } from "./conversationMenu.tsx";
+
+export const CONVERSATION_ROW_PX = 48;
+
+/** A conversation with its last words. */
+export const ConversationRow = memo(function ConversationRow({
+  conversation,
+}: {
+  conversation: IMConversation;
+}) {
+  const { t, i18n } = useTranslation("kivchat");
+  const { id, unread_count: unread, is_muted: isMuted, last_message_at: time } = conversation;
+  const name = useConversationName(conversation);
+  const isOpen = useIMStore((state) => state.currentConversationId === id);
+  const entries = useConversationEntries(conversation);
+  const [menuAt, setMenuAt] = useState<{ x: number; y: number } | null>(null);
+  return (
+    <ConversationRowBox
+      face={<ConversationFace conversation={conversation} name={name} />}
+      name={name}
+      isActive={isOpen}
+      isUnread={unread > 0 && !isMuted}
+      onClick={() => useIMStore.getState().setCurrentConversation(id)}
+      onMenu={setMenuAt}
+      time={
+        <>
+          <span className="group-hover/row:hidden group-has-[[data-state=open]]/row:hidden">
+            {time && formatIMConversationTime(time, t, i18n.language)}
+          </span>
+          <Menu>
+            <MenuTrigger>
+              <IconButton
+                size="small"
+                label={t("messageActionsMore", "更多")}
+                className="relative z-1 -my-1 -mr-1 not-group-hover/row:sr-only focus-visible:not-sr-only data-[state=open]:not-sr-only"
+              >
+                <Ellipsis size={16} />
+              </IconButton>
+            </MenuTrigger>
+            <MenuContent align="end">
+              <MenuEntries entries={entries} />
+            </MenuContent>
+          </Menu>
+          <ContextMenu open={menuAt !== null} anchorPosition={menuAt} onClose={() => setMenuAt(null)}>
+            <ContextMenuEntries entries={entries} />
+          </ContextMenu>
+        </>
+      }
+      preview={<Preview conversation={conversation} />}
+      mark={
+        <>
+          {isMentioned(conversation) && (
+            <span className="text-xs font-semibold text-primary" title={t("mentionMe", "提到我的")}>
+              @
+            </span>
+          )}
+          {isMuted && (
+            <BellOff size={14} role="img" aria-label={t("mute", "免打扰")} className="text-faint" />
+          )}
+          {unread > 0 && !isMuted && (
+            <Badge tone="count">{unread > MOST_COUNTED ? `${MOST_COUNTED}+` : unread}</Badge>
+          )}
+        </>
+      }
+    />
+  );
+});
+
+const MOST_COUNTED = 99;
+
+interface ConversationRowBoxProps {
+  face: ReactNode;
+  name: string;
+  time?: ReactNode;
+  preview: ReactNode;
+  mark?: ReactNode;
+  isActive?: boolean;
+  isUnread?: boolean;
+  onClick: () => void;
+  onMenu?: (place: { x: number; y: number }) => void;
+}
+
+/** A row with a face: two lines. */
+export function ConversationRowBox({
+  face,
+  name,
+  time,
+  preview,
+  mark,
+  isActive = false,
+  isUnread = false,
+  onClick,
+  onMenu,
+}: ConversationRowBoxProps) {
+  return (
+    <div
+      // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the menu of the whole row
+      onContextMenu={(event) => {
+        if (!onMenu) return;
+        event.preventDefault();
+        onMenu({ x: event.clientX, y: event.clientY });
+      }}
+      className={cx(
+        "group/row relative flex h-12 items-center gap-2 rounded-card px-2 select-none",
+        isActive ? "bg-surface shadow-raised" : "hover:bg-hover",
+      )}
+    >
+      {face}
+      <div className="min-w-0 flex-1">
+        <div className="flex items-center gap-2">
+          <button
+            type="button"
+            aria-current={isActive || undefined}
+            onClick={onClick}
+            // the whole row is its surface
+            className={cx(
+              "min-w-0 flex-1 truncate text-left outline-none after:absolute after:inset-0 after:rounded-card focus-visible:after:outline-2 focus-visible:after:-outline-offset-2 focus-visible:after:outline-ring",
+              (isActive || isUnread) && "font-semibold",
+            )}
+          >
+            {name}
+          </button>
+          <span className="shrink-0 text-xs text-faint tabular-nums">{time}</span>
+        </div>
+        <div className="flex items-center gap-1.5 text-sm text-muted">
+          <span className="min-w-0 flex-1 truncate">{preview}</span>
+          {mark}
+        </div>
+      </div>
+    </div>
+  );
+}
+
+export function ConversationFace({ conversation, name }: { conversation: IMConversation; name: string }) {
+  const { dm_peer_user_id: peerId, avatar_url: picture, id, faces } = conversation;
+  const peerPicture = useAvatar(peerId);
+  if (!picture && faces.length > 1) return <TwoFaces ids={faces} />;
+  return (
+    <IMAvatar
+      name={name}
+      seed={peerId ?? id}
+      imageUrl={picture || peerPicture}
+      group={isGroup(conversation)}
+      className="self-center"
+    />
+  );
+}
+
+function TwoFaces({ ids }: { ids: readonly string[] }) {
+  useEffect(() => useUserProfileCache.getState().ensureProfiles(ids), [ids]);
+  return (
+    <span aria-hidden className="relative size-8 shrink-0">
+      <Face id={ids[0]!} className="absolute" />
+      <Face
+        id={ids[1]!}
+        className="absolute top-3 left-3 ring-2 ring-background group-has-aria-current/row:ring-surface"
+      />
+    </span>
+  );
+}
+
+function Face({ id, className }: { id: string; className: string }) {
+  return (
+    <IMAvatar name={useDisplayName(id)} seed={id} imageUrl={useAvatar(id)} size={20} className={className} />
+  );
+}
+
+/** In groups with whoever said it. */
+function Preview({ conversation }: { conversation: IMConversation }) {
+  const { t } = useTranslation("kivchat");
+  const {
+    last_message_type: type,
+    last_message_preview: preview,
+    last_message_sender_id: senderId,
+    last_message_sender_name: sender,
+  } = conversation;
+  const isOwn = useAuthStore((state) => state.user?.id === senderId);
+  if (!conversation.last_message_reference) return t("previewNoMessages", "暂无消息");
+  const words = buildIMPreviewText(type, preview) || t("resourceCard", "[资源]");
+  const who = isOwn ? t("you", "你") : isGroup(conversation) && firstNameOf(sender);
+  return who ? `${who}: ${words}` : words;
+}
+
+/** There is little room. Names in Chinese are one word. */
+const firstNameOf = (name: string) => name.trim().split(/\s+/)[0] ?? "";
