@@ -1,7 +1,9 @@
 import type { Page } from "@playwright/test";
+import { IM } from "#protocol/api/im.ts";
 import { GATEWAY_MESSAGE, GATEWAY_PATH } from "#protocol/gateway.ts";
+import { newId } from "#protocol/ids.ts";
 import { IM_PATH } from "#protocol/im.ts";
-import { expect, openAs, test } from "./norvane.ts";
+import { enterTeam, expect, openAs, test } from "./norvane.ts";
 
 /** The longest wait between two attempts, after a short interruption. */
 const COMES_BACK_MS = 15_000;
@@ -11,9 +13,15 @@ test("a window says when it is cut off, and comes back by itself with what it mi
   page,
 }) => {
   const { backend, link } = norvane;
-  const ada = await backend.signUp();
+  const team = await backend.createTeam();
+  const [ada, ben] = [team.owner, await team.add("editor")];
+  const { data: talk } = await backend.request<{ conversation_id: string }>("POST", IM.DIRECT, {
+    token: ben.token,
+    body: { organization_id: team.id, user_id: ada.id },
+  });
   const signIns = countSignIns(page);
   await openAs(ada, norvane, page);
+  await enterTeam(page);
 
   const indicator = page.getByRole("button", { name: /^连接状态/ });
   await indicator.click();
@@ -22,15 +30,14 @@ test("a window says when it is cut off, and comes back by itself with what it mi
 
   link.takeDown();
   await expect(indicator).toHaveText("Agent 服务连接已断开，正在尝试重连...");
-  backend.events.publish({
-    type: "im.ai.error",
-    payload: { agent_name: "Nora", reason: "out of credit" },
-    audience: { userId: ada.id },
+  await backend.request("POST", IM.SEND(talk!.conversation_id), {
+    token: ben.token,
+    body: { client_request_id: newId(), content: "Are you back?" },
   });
   await page.getByRole("button", { name: "手动重连" }).click();
   await expect(page.getByText("重连失败，请稍后重试")).toBeVisible();
   link.restore();
-  await expect(page.getByText("out of credit")).toBeVisible({ timeout: COMES_BACK_MS });
+  await expect(page.getByRole("button", { name: /^消息/ })).toContainText("1", { timeout: COMES_BACK_MS });
   await expect(indicator).toHaveText("", { timeout: COMES_BACK_MS });
 
   await indicator.click();
