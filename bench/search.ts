@@ -117,7 +117,7 @@ function addMessages(path: string, sessions: readonly string[]): string[] {
 }
 
 /** How long the main thread answers nobody, at worst. */
-function watchPauses() {
+export function watchPauses() {
   let [last, longest] = [performance.now(), 0];
   const timer = setInterval(() => {
     const now = performance.now();
@@ -130,7 +130,7 @@ function watchPauses() {
   };
 }
 
-async function timeOf(work: () => unknown): Promise<number> {
+export async function timeOf(work: () => unknown): Promise<number> {
   const start = performance.now();
   await work();
   return performance.now() - start;

@@ -7,9 +7,9 @@ import { profilesIn } from "../organizations/profiles.ts";
 import { conversationRecords, seenBy } from "./conversationRecords.ts";
 import { messageRecords } from "./messageRecords.ts";
 import { nameOf } from "./preview.ts";
-import { type MemberRow, type MessageRow, seqOf, STATE } from "./schema.ts";
+import { type MemberRow, type MessageRow, seqOf, SPAN } from "./schema.ts";
 import type { Seat } from "./seats.ts";
-import type { PlaceHits, Places, Progress, WithinQuery, WordsQuery } from "./words.ts";
+import type { Progress, WordsAnswer, WordsQuery } from "./words.ts";
 
 const CONVERSATIONS = 8;
 const HITS = 3;
@@ -19,6 +19,8 @@ const PAGE = 20;
 const PROPOSED = 4;
 const DELAY = 2 * SECOND;
 const START_DELAY = 10 * SECOND;
+
+type Seen = ReturnType<typeof seenBy>[number];
 
 interface Who {
   userId: string;
@@ -58,45 +60,48 @@ export function createMessageSearch(backend: Backend) {
     await follow();
     if (within) return searchOne(terms, within, Number(cursor) || undefined);
 
-    const hits = await countHits(who, terms);
     const start = Number(cursor) || 0;
-    const page = hits.slice(start, start + CONVERSATIONS);
-    const seen = new Map(
-      seenBy(
-        db,
-        who.userId,
-        page.map(({ no }) => no),
-      ).map((one) => [one.conversation.no, one]),
-    );
-    const conversations = [];
-    for (const { no, count } of page) {
-      const one = seen.get(no);
-      if (!one) continue;
-      const rows = await newest({ terms, no, floor: floorOf(one.member), most: HITS });
-      if (rows.length === 0) continue;
-      const [conversation] = conversationRecords(backend, who.userId, [one]);
-      const messages = messageRecords(backend, one.conversation, rows, seatFor(who.userId, one));
-      conversations.push({
-        conversation: conversation!,
-        messages,
-        match_count: Math.max(count, rows.length),
-      });
-    }
+    const found = await ask("find", {
+      ...who,
+      terms,
+      offset: start,
+      most: CONVERSATIONS,
+      hits: HITS * PROPOSED,
+    });
+    const conversations = found.places.flatMap(({ no, count, keys }) => {
+      const [one] = seenBy(db, who.userId, [no]);
+      const rows = one ? read(keys, terms).slice(0, HITS) : [];
+      return one && rows.length > 0 ? [resultIn(who.userId, one, rows, count)] : [];
+    });
     const next = start + CONVERSATIONS;
-    return { conversations, cursor: next < hits.length ? String(next) : "" };
+    return { conversations, cursor: next < found.conversations ? String(next) : "" };
   }
 
-  async function searchOne(terms: string[], seat: Seat, before?: number): Promise<MessageSearchPage> {
-    const { conversation, floor, userId } = seat;
-    const { no } = conversation;
-    const [counted] = await ask<PlaceHits[]>("find", { terms, places: [[no, floor]] } satisfies WordsQuery);
-    const rows = await newest({ terms, no, floor, before, most: PAGE });
-    if (!counted || rows.length === 0) return { conversations: [], cursor: "" };
-    const [record] = conversationRecords(backend, userId, [seat]);
-    const messages = messageRecords(backend, conversation, rows, seat);
+  async function searchOne(terms: string[], seat: Seat, before = SPAN - 1): Promise<MessageSearchPage> {
+    const { conversation, member, userId } = seat;
+    const found = await ask("find", {
+      userId,
+      organizationId: member.organization_id,
+      terms,
+      within: { no: conversation.no, before },
+      offset: 0,
+      most: 1,
+      hits: PAGE,
+    });
+    const [place] = found.places;
+    const rows = place ? read(place.keys, terms) : [];
     return {
-      conversations: [{ conversation: record!, messages, match_count: Math.max(counted.count, rows.length) }],
-      cursor: rows.length === PAGE ? String(seqOf(rows.at(-1)!.key)) : "",
+      conversations: rows.length > 0 ? [resultIn(userId, seat, rows, place!.count)] : [],
+      cursor: place && place.count > PAGE ? String(seqOf(place.keys.at(-1)!)) : "",
+    };
+  }
+
+  function resultIn(userId: string, one: Seen, rows: readonly MessageRow[], count: number) {
+    const seat = { ...one, userId, role: 1, floor: floorOf(one.member) };
+    return {
+      conversation: conversationRecords(backend, userId, [one])[0]!,
+      messages: messageRecords(backend, one.conversation, rows, seat),
+      match_count: count,
     };
   }
 
@@ -105,50 +110,35 @@ export function createMessageSearch(backend: Backend) {
     const terms = termsOf(q);
     if (terms.length === 0) return { results: [], total: 0 };
     await follow();
-    const hits = await countHits(who, terms);
+    const most = offset + limit;
+    const found = await ask("find", { ...who, terms, offset: 0, most, hits: HITS * PROPOSED });
     const results: UnifiedSearchResult[] = [];
-    for (const { no } of hits.slice(0, offset + limit)) {
-      const [one] = seenBy(db, who.userId, [no]);
-      if (!one || results.length >= offset + limit) continue;
-      const rows = await newest({ terms, no, floor: floorOf(one.member), most: HITS });
+    for (const { no, keys } of found.places) {
+      const [one] = results.length < most ? seenBy(db, who.userId, [no]) : [];
+      if (!one) continue;
+      const rows = read(keys, terms).slice(0, HITS);
       const [conversation] = conversationRecords(backend, who.userId, [one]);
       const peerId = conversation!.dm_peer_user_id;
       const peer = peerId ? profilesIn(db, conversation!.dm_peer_organization_id!, [peerId])[0] : undefined;
       const title = conversation!.name || (peer?.nickname ?? "");
       for (const row of rows) results.push(resultOf(row, conversation!.id, title, q));
     }
-    const total = hits.reduce((sum, { count }) => sum + count, 0);
-    return { results: results.slice(offset, offset + limit), total: Math.min(total, MOST_COUNTED) };
-  }
-
-  async function countHits({ userId, organizationId }: Who, terms: string[]): Promise<PlaceHits[]> {
-    const members = db.all<MemberRow & { last_message_at: string }>`SELECT mine.*, last_message_at
-      FROM conversation_members AS mine JOIN conversations USING (no)
-      WHERE mine.organization_id = ${organizationId} AND member_id = ${userId} AND state <> ${STATE.AWAY}`;
-    const places: Places = members.map((member) => [member.no, floorOf(member)] as const);
-    const hits = await ask<PlaceHits[]>("find", { terms, places } satisfies WordsQuery);
-    const activity = new Map(members.map(({ no, last_message_at }) => [no, last_message_at]));
-    return hits.toSorted((one, other) => (activity.get(other.no)! > activity.get(one.no)! ? 1 : -1));
+    return { results: results.slice(offset, most), total: Math.min(found.messages, MOST_COUNTED) };
   }
 
   /** Read again: the words may have changed, and must stand there as they were typed. */
-  async function newest({
-    before = Number.MAX_SAFE_INTEGER,
-    most,
-    ...place
-  }: Omit<WithinQuery, "before"> & { before?: number | undefined }): Promise<MessageRow[]> {
-    const query = { ...place, before: Math.min(before, 2 ** 24 - 1), most: most * PROPOSED };
-    const keys = await ask<number[]>("within", query satisfies WithinQuery);
-    const rows = db.all<MessageRow>`SELECT * FROM im_messages
+  function read(keys: readonly number[], terms: readonly string[]): MessageRow[] {
+    return db.all<MessageRow>`SELECT * FROM im_messages
       WHERE key IN (SELECT value FROM json_each(${JSON.stringify(keys)})) AND recalled_at IS NULL
-      ORDER BY key DESC`;
-    return rows
-      .filter(({ content, type, metadata }) => hasAll(`${content} ${nameOf(type, metadata)}`, place.terms))
-      .slice(0, most);
+      ORDER BY key DESC`.filter(({ content, type, metadata }) =>
+      hasAll(`${content} ${nameOf(type, metadata)}`, terms),
+    );
   }
 
-  async function ask<Answer>(job: string, input: object): Promise<Answer> {
-    return JSON.parse(new TextDecoder().decode(await words.ask(job, input))) as Answer;
+  function ask(job: "find", query: WordsQuery): Promise<WordsAnswer>;
+  function ask(job: "follow"): Promise<Progress>;
+  async function ask(job: string, query?: WordsQuery): Promise<unknown> {
+    return JSON.parse(new TextDecoder().decode(await words.ask(job, query)));
   }
 
   function followSoon(delay: number) {
@@ -164,7 +154,7 @@ export function createMessageSearch(backend: Backend) {
 
   /** Takes in what was written until now. A new index is made in steps, and found is what it has so far. */
   async function follow(): Promise<void> {
-    const { done, isBehind } = await ask<Progress>("follow", {});
+    const { done, isBehind } = await ask("follow");
     if (isClosed) return;
     db.run`DELETE FROM im_changes WHERE number <= ${done}`;
     if (isBehind) followSoon(0);
@@ -174,14 +164,6 @@ export function createMessageSearch(backend: Backend) {
 export type MessageSearch = ReturnType<typeof createMessageSearch>;
 
 const floorOf = ({ from_seq, cleared_seq }: MemberRow) => Math.max(from_seq, cleared_seq);
-
-const seatFor = (userId: string, { conversation, member }: ReturnType<typeof seenBy>[number]): Seat => ({
-  userId,
-  conversation,
-  member,
-  role: 1,
-  floor: floorOf(member),
-});
 
 function resultOf(row: MessageRow, conversationId: string, title: string, q: string): UnifiedSearchResult {
   const text = row.content || nameOf(row.type, row.metadata);

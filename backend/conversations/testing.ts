@@ -19,7 +19,7 @@ export function createTalk(backend: TestBackend, organizationId: string) {
   /** What must succeed. */
   async function need<Data>(person: TestPerson, method: string, path: string, body?: object): Promise<Data> {
     const { data, status, message } = await as<Data>(person, method, path, body);
-    if (status !== 200) throw new Error(`${method} ${path}: ${status} ${message}`);
+    if (status >= 300) throw new Error(`${method} ${path}: ${status} ${message}`);
     return data as Data;
   }
 

@@ -3,9 +3,10 @@ import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import type { ReaderJobs } from "../core/reader.ts";
-import { spread, WORDS_FORM, wordsOf } from "../core/words.ts";
+import { spread, WORDS_FORM } from "../core/words.ts";
 import { nameOf } from "./preview.ts";
-import { keyOf, type MessageRow, SPAN } from "./schema.ts";
+import { keyOf, type MessageRow, seqOf, SPAN, STATE } from "./schema.ts";
+import { matchOf } from "./match.ts";
 
 /** Rises with every change of the tables. */
 const TABLES_FORM = 1;
@@ -13,25 +14,26 @@ const FORM = TABLES_FORM * 1000 + WORDS_FORM;
 
 /** A search waits for no more than this to be written. */
 const AT_ONCE = 2_000;
-/** Newer ones are looked at first, since the hits that people want are nearly always among them. */
-const NEAR = 60;
-/** From here on the beginning of a word finds it, too. */
-const SHORTEST_BEGINNING = 3;
-
-/** Conversations, each with the message after which the person reads it. */
-export type Places = readonly (readonly [no: number, floor: number])[];
 
 export interface WordsQuery {
   /** As `termsOf` reads them: all of them must be found. */
   terms: readonly string[];
-  places: Places;
+  userId: string;
+  organizationId: string;
+  /** One conversation alone, and there what stands before this message. */
+  within?: { no: number; before: number } | undefined;
+  offset: number;
+  most: number;
+  /** In each conversation. */
+  hits: number;
 }
 
-/** How often the words were found in a conversation, and where last. */
-export interface PlaceHits {
-  no: number;
-  count: number;
-  last: number;
+/** Those of the person's conversations in which the words were found, the ones that were active last first. */
+export interface WordsAnswer {
+  places: { no: number; count: number; keys: number[] }[];
+  /** Of all conversations. */
+  conversations: number;
+  messages: number;
 }
 
 export interface Progress {
@@ -54,6 +56,16 @@ const jobs: ReaderJobs = ({ database, folder }) => {
     FROM im_changes LEFT JOIN im_messages USING (key) WHERE number > ? ORDER BY number LIMIT ${AT_ONCE}`);
   const earlier = messages.prepare(`SELECT key, content, metadata, type FROM im_messages
     WHERE key < ? ORDER BY key DESC LIMIT ${AT_ONCE}`);
+  const seats = messages.prepare(`SELECT no, max(from_seq, cleared_seq) AS floor
+    FROM conversation_members AS mine JOIN conversations USING (no)
+    WHERE mine.organization_id = ? AND member_id = ? AND state <> ${STATE.AWAY}
+    ORDER BY last_message_at DESC`);
+  let take: (key: number) => void = () => undefined;
+  // sorting hundreds of thousands of hits by their conversations would take longer than finding them
+  words.aggregate("take", { start: 0, step: (count, key) => (take(key as number), (count as number) + 1) });
+  const takeHits = words.prepare(
+    "SELECT take(rowid) AS count FROM im_words WHERE im_words MATCH ? AND rowid BETWEEN ? AND ?",
+  );
 
   return {
     /** Takes in what was written, and of older messages some, as long as a new index lacks them. */
@@ -70,14 +82,14 @@ const jobs: ReaderJobs = ({ database, folder }) => {
         throw error;
       }
     },
-    find({ terms, places }: WordsQuery) {
-      const match = matchOf(terms);
-      return encode(match === null ? [] : count(match, places));
-    },
-    /** The newest messages of one conversation, below `before`, in which these words stand. */
-    within({ terms, no, floor, before, most }: WithinQuery) {
-      const match = matchOf(terms);
-      return encode(match === null ? [] : newest(match, { no, floor, before, most }));
+    find(query: WordsQuery) {
+      const match = matchOf(query.terms);
+      const places = match === null ? [] : placesWith(match, query);
+      return encode({
+        places: places.slice(query.offset, query.offset + query.most),
+        conversations: places.length,
+        messages: places.reduce((sum, { count }) => sum + count, 0),
+      } satisfies WordsAnswer);
     },
   };
 
@@ -106,82 +118,33 @@ const jobs: ReaderJobs = ({ database, folder }) => {
     if (text) add.run(key, text);
   }
 
-  function count(match: string, places: Places): PlaceHits[] {
-    return words
-      .prepare(
-        `WITH places AS MATERIALIZED (
-          SELECT value ->> 0 AS no, value ->> 1 AS floor FROM json_each(?)
-        ), hits AS MATERIALIZED (
-          SELECT rowid / ${SPAN} AS no, count(*) AS count, min(rowid) AS first, max(rowid) AS last
-          FROM im_words WHERE im_words MATCH ? GROUP BY 1
-        )
-        SELECT no, count, first, last, floor FROM places JOIN hits USING (no)`,
-      )
-      .all(JSON.stringify(places), match)
-      .flatMap((row) => {
-        const {
-          no,
-          last,
-          first,
-          count: all,
-          floor,
-        } = row as unknown as PlaceHits & { first: number; floor: number };
-        const start = keyOf(no, floor);
-        if (last <= start) return [];
-        return [{ no, last, count: first > start ? all : countAfter(match, start, last) }];
-      });
-  }
-
-  function countAfter(match: string, start: number, last: number): number {
-    const row = words
-      .prepare("SELECT count(*) AS count FROM im_words WHERE im_words MATCH ? AND rowid BETWEEN ? AND ?")
-      .get(match, start + 1, last);
-    return (row as { count: number }).count;
-  }
-
-  function newest(match: string, { no, floor, before, most }: Omit<WithinQuery, "terms">): number[] {
-    const find =
-      words.prepare(`SELECT rowid AS key FROM im_words WHERE im_words MATCH ? AND rowid BETWEEN ? AND ?
-      ORDER BY rowid DESC LIMIT ?`);
-    const [start, end] = [keyOf(no, floor) + 1, keyOf(no, before) - 1];
-    const keysIn = (from: number) =>
-      (find.all(match, from, end, most) as { key: number }[]).map(({ key }) => key);
-    const near = keysIn(Math.max(start, end - NEAR));
-    return near.length >= most ? near : keysIn(start);
+  function placesWith(match: string, { userId, organizationId, within, hits }: WordsQuery) {
+    const members = seats.all(organizationId, userId) as unknown as { no: number; floor: number }[];
+    const places = new Map(
+      members.map(({ no, floor }) => [no, { no, floor, count: 0, keys: new Array<number>() }]),
+    );
+    take = (key) => {
+      const place = places.get(Math.floor(key / SPAN));
+      if (!place || seqOf(key) <= place.floor) return;
+      place.count++;
+      place.keys.push(key);
+      // they come from the oldest to the newest
+      if (place.keys.length >= hits * 2) place.keys.splice(0, hits);
+    };
+    const [start, end] = within
+      ? [keyOf(within.no, 0), keyOf(within.no, within.before) - 1]
+      : [0, Number.MAX_SAFE_INTEGER];
+    takeHits.get(match, start, end);
+    return [...places.values()]
+      .filter(({ count }) => count > 0)
+      .map(({ no, count, keys }) => ({ no, count, keys: keys.slice(-hits).toReversed() }));
   }
 };
 
 export default jobs;
 
-export interface WithinQuery {
-  terms: readonly string[];
-  no: number;
-  floor: number;
-  before: number;
-  most: number;
-}
-
 type WordsRow = Pick<MessageRow, "key" | "type" | "metadata"> & { content: string | null };
 type ChangedRow = WordsRow & { number: number };
-
-/**
- * The index knows only which words a message has. Chinese, Japanese and Korean stand in it as pairs of characters, and
- * one that was typed alone begins some of them.
- */
-function matchOf(terms: readonly string[]): string | null {
-  const found = terms.map(wordsOf).filter((words) => words.length > 0);
-  const parts = found.flatMap((words, index) => {
-    const isBeingTyped = index === found.length - 1;
-    return words.flatMap((word, place) => {
-      const isLast = place === words.length - 1;
-      const isUnspaced = /^[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}ー]/u.test(word);
-      if (isUnspaced && [...word].length === 1) return words.length > 1 ? [] : [`"${word}"*`];
-      const isBeginning = !isUnspaced && isLast && isBeingTyped && word.length >= SHORTEST_BEGINNING;
-      return [isBeginning ? `"${word}"*` : `"${word}"`];
-    });
-  });
-  return parts.length > 0 ? [...new Set(parts)].join(" AND ") : null;
-}
 
 function stateOf(words: DatabaseSync, messages: DatabaseSync): { change: number; next: number | null } {
   const known = words.prepare("SELECT change, next FROM state").get();
