@@ -3,8 +3,8 @@ import type { RunRef, Transcripts } from "./contracts.ts";
 import { rootOf } from "./lineage.ts";
 
 /**
- * Who has an agent work, where that isn't its person. What they wrote stays in the conversation, and they may ask again:
- * so it goes on for them, also in what the person writes there.
+ * Who has an agent work, where that isn't its person. What they wrote stays in the conversation, and they go on reading
+ * there: so what the person writes later is for them, too.
  */
 export function createAskers({ readLocal }: Pick<Transcripts, "readLocal">) {
   const known = new WeakMap<RunRef, Promise<Asker | undefined>>();
@@ -19,6 +19,7 @@ export function createAskers({ readLocal }: Pick<Transcripts, "readLocal">) {
   async function find({ session, options }: RunRef): Promise<Asker | undefined> {
     if (options.asker) return options.asker;
     const messages = (await readLocal(session)) ?? [];
-    return messages.findLast(({ metadata }) => metadata?.asker)?.metadata?.asker;
+    const last = messages.findLast(({ metadata }) => metadata?.asker)?.metadata?.asker;
+    return last?.userId ? { ...last, userId: session.userId, name: "" } : last;
   }
 }

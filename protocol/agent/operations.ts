@@ -104,11 +104,13 @@ export interface StartRunRequest {
   options: RunOptions;
 }
 
-/** Somebody other than the person, who gets the agent's answer. */
+/** Who gets the agent's answer besides its person, and mostly has asked for it. */
 export interface Asker {
+  /** Missing for a program. The agent's own person, where others read along. */
+  userId?: string;
   name: string;
-  /** From where they ask. */
-  place: "nimlet";
+  /** From where they ask: a small program of the person's, a group, or a task that was shared with them. */
+  place: "nimlet" | "group" | "share";
 }
 
 /** What the page knows of a turn. Rights and modes in here can only narrow what the host allows by itself. */

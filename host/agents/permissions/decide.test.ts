@@ -271,8 +271,27 @@ test("for somebody else the agent asks at each step, whatever its person has all
   ];
   for (const mode of APPROVAL_MODES)
     for (const [access, effect] of steps) {
-      const decision = decide({ accesses: [access] }, rules({ mode, isForOthers: true }));
+      const decision = decide({ accesses: [access] }, rules({ mode, asker: "program" }));
       expect([access, decision.effect]).toEqual([access, effect]);
       if (effect === "ask") expect(decision.scopes).toEqual(["once"]);
     }
+});
+
+test("colleagues have files of the folder read, and its person works as usual there while they read along", () => {
+  const steps: [AccessFacts, forColleague: string, forPerson: string][] = [
+    [path({}), "allow", "allow"],
+    [path({ kind: "write" }), "ask", "allow"],
+    [path({ sensitive: "environment" }), "deny", "deny"],
+    [path({ place: "outside", ...remembered(true) }), "ask", "ask"],
+    [command({}), "ask", "allow"],
+    [command({ outside: true }), "ask", "ask"],
+    [object({ writes: false }), "ask", "ask"],
+    [connector(remembered(true)), "ask", "ask"],
+  ];
+  for (const [access, ...effects] of steps)
+    expect([
+      access,
+      decide({ accesses: [access] }, rules({ mode: "auto", asker: "colleague" })).effect,
+      decide({ accesses: [access] }, rules({ mode: "auto", asker: "person" })).effect,
+    ]).toEqual([access, ...effects]);
 });

@@ -101,8 +101,11 @@ export interface Rules {
   agentMode: AgentMode;
   /** Commands reach only what their permit names. */
   hasBox: boolean;
-  /** Somebody else gets the answer. */
-  isForOthers?: boolean;
+  /**
+   * Somebody else gets the answer, and this one has asked for it: a program, a colleague, or the person while colleagues
+   * read along.
+   */
+  asker?: "program" | "colleague" | "person";
 }
 
 /** Whether boxes hold commands now. Full access lifts that, but not for who only asks or plans. */
@@ -126,7 +129,7 @@ export function decide(call: CallFacts, rules: Rules): Decision {
     ...call.accesses.map((access) => decideByMode(access, rules)),
     call.limit && decideByLimit(call.limit),
     ...call.accesses.map((access) =>
-      rules.isForOthers ? decideForOthers(access, rules) : decideAccess(access, rules),
+      rules.asker ? decideForOthers(access, rules) : decideAccess(access, rules),
     ),
   ].filter((decision) => decision !== undefined);
   return decisions.reduce((strictest, decision) =>
@@ -168,11 +171,18 @@ function decideByLimit({ from, name, action }: NonNullable<CallFacts["limit"]>):
   return action === "deny" ? deny(reason) : ask(reason, "review", ["once"]);
 }
 
-/** The person says yes to each step, also to reading, whatever they have allowed themselves. Secrets stay here. */
+/**
+ * The person says yes to each step, also to reading, whatever they have allowed themselves. Secrets stay here. Colleagues
+ * have the files of the folder read; what its own person asks for within it goes by their mode.
+ */
 function decideForOthers(access: AccessFacts, rules: Rules): Decision {
   const isPlain = access.kind === "question" || isOfRun(access);
   const isOwnOutput = access.kind === "read" && access.place === "own";
   if (isPlain || isOwnOutput) return decideAccess(access, rules);
+  const isInFolder = "place" in access && access.place === "inside" && !access.sensitive;
+  if (isInFolder && access.kind === "read" && rules.asker !== "program") return decideAccess(access, rules);
+  const isHeld = isInFolder || (access.kind === "command" && rules.hasBox && !access.outside);
+  if (isHeld && rules.asker === "person") return decideAccess(access, rules);
   const isSecret = access.kind === "skillKeys" || ("sensitive" in access && access.sensitive !== undefined);
   const isLasting = access.kind === "object" && access.asks === "always";
   if (isSecret || isLasting) return deny({ type: "asked_by_others" });

@@ -79,12 +79,14 @@ export type Gate = ReturnType<typeof createGate>;
 export function createGate(options: GateOptions) {
   const { modes, grants, allowances, ownData } = options;
   const rulesFor = async (run: RunRef): Promise<Rules> => {
-    const isForOthers = (await modes.askerOf(run)) !== undefined;
+    const asker = await modes.askerOf(run);
+    const isOwn = asker?.userId === run.session.userId;
+    const mode = asker && !isOwn ? "always_ask" : await modeOf(run);
     return {
-      mode: isForOthers ? "always_ask" : await modeOf(run),
+      mode: asker && mode === "full_access" ? "auto" : mode,
       agentMode: run.agentMode,
       hasBox: await options.hasBox(),
-      ...(isForOthers && { isForOthers }),
+      ...(asker && { asker: isOwn ? "person" : asker.userId ? "colleague" : "program" }),
     };
   };
   /**
@@ -176,7 +178,7 @@ export function createGate(options: GateOptions) {
         workspace_zone: outside.length > 0 ? "outside" : "inside",
         allowed_scopes: decision.scopes,
         ...(folder && !asker && { addable_folder: folder }),
-        ...(asker && { asked_by: asker }),
+        ...(asker && asker.userId !== judged.run.session.userId && { asked_by: asker }),
       };
     },
 
@@ -229,7 +231,7 @@ export function createGate(options: GateOptions) {
         secrets: [
           ...paths.filter(({ sensitive }) => sensitive).map(({ path }) => path),
           ...place.answers.flatMap(({ key, isAllowed }) =>
-            isAllowed && !rules.isForOthers && key.startsWith(READ) ? [key.slice(READ.length)] : [],
+            isAllowed && !rules.asker && key.startsWith(READ) ? [key.slice(READ.length)] : [],
           ),
         ],
         boxed: usesBox(rules) && command?.outside !== true,
