@@ -9,6 +9,7 @@ import {
   type MessageThread,
   type RecalledMessage,
 } from "#protocol/api/im.ts";
+import { NOTIFICATIONS, type NotificationList } from "#protocol/api/notifications.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { newId } from "#protocol/ids.ts";
 import { IM_CHANNEL } from "#protocol/im.ts";
@@ -168,10 +169,16 @@ it("count what each person has not read, and tell all of their windows", async (
   );
   stop();
 
+  const bell = async () =>
+    (await talk.need<NotificationList>(ben, "GET", NOTIFICATIONS.LIST)).notifications.map(({ type }) => type);
+  await expect.poll(bell).toContain("im_mention");
   const total = async () => (await talk.list(ben)).total_unread;
   const before = await total();
   await talk.need(ben, "PATCH", IM.MINE(id), { is_muted: true });
   expect(await total()).toBe(before - 2);
+
+  await talk.need(ben, "POST", IM.READ(id), { seq: said[2]!.id + 1 });
+  expect(await bell()).not.toContain("im_mention");
 
   const receipts = IM.RECEIPTS(id, String(said[2]!.id));
   const { readers, unreaders } = await talk.need<MessageReceipts>(ann, "GET", receipts);
@@ -181,7 +188,7 @@ it("count what each person has not read, and tell all of their windows", async (
   ]);
   expect((await talk.as(ben, "GET", receipts)).status).toBe(403);
   const own = (await talk.read(ann, id)).messages.find(({ content }) => content === "four");
-  expect(own!.read_receipt).toEqual({ read_count: 1, recipient_count: 2 });
+  expect(own!.read_receipt).toEqual({ read_count: 2, recipient_count: 2 });
 });
 
 it("close to whoever leaves or is put out, at that moment, and the longest member follows a maker", async () => {

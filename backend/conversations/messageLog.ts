@@ -13,8 +13,8 @@ import { failure } from "../core/failure.ts";
 import { isoTime } from "../core/time.ts";
 import { messageRecords } from "./messageRecords.ts";
 import { noteReceipt } from "./receipts.ts";
-import { type ConversationRow, keyOf, type MessageRow, seqOf } from "./schema.ts";
-import { tellUnread } from "./unread.ts";
+import { type ConversationRow, keyOf, type MemberRow, type MessageRow, seqOf, SPAN } from "./schema.ts";
+import { settleMention, tellUnread } from "./unread.ts";
 
 export interface NewMessage {
   /** Unique among all messages. */
@@ -44,6 +44,8 @@ export function addMessage(backend: Writer, no: number, message: NewMessage): Me
       shown_seq = iif(${Number(isNews)}, last_seq + 1, shown_seq),
       last_message_at = iif(${Number(isNews)}, ${time}, last_message_at)
     WHERE no = ${no} RETURNING *`!;
+  // the next number is another conversation's
+  if (conversation.last_seq >= SPAN) throw new Error(`The conversation ${conversation.id} is full.`);
   const answered = replyTo === null ? undefined : findMessage(db, no, replyTo);
   const root = answered ? (answered.root ?? replyTo) : null;
   const key = keyOf(no, conversation.last_seq);
@@ -56,12 +58,14 @@ export function addMessage(backend: Writer, no: number, message: NewMessage): Me
   tell(backend, conversation, row, "im.message");
   if (isNews) {
     db.run`INSERT INTO im_changes (key) VALUES (${key})`;
-    const readBefore = readBy(db, no, sender.id);
+    const author = db.get<MemberRow>`SELECT * FROM conversation_members
+      WHERE no = ${no} AND member_id = ${sender.id} AND is_agent = 0`;
     countAsRead(db, conversation, sender.id, message.knownTo);
-    if (readBefore !== undefined)
-      db.afterCommit(() =>
-        noteReceipt(backend, conversation, [sender.id, readBefore, conversation.last_seq]),
-      );
+    if (author) {
+      settleMention(backend, conversation, author, conversation.last_seq);
+      const read = [sender.id, author.read_seq, conversation.last_seq] as const;
+      db.afterCommit(() => noteReceipt(backend, conversation, [...read]));
+    }
     const mentioned = noteMentions(db, conversation, row);
     db.afterCommit(() => tellUnread(backend, conversation.id, row, mentioned));
   }
@@ -149,10 +153,6 @@ function eventOf(
     return ["im.message.changed", { conversation_id: conversation.id, revision }];
   return [change, { ...messageRecords(backend, conversation, [row])[0]! }];
 }
-
-const readBy = (db: Backend["db"], no: number, personId: string) =>
-  db.get<{ read_seq: number }>`SELECT read_seq FROM conversation_members
-    WHERE no = ${no} AND member_id = ${personId} AND is_agent = 0`?.read_seq;
 
 /** Whoever writes has read what stands above; whoever knows of it by another way may still have unread ones there. */
 function countAsRead(

@@ -1,5 +1,6 @@
 import {
   type ConversationPage,
+  MESSAGE_TYPE,
   type MessagePage,
   type MessageReceipts,
   type MessageThread,
@@ -9,12 +10,13 @@ import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { profilesIn } from "../organizations/profiles.ts";
 import { conversationRecords, seenBy } from "./conversationRecords.ts";
+import { findConversation } from "./people.ts";
 import { messageRecords } from "./messageRecords.ts";
 import { keyOf, type MemberRow, type MessageRow, seqOf, SPAN, STATE } from "./schema.ts";
 import { noteReceipt } from "./receipts.ts";
 import type { Seat } from "./seats.ts";
 import { requireReadable } from "./sending.ts";
-import { tellOwnReading } from "./unread.ts";
+import { settleMention, tellOwnReading } from "./unread.ts";
 
 const PAGE = 50;
 /** Whoever has missed more changes than this begins with the newest page. */
@@ -144,6 +146,20 @@ export function readPins(backend: Backend, seat: Seat) {
   return messageRecords(backend, conversation, rows, seat);
 }
 
+/** What an agent may know of its group: what people and agents said last since it came, the oldest first. */
+export function lastMessagesFor(
+  backend: Backend,
+  { no, from_seq }: Pick<MemberRow, "no" | "from_seq">,
+  most: number,
+) {
+  const { db } = backend;
+  const rows = db.all<MessageRow>`SELECT * FROM im_messages
+    WHERE key > ${keyOf(no, from_seq)} AND key < ${keyOf(no, SPAN - 1)} AND recalled_at IS NULL
+      AND type <> ${MESSAGE_TYPE.SYSTEM}
+    ORDER BY key DESC LIMIT ${most}`;
+  return messageRecords(backend, findConversation(db, no)!, rows.toReversed());
+}
+
 /** Who has read one's own message. */
 export function readReceipts({ db }: Backend, seat: Seat, seq: number): MessageReceipts {
   const row = requireReadable({ db }, seat, seq);
@@ -186,6 +202,7 @@ export function markRead(backend: Backend, seat: Seat, upTo: number): ReadAnswer
       WHERE no = ${no} AND member_id = ${userId}`;
     tellOwnReading(backend, userId, member.organization_id, conversation, readCounted);
     noteReceipt(backend, conversation, [userId, member.read_seq, readSeq]);
+    settleMention(backend, conversation, member, readSeq);
   }
   return { read_seq: readSeq, unread_count: Math.max(0, counted - readCounted) };
 }

@@ -6,9 +6,10 @@ import {
   type UnreadUpdate,
 } from "#protocol/api/im.ts";
 import type { Backend } from "../core/backend.ts";
-import { notify } from "../notifications/notify.ts";
+import { inSlices } from "../core/slices.ts";
+import { notify, withdraw } from "../notifications/notify.ts";
 import { previewOf } from "./preview.ts";
-import { type ConversationRow, type MessageRow, seqOf } from "./schema.ts";
+import { type ConversationRow, type MemberRow, type MessageRow, seqOf } from "./schema.ts";
 
 type Teller = Pick<Backend, "db" | "events" | "now">;
 
@@ -125,27 +126,44 @@ function tellMentions(
     content_preview: previewOf(row, IM_LIMITS.preview),
   };
   const people = peopleIn(db, conversation.no).filter(({ member_id }) => called.has(member_id));
-  const { name } = conversation;
   for (const { member_id: userId, organization_id, is_muted } of people) {
-    notify(backend, userId, {
-      type: "im_mention",
-      title: {
-        zh: `${row.sender_name} 在「${name}」中提到了你`,
-        en: `${row.sender_name} mentioned you in “${name}”`,
-      },
-      body: note.content_preview,
-      metadata: {
-        conversation_id: conversationId,
-        message_id: note.message_id,
-        by_name: row.sender_name,
-        conversation_name: name,
-      },
-      organizationId: organization_id,
-      key: `im-mention:${conversationId}`,
-    });
     const payload: MentionNote = { ...note, organization_id, is_muted: Boolean(is_muted) };
     events.publish({ type: "im.mention", payload: { ...payload }, audience: { userId } });
   }
+  // hundreds may be called at once
+  inSlices(putIntoBells(backend, people, note, conversation.name)).catch((error: unknown) =>
+    console.error("[backend] people could not be told that they were mentioned:", error),
+  );
+}
+
+function* putIntoBells(
+  backend: Teller,
+  people: readonly Person[],
+  note: Omit<MentionNote, "organization_id" | "is_muted">,
+  name: string,
+) {
+  const { conversation_id, message_id, sender_name: by_name, content_preview: body } = note;
+  for (const { member_id: userId, organization_id: organizationId } of people)
+    yield notify(backend, userId, {
+      type: "im_mention",
+      title: { zh: `${by_name} 在「${name}」中提到了你`, en: `${by_name} mentioned you in “${name}”` },
+      body,
+      metadata: { conversation_id, message_id, by_name, conversation_name: name },
+      organizationId,
+      key: mentionKey(conversation_id),
+    });
+}
+
+const mentionKey = (conversationId: string) => `im-mention:${conversationId}`;
+
+/** They have read what calls them, so their bell no longer says so. */
+export function settleMention(
+  backend: Teller,
+  { id }: Pick<ConversationRow, "id">,
+  { member_id, mention_seq, read_seq }: Pick<MemberRow, "member_id" | "mention_seq" | "read_seq">,
+  readSeq: number,
+) {
+  if (mention_seq > read_seq && mention_seq <= readSeq) withdraw(backend, member_id, mentionKey(id));
 }
 
 /** Their other windows hear that this person has read. */

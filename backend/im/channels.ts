@@ -80,6 +80,12 @@ export function createChannels(now: () => number) {
       for (const hearer of channel.hearers.keys()) hearer.push(message);
     },
 
+    /** What was said until now is caught up by nobody: somebody who has just come could ask for it, too. */
+    forget(name: string) {
+      const channel = channels.get(name);
+      if (channel) channel.kept = [];
+    },
+
     /** By connection. */
     presence: (name: string): Record<string, ClientInfo> =>
       Object.fromEntries(

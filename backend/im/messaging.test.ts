@@ -1,4 +1,4 @@
-import { Centrifuge, type Options, type PublicationContext } from "centrifuge";
+import { Centrifuge, type Options, type PublicationContext, type StreamPosition } from "centrifuge";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { AUTH } from "#protocol/api/auth.ts";
 import { IM_CHANNEL, IM_PATH } from "#protocol/im.ts";
@@ -82,6 +82,33 @@ describe("channels", () => {
     say("im.message");
     await vi.waitFor(() => expect(subscription.state).toBe("unsubscribed"));
     expect(events).toEqual([{ type: "im.member.left", data: payload }]);
+  });
+
+  it("keep what was said for those who were there, and not for whoever comes later", async () => {
+    const [ann, eve] = [await backend.signUp(), await backend.signUp()];
+    backend.messaging.judgeChannels("chat", () => true);
+    const channel = IM_CHANNEL.chat("c");
+    const say = (type: string) =>
+      backend.events.publish({ type, payload: { conversation_id: "c" }, audience: { topic: channel } });
+    const { subscription } = hear((await connect(ann)).client, channel);
+    const start = new Promise<StreamPosition>((resolve) =>
+      subscription.on("subscribed", ({ streamPosition }) => resolve(streamPosition!)),
+    );
+    say("im.message");
+    const caughtUp = async (person: TestPerson) => {
+      const { client } = await connect(person);
+      const later = client.newSubscription(channel, { since: await start });
+      const events = new Array<unknown>();
+      later.on("publication", ({ data }: PublicationContext) => void events.push(data.type));
+      later.subscribe();
+      await later.ready();
+      return events;
+    };
+    await start;
+    say("im.message");
+    expect(await caughtUp(ann)).toEqual(["im.message"]);
+    say("im.member.joined");
+    expect(await caughtUp(eve)).toEqual([]);
   });
 
   it("of an organisation tell its members who comes and goes", async () => {

@@ -48,6 +48,8 @@ export const messaging: BackendPart = (backend) => {
   function publish({ type, payload, audience }: BackendEvent) {
     if (type.startsWith(IM_EVENT_PREFIX))
       for (const channel of channelsOf(backend, audience)) channels.publish(channel, { type, data: payload });
+    if (type === "im.member.joined" || type === "im.member.left")
+      channels.forget(IM_CHANNEL.chat(String(payload["conversation_id"])));
     // whoever has lost the right to a channel stops hearing it at that moment
     if (type === ORGANIZATION_EVENT.MEMBERSHIP_CHANGED)
       for (const connection of connections) connection.reviewRights();
