@@ -11,7 +11,12 @@ import { appFailure } from "./failures.ts";
 const CATALOG_FILE = "catalog.json";
 const MAX_CATALOG_BYTES = 2 * 1024 * 1024;
 const MAX_PACKAGE_BYTES = 200 * 1024 * 1024;
+/** People wait for the first list. */
+const LIST_PATIENCE_MS = 5 * SECOND;
 const PATIENCE_MS = 60 * SECOND;
+/** Texts are asked for again and again. */
+const SMALL_BYTES = 256 * 1024;
+const MOST_KEPT = 200;
 
 const entry = z.object({
   // becomes a folder's name on the computers of people
@@ -46,6 +51,8 @@ export type Catalogs = ReturnType<typeof createCatalogs>;
  */
 export function createCatalogs(places: readonly string[], now: () => number) {
   const sources = places.map((place): Source => ({ place }));
+  /** By their hashes. */
+  const kept = new Map<string, Uint8Array>();
   let readAt = -Infinity;
   let reading: Promise<void> | undefined;
 
@@ -68,12 +75,15 @@ export function createCatalogs(places: readonly string[], now: () => number) {
       const found = all(kind).find(({ entry }) => entry.id === id);
       if (!found) throw failure("NOT_FOUND");
       const { source, entry } = found;
+      const known = kept.get(entry.sha256);
+      if (known) return known;
       const bytes = await readFrom(source.place, entry.path, entry.size).catch((error) => {
         console.error(`[backend] a package can't be read: ${kind}/${id}`, error);
         throw appFailure("PACKAGE_UNAVAILABLE");
       });
       if (createHash("sha256").update(bytes).digest("hex") !== entry.sha256)
         throw appFailure("PACKAGE_DIFFERS");
+      if (bytes.length <= SMALL_BYTES && kept.size < MOST_KEPT) kept.set(entry.sha256, bytes);
       return bytes;
     },
   };
@@ -152,7 +162,7 @@ async function readAddress(place: string, path: string, maxBytes: number): Promi
   const isSafe = url.protocol === "https:" || ["localhost", "127.0.0.1"].includes(url.hostname);
   if (!isSafe) throw new Error("Catalogs are read by https alone.");
   if (!url.href.startsWith(base.href)) throw new Error("The file lies outside of the catalog.");
-  const signal = AbortSignal.timeout(PATIENCE_MS);
+  const signal = AbortSignal.timeout(path === CATALOG_FILE ? LIST_PATIENCE_MS : PATIENCE_MS);
   // its operator has named it, so that it may lie in their own network
   const answer = await requestService({
     url: url.href,

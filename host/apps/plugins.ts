@@ -80,12 +80,13 @@ export function createPluginOperations(
 
     async checkUpdate(request) {
       const userId = await accountId();
-      const { officialRelease } = (await find(userId, request)).plugin;
+      const { versionPin } = (await find(userId, request)).plugin;
       const offered = (await packages.catalog(userId, true)).plugins.find(
         ({ id }) => id === request.pluginId,
       );
-      if (!offered || !officialRelease) return { status: "not-official" };
-      if (offered.version === officialRelease.version) return { status: "current" };
+      // no catalog has it any more
+      if (!offered) return { status: "not-official" };
+      if (offered.version === versionPin) return { status: "current" };
       return { status: "available", release: offered.version };
     },
 
@@ -112,7 +113,6 @@ export function createPluginOperations(
       pluginId,
       source: { kind: "catalog", uri: entry.source },
       versionPin: entry.version,
-      officialRelease: { id: `${pluginId}@${entry.version}`, version: entry.version, channel: "stable" },
       capabilityManifest: {
         plugin: { name: entry.name, description: entry.description, ...plugin },
         skills: [],

@@ -38,7 +38,7 @@ const HOSTILE = `
 test("a stranger's script sees the pages of its sites alone, says only so much, and leaves when it is switched off", async () => {
   const calls = new Array<PageScriptCall>();
   const titles = new Map<string, string>();
-  let scripts: PageScript[] = [{ id: "prices", sites: ["127.0.0.1"], code: HOSTILE, hash: "1" }];
+  let scripts: PageScript[] = [{ id: "prices", sites: ["127.0.0.1"], code: HOSTILE }];
   const emitTo = (_window: unknown, channel: string, payload: never) => {
     if (channel === "nimlets:onCall") calls.push(payload);
     const { viewId, state } = payload as { viewId: string; state?: { title: string } };

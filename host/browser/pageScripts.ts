@@ -9,8 +9,6 @@ export interface PageScript {
   id: string;
   sites: readonly string[];
   code: string;
-  /** Another one when the script is. */
-  hash: string;
 }
 
 export type ScriptsFor = (accountId: string, spaceId: string | undefined) => Promise<readonly PageScript[]>;
@@ -37,7 +35,6 @@ export function createScriptList(requests: Pick<OwnRequests, "call">) {
       id,
       sites: nimlet.sites,
       code: nimlet.content_script,
-      hash: nimlet.texts_hash,
     }));
   }
 }
@@ -78,10 +75,10 @@ export function createPageScripts({ ask, frameId, onCall }: Surroundings) {
       await Promise.all(wanted.map((script) => begin(script).catch(() => undefined)));
     },
 
-    /** One that works here is none of these any more. */
+    /** One that works here is none of these any more, or not in these words. */
     hasOthers: (scripts: readonly PageScript[]) =>
       [...running.values()].some(
-        ({ id, hash }) => !scripts.some((each) => each.id === id && each.hash === hash),
+        (own) => !scripts.some((each) => JSON.stringify(each) === JSON.stringify(own)),
       ),
 
     /** Answers whether that was one of theirs. */

@@ -31,8 +31,8 @@ export interface WebPageOptions {
   hasRoom(): Promise<void>;
   /** Whose events `hear` wants: the page's, and those of frames from other sites, which are attached by themselves. */
   onSession(sessionId: string, hear: Hear): void;
-  /** Those of others that may work here now. */
-  scripts(): Promise<readonly PageScript[]>;
+  /** Those of others that may work here now; null while nobody can say. */
+  scripts(): Promise<readonly PageScript[] | null>;
   onScriptCall(scriptId: string, call: NimletCall | null): void;
 }
 
@@ -123,6 +123,8 @@ export async function createWebPage(options: WebPageOptions) {
     /** Other scripts may work here from now on. What was taken back leaves with the page, which loads anew. */
     async renewScripts() {
       const wanted = await options.scripts();
+      // what somebody has typed there must not go for want of a connection
+      if (!wanted) return;
       if (scripts.hasOthers(wanted)) await act({ kind: "reload" });
       else await scripts.run(state.url, wanted);
     },
@@ -253,7 +255,7 @@ export async function createWebPage(options: WebPageOptions) {
   }
 
   async function runScripts(url: string) {
-    if (URL.parse(url)?.protocol.startsWith("http")) await scripts.run(url, await options.scripts());
+    if (URL.parse(url)?.protocol.startsWith("http")) await scripts.run(url, (await options.scripts()) ?? []);
   }
 
   async function showPicture({ data, sessionId: frame }: { data: string; sessionId: number }) {

@@ -244,7 +244,7 @@ export function createWebPages(options: WebPagesOptions) {
       onSession: (sessionId, hear) => environment.hearing.set(sessionId, hear),
       // agents' own pages stay without
       scripts: async () =>
-        request.session ? [] : await scriptsFor(environment.accountId, request.spaceId).catch(() => []),
+        request.session ? [] : await scriptsFor(environment.accountId, request.spaceId).catch(() => null),
       onScriptCall(instanceId, call) {
         // one window answers
         const [window] = watching;
