@@ -70,9 +70,15 @@ export function addMessage(backend: Writer, no: number, message: NewMessage): Me
     db.afterCommit(() => tellUnread(backend, conversation.id, row, mentioned));
   }
   if (root !== null)
-    changeMessage(backend, no, root, (rootKey) => {
-      db.run`UPDATE im_messages SET replies = replies + 1, last_reply_at = ${time} WHERE key = ${rootKey}`;
-    });
+    changeMessage(
+      backend,
+      no,
+      root,
+      (rootKey) => {
+        db.run`UPDATE im_messages SET replies = replies + 1, last_reply_at = ${time} WHERE key = ${rootKey}`;
+      },
+      "im.message.answered",
+    );
   return row;
 }
 
@@ -92,6 +98,7 @@ type Change =
   | "im.message.pinned"
   | "im.message.unpinned"
   | "im.message.deleted"
+  | "im.message.answered"
   | { reaction: "im.reaction.added" | "im.reaction.removed"; emoji: string; userId: string };
 
 /** Changes a message, and tells all windows that show the conversation. Runs in its caller's transaction. */
@@ -149,6 +156,8 @@ function eventOf(
     return [reaction, { ...about, emoji, user_id: userId, count }];
   }
   if (change === "im.message.deleted" || change === "im.message.unpinned") return [change, { ...about }];
+  if (change === "im.message.answered")
+    return [change, { ...about, reply_count: row.replies, last_reply_at: row.last_reply_at }];
   if (seqOf(row.key) <= conversation.joined_seq)
     return ["im.message.changed", { conversation_id: conversation.id, revision }];
   return [change, { ...messageRecords(backend, conversation, [row])[0]! }];

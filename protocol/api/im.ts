@@ -595,6 +595,8 @@ export interface ConversationEvents {
   "im.message.edited": MessageRecord;
   "im.message.pinned": MessageRecord;
   "im.message.unpinned": MessageChange;
+  /** The thread that it began has grown. */
+  "im.message.answered": ThreadGrowth;
   /** Of a message that not everybody here may read: `since` brings it to those who may. */
   "im.message.changed": { conversation_id: string; revision: number };
   "im.message.deleted": MessageChange;
@@ -613,6 +615,11 @@ export interface MessageChange {
   message_id: number;
   message_ref: string;
   revision: number;
+}
+
+export interface ThreadGrowth extends MessageChange {
+  reply_count: number;
+  last_reply_at: string | null;
 }
 
 export interface ReactionChange extends MessageChange {

@@ -58,6 +58,8 @@ const CHANGES: { [Type in NumberedEvent]: (data: ConversationEvents[Type]) => Ch
   "im.message": toWhole,
   "im.message.edited": toWhole,
   "im.message.pinned": toWhole,
+  "im.message.answered": ({ reply_count, last_reply_at, ...data }) =>
+    toPart(data, (held) => ({ ...held, reply_count, last_reply_at })),
   "im.message.changed": ({ revision }) => ({ revision, messageId: 0, message: null }),
   "im.message.unpinned": (data) => toPart(data, (held) => ({ ...held, is_pinned: false, pinned_at: null })),
   "im.message.deleted": (data) =>
