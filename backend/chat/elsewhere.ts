@@ -1,10 +1,11 @@
 import type { Context } from "hono";
 import { z } from "zod";
-import type { CallElsewhere } from "#protocol/agent/elsewhere.ts";
+import type { CallElsewhere, StreamBatch } from "#protocol/agent/elsewhere.ts";
+import type { Asker as Colleague } from "#protocol/agent/operations.ts";
 import { CHAT, isActiveRun } from "#protocol/api/chat.ts";
 import type { Backend } from "../core/backend.ts";
 import { ApiFailure, failure } from "../core/failure.ts";
-import { answer, readBody, route } from "../core/http.ts";
+import { answer, pathId, readBody, route } from "../core/http.ts";
 import { SECOND } from "../core/time.ts";
 import { deviceFailure } from "../devices/failures.ts";
 import { askDevice, isOnLine } from "../devices/line.ts";
@@ -13,6 +14,8 @@ import { readSession } from "./records.ts";
 import type { Asker } from "./rewinds.ts";
 import { requireOwnSession } from "./rights.ts";
 import { leaveRun } from "./runs.ts";
+import { callOfGuest } from "./sharing/guestCalls.ts";
+import { passStream, requireReader } from "./sharing/guests.ts";
 
 /** A message with what it points to, and a piece of an answer. */
 const MAX_CALL_BYTES = 8 * 1024 * 1024;
@@ -29,6 +32,7 @@ const requests = {
   call: z.object({
     kind: z.enum([...kinds, "switch_mode", "watch", "unwatch"]),
     input: z.looseObject({}),
+    share_id: id.optional(),
   }),
   message: z.looseObject({ session_id: id, message: z.string(), options: z.looseObject({}) }),
   stream: z.object({ watcher: id, number: z.number().int().min(1), messages: z.array(z.looseObject({})) }),
@@ -45,13 +49,20 @@ interface Surroundings {
  * works, and what it tells comes back.
  */
 export function serveOtherDevices(backend: Backend, { admit, tellRunState }: Surroundings): void {
-  const { api, db, events, gateway, now } = backend;
+  const { api, db, gateway, now, sessions } = backend;
   /** Devices that are about to let an agent work, by session. */
   const claims = new Map<string, { runId: string; deviceId: string | undefined; at: number }>();
 
   api.post(route(CHAT.REMOTE, "id"), async (c) => {
-    const call = (await readBody(c, requests.call, MAX_CALL_BYTES)) as unknown as CallElsewhere;
-    return answer<typeof CHAT.REMOTE>(c, await pass(admit(c), call));
+    const { share_id, ...call } = await readBody(c, requests.call, MAX_CALL_BYTES);
+    if (!share_id)
+      return answer<typeof CHAT.REMOTE>(c, await pass(admit(c), call as unknown as CallElsewhere));
+    const { userId } = sessions.signedIn(c.req);
+    const share = requireReader(backend, userId, pathId(c, "id"), share_id);
+    if (!share) throw failure("NOT_FOUND");
+    const { asker, call: allowed } = callOfGuest(backend, share, call);
+    const owner = { userId: share.owner_id, sessionId: share.session_id };
+    return answer<typeof CHAT.REMOTE>(c, await pass(owner, allowed, asker));
   });
 
   gateway.answer("chat.send_message", async ({ who: { userId }, payload }) => {
@@ -64,15 +75,9 @@ export function serveOtherDevices(backend: Backend, { admit, tellRunState }: Sur
   });
 
   api.post(route(CHAT.STREAM, "id"), async (c) => {
-    const batch = await readBody(c, requests.stream);
+    const batch = (await readBody(c, requests.stream)) as unknown as StreamBatch;
     const { sessionId } = admit(c);
-    events.publish({
-      type: "chat.session.stream",
-      payload: { session_id: sessionId, ...batch },
-      audience: { topic: `agent.session.${sessionId}` },
-      about: { session_id: sessionId },
-      isPassing: true,
-    });
+    passStream(backend, sessionId, batch);
     return answer<typeof CHAT.STREAM>(c);
   });
 
@@ -109,20 +114,26 @@ export function serveOtherDevices(backend: Backend, { admit, tellRunState }: Sur
   }
 
   /** What concerns a run goes to where it is; a new one begins where the session's files are. */
-  async function pass(asker: Asker, call: CallElsewhere): Promise<unknown> {
-    const { sessionId } = asker;
+  async function pass(who: Asker, call: CallElsewhere, asker?: Colleague): Promise<unknown> {
+    const { sessionId } = who;
     const home = db.get<{ device_id: string | null }>`
       SELECT coalesce(target_device_id, device_id) AS device_id
       FROM chat_sessions JOIN workspaces ON workspaces.id = workspace_id
       WHERE chat_sessions.id = ${sessionId}`?.device_id;
     const deviceId = (call.kind !== "start" && workingDevice(sessionId)) || home;
     if (!deviceId) throw deviceFailure("DEVICE_OFFLINE");
-    return order(asker, deviceId, call, PATIENCE);
+    return order(who, deviceId, call, PATIENCE, asker);
   }
 
-  function order({ userId, sessionId }: Asker, deviceId: string, call: CallElsewhere, within: number) {
+  function order(
+    { userId, sessionId }: Asker,
+    deviceId: string,
+    call: CallElsewhere,
+    within: number,
+    asker?: Colleague,
+  ) {
     const { organization_id, model_param_overrides: overrides = null } = readSession(backend, sessionId);
-    const input = { organization_id, session_id: sessionId, overrides, call };
+    const input = { organization_id, session_id: sessionId, overrides, call, ...(asker && { asker }) };
     return askDevice(backend, { userId, deviceId }, "chat.call", input, { within });
   }
 

@@ -17,6 +17,11 @@ export const chatFailure = failuresOf({
     zh: "另一台设备上的 Agent 正在此对话中工作",
     en: "An agent on another device is working in this conversation.",
   },
+  SHARE_ENDED: {
+    status: 403,
+    zh: "此任务已不再与你共享",
+    en: "This task isn’t shared with you any more.",
+  },
   REWIND_FINAL: {
     status: 409,
     zh: "回退后已有新消息，无法再撤销",

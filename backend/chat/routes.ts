@@ -28,6 +28,16 @@ import { briefly, listSessions, readSession, titlesOf } from "./records.ts";
 import { isOwnSession, requireOwnSession } from "./rights.ts";
 import { isLeft, markRead, putRunState, readAnswerOf, writeOffRuns } from "./runs.ts";
 import { CHAT_MIGRATIONS } from "./schema.ts";
+import {
+  messagesForGuests,
+  questionsForGuests,
+  requireReader,
+  sessionForGuests,
+  tellGuests,
+} from "./sharing/guests.ts";
+import { tellMessageLive } from "./sharing/live.ts";
+import { serveShares } from "./sharing/routes.ts";
+import { forgetShares } from "./sharing/shares.ts";
 import { addTimeline } from "./timeline.ts";
 import { forgetPendingTitles, generateTitle, publishTitle } from "./title.ts";
 
@@ -203,8 +213,11 @@ export const chat: BackendPart = (backend) => {
   });
 
   api.get(route(CHAT.SESSION, "id"), (c) => {
-    const { sessionId } = admit(c);
-    return answer<typeof CHAT.SESSION>(c, readSession(backend, sessionId));
+    const { sessionId, share } = admitReader(c);
+    return answer<typeof CHAT.SESSION>(
+      c,
+      share ? sessionForGuests(backend, sessionId) : readSession(backend, sessionId),
+    );
   });
 
   api.put(route(CHAT.UPDATE, "id"), async (c) => {
@@ -228,6 +241,7 @@ export const chat: BackendPart = (backend) => {
     const { userId, sessionId } = admit(c);
     const session = readSession(backend, sessionId);
     db.transaction(() => {
+      forgetShares(backend, sessionId);
       db.run`UPDATE chat_sessions SET forked_from_id = NULL, fork_point_message_id = NULL
         WHERE forked_from_id = ${sessionId}`;
       db.run`DELETE FROM chat_sessions WHERE id = ${sessionId}`;
@@ -252,7 +266,8 @@ export const chat: BackendPart = (backend) => {
 
   api.get(route(CHAT.MESSAGES, "id"), (c) => {
     const query = readQuery(c, requests.messages);
-    const { sessionId } = admit(c);
+    const { sessionId, share } = admitReader(c);
+    if (share) return answer<typeof CHAT.MESSAGES>(c, messagesForGuests(backend, sessionId, query));
     return answer<typeof CHAT.MESSAGES>(c, {
       ...readMessages(backend, sessionId, query),
       show_per_message_cost: backend.terms.models.length > 0,
@@ -276,7 +291,10 @@ export const chat: BackendPart = (backend) => {
   api.put(route(CHAT.PUT_MESSAGE, "id", "messageId"), async (c) => {
     const message = await readBody(c, requests.message, MAX_MESSAGE_BYTES);
     if (message.id !== pathId(c, "messageId")) throw failure("VALIDATION_ERROR");
-    const change = (sessionId: string) => putMessage(backend, sessionId, message as StoredMessage);
+    const change = (sessionId: string) => {
+      tellMessageLive(backend, sessionId, message as StoredMessage);
+      return putMessage(backend, sessionId, message as StoredMessage);
+    };
     return answer<typeof CHAT.PUT_MESSAGE>(c, changeMessages(c, change));
   });
 
@@ -299,8 +317,8 @@ export const chat: BackendPart = (backend) => {
   });
 
   api.get(route(CHAT.PENDING_INTERACTIONS, "id"), (c) => {
-    const { sessionId } = admit(c);
-    const interactions = openInteractions(backend, sessionId);
+    const { sessionId, share } = admitReader(c);
+    const interactions = (share ? questionsForGuests : openInteractions)(backend, sessionId);
     return answer<typeof CHAT.PENDING_INTERACTIONS>(c, { interactions });
   });
 
@@ -351,6 +369,9 @@ export const chat: BackendPart = (backend) => {
   });
 
   serveOtherDevices(backend, { admit, tellRunState });
+  serveShares(backend, {
+    tellCreated: (userId, session) => publishChange(userId, session, "created"),
+  });
 
   // a page that closes or reloads takes leave of its device; what the host runs goes on
   hooks.on("devicesSilent", ({ lastHeardBefore }) => {
@@ -366,14 +387,23 @@ export const chat: BackendPart = (backend) => {
     return { userId, deviceId, sessionId };
   }
 
+  /** Also a colleague with whom it is shared, who names the share. */
+  function admitReader(c: Context) {
+    const { userId } = sessions.signedIn(c.req);
+    const sessionId = pathId(c, "id");
+    return { sessionId, share: requireReader(backend, userId, sessionId, c.req.query("share_id")) };
+  }
+
   /** The person's other devices read what this one writes. */
   function changeMessages(c: Context, change: (sessionId: string) => MessageChangeAnswer) {
     const { userId, sessionId } = admit(c);
     const before = readSession(backend, sessionId);
     const changed = change(sessionId);
     const payload = { session_id: sessionId, revision: changed.revision };
-    if (changed.revision !== before.revision)
+    if (changed.revision !== before.revision) {
       tell("chat.session.messages_updated", payload, { userId }, before.organization_id);
+      tellGuests(backend, sessionId);
+    }
     return changed;
   }
 

@@ -1,3 +1,5 @@
+import { SHARE_MIGRATION } from "./sharing/schema.ts";
+
 export const CHAT_MIGRATIONS = [
   `CREATE TABLE chat_sessions (
     id TEXT PRIMARY KEY,
@@ -87,4 +89,5 @@ export const CHAT_MIGRATIONS = [
   `ALTER TABLE chat_sessions ADD COLUMN task_run TEXT;`,
   // runs that their person has left behind on another device, which may not know it yet
   `ALTER TABLE chat_sessions ADD COLUMN left_runs TEXT NOT NULL DEFAULT '[]';`,
+  SHARE_MIGRATION,
 ];

@@ -34,9 +34,13 @@ export function createGatewayDesk() {
     },
 
     mayHear(who: Identity, topic: string, context?: GatewayPayload): boolean {
-      const dot = topic.lastIndexOf(".");
-      const id = topic.slice(dot + 1);
-      return id !== "" && (judges.get(topic.slice(0, dot))?.(who, id, context) ?? false);
+      // an id may have dots in it, and so may a prefix: the longest one that somebody judges counts
+      for (let dot = topic.lastIndexOf("."); dot > 0; dot = topic.lastIndexOf(".", dot - 1)) {
+        const judge = judges.get(topic.slice(0, dot));
+        const id = topic.slice(dot + 1);
+        if (judge) return id !== "" && judge(who, id, context);
+      }
+      return false;
     },
     handlerOf: (type: string) => handlers.get(type),
     // ---- The gateway fills these in

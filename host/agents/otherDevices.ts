@@ -37,7 +37,9 @@ export function answerOtherDevices({ link, engine, requests, ...around }: Surrou
     return perform(ref, order);
   });
 
-  async function perform(ref: SessionRef, { call, overrides }: ChatOrder) {
+  async function perform(ref: SessionRef, { call, overrides, asker }: ChatOrder) {
+    if (asker && !OF_COLLEAGUES.includes(call.kind))
+      throw new HostFailure("FOR_OWNER_ONLY", "Only the person whose agent this is can do that.");
     const { userId, organizationId, sessionId } = ref;
     const page = { signal: new AbortController().signal, unsentBytes: 0 };
     const ask = createAgentOperations({ ...around, engine, accountId: async () => userId, page });
@@ -51,7 +53,7 @@ export function answerOtherDevices({ link, engine, requests, ...around }: Surrou
         return ask.startRun({
           sessionId,
           message,
-          options: { ...given, organizationId, isFromElsewhere: true },
+          options: { ...given, organizationId, isFromElsewhere: true, ...(asker && { asker }) },
         });
       }
       case "abort":
@@ -105,6 +107,9 @@ export function answerOtherDevices({ link, engine, requests, ...around }: Surrou
     return { isHeard: true };
   }
 }
+
+/** They write, and answer the agent's questions. */
+const OF_COLLEAGUES: readonly string[] = ["start", "answer", "dismiss"] satisfies (keyof CallsElsewhere)[];
 
 const stricterHere = () =>
   new HostFailure(

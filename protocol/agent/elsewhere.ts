@@ -18,7 +18,11 @@ type Answer<Name extends keyof AgentRunOperations> = Awaited<ReturnType<AgentRun
  * the agent's own device takes no leave from afar, and frees nobody.
  */
 export interface CallsElsewhere {
-  start: { input: Omit<StartRunRequest, "sessionId">; answer: StartRunAnswer };
+  start: {
+    /** A colleague in a shared task points to its materials by their ids. */
+    input: Omit<StartRunRequest, "sessionId"> & { references?: readonly string[] };
+    answer: StartRunAnswer;
+  };
   abort: { input: { withdraw?: boolean; entirely?: boolean }; answer: AbortAnswer };
   promote: { input: Request<"promoteRun">; answer: Answer<"promoteRun"> };
   cancel_queued: { input: Request<"cancelQueuedRun">; answer: Answer<"cancelQueuedRun"> };

@@ -23,7 +23,7 @@ export const CHAT = {
   MESSAGES: (sessionId: string) =>
     get<MessagePage, MessageQuery & Shared>`/chat/sessions/${sessionId}/messages`,
   /** Has the device do it on which the session's agent works. Answers as `CallsElsewhere` says for each kind. */
-  REMOTE: (sessionId: string) => post<unknown, CallElsewhere>`/chat/sessions/${sessionId}/remote`,
+  REMOTE: (sessionId: string) => post<unknown, CallElsewhere & Shared>`/chat/sessions/${sessionId}/remote`,
   /** By the host that works: for a window on another device. */
   STREAM: (sessionId: string) => post<null, StreamBatch>`/chat/sessions/${sessionId}/stream`,
   /** By the host, before it lets an agent work: refused with "RUNS_ELSEWHERE" while another device does. */
@@ -47,7 +47,7 @@ export const CHAT = {
   /** By the host: how far a run is. Told again from time to time, for the answer. */
   RUN_STATE: (sessionId: string) => put<RunStateAnswer, RunState>`/chat/sessions/${sessionId}/run-state`,
   PENDING_INTERACTIONS: (sessionId: string) =>
-    get<{ interactions: PendingInteraction[] }>`/chat/sessions/${sessionId}/pending-interactions`,
+    get<{ interactions: PendingInteraction[] }, Shared>`/chat/sessions/${sessionId}/pending-interactions`,
   CONTEXT: (sessionId: string) => get<SessionContext>`/chat/sessions/${sessionId}/context`,
   PUT_CONTEXT: (sessionId: string) =>
     put<SessionContext, SessionContext>`/chat/sessions/${sessionId}/context`,

@@ -1,5 +1,5 @@
 import type { CallElsewhere } from "../agent/elsewhere.ts";
-import type { ModelParamOverrides } from "../agent/operations.ts";
+import type { Asker, ModelParamOverrides } from "../agent/operations.ts";
 import type { LoginResult } from "./auth.ts";
 import type { FolderOrder, FolderQueries, FolderQueryRequest } from "./folderQuery.ts";
 import { get, patch, path, post, remove } from "./path.ts";
@@ -34,13 +34,15 @@ export interface DeviceOrders {
   "folder.query": { input: FolderOrder; answer: FolderQueries[keyof FolderQueries]["answer"] };
 }
 
-/** What the device's own person wants of an agent there, from another of their devices. */
+/** What the device's own person wants of an agent there, from another of their devices; or a colleague in a shared task. */
 export interface ChatOrder {
   organization_id: string;
   session_id: string;
   /** How the session's model shall think. */
   overrides: ModelParamOverrides | null;
   call: CallElsewhere;
+  /** The colleague, who may only write, and answer the agent's questions. */
+  asker?: Asker;
 }
 
 export type OrderKind = keyof DeviceOrders;

@@ -1,5 +1,5 @@
 import type { SharedTaskLiveProjection } from "../agent/sharedTask.ts";
-import type { ChatSession } from "./chat.ts";
+import type { ChatSession, RunState } from "./chat.ts";
 import { get, patch, post, remove } from "./path.ts";
 
 /** A colleague follows a task while it stays its owner's: one share for each task and colleague. */
@@ -292,8 +292,8 @@ export interface FrozenTurn {
   attachments: (string | { file_id?: string; filename: string; size: number })[];
 }
 
-/** What the gateway tells both people. Whoever shows it reads it anew, at this version at least. */
 export interface SessionShareEvents {
+  /** To both people: whoever shows it reads it anew, at this version at least. */
   "session.collaboration.changed": {
     object_id: string;
     version: number;
@@ -302,10 +302,19 @@ export interface SessionShareEvents {
     conversation_id: string;
   };
   "session.continuation.changed": { object_id: string; version: number; conversation_id: string };
+  /** To the cards that follow a running task: an event for `applySharedTaskLiveEvent`. */
+  "session.collaboration.live": {
+    collaboration_id: string;
+    event: { type: string; payload: Record<string, unknown> };
+  };
+  /** To the colleague's windows that show the task. */
+  "session.guest.changed": { session_id: string; run_state: RunState | null; revision: number };
 }
 
 /** By which a card follows a running task: "session.collaboration.<share>.<epoch>". */
 export const COLLABORATION_TOPIC_PREFIX = "session.collaboration";
+/** By which a colleague hears what the agent says; behind it stands the share's id. */
+export const GUEST_TOPIC_PREFIX = "session.guest";
 
 export const collaborationTopic = ({
   id,
