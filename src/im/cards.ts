@@ -1,4 +1,6 @@
 import type { MessageCard } from "#protocol/api/im.ts";
+import { RESOURCE_ALIASES } from "#protocol/api/resource.ts";
+import type { OrganizationMember } from "#src/accounts/memberApi.ts";
 
 export type IMCardParseResult =
   | { kind: "supported"; card: MessageCard }
@@ -34,3 +36,26 @@ export function parseIMCard(payload: unknown): IMCardParseResult | undefined {
   const isComplete = required.every((field) => typeof card[field] === "string" && card[field].trim());
   return isComplete ? { kind: "supported", card } : { kind: "invalid", type };
 }
+
+/** Nothing for what conversations have no card for. */
+export function resourceCard(type: string, id: string, name: string): MessageCard | undefined {
+  const kind = RESOURCE_ALIASES[type] ?? type;
+  const cardType = kind === "kivdata" ? "table" : kind === "kivdoc" ? "document" : undefined;
+  return cardType && { type: cardType, schema_version: SCHEMA_VERSION, resource_id: id, name };
+}
+
+export const contactCard = ({ user_id, user }: OrganizationMember): MessageCard => ({
+  type: "contact",
+  schema_version: SCHEMA_VERSION,
+  user_id,
+  name: user.nickname || user.username || "",
+  username: user.username ?? "",
+});
+
+/** Its first line names it. */
+export const promptCard = (prompt: string): MessageCard => ({
+  type: "prompt",
+  schema_version: SCHEMA_VERSION,
+  prompt_text: prompt,
+  name: prompt.trim().split("\n", 1)[0]!.trim(),
+});

@@ -38,3 +38,9 @@ export const ROW_PX = { message: 64, system: 28 } as const;
 export const LOAD_MORE_PX = 800;
 /** The connection may come back before anybody needs to know. */
 export const AWAY_MS = 2_000;
+/** Characters of an instruction for somebody else's agent. */
+export const PROMPT_LENGTH = 8_000;
+/** Characters that somebody adds to a message about which they ask an agent. */
+export const AGENT_CONTEXT_LENGTH = 2_000;
+/** From so many characters before the limit on, a message says how many are left. */
+export const COUNTED_BEFORE_LIMIT = 1_000;

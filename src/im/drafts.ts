@@ -1,3 +1,4 @@
+import type { MessageCard } from "#protocol/api/im.ts";
 import { keptDrafts, listKeptDrafts } from "#src/services/keptDrafts.ts";
 import type { IMMessage } from "./messages.ts";
 
@@ -6,6 +7,9 @@ export interface IMDraft {
   /** As it will be sent: Markdown, with mentions as links. */
   content: string;
   replyTo?: IMMessage | null;
+  card?: MessageCard | null;
+  /** One's own message that is written anew. What stands in the draft beside it waits. */
+  editing?: { message: IMMessage; content: string } | null;
 }
 
 export const imDrafts = keptDrafts<IMDraft>("im");

@@ -7,12 +7,19 @@ export interface ComposerTask {
   message: IMMessage;
 }
 
+/** What is asked about a message before something happens with it. */
+export interface MessageQuestion {
+  kind: "forward" | "recall";
+  message: IMMessage;
+}
+
 /** What a message's row asks of the conversation around it. They stay the same for as long as that is open. */
 export interface MessageHandlers {
   onReply(message: IMMessage): void;
   onEdit(message: IMMessage): void;
   onReEdit(message: IMMessage): void;
   onOpenReplyThread(message: IMMessage): void;
+  onAsk(question: MessageQuestion): void;
 }
 
 const nothing = () => undefined;
@@ -22,4 +29,5 @@ export const MessageHandlersContext = createContext<MessageHandlers>({
   onEdit: nothing,
   onReEdit: nothing,
   onOpenReplyThread: nothing,
+  onAsk: nothing,
 });

@@ -1,8 +1,15 @@
-import { useEffect, useMemo, useState } from "react";
+import { useCallback, useEffect, useMemo, useState } from "react";
 import { ConversationAbout } from "./about/about.tsx";
+import { MessageQuestionDialog } from "./actions/messageQuestionDialog.tsx";
 import { IMComposer } from "./composer/composer.tsx";
+import { IMDropZone } from "./composer/dropZone.tsx";
 import { CONTENT_TABS } from "./contentTabs.ts";
-import { type ComposerTask, type MessageHandlers, MessageHandlersContext } from "./handlers.ts";
+import {
+  type ComposerTask,
+  type MessageHandlers,
+  MessageHandlersContext,
+  type MessageQuestion,
+} from "./handlers.ts";
 import { ConversationHead, MESSAGES_TAB } from "./head.tsx";
 import { IMMessageList } from "./list/messageList.tsx";
 import type { IMMessage } from "./messages.ts";
@@ -50,15 +57,18 @@ function Conversation({ conversationId, isInSight, isAboutOpen, onAbout }: Conve
   const [task, setTask] = useState<ComposerTask | null>(null);
   const [pane, setPane] = useState<HTMLElement | null>(null);
   const [threadRoot, setThreadRoot] = useState<IMMessage | null>(null);
+  const [question, setQuestion] = useState<MessageQuestion | null>(null);
   const handlers = useMemo<MessageHandlers>(
     () => ({
       onReply: (message) => setTask({ kind: "reply", message }),
       onEdit: (message) => setTask({ kind: "edit", message }),
       onReEdit: (message) => setTask({ kind: "rewrite", message }),
       onOpenReplyThread: setThreadRoot,
+      onAsk: setQuestion,
     }),
     [],
   );
+  const endTask = useCallback(() => setTask(null), []);
   const OtherContent = CONTENT_TABS.find(({ id }) => id === tab)?.View;
   return (
     <MessageHandlersContext value={handlers}>
@@ -73,13 +83,13 @@ function Conversation({ conversationId, isInSight, isAboutOpen, onAbout }: Conve
         {OtherContent ? (
           <OtherContent conversation={conversation} />
         ) : (
-          <>
+          <IMDropZone conversationId={conversationId} isOpen={conversation.can_send}>
             <PinnedMessagesBar conversationId={conversationId} canManage={conversation.can_send} />
             <IMMessageList conversationId={conversationId} isInSight={isInSight} />
             {conversation.can_send && (
-              <IMComposer conversationId={conversationId} task={task} onTaskEnd={() => setTask(null)} />
+              <IMComposer conversationId={conversationId} task={task} onTaskEnd={endTask} />
             )}
-          </>
+          </IMDropZone>
         )}
         <ReplyThreadPanel
           root={threadRoot}
@@ -87,6 +97,7 @@ function Conversation({ conversationId, isInSight, isAboutOpen, onAbout }: Conve
           container={pane}
           onClose={() => setThreadRoot(null)}
         />
+        <MessageQuestionDialog question={question} onClose={() => setQuestion(null)} />
       </div>
     </MessageHandlersContext>
   );

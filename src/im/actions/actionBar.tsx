@@ -1,25 +1,58 @@
-import { RotateCw } from "lucide-react";
+import { useCallback, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { IconButton } from "#src/ui/button.tsx";
-import { CopyButton } from "#src/ui/copy.tsx";
+import { useAuthStore } from "#src/accounts/authStore.ts";
+import { cx } from "#src/ui/className.ts";
 import type { IMMessage } from "../messages.ts";
-import { useIMStore } from "../useIMStore.ts";
+import { MessageActions } from "./messageActions.tsx";
 
-/** What can be done with a message, beside it. */
+/** Pixels that the bar takes. */
+const WIDTH = 170;
+
+/**
+ * What can be done with a message: beside one's own, else over its upper edge. It is there while the pointer is on the message or the keyboard
+ * in it: a conversation has hundreds of them.
+ */
 export function IMMessageActionBar({ message }: { message: IMMessage }) {
   const { t } = useTranslation("kivchat");
-  if (message.is_deleted) return null;
+  const [isNear, setNear] = useState(false);
+  const [hasKeyboard, setKeyboard] = useState(false);
+  const [isOpen, setOpen] = useState(false);
+  const [isBeside, setBeside] = useState(false);
+  const follow = useCallback((place: HTMLElement | null) => {
+    const row = place?.parentElement;
+    if (!row) return undefined;
+    const listening = new AbortController();
+    const { signal } = listening;
+    const come = () => {
+      const list = row.closest("[role=log]");
+      const room = list ? row.getBoundingClientRect().left - list.getBoundingClientRect().left : 0;
+      setBeside(room > WIDTH);
+    };
+    row.addEventListener("focusin", come, { signal });
+    row.addEventListener("pointerenter", come, { signal });
+    row.addEventListener("pointerenter", () => setNear(true), { signal });
+    row.addEventListener("pointerleave", () => setNear(false), { signal });
+    return () => listening.abort();
+  }, []);
+  const isMine = useAuthStore((state) => state.user?.id === message.sender_id);
+  if (message.is_deleted || message.id <= 0) return null;
+  const isShown = isNear || hasKeyboard || isOpen;
   return (
-    <div className="absolute top-0 right-0 flex opacity-0 group-focus-within:opacity-100 group-hover:opacity-100">
-      {message._failed && (
-        <IconButton
-          label={t("retrySend", "重新发送")}
-          onClick={() => void useIMStore.getState().retryFailedMessage(message)}
-        >
-          <RotateCw size={16} />
-        </IconButton>
+    <div
+      ref={follow}
+      data-im-message-action-bar
+      className={cx("absolute z-1", isBeside && isMine ? "top-0 right-full pr-1" : "right-0 -top-6")}
+      onBlur={({ currentTarget, relatedTarget }) => {
+        if (!currentTarget.contains(relatedTarget)) setKeyboard(false);
+      }}
+    >
+      {isShown ? (
+        <MessageActions message={message} takesFocus={hasKeyboard} onOpenChange={setOpen} />
+      ) : (
+        <button type="button" className="sr-only" onFocus={() => setKeyboard(true)}>
+          {t("messageActionsMore", "更多")}
+        </button>
       )}
-      <CopyButton text={message.content} label={t("copyText", "复制文字")} />
     </div>
   );
 }

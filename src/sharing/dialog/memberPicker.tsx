@@ -11,7 +11,7 @@ import { Input } from "#src/ui/input.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { useMemberSearch } from "./useMemberSearch.ts";
+import { useMemberSearch } from "../useMemberSearch.ts";
 import { usePermissions } from "./usePermissions.ts";
 
 export interface MemberPickerProps {

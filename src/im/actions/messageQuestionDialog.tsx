@@ -1,0 +1,35 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
+import type { MessageQuestion } from "../handlers.ts";
+import { recallMessage } from "./change.ts";
+import { IMForwardDialog } from "./forwardDialog.tsx";
+
+interface MessageQuestionDialogProps {
+  question: MessageQuestion | null;
+  onClose: () => void;
+}
+
+/** It outlasts the message's row, which may go out of sight. */
+export function MessageQuestionDialog({ question, onClose }: MessageQuestionDialogProps) {
+  const { t } = useTranslation("kivchat");
+  const [last, setLast] = useState(question);
+  if (question && question !== last) setLast(question);
+  // it says the same while it closes
+  const message = (question ?? last)?.message;
+  if (!message) return null;
+  return (
+    <>
+      <IMForwardDialog isOpen={question?.kind === "forward"} onClose={onClose} message={message} />
+      <ConfirmDialog
+        open={question?.kind === "recall"}
+        onOpenChange={(isOpen) => !isOpen && onClose()}
+        title={t("recallConfirm", "撤回此消息？")}
+        description={t("recallConfirmDescription", "所有人都将无法再看到它，其中的文件也会被删除。")}
+        confirmText={t("recallMessage", "撤回")}
+        variant="destructive"
+        onConfirm={() => recallMessage(message)}
+      />
+    </>
+  );
+}

@@ -1,0 +1,27 @@
+import { readPieces } from "#src/ui/editing.ts";
+import { splitMentionSegments } from "../mentions.ts";
+
+/** Finds the mentions in the field. */
+export const MENTION_CHIP = "[data-mention]";
+
+/** A draft as the field shows it: mentions are one piece each. */
+export const nodesOf = (content: string): Node[] =>
+  splitMentionSegments(content).map((segment) => {
+    if (segment.type === "text") return document.createTextNode(segment.value);
+    const chip = document.createElement("span");
+    chip.contentEditable = "false";
+    chip.className = "rounded-[4px] bg-hover px-0.5";
+    chip.dataset["mention"] = segment.markdown;
+    chip.textContent = segment.label;
+    return chip;
+  });
+
+/** The field, or a part of it, as it will be sent. */
+export const contentOf = (field: Node): string =>
+  readPieces(field, ({ dataset }) => dataset["mention"] ?? null).join("");
+
+/** As people read it. */
+export const plainContent = (content: string): string =>
+  splitMentionSegments(content)
+    .map((segment) => (segment.type === "text" ? segment.value : segment.label))
+    .join("");

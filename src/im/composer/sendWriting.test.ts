@@ -1,0 +1,149 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { MESSAGE_TYPE } from "#protocol/api/im.ts";
+import { runAllResetActions } from "#src/services/resets.ts";
+import { toast } from "#src/ui/toast.tsx";
+import { imDrafts } from "../drafts.ts";
+import { conversationOf, messageOf } from "../testing.ts";
+import { useIMStore } from "../useIMStore.ts";
+import { overallProgress, removePendingFile, sendWriting, submitEdit } from "./sendWriting.ts";
+import { changeWriting, leaveWriting, writingIn } from "./writing.ts";
+
+const uploads = vi.hoisted(() => vi.fn());
+vi.mock("#src/services/directUpload.ts", async (load) => ({
+  ...(await load<object>()),
+  uploadIMAttachment: uploads,
+}));
+
+const sendMessage = vi.fn(async () => true);
+const file = (id: string, type = "text/plain") => ({
+  id,
+  file: new File(["x"], id, { type }),
+  isImage: type.startsWith("image/"),
+});
+const sent = () => sendMessage.mock.calls.map(([message]: unknown[]) => message);
+
+beforeEach(() => {
+  vi.spyOn(toast, "error");
+  vi.spyOn(console, "error").mockReturnValue();
+  uploads.mockImplementation(async ({ name }: File) => ({ file_id: name, access_url: "/a", cdn_url: "/c" }));
+  useIMStore.setState({ conversations: [conversationOf()], sendMessage });
+});
+afterEach(async () => {
+  await runAllResetActions("logout");
+  localStorage.clear();
+  vi.clearAllMocks();
+});
+
+test("words go once: with the card, else with the first file, else alone", async () => {
+  const replyTo = messageOf(3);
+  const mentions = { mentioned_user_ids: ["ben"] };
+  const card = { type: "table", resource_id: "t", name: "Prices" };
+  const none = { content: "", replyTo: null };
+
+  changeWriting("c", { content: " See here ", replyTo, files: [file("a.png", "image/png"), file("b")] });
+  await sendWriting("c", mentions);
+  expect(sent()).toEqual([
+    {
+      convId: "c",
+      content: "See here",
+      replyTo,
+      messageType: MESSAGE_TYPE.IMAGE,
+      metadata: { ...mentions, file_id: "a.png" },
+    },
+    { convId: "c", ...none, messageType: MESSAGE_TYPE.FILE, metadata: { file_id: "b" } },
+  ]);
+  expect(writingIn("c")).toMatchObject({ ...none, files: [], isHeld: false, progress: null });
+
+  sendMessage.mockClear();
+  changeWriting("c", { content: "Prices", card, files: [file("b")] });
+  await sendWriting("c", mentions);
+  expect(sent()).toEqual([
+    expect.objectContaining({
+      content: "Prices",
+      messageType: MESSAGE_TYPE.CARD,
+      metadata: { ...mentions, card },
+    }),
+    expect.objectContaining({ ...none, metadata: { file_id: "b" } }),
+  ]);
+
+  sendMessage.mockClear();
+  changeWriting("c", { content: "  " });
+  await sendWriting("c", {});
+  expect(sent()).toEqual([]);
+});
+
+test("a file that fails waits with those behind it, and the words with them", async () => {
+  uploads.mockRejectedValueOnce(new Error("no room"));
+  changeWriting("c", { content: "All three", files: [file("a"), file("b")] });
+  await sendWriting("c", {});
+  expect(sent()).toEqual([]);
+  expect(writingIn("c")).toMatchObject({
+    content: "All three",
+    isHeld: false,
+    files: [
+      { id: "a", hasFailed: true, isSending: false },
+      { id: "b", isSending: false },
+    ],
+  });
+  await sendWriting("c", {});
+  expect(sent()).toMatchObject([{ content: "All three", metadata: { file_id: "a" } }, { content: "" }]);
+});
+
+test("what somebody writes while files are on their way stays, and goes by itself", async () => {
+  const last = Promise.withResolvers<object>();
+  uploads.mockResolvedValueOnce({ file_id: "a" }).mockReturnValueOnce(last.promise);
+  changeWriting("c", { content: "First", files: [file("a"), file("b")] });
+  const sending = sendWriting("c", {});
+  await vi.waitFor(() => expect(sent()).toHaveLength(1));
+  changeWriting("c", { content: "Second" });
+  await sendWriting("c", {});
+  changeWriting("c", { content: "Third" });
+  last.resolve({ file_id: "b" });
+  await sending;
+  expect(sent()).toMatchObject([{ content: "First" }, { content: "Second" }, { content: "" }]);
+  expect(writingIn("c").content).toBe("Third");
+});
+
+test("without its file the words stay in the field", async () => {
+  uploads.mockImplementationOnce(
+    (_file, _conversation, _show, signal: AbortSignal) =>
+      new Promise((_, reject) => {
+        signal.addEventListener("abort", async () => {
+          const { UploadCancelledError } = await import("#src/services/directUpload.ts");
+          reject(new UploadCancelledError());
+        });
+      }),
+  );
+  changeWriting("c", { content: "Look", files: [file("a")] });
+  const sending = sendWriting("c", {});
+  expect(writingIn("c").isHeld).toBe(true);
+  removePendingFile("c", "a");
+  await sending;
+  expect(sent()).toEqual([]);
+  expect(writingIn("c")).toMatchObject({ content: "Look", isHeld: false, files: [] });
+});
+
+test("a refused change keeps its words, and the draft beside it waits", async () => {
+  const editMessage = vi.fn().mockRejectedValueOnce(new Error("too late")).mockResolvedValue(undefined);
+  useIMStore.setState({ editMessage });
+  const editing = { message: messageOf(1), content: "Better" };
+  changeWriting("c", { content: "A draft", editing });
+  await submitEdit("c", {});
+  expect(writingIn("c")).toMatchObject({ editing, isHeld: false });
+  await submitEdit("c", { mentioned_user_ids: ["ben"] });
+  const changes = { content: "Better", mentioned_user_ids: ["ben"], mention_all: false };
+  expect(editMessage).toHaveBeenLastCalledWith(editing.message, changes);
+  expect(writingIn("c")).toMatchObject({ content: "A draft", editing: null });
+});
+
+test("what is half-written is there again after a reload", () => {
+  changeWriting("c", { content: "Half a sen" });
+  leaveWriting("c");
+  expect(writingIn("c").content).toBe("Half a sen");
+  changeWriting("c", { content: "" });
+  expect(imDrafts.read("c")).toBeNull();
+});
+
+test("progress counts all files of a sending", () => {
+  expect(overallProgress(1, 0.5, 4)).toBe(37.5);
+});

@@ -1,0 +1,80 @@
+import { create } from "zustand";
+import { type ById, without } from "#src/services/byId.ts";
+import { registerStoreReset } from "#src/services/resets.ts";
+import { type IMDraft, imDrafts } from "../drafts.ts";
+
+/** Kept in this window alone: browsers don't let a page keep somebody's file. */
+export interface PendingFile {
+  id: string;
+  file: File;
+  isImage: boolean;
+  /** It is on its way. */
+  isSending?: boolean;
+  /** It couldn't be sent, and waits for another try. */
+  hasFailed?: boolean;
+}
+
+/** What somebody is writing in a conversation, and the files that go along. */
+export interface Writing extends IMDraft {
+  files: readonly PendingFile[];
+  /** Of the files on their way, from 0 to 100. */
+  progress: number | null;
+  /** The words go with the next file, or replace a message: until then nobody changes them. */
+  isHeld: boolean;
+}
+
+const NOTHING: Writing = { content: "", files: [], progress: null, isHeld: false };
+
+/** Conversations in which somebody writes in this window; the others are read from where drafts are kept. */
+const useWritings = create<{ byConversation: ById<Writing> }>()(() => ({ byConversation: {} }));
+
+registerStoreReset("im-writing", useWritings);
+imDrafts.watch((conversationId, draft) => {
+  const held = useWritings.getState().byConversation[conversationId];
+  if (held) write(conversationId, { ...wordless(held), ...draft });
+});
+
+export const useWriting = (conversationId: string): Writing =>
+  useWritings(({ byConversation }) => byConversation[conversationId] ?? keptWriting(conversationId));
+
+export const writingIn = (conversationId: string): Writing =>
+  useWritings.getState().byConversation[conversationId] ?? keptWriting(conversationId);
+
+export function changeWriting(
+  conversationId: string,
+  change: Partial<Writing> | ((now: Writing) => Partial<Writing>),
+): void {
+  const now = writingIn(conversationId);
+  const next = { ...now, ...(typeof change === "function" ? change(now) : change) };
+  write(conversationId, next);
+  const { content, replyTo, card, editing } = next;
+  const isDraft = content !== "" || replyTo || card || editing;
+  imDrafts.keep(conversationId, isDraft ? { content, replyTo, card, editing } : null);
+}
+
+/** The words are kept without it; files stay for as long as the window is open. */
+export function leaveWriting(conversationId: string): void {
+  if (writingIn(conversationId).files.length === 0)
+    useWritings.setState(({ byConversation }) => ({
+      byConversation: without(byConversation, conversationId),
+    }));
+}
+
+function write(conversationId: string, writing: Writing): void {
+  useWritings.setState(({ byConversation }) => ({
+    byConversation: { ...byConversation, [conversationId]: writing },
+  }));
+}
+
+const wordless = ({ files, progress, isHeld }: Writing): Writing => ({ ...NOTHING, files, progress, isHeld });
+
+const known = new WeakMap<IMDraft, Writing>();
+
+/** The same object for the same draft. */
+function keptWriting(conversationId: string): Writing {
+  const draft = imDrafts.read(conversationId);
+  if (!draft) return NOTHING;
+  const writing = known.get(draft) ?? { ...NOTHING, ...draft };
+  known.set(draft, writing);
+  return writing;
+}
