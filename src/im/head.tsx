@@ -1,5 +1,6 @@
 import { PanelRight } from "lucide-react";
 import { useTranslation } from "react-i18next";
+import { Badge } from "#src/ui/badge.tsx";
 import { IconButton } from "#src/ui/button.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { CONTENT_TABS, type ContentTab } from "./contentTabs.ts";
@@ -28,6 +29,7 @@ export function ConversationHead({ conversation, tab, onTab, isAboutOpen, onAbou
       <h1 className="min-w-0 truncate text-lg font-semibold" title={name}>
         {name}
       </h1>
+      {conversation.is_external && <Badge>{t("externalContacts.external", "外部")}</Badge>}
       <span className="min-w-0 flex-1 truncate text-muted">
         {isGroup(conversation) && <WhoIsHere conversation={conversation} />}
       </span>

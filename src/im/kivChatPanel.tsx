@@ -3,6 +3,7 @@ import { ConversationAbout } from "./about/about.tsx";
 import { MessageQuestionDialog } from "./actions/messageQuestionDialog.tsx";
 import { IMComposer } from "./composer/composer.tsx";
 import { IMDropZone } from "./composer/dropZone.tsx";
+import { ConnectionState } from "./connectionState.tsx";
 import { CONTENT_TABS } from "./contentTabs.ts";
 import {
   type ComposerTask,
@@ -15,6 +16,7 @@ import { IMMessageList } from "./list/messageList.tsx";
 import type { IMMessage } from "./messages.ts";
 import { PinnedMessagesBar } from "./pins/pinnedMessagesBar.tsx";
 import { ReplyThreadPanel } from "./thread/replyThreadPanel.tsx";
+import { TypingLine } from "./typingLine.tsx";
 import { useConversation } from "./useConversations.ts";
 import { useIMStore } from "./useIMStore.ts";
 
@@ -85,7 +87,11 @@ function Conversation({ conversationId, isInSight, isAboutOpen, onAbout }: Conve
         ) : (
           <IMDropZone conversationId={conversationId} isOpen={conversation.can_send}>
             <PinnedMessagesBar conversationId={conversationId} canManage={conversation.can_send} />
-            <IMMessageList conversationId={conversationId} isInSight={isInSight} />
+            <div className="relative flex min-h-0 flex-1 flex-col">
+              <ConnectionState />
+              <IMMessageList conversationId={conversationId} isInSight={isInSight} />
+            </div>
+            <TypingLine conversationId={conversationId} />
             {conversation.can_send && (
               <IMComposer conversationId={conversationId} task={task} onTaskEnd={endTask} />
             )}

@@ -22,7 +22,18 @@ export function useConversations(): readonly IMConversation[] {
 }
 
 export const useConversation = (conversationId: string | null): IMConversation | undefined =>
-  useIMStore((state) => state.conversations.find(({ id }) => id === conversationId));
+  useIMStore(({ conversations }) => (conversationId ? byId(conversations).get(conversationId) : undefined));
+
+/** Each row of a conversation looks its own up whenever something changes: among thousands, a hundred times a second. */
+const indexes = new WeakMap<readonly IMConversation[], ReadonlyMap<string, IMConversation>>();
+
+function byId(conversations: readonly IMConversation[]): ReadonlyMap<string, IMConversation> {
+  const known = indexes.get(conversations);
+  if (known) return known;
+  const index = new Map(conversations.map((conversation) => [conversation.id, conversation]));
+  indexes.set(conversations, index);
+  return index;
+}
 
 /** The one that shows; none of another organisation that was open before. */
 export function useCurrentConversation(): IMConversation | undefined {

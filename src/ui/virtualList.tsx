@@ -121,7 +121,8 @@ export function VirtualList<Item>({
   const [first, last] = [rows.getVirtualItems()[0], rows.getVirtualItems().at(-1)];
   const [firstDrawn = 0, lastDrawn = 0] = [drawn[0]?.index, drawn.at(-1)?.index];
   const tellSight = useEffectEvent(() => onSight?.(firstDrawn, lastDrawn));
-  useEffect(() => tellSight(), [firstDrawn, lastDrawn]);
+  // whatever a listener answers is no way to end the effect
+  useEffect(() => void tellSight(), [firstDrawn, lastDrawn]);
   return (
     <div
       ref={box}

@@ -1,3 +1,4 @@
+import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { MEMBER_ROLE } from "#protocol/api/im.ts";
 import { useDisplayName, useAvatar } from "#src/accounts/userProfileCache.ts";
@@ -11,10 +12,18 @@ import {
   splitMembersByKind,
   useMembers,
 } from "../members.ts";
+import { useIMStore } from "../useIMStore.ts";
 import { AboutSection } from "./section.tsx";
 
 export function Members({ conversation }: { conversation: IMConversation }) {
   const { t } = useTranslation("kivchat");
+  useEffect(() => {
+    // somebody may have come while the connection was away
+    useIMStore
+      .getState()
+      .refreshConversationMembers(conversation.id)
+      .catch(() => undefined);
+  }, [conversation.id]);
   const { humans, agents } = splitMembersByKind(useMembers(conversation.id));
   return (
     <AboutSection title={t("members", "成员")}>

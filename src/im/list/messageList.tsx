@@ -4,6 +4,7 @@ import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
+import { LoadFailure } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { createViewport, createWayToStart, type Viewport } from "#src/ui/reading.ts";
 import { KEPT_MESSAGES, LOAD_MORE_PX, ROW_PX } from "../constants.ts";
@@ -32,6 +33,9 @@ export function IMMessageList({ conversationId, isInSight }: IMMessageListProps)
     revision,
   } = useIMStore(({ logs }) => logs[conversationId]) ?? {};
   const isLoading = useIMStore((state) => state.messageLoadingByConversation[conversationId] === true);
+  const hasFailed = useIMStore(
+    (state) => state.loadError === "loadMessagesFailed" && !state.logs[conversationId],
+  );
   const canWrite = useConversation(conversationId)?.can_send ?? false;
   const ownId = useAuthStore((state) => state.user?.id ?? null);
   const isLookedAt = useIsLookedAt(isInSight);
@@ -46,7 +50,7 @@ export function IMMessageList({ conversationId, isInSight }: IMMessageListProps)
     createViewport<IMRow>(({ isSystem }) => (isSystem ? ROW_PX.system : ROW_PX.message), redraw),
   );
   const [wayToStart] = useState(() => createWayToStart(viewport));
-  const drawn = viewport.arrange(rows);
+  const drawn = viewport.arrange(rows, hasNewer);
 
   const isEmpty = rows.length === 0;
   useLayoutEffect(() => {
@@ -96,7 +100,11 @@ export function IMMessageList({ conversationId, isInSight }: IMMessageListProps)
     const seen = newestInSight(box.current);
     if (seen) useIMStore.getState().markAsRead(conversationId, seen);
   }, [conversationId, isLookedAt]);
-  useEffect(markRead, [markRead, messages]);
+  useEffect(() => {
+    // once the list stands where it opens
+    const frame = requestAnimationFrame(markRead);
+    return () => cancelAnimationFrame(frame);
+  }, [markRead, messages]);
 
   const toLatest = async () => {
     await useIMStore.getState().loadLatestMessages(conversationId);
@@ -106,7 +114,12 @@ export function IMMessageList({ conversationId, isInSight }: IMMessageListProps)
   if (isEmpty)
     return (
       <div className="flex min-h-0 flex-1 items-center justify-center">
-        {revision === undefined || revision === null ? (
+        {hasFailed && !isLoading ? (
+          <LoadFailure
+            title={t("loadMessagesFailed", "加载消息失败，请稍后重试")}
+            onRetry={() => useIMStore.getState().loadMessages(conversationId)}
+          />
+        ) : revision === undefined || revision === null ? (
           <Spinner late label={t("loading", "加载中…")} />
         ) : (
           <EmptyState title={t("noMessages", "暂无消息")} />

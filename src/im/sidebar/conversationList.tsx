@@ -1,6 +1,9 @@
+import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { EmptyState } from "#src/ui/emptyState.tsx";
+import { LoadFailure } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
+import { message } from "#src/ui/toast.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
 import { useConversations } from "../useConversations.ts";
 import { useIMStore } from "../useIMStore.ts";
@@ -21,8 +24,18 @@ export function IMConversationList({ organizationId }: { organizationId: string 
       .loadMoreConversations(organizationId)
       // the next scroll asks again
       .catch(() => undefined);
+  const hasLoaded = useIMStore((state) => organizationId in state.olderConversations);
+  const hasFailed = useIMStore((state) => state.loadError === "loadConversationsFailed");
+  useLoadErrorToast(hasFailed && hasLoaded);
+  if (!hasLoaded && hasFailed)
+    return (
+      <LoadFailure
+        title={t("loadConversationsFailed", "加载会话失败，请稍后重试")}
+        onRetry={() => useIMStore.getState().loadConversations(organizationId)}
+      />
+    );
   if (conversations.length === 0)
-    return isLoading ? (
+    return isLoading || !hasLoaded ? (
       <Spinner late label={t("loading", "加载中…")} className="m-auto" />
     ) : (
       <EmptyState
@@ -43,4 +56,14 @@ export function IMConversationList({ organizationId }: { organizationId: string 
       {(conversation) => <ConversationRow conversation={conversation} />}
     </VirtualList>
   );
+}
+
+/** What was there before still shows, and may be old. */
+function useLoadErrorToast(hasFailed: boolean): void {
+  const { t } = useTranslation("kivchat");
+  useEffect(() => {
+    if (!hasFailed) return;
+    message.error({ key: "kivchat-load-error", content: t("loadConversationsFailed") });
+    useIMStore.getState().clearLoadError();
+  }, [hasFailed, t]);
 }

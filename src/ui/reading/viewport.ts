@@ -49,6 +49,8 @@ export function createViewport<Row extends { key: string }>(
   let spans: RowSpans = spansOf(0, () => 0);
   let drawn: DrawnRows = { first: 0, end: 0, above: 0, below: 0 };
   let isFollowing = !start;
+  /** The rows end before the newest words: nobody is at the end there. */
+  let hasNewer = false;
   let lastTop = 0;
   /** Somebody scrolls: the browser holds the place itself, and a position that is set here would end the movement. */
   let isMoving = false;
@@ -76,7 +78,7 @@ export function createViewport<Row extends { key: string }>(
   }
 
   function follow(on: boolean): void {
-    if (on === isFollowing) return;
+    if (on === isFollowing || (on && hasNewer)) return;
     isFollowing = on;
     if (!on) notePlace();
     letBrowserHold();
@@ -207,8 +209,10 @@ export function createViewport<Row extends { key: string }>(
   }
 
   return {
-    /** For the rows that are about to be drawn. */
-    arrange(next: readonly Row[]): DrawnRows {
+    /** For the rows that are about to be drawn, and whether others follow that haven't been loaded. */
+    arrange(next: readonly Row[], endsEarly = false): DrawnRows {
+      hasNewer = endsEarly;
+      if (hasNewer) isFollowing = false;
       if (next !== rows) {
         // where somebody was may lie further back than what has been loaded
         if (rows.length === 0 && next.length > 0 && !next.some(({ key }) => key === place?.key)) {
