@@ -371,6 +371,7 @@ export const chat: BackendPart = (backend) => {
   serveOtherDevices(backend, { admit, tellRunState });
   serveShares(backend, {
     tellCreated: (userId, session) => publishChange(userId, session, "created"),
+    tellEdited: tellMessages,
   });
 
   // a page that closes or reloads takes leave of its device; what the host runs goes on
@@ -399,12 +400,15 @@ export const chat: BackendPart = (backend) => {
     const { userId, sessionId } = admit(c);
     const before = readSession(backend, sessionId);
     const changed = change(sessionId);
-    const payload = { session_id: sessionId, revision: changed.revision };
-    if (changed.revision !== before.revision) {
-      tell("chat.session.messages_updated", payload, { userId }, before.organization_id);
-      tellGuests(backend, sessionId);
-    }
+    if (changed.revision !== before.revision) tellMessages(userId, sessionId);
     return changed;
+  }
+
+  function tellMessages(userId: string, sessionId: string) {
+    const { revision = 0, organization_id } = readSession(backend, sessionId);
+    const payload = { session_id: sessionId, revision };
+    tell("chat.session.messages_updated", payload, { userId }, organization_id);
+    tellGuests(backend, sessionId);
   }
 
   function create(userId: string, request: z.infer<typeof requests.create>): string {

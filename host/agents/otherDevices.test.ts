@@ -22,8 +22,11 @@ beforeAll(async () => {
 });
 afterAll(() => test.close());
 
-const call = (session_id: string, call: CallElsewhere) =>
-  perform({ organization_id: test.organizationId, session_id, overrides: null, call }, test.person.id);
+const call = (session_id: string, call: CallElsewhere, more: Pick<ChatOrder, "asker"> = {}) =>
+  perform(
+    { organization_id: test.organizationId, session_id, overrides: null, call, ...more },
+    test.person.id,
+  );
 const start = (sessionId: string, options: object = {}) => {
   const { message, options: usual } = test.request("Hello", options);
   return call(sessionId, { kind: "start", input: { message, options: usual } });
@@ -63,4 +66,19 @@ it("nobody gives leave from another device", async () => {
     });
   await expect(decide("approve")).rejects.toMatchObject({ code: "ALLOWED_THERE_ONLY" });
   expect(await decide("reject")).toMatchObject({ status: "not_found" });
+});
+
+it("a colleague's words stand under their name, and they do nothing else there", async () => {
+  const sessionId = await test.newSession();
+  const asker = { userId: "ben", name: "Ben", place: "share" } as const;
+  const { message, options } = test.request("Which one is cheaper?");
+  const input = { message, options: { ...options, asker: { name: "Ann", place: "nimlet" } as const } };
+  expect(await call(sessionId, { kind: "start", input }, { asker })).toMatchObject({ success: true });
+  const ref = { userId: test.person.id, organizationId: test.organizationId, sessionId };
+  const read = async () => (await test.engine.transcripts.readLocal(ref))?.[0];
+  await expect
+    .poll(read)
+    .toMatchObject({ sender_user_id: "ben", sender_display_name: "Ben", metadata: { asker } });
+  const stop = call(sessionId, { kind: "abort", input: { entirely: true } }, { asker });
+  await expect(stop).rejects.toMatchObject({ code: "FOR_OWNER_ONLY" });
 });

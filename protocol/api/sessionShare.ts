@@ -20,7 +20,7 @@ export const SESSION_SHARE = {
   /** A task of the colleague's own, which begins as a copy of what they see. */
   FORK: (shareId: string) =>
     post<ChatSession, { workspace_id: string }>`/chat/session-shares/${shareId}/fork`,
-  /** The colleague's own words, while nothing has been answered to them. */
+  /** The colleague's own words, in their place: everybody sees the change, and so does the agent when it works next. */
   EDIT_MESSAGE: (shareId: string, messageId: string) =>
     patch<
       { message_id: string },

@@ -66,7 +66,7 @@ export function callOfGuest(
   return { asker, call: { kind, input: dismissal } };
 }
 
-/** As a window of its owner would send it. */
+/** As a window of its owner would send it. In which mode it runs, the device knows. */
 function optionsOf(backend: Backend, sessionId: string): Omit<RunOptions, "clientMessageId"> {
   const session = readSession(backend, sessionId);
   const workspace = backend.db.get<{
@@ -81,6 +81,5 @@ function optionsOf(backend: Backend, sessionId: string): Omit<RunOptions, "clien
     ...(workspace?.working_dir && { workingDir: workspace.working_dir }),
     ...(session.agent_id && { agentId: session.agent_id }),
     ...(session.current_model_id && { modelId: session.current_model_id }),
-    ...(session.agent_mode && { agentMode: session.agent_mode }),
   };
 }

@@ -31,7 +31,7 @@ export function forGuests(message: StoredMessage): StoredMessage | null {
     ...(message.attachments_json && { attachments_json: message.attachments_json.map(shownAttachment) }),
     ...(error && { error_info_json: pick(error, ["error_class", "category", "aborted", "partial_reason"]) }),
     metadata: {
-      ...pick(metadata, ["client_message_id", "asker", "aborted", "triggered_by"]),
+      ...pick(metadata, ["client_message_id", "asker", "aborted", "triggered_by", "edited_at"]),
       ...(question && { hitl: question }),
     },
   };

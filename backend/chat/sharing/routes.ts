@@ -14,6 +14,7 @@ import { ownsWorkspace } from "../../workspaces/rights.ts";
 import { readSession } from "../records.ts";
 import { requireOwnSession } from "../rights.ts";
 import { copyForGuest } from "./copy.ts";
+import { editGuestMessage } from "./editMessage.ts";
 import { judgeSharedTopics, requireReader, tellGuests } from "./guests.ts";
 import { tellRunLive } from "./live.ts";
 import { sharedResources } from "./materials.ts";
@@ -51,6 +52,10 @@ const requests = {
     status: z.literal("active").optional(),
   }),
   fork: z.object({ workspace_id: id }),
+  edit: z.object({
+    content: z.string().trim().min(1).max(SHARE_LIMITS.message),
+    old_content: z.string(),
+  }),
   resources: z.object({
     share_id: id,
     limit: z.coerce.number().int().min(1).max(50).default(50),
@@ -59,11 +64,14 @@ const requests = {
   }),
 };
 
+interface Surroundings {
+  tellCreated(userId: string, session: ChatSession): void;
+  /** Its messages are others than its owner's devices know. */
+  tellEdited(ownerId: string, sessionId: string): void;
+}
+
 /** Tasks that colleagues follow. */
-export function serveShares(
-  backend: Backend,
-  { tellCreated }: { tellCreated(userId: string, session: ChatSession): void },
-): void {
+export function serveShares(backend: Backend, { tellCreated, tellEdited }: Surroundings): void {
   const { api, db, hooks, sessions } = backend;
   judgeSharedTopics(backend);
 
@@ -156,6 +164,18 @@ export function serveShares(
     const session = readSession(backend, sessionId);
     tellCreated(userId, session);
     return answer<typeof SESSION_SHARE.FORK>(c, session);
+  });
+
+  api.patch(route(SESSION_SHARE.EDIT_MESSAGE, "id", "messageId"), async (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const edit = await readBody(c, requests.edit);
+    const { session_id: sessionId } = requireShare(backend, userId, pathId(c, "id"));
+    const share = requireReader(backend, userId, sessionId, pathId(c, "id"));
+    if (!share?.can_chat) throw failure("PERMISSION_DENIED");
+    const message_id = pathId(c, "messageId");
+    editGuestMessage(backend, share, message_id, edit);
+    tellEdited(share.owner_id, sessionId);
+    return answer<typeof SESSION_SHARE.EDIT_MESSAGE>(c, { message_id });
   });
 
   api.get(route(SHARED_TASK.RESOURCES, "id"), (c) => {

@@ -170,6 +170,30 @@ it("tells a colleague's window as little while the agent speaks", async () => {
   ]);
 });
 
+it("lets colleagues change their own words, as they were when they began, and the agent reads them so", async () => {
+  const { id } = await joined({ can_chat: true });
+  const asker = { userId: ben.id, name: "Ben", place: "share" } as const;
+  await keep({
+    role: "user",
+    content: "Two offers",
+    metadata: { model_text: "<context/>\n\nTwo offers", asker },
+  });
+  await keep({ role: "user", content: "Of Ann" });
+  const { messages } = await need<MessagePage>(ann, "GET", CHAT.MESSAGES(session.id));
+  const edit = (place: number, old_content: string) =>
+    ask(ben, "PATCH", SESSION_SHARE.EDIT_MESSAGE(id, messages[place]!.id), {
+      content: "Three offers",
+      old_content,
+    });
+  const codes = [await edit(0, "Another"), await edit(1, "Of Ann"), await edit(0, "Two offers")];
+  expect(codes.map(({ status }) => status)).toEqual([409, 404, 200]);
+  const now = await need<MessagePage>(ann, "GET", CHAT.MESSAGES(session.id));
+  expect(now.messages[0]).toMatchObject({
+    content: "Three offers",
+    metadata: { model_text: "<context/>\n\nThree offers" },
+  });
+});
+
 it("lists what the task has made, by the rights of whoever looks", async () => {
   const file = (path: string, status = "added") => ({ file: path, status, insertions: 1, deletions: 0 });
   const files = [file(`${folder}/a.md`), file(`${folder}/b.md`, "deleted"), file("/etc/passwd")];

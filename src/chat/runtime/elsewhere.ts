@@ -6,6 +6,7 @@ import {
 } from "#protocol/agent/elsewhere.ts";
 import type { SessionStreamMessage } from "#protocol/agent/events.ts";
 import { CHAT } from "#protocol/api/chat.ts";
+import { GUEST_TOPIC_PREFIX } from "#protocol/api/sessionShare.ts";
 import { GATEWAY_TOPIC } from "#protocol/gateway.ts";
 import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import { subscribeGatewayTopic } from "#src/realtime/topics.ts";
@@ -13,7 +14,9 @@ import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
+import { sharedQuery } from "./guestSessions.ts";
 import { projectionOf } from "./runState.ts";
+import { guestShareOf } from "./sharedSessionAccess.ts";
 import { useChatRuntimeStore } from "./useChatRuntimeStore.ts";
 
 /** Agents that work on another of the person's devices: what people do with them here, and how they are heard. */
@@ -36,7 +39,7 @@ export async function askElsewhere<Kind extends keyof CallsElsewhere>(
   input: CallsElsewhere[Kind]["input"],
 ): Promise<CallsElsewhere[Kind]["answer"]> {
   try {
-    const body = { kind, input } as unknown as CallElsewhere;
+    const body = { kind, input, ...sharedQuery(sessionId) } as unknown as CallElsewhere;
     return (await apiService.call(CHAT.REMOTE(sessionId), { body })) as CallsElsewhere[Kind]["answer"];
   } catch (error) {
     const whatFailed = i18n.t("common:apiErrors.TASK_TIMEOUT", "设备没有及时响应，请稍后重试");
@@ -90,7 +93,9 @@ function watch(sessionId: string, receive: (message: SessionStreamMessage) => vo
   const trying = (attempt: () => Promise<unknown>) =>
     void attempt().catch((error) => log.info("the agent isn't heard:", sessionId.slice(0, 8), error));
 
-  const end = subscribeGatewayTopic(GATEWAY_TOPIC.agentSession(sessionId), {
+  const shareId = guestShareOf(sessionId);
+  const topic = shareId ? `${GUEST_TOPIC_PREFIX}.${shareId}` : GATEWAY_TOPIC.agentSession(sessionId);
+  const end = subscribeGatewayTopic(topic, {
     onStatus: (status) => {
       if (status === "connected" && !watcher) trying(begin);
     },

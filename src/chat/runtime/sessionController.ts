@@ -15,6 +15,8 @@ import { addStreamingSession } from "./runState.ts";
 import { tellHostHowToThink } from "./sessionModel.ts";
 import { attachMainStream, whenWatched } from "./sessionStreams.ts";
 import type { SendRoute } from "./types.ts";
+import { writeInSharedTask } from "./sharedTaskWords.ts";
+import { guestShareOf } from "./sharedSessionAccess.ts";
 import { useChatStore } from "./useChatStore.ts";
 
 /**
@@ -67,6 +69,7 @@ export const getSessionController = (sessionId: string): SessionController => {
     },
 
     async startRun({ message, options }) {
+      if (guestShareOf(sessionId)) return writeInSharedTask(sessionId, message, options.clientMessageId);
       const session = useChatStore.getState().getSessionById(sessionId);
       const where = {
         targetDeviceId: session?.target_device_id,

@@ -14,11 +14,13 @@ import {
 } from "./constants.ts";
 import { hearElsewhere } from "./elsewhere.ts";
 import { handleAgentEvent } from "./events/handleEvent.ts";
+import { followGuestSession } from "./guestSessions.ts";
 import { endSessionRun, forgetOpenParts } from "./run/endRun.ts";
 import { createEventQueue } from "./run/eventQueue.ts";
 import { requestRunStateReconcile } from "./run/reconcileRun.ts";
 import { isSessionBusy, projectionOf } from "./runState.ts";
 import { reconcileSessionMessages } from "./sessionMessages.ts";
+import { guestShareOf } from "./sharedSessionAccess.ts";
 import { conversationsWithSubagents } from "./subagents.ts";
 import { keepMode } from "./useApprovalModeStore.ts";
 import { inOneWrite } from "./useChatRuntimeStore.ts";
@@ -66,6 +68,7 @@ export function attachMainStream(sessionId: string, { shareId }: { shareId?: str
   stream.panels++;
   let isAttached = true;
   let endElsewhere: Unsubscribe | undefined;
+  const endFollowing = stream.shareId && followGuestSession(sessionId, stream.shareId);
   void watch(stream).then(() => {
     queue.flush();
     // by now this computer's engine has said whether it works here
@@ -76,6 +79,7 @@ export function attachMainStream(sessionId: string, { shareId }: { shareId?: str
     if (!isAttached) return;
     isAttached = false;
     endElsewhere?.();
+    if (endFollowing) endFollowing();
     stream.panels--;
     releaseUnused(stream);
   };
@@ -109,7 +113,7 @@ export async function whenWatched(sessionId: string): Promise<void> {
     log.warn("watchSession confirm timed out; proceeding with send", sessionId.slice(0, 8));
 }
 
-function open(sessionId: string, shareId?: string): SessionStream {
+function open(sessionId: string, shareId = guestShareOf(sessionId)): SessionStream {
   const known = streams.get(sessionId);
   if (known) return known;
   const stream = { sessionId, shareId, panels: 0, lastHeard: Date.now() };
@@ -146,11 +150,13 @@ function watch(stream: SessionStream): Promise<void> {
 
 async function askToWatch(stream: SessionStream): Promise<void> {
   const { sessionId, shareId } = stream;
+  // its agent works on a colleague's computer
+  if (shareId) return;
   for (let wait = FIRST_WATCH_RETRY_MS; isCurrent(stream); wait = Math.min(wait * 2, LAST_WATCH_RETRY_MS)) {
     const engine = norvane()?.agentEngine;
     if (!engine?.watchSession) return;
     const answer = await engine
-      .watchSession(sessionId, shareId ? { shareId } : undefined)
+      .watchSession(sessionId)
       .catch((error) => ({ success: false, error: messageOf(error), approvalMode: undefined }));
     if (answer.approvalMode) keepMode(sessionId, answer.approvalMode);
     if (answer.success) return;

@@ -6,6 +6,7 @@ import { singleFlight } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { RUN_CHECK_INTERVAL_MS } from "../constants.ts";
+import { sharedQuery } from "../guestSessions.ts";
 import { applyRunUpdate, overrideRun, projectionOf } from "../runState.ts";
 import { applySessionRunSnapshot } from "../serverRunState.ts";
 import { reconcileSessionMessages } from "../sessionMessages.ts";
@@ -80,10 +81,12 @@ async function reconcile(sessionId: string, reason: string): Promise<void> {
 async function fetchRunState(sessionId: string): Promise<RunState | null> {
   // subagents are known to their host alone
   if (subagentOf(sessionId)) return null;
-  const session = await apiService.call(CHAT.SESSION(sessionId)).catch((error) => {
-    log.warn("the session's run state can't be read", sessionId.slice(0, 8), error);
-    return null;
-  });
+  const session = await apiService
+    .call(CHAT.SESSION(sessionId), { query: sharedQuery(sessionId) })
+    .catch((error) => {
+      log.warn("the session's run state can't be read", sessionId.slice(0, 8), error);
+      return null;
+    });
   if (!session) return null;
   const run_state = session.run_state ?? null;
   useChatStore.getState().updateSessionInCaches(sessionId, { run_state });

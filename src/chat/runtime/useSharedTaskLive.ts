@@ -1,0 +1,45 @@
+import { useState } from "react";
+import {
+  applySharedTaskLiveEvent,
+  EMPTY_SHARED_TASK,
+  type SharedTaskLiveProjection,
+} from "#protocol/agent/sharedTask.ts";
+import {
+  collaborationTopic,
+  type SessionShareDetail,
+  type SessionShareEvents,
+} from "#protocol/api/sessionShare.ts";
+import { useGatewayTopicSubscription } from "#src/realtime/topics.ts";
+
+/** How the shared task's agent is getting on, for as long as a card shows it. `refresh` reads the share anew. */
+export function useSharedTaskLive(
+  detail: SessionShareDetail | null | undefined,
+  refresh: () => void,
+): SharedTaskLiveProjection | null {
+  const start = detail?.live ?? null;
+  const [held, setHeld] = useState({ start, live: start });
+  const live = held.start === start ? held.live : start;
+  const isFollowed = detail?.actions.can_open && live?.run_state?.status === "running";
+
+  useGatewayTopicSubscription({
+    topic: isFollowed ? collaborationTopic(detail) : null,
+    subscriptionKey: detail?.version ?? 0,
+    logPrefix: "SharedTaskLive",
+    onEvent({ type, payload }) {
+      const { collaboration_id: id, event } = (payload ?? {}) as Partial<
+        SessionShareEvents["session.collaboration.live"]
+      >;
+      if (type !== "session.collaboration.live" || !event || id !== detail?.id) return;
+      setHeld((before) => ({
+        start,
+        live: applySharedTaskLiveEvent(
+          (before.start === start ? before.live : start) ?? EMPTY_SHARED_TASK,
+          event,
+        ),
+      }));
+      if (event.type === "agent.stream.message_committed") refresh();
+    },
+    onReconnected: refresh,
+  });
+  return live;
+}
