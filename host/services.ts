@@ -35,6 +35,7 @@ import { watchForSleep } from "./desktop/sleep.ts";
 import { createUpdater, type Restart } from "./desktop/updater.ts";
 import { createWorkbench } from "./desktop/workbench.ts";
 import { answerOtherDevices } from "./agents/otherDevices.ts";
+import { answerTaskFiles } from "./agents/taskFiles.ts";
 import { answerFolderQueries } from "./link/folderQueries.ts";
 import { createLink } from "./link/link.ts";
 import { createGrants } from "./files/grants.ts";
@@ -220,6 +221,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
   answerAutomations({ link, engine: agents, requests: ownRequests, confirmations });
   answerOtherDevices({ link, engine: agents, requests: ownRequests, confirmations, accounts });
   answerFolderQueries({ link, grants, git });
+  answerTaskFiles({ link, grants, archives, requests: ownRequests, files: agents.tools.files });
   void link.open();
   const endings = [
     link.close,

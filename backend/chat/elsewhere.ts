@@ -10,6 +10,7 @@ import { SECOND } from "../core/time.ts";
 import { deviceFailure } from "../devices/failures.ts";
 import { askDevice, isOnLine } from "../devices/line.ts";
 import { chatFailure } from "./failures.ts";
+import { homeOf } from "./home.ts";
 import { readSession } from "./records.ts";
 import type { Asker } from "./rewinds.ts";
 import { requireOwnSession } from "./rights.ts";
@@ -116,11 +117,7 @@ export function serveOtherDevices(backend: Backend, { admit, tellRunState }: Sur
   /** What concerns a run goes to where it is; a new one begins where the session's files are. */
   async function pass(who: Asker, call: CallElsewhere, asker?: Colleague): Promise<unknown> {
     const { sessionId } = who;
-    const home = db.get<{ device_id: string | null }>`
-      SELECT coalesce(target_device_id, device_id) AS device_id
-      FROM chat_sessions JOIN workspaces ON workspaces.id = workspace_id
-      WHERE chat_sessions.id = ${sessionId}`?.device_id;
-    const deviceId = (call.kind !== "start" && workingDevice(sessionId)) || home;
+    const deviceId = (call.kind !== "start" && workingDevice(sessionId)) || homeOf(backend, sessionId);
     if (!deviceId) throw deviceFailure("DEVICE_OFFLINE");
     return order(who, deviceId, call, PATIENCE, asker);
   }

@@ -22,6 +22,16 @@ export const chatFailure = failuresOf({
     zh: "此任务已不再与你共享",
     en: "This task isn’t shared with you any more.",
   },
+  FILE_TOO_LARGE: {
+    status: 413,
+    zh: "文件过大，无法随任务一起交接",
+    en: "A file is too large to be handed over with the task.",
+  },
+  ALREADY_CONTINUED: {
+    status: 409,
+    zh: "对方已在继续此任务，无法撤回",
+    en: "Your colleague has already continued this task, so it can’t be taken back.",
+  },
   REWIND_FINAL: {
     status: 409,
     zh: "回退后已有新消息，无法再撤销",

@@ -36,8 +36,7 @@ import {
   tellGuests,
 } from "./sharing/guests.ts";
 import { tellMessageLive } from "./sharing/live.ts";
-import { serveShares } from "./sharing/routes.ts";
-import { forgetShares } from "./sharing/shares.ts";
+import { forgetSharing, serveShares } from "./sharing/routes.ts";
 import { addTimeline } from "./timeline.ts";
 import { forgetPendingTitles, generateTitle, publishTitle } from "./title.ts";
 
@@ -241,7 +240,7 @@ export const chat: BackendPart = (backend) => {
     const { userId, sessionId } = admit(c);
     const session = readSession(backend, sessionId);
     db.transaction(() => {
-      forgetShares(backend, sessionId);
+      forgetSharing(backend, sessionId);
       db.run`UPDATE chat_sessions SET forked_from_id = NULL, fork_point_message_id = NULL
         WHERE forked_from_id = ${sessionId}`;
       db.run`DELETE FROM chat_sessions WHERE id = ${sessionId}`;

@@ -1,4 +1,4 @@
-import { SHARE_MIGRATION } from "./sharing/schema.ts";
+import { CONTINUATION_MIGRATION, SHARE_MIGRATION } from "./sharing/schema.ts";
 
 export const CHAT_MIGRATIONS = [
   `CREATE TABLE chat_sessions (
@@ -90,4 +90,5 @@ export const CHAT_MIGRATIONS = [
   // runs that their person has left behind on another device, which may not know it yet
   `ALTER TABLE chat_sessions ADD COLUMN left_runs TEXT NOT NULL DEFAULT '[]';`,
   SHARE_MIGRATION,
+  CONTINUATION_MIGRATION,
 ];

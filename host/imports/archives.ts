@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
-import { rm } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdir, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import type {
   ArchiveName,
   ExternalArchiveMessage,
@@ -8,7 +8,7 @@ import type {
   ImportSource,
 } from "#protocol/host/import.ts";
 import { atOnce } from "../core/atOnce.ts";
-import { readJson, writePrivately } from "../core/files.ts";
+import { readJson, writeAtomically, writePrivately } from "../core/files.ts";
 import { createQueues } from "../core/queue.ts";
 import { safeName } from "../core/safeName.ts";
 import { withFile } from "../files/inside.ts";
@@ -94,6 +94,13 @@ export function createArchives(people: string) {
     fileOf(place: Place, { source, sourceSessionId, workspaceId }: ArchivePlace): string {
       const mark = createHash("sha256").update(sourceSessionId).digest("hex").slice(0, 32);
       return join(folderOf(place), safeName(workspaceId), `${source}-${mark}.jsonl`);
+    },
+
+    /** Its words, in the place of those that stood there. */
+    async write(place: Place, ref: ArchivePlace, messages: readonly ExternalArchiveMessage[]) {
+      const path = archives.fileOf(place, ref);
+      await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+      await writeAtomically(path, messages.map((message) => `${JSON.stringify(message)}\n`).join(""), 0o600);
     },
 
     /** The newest messages that lie in the last `maxBytes` of it, oldest first. */

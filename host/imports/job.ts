@@ -1,10 +1,11 @@
 import { lstat } from "node:fs/promises";
-import type {
-  ImportFailure,
-  ImportJobRequest,
-  ImportJobStatus,
-  ImportSessionRef,
-  ImportSource,
+import {
+  type ImportFailure,
+  type ImportJobRequest,
+  type ImportJobStatus,
+  type ImportSessionRef,
+  type ImportSource,
+  PROGRAM_IDS,
 } from "#protocol/host/import.ts";
 import { ThreadFailure, inThread } from "#machine/threads.ts";
 import { messageOf } from "../core/failure.ts";
@@ -76,7 +77,8 @@ export function startJob({ sources }: ImportJobRequest, { archives, place, findC
 
   /** The names that a page gives only choose among what lies there. */
   async function finderFor(source: ImportSource) {
-    const files = new Map(source === "file" ? [] : (await filesOf(source)).map((file) => [file.id, file]));
+    const program = PROGRAM_IDS.find((id) => id === source);
+    const files = new Map(program ? (await filesOf(program)).map((file) => [file.id, file]) : []);
     const before = await archives.list(place);
     return async (ref: ImportSessionRef): Promise<Found | typeof UNCHANGED | null> => {
       const { sourceSessionId } = ref;

@@ -18,6 +18,7 @@ export interface Piece {
 export const READERS: Record<ImportSource, (line: Record<string, unknown>) => Piece> = {
   claude_code: readClaudeCode,
   codex: readCodex,
+  colleague: (line) => readPlain(line),
   file(line) {
     const known = [readPlain(line), readClaudeCode(line), readCodex(line)];
     return known.find(({ text, tools }) => text || tools?.length) ?? known[0]!;

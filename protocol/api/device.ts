@@ -3,6 +3,7 @@ import type { Asker, ModelParamOverrides } from "../agent/operations.ts";
 import type { LoginResult } from "./auth.ts";
 import type { FolderOrder, FolderQueries, FolderQueryRequest } from "./folderQuery.ts";
 import { get, patch, path, post, remove } from "./path.ts";
+import type { ContinueOrder, SendFileOrder, TaskFiles, TaskFilesOrder } from "./taskFile.ts";
 import type { AutomationOrder, AutomationStarted, AutomationStop } from "./tracker.ts";
 
 /** Devices: the installations on which an account works. */
@@ -31,6 +32,9 @@ export interface DeviceOrders {
   "automation.run": { input: AutomationOrder; answer: AutomationStarted };
   "automation.stop": { input: AutomationStop; answer: null };
   "chat.call": { input: ChatOrder; answer: unknown };
+  "task.files": { input: TaskFilesOrder; answer: TaskFiles };
+  "task.send_file": { input: SendFileOrder; answer: { version: string; size_bytes: number } };
+  "task.continue": { input: ContinueOrder; answer: { session_id: string } };
   "folder.query": { input: FolderOrder; answer: FolderQueries[keyof FolderQueries]["answer"] };
 }
 

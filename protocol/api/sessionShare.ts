@@ -245,7 +245,14 @@ export interface SessionContinuationDetail {
   /** The colleague's new task; only they see it. */
   created_session_id: string | null;
   /** "paused": the device that has the files, or shall get them, is away. */
-  transfer: { status: TransferStatus; done: number; total: number };
+  transfer: {
+    status: TransferStatus;
+    /** Why it has stopped: a code of `common:apiErrors`. */
+    failure: string | null;
+    /** Files. */
+    done: number;
+    total: number;
+  };
   delivery_status: "confirmed";
   context_status: "complete" | "truncated" | "empty";
   resource_status: "complete" | "partial" | "unavailable";
@@ -322,4 +329,4 @@ export const collaborationTopic = ({
 }: Pick<SessionShareDetail, "id" | "access_epoch">): string =>
   `${COLLABORATION_TOPIC_PREFIX}.${id}.${access_epoch}`;
 
-export type ShareErrorCode = "SHARE_ENDED" | "WITHDRAWN" | "FILE_TOO_LARGE" | "NOTHING_TO_HAND_OVER";
+export type ShareErrorCode = "SHARE_ENDED" | "FILE_TOO_LARGE" | "ALREADY_CONTINUED";

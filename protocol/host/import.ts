@@ -27,8 +27,8 @@ export interface ImportOperations {
 /** Programs whose conversations are found on this computer. */
 export const PROGRAM_IDS = ["claude_code", "codex"] as const;
 export type ProgramId = (typeof PROGRAM_IDS)[number];
-/** "file": one that the person has chosen themselves. */
-export type ImportSource = ProgramId | "file";
+/** "file": one that the person has chosen themselves. "colleague": a task that was handed to them. */
+export type ImportSource = ProgramId | "file" | "colleague";
 
 export interface DetectedImportSource {
   source: ProgramId;

@@ -13,6 +13,7 @@ import { defaultAgentOf } from "../../agents/records.ts";
 import { ownsWorkspace } from "../../workspaces/rights.ts";
 import { readSession } from "../records.ts";
 import { requireOwnSession } from "../rights.ts";
+import { serveContinuations } from "./continuationRoutes.ts";
 import { copyForGuest } from "./copy.ts";
 import { editGuestMessage } from "./editMessage.ts";
 import { judgeSharedTopics, requireReader, tellGuests } from "./guests.ts";
@@ -30,6 +31,7 @@ import {
   joinShare,
   requireShare,
 } from "./shares.ts";
+import { dropFiles } from "./taskFiles.ts";
 
 const id = z.string().min(1).max(200);
 const requests = {
@@ -64,6 +66,12 @@ const requests = {
   }),
 };
 
+/** The task is about to be deleted. What was handed over of it stays. */
+export function forgetSharing(backend: Backend, sessionId: string) {
+  forgetShares(backend, sessionId);
+  dropFiles(backend, { sessionId });
+}
+
 interface Surroundings {
   tellCreated(userId: string, session: ChatSession): void;
   /** Its messages are others than its owner's devices know. */
@@ -74,6 +82,7 @@ interface Surroundings {
 export function serveShares(backend: Backend, { tellCreated, tellEdited }: Surroundings): void {
   const { api, db, hooks, sessions } = backend;
   judgeSharedTopics(backend);
+  serveContinuations(backend);
 
   api.get(SESSION_SHARE.LIST, (c) => {
     const { userId } = sessions.signedIn(c.req);
@@ -195,7 +204,7 @@ export function serveShares(backend: Backend, { tellCreated, tellEdited }: Surro
   hooks.on("spaceGone", ({ spaceId }) => {
     const shared = db.all<{ id: string }>`SELECT DISTINCT session_id AS id FROM session_shares
       JOIN chat_sessions ON chat_sessions.id = session_id WHERE workspace_id = ${spaceId}`;
-    for (const session of shared) forgetShares(backend, session.id);
+    for (const session of shared) forgetSharing(backend, session.id);
   });
   hooks.on("runChanged", ({ sessionId, run }) =>
     db.afterCommit(() => {

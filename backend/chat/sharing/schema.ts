@@ -43,3 +43,81 @@ export const SHARE_MIGRATION = `CREATE TABLE session_shares (
   ) STRICT;
   CREATE INDEX session_shares_by_grantee ON session_shares (grantee_id, organization_id);
   CREATE INDEX session_shares_by_conversation ON session_shares (conversation_id);`;
+
+/** A file of somebody's task that others may have: of a shared task, or of one that was handed over. */
+export interface TaskFileRow {
+  id: string;
+  organization_id: string;
+  owner_id: string;
+  session_id: string | null;
+  continuation_id: string | null;
+  /** From the working folder; "stored:" and its id for one that a message brought along. */
+  path: string;
+  version: string | null;
+  size: number;
+  /** Null until it has arrived. */
+  file_id: string | null;
+}
+
+export interface ContinuationRow {
+  id: string;
+  organization_id: string;
+  source_session_id: string;
+  owner_id: string;
+  recipient_id: string;
+  request_id: string;
+  version: number;
+  status: "open" | "withdrawn";
+  title: string;
+  conversation: string;
+  left_files: string;
+  transfer_status: "preparing" | "ready" | "failed" | "paused" | "restoring";
+  creation_status: "pending" | "created" | "failed";
+  /** The code of what went wrong last. */
+  failure: string | null;
+  /** Where the colleague goes on. */
+  workspace_id: string | null;
+  created_session_id: string | null;
+  conversation_id: string;
+  message_id: number;
+  created_at: string;
+}
+
+export const CONTINUATION_MIGRATION = `CREATE TABLE session_continuations (
+    id TEXT PRIMARY KEY,
+    organization_id TEXT NOT NULL REFERENCES organizations (id) ON DELETE CASCADE,
+    source_session_id TEXT NOT NULL,
+    owner_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+    recipient_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+    request_id TEXT NOT NULL,
+    version INTEGER NOT NULL DEFAULT 1,
+    status TEXT NOT NULL DEFAULT 'open' CHECK (status IN ('open', 'withdrawn')),
+    title TEXT NOT NULL,
+    conversation TEXT NOT NULL,
+    left_files TEXT NOT NULL,
+    transfer_status TEXT NOT NULL,
+    creation_status TEXT NOT NULL DEFAULT 'pending',
+    failure TEXT,
+    workspace_id TEXT,
+    created_session_id TEXT,
+    conversation_id TEXT NOT NULL DEFAULT '',
+    message_id INTEGER NOT NULL DEFAULT 0,
+    created_at TEXT NOT NULL,
+    UNIQUE (owner_id, request_id)
+  ) STRICT;
+  CREATE INDEX continuations_by_session ON session_continuations (source_session_id);
+  CREATE INDEX continuations_on_their_way ON session_continuations (transfer_status)
+    WHERE transfer_status IN ('preparing', 'paused', 'restoring');
+  CREATE TABLE task_files (
+    id TEXT PRIMARY KEY,
+    organization_id TEXT NOT NULL REFERENCES organizations (id) ON DELETE CASCADE,
+    owner_id TEXT NOT NULL,
+    session_id TEXT REFERENCES chat_sessions (id) ON DELETE CASCADE,
+    continuation_id TEXT REFERENCES session_continuations (id) ON DELETE CASCADE,
+    path TEXT NOT NULL,
+    version TEXT,
+    size INTEGER NOT NULL DEFAULT 0,
+    file_id TEXT,
+    UNIQUE (session_id, path),
+    UNIQUE (continuation_id, path)
+  ) STRICT;`;

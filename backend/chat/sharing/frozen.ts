@@ -1,0 +1,52 @@
+import { isBlock, type StoredMessage } from "#protocol/agent/messages.ts";
+import type { FrozenConversation, FrozenTurn } from "#protocol/api/sessionShare.ts";
+import type { Backend } from "../../core/backend.ts";
+import { writtenIn } from "../messages.ts";
+import { forGuests } from "./guestView.ts";
+
+/** As much as anybody reads; the model gets its newest part anyway. */
+const MAX_LETTERS = 2_000_000;
+
+/** The conversation as guests see it at this moment: words, answers and names of steps. */
+export function freeze({ db }: Pick<Backend, "db">, sessionId: string): FrozenConversation {
+  const { title } = db.get<{ title: string }>`SELECT title FROM chat_sessions WHERE id = ${sessionId}`!;
+  const rows = db.all<{ message: string }>`SELECT message FROM chat_messages
+    WHERE session_id = ${sessionId} AND rewind_id IS NULL ORDER BY position DESC`;
+  const turns: FrozenTurn[] = [];
+  let letters = 0;
+  for (const { message } of rows) {
+    const turn = turnOf(JSON.parse(message));
+    if (!turn) continue;
+    letters += turn.text.length;
+    if (letters > MAX_LETTERS) return { title, turns: joined(turns.toReversed()), truncated: true };
+    turns.push(turn);
+  }
+  return { title, turns: joined(turns.toReversed()), truncated: false };
+}
+
+function turnOf(stored: StoredMessage): FrozenTurn | null {
+  const message = forGuests(stored);
+  if (!message || message.message_kind === "hitl_interaction") return null;
+  const { created_at, attachments_json = [], content_blocks_json: blocks = [] } = message;
+  const text = writtenIn(message).trim();
+  const tools = blocks.flatMap((block) => (isBlock(block, "tool_use") ? [{ label: block.name }] : []));
+  const attachments = attachments_json.map(({ filename, size }) => ({ filename, size }));
+  if (!text && tools.length === 0 && attachments.length === 0) return null;
+  return { role: message.role === "user" ? "user" : "assistant", text, created_at, tools, attachments };
+}
+
+/** What an agent says step by step is one turn. */
+function joined(turns: readonly FrozenTurn[]): FrozenTurn[] {
+  const all: FrozenTurn[] = [];
+  for (const turn of turns) {
+    const last = all.at(-1);
+    if (turn.role === "assistant" && last?.role === "assistant")
+      all[all.length - 1] = {
+        ...last,
+        text: [last.text, turn.text].filter(Boolean).join("\n\n"),
+        tools: [...last.tools, ...turn.tools],
+      };
+    else all.push(turn);
+  }
+  return all;
+}

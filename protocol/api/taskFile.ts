@@ -1,0 +1,50 @@
+import { get, path, put } from "./path.ts";
+import type { FrozenConversation } from "./sessionShare.ts";
+
+/** Files of a task that others may have: from the computer where its agent works, to the server, and on from there. */
+export const TASK_FILE = {
+  /** By the device that was asked for it; the file is the body. */
+  PUT: (fileId: string) => put`/chat/task-files/${fileId}`,
+  /** By the device on which a colleague goes on: the file itself. */
+  CONTENT: (fileId: string) => path`/chat/task-files/${fileId}`,
+  /** By that device: all that was handed over. */
+  MATERIALS: (continuationId: string) =>
+    get<HandedOverMaterials>`/chat/session-continuations/${continuationId}/materials`,
+} as const;
+
+export interface HandedOverMaterials {
+  title: string;
+  files: { id: string; path: string; size_bytes: number }[];
+  conversation: FrozenConversation;
+}
+
+/** Which task it is. The folder only names where its agent works. */
+export interface TaskFilesOrder {
+  organization_id: string;
+  session_id: string;
+  working_dir: string | null;
+}
+
+/** The files that the task's agent has written, as far as they still lie in its folder and hold no secrets. */
+export interface TaskFiles {
+  files: { path: string; size_bytes: number }[];
+}
+
+export interface SendFileOrder extends TaskFilesOrder {
+  /** Under which the server expects it. */
+  file_id: string;
+  /** From the working folder. */
+  path: string;
+  max_bytes: number;
+  /** Of the one that the server has: the same is not sent again. */
+  version: string | null;
+}
+
+/** A colleague's task goes on here, in a new folder of the workspace. */
+export interface ContinueOrder {
+  organization_id: string;
+  continuation_id: string;
+  workspace_id: string;
+  working_dir: string | null;
+  device_id: string;
+}
