@@ -1,6 +1,6 @@
-import { Bot, UsersRound } from "lucide-react";
-import type { ReactNode } from "react";
+import { UsersRound } from "lucide-react";
 import { useTranslation } from "react-i18next";
+import { AgentAvatar } from "#src/spaces/agentAvatar.tsx";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 import { Badge } from "#src/ui/badge.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -27,7 +27,9 @@ export function IMAvatar({
   size = 32,
   className,
 }: IMAvatarProps) {
-  if (imageUrl || (!group && !isAgent))
+  if (isAgent)
+    return <AgentAvatar avatar={imageUrl ?? undefined} size={size} className={cx("self-start", className)} />;
+  if (imageUrl || !group)
     return (
       <UserAvatar
         decorative
@@ -38,22 +40,16 @@ export function IMAvatar({
         className={cx("self-start", className)}
       />
     );
-  const Icon = isAgent ? Bot : UsersRound;
-  return (
-    <Round size={size} className={cx(isAgent ? "bg-primary/15 text-primary" : "bg-selected", className)}>
-      <Icon size={Math.round(size * 0.5)} />
-    </Round>
-  );
-}
-
-function Round({ size, className, children }: { size: number; className: string; children: ReactNode }) {
   return (
     <span
       aria-hidden
       style={{ width: size, height: size }}
-      className={cx("flex shrink-0 items-center justify-center self-start rounded-full", className)}
+      className={cx(
+        "flex shrink-0 items-center justify-center self-start rounded-full bg-selected",
+        className,
+      )}
     >
-      {children}
+      <UsersRound size={Math.round(size * 0.5)} />
     </span>
   );
 }

@@ -20,6 +20,16 @@ export const TYPING_MS = { shown: 5_000, told: 3_000 } as const;
 export const PREVIEW_LENGTH = 80;
 /** Characters of a message that another one answers. */
 export const QUOTE_LENGTH = 120;
+/** What new labels are offered, one after the other. */
+export const LABEL_COLORS = [
+  "#0ea5a4",
+  "#d97706",
+  "#7c3aed",
+  "#2563eb",
+  "#db2777",
+  "#16a34a",
+  "#64748b",
+] as const;
 /** Names in a group that has none of its own. */
 export const NAMES_OF_GROUP = 5;
 /** Words of one person that follow each other so soon stand below one name. */

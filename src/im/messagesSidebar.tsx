@@ -6,9 +6,12 @@ import { IconButton } from "#src/ui/button.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { usePaused } from "#src/ui/usePaused.ts";
 import { ConnectionStrip } from "./connectionStrip.tsx";
+import { CreateConversationDialog } from "./people/createConversationDialog.tsx";
 import { IMConversationList } from "./sidebar/conversationList.tsx";
 import { LabelFilter } from "./sidebar/labelFilter.tsx";
+import { SidebarIMPrimaryNav } from "./sidebar/primaryNav.tsx";
 import { SearchResults } from "./sidebar/searchResults.tsx";
+import { useIMStore } from "./useIMStore.ts";
 
 /** Left of a conversation: all of them, and what finds one. */
 export function MessagesSidebar() {
@@ -21,6 +24,8 @@ function Sidebar({ organizationId }: { organizationId: string }) {
   const { t } = useTranslation("kivchat");
   const [typed, setTyped] = useState("");
   const words = usePaused(typed.trim());
+  const view = useIMStore((state) => state.imSidebarView);
+  const [isCreating, setCreating] = useState(false);
   return (
     <div className="flex min-h-0 flex-1 flex-col gap-1 px-2 pt-1">
       <div className="flex items-center gap-1">
@@ -47,6 +52,13 @@ function Sidebar({ organizationId }: { organizationId: string }) {
           boxClassName="min-w-0 flex-1 border-transparent bg-hover"
           className="[&::-webkit-search-cancel-button]:hidden"
         />
+        <SidebarIMPrimaryNav
+          isContactsActive={view === "contacts"}
+          onToggleContacts={() =>
+            useIMStore.getState().setSidebarView(view === "contacts" ? "inbox" : "contacts")
+          }
+          onCreateGroup={() => setCreating(true)}
+        />
       </div>
       <ConnectionStrip />
       {words ? (
@@ -56,6 +68,9 @@ function Sidebar({ organizationId }: { organizationId: string }) {
           <LabelFilter organizationId={organizationId} />
           <IMConversationList organizationId={organizationId} />
         </>
+      )}
+      {isCreating && (
+        <CreateConversationDialog organizationId={organizationId} onClose={() => setCreating(false)} />
       )}
     </div>
   );

@@ -1,5 +1,6 @@
 import { text } from "#src/bridge/values.ts";
 import { registerNotificationTarget } from "#src/notifications/useNotificationStore.ts";
+import { openContacts } from "./contactsView.ts";
 import { followMessages } from "./followMessages.ts";
 import { openConversation } from "./openMessages.ts";
 
@@ -10,5 +11,9 @@ export function start(): void {
     const conversationId = text(metadata["conversation_id"]);
     if (conversationId) void openConversation(conversationId, Number(metadata["message_id"]) || undefined);
   });
+  const contacts = "organization.invitation.external_contact";
+  registerNotificationTarget(contacts, () => void openContacts("incoming"));
+  registerNotificationTarget(`${contacts}.rejected`, () => void openContacts("outgoing"));
+  registerNotificationTarget(`${contacts}.accepted`, () => void openContacts("external"));
   followMessages();
 }

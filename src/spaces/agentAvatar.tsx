@@ -51,7 +51,7 @@ export function AgentAvatar({
 }: {
   avatar: string | undefined;
   /** Pixels. */
-  size?: 16 | 24 | 32 | 40;
+  size?: number;
   className?: string;
 }) {
   const Sign = AGENT_SIGNS[signOf(avatar)];

@@ -14,7 +14,11 @@ interface CreateSpaceDialogState {
   onCreated: ((spaceId: string) => void) | null;
   /** On this device. */
   openCreate(onCreated?: (spaceId: string) => void): void;
-  openCreateForDaemon(installationId: string, deviceName: string): void;
+  openCreateForDaemon(
+    installationId: string,
+    deviceName: string,
+    onCreated?: (spaceId: string) => void,
+  ): void;
   close(): void;
 }
 
@@ -24,8 +28,8 @@ export const useCreateSpaceDialogStore = create<CreateSpaceDialogState>()((set) 
   remote: null,
   onCreated: null,
   openCreate: (onCreated) => set({ isOpen: true, remote: null, onCreated: onCreated ?? null }),
-  openCreateForDaemon: (installationId, deviceName) =>
-    set({ isOpen: true, remote: { installationId, deviceName } }),
+  openCreateForDaemon: (installationId, deviceName, onCreated) =>
+    set({ isOpen: true, remote: { installationId, deviceName }, onCreated: onCreated ?? null }),
   close: () => set({ isOpen: false, remote: null, onCreated: null }),
 }));
 

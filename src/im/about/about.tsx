@@ -5,9 +5,14 @@ import { IconButton } from "#src/ui/button.tsx";
 import type { IMConversation } from "../conversations.ts";
 import { Members } from "./members.tsx";
 import { PinnedMessages } from "./pinnedMessages.tsx";
+import { ConversationSettings } from "./settings.tsx";
 
 /** From top to bottom. Each draws its own heading, and nothing where it has nothing to show. */
-const SECTIONS: readonly ComponentType<{ conversation: IMConversation }>[] = [Members, PinnedMessages];
+const SECTIONS: readonly ComponentType<{ conversation: IMConversation }>[] = [
+  Members,
+  PinnedMessages,
+  ConversationSettings,
+];
 
 /** Who is in a conversation, and what it holds: the pane beside it. */
 export function ConversationAbout({

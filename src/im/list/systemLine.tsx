@@ -35,6 +35,8 @@ export function wordsOf(
       return t("kivchat:systemNote.left", "{{name}} 退出了群组", { name: names || name });
     case "removed":
       return t("kivchat:systemNote.removed", "{{name}} 移出了 {{names}}", { name, names });
+    case "handed_over":
+      return t("kivchat:systemNote.handedOver", "{{name}} 将群组转让给了 {{names}}", { name, names });
     case "renamed":
       return t("kivchat:systemNote.renamed", "{{name}} 将群组更名为「{{title}}」", {
         name,

@@ -93,6 +93,9 @@ interface ConversationRowBoxProps {
   mark?: ReactNode;
   isActive?: boolean;
   isUnread?: boolean;
+  /** What a press does, where that isn't plain. */
+  title?: string | undefined;
+  disabled?: boolean;
   onClick: () => void;
   onMenu?: (place: { x: number; y: number }) => void;
 }
@@ -106,6 +109,8 @@ export function ConversationRowBox({
   mark,
   isActive = false,
   isUnread = false,
+  title,
+  disabled = false,
   onClick,
   onMenu,
 }: ConversationRowBoxProps) {
@@ -119,7 +124,7 @@ export function ConversationRowBox({
       }}
       className={cx(
         "group/row relative flex h-12 items-center gap-2 rounded-card px-2 select-none",
-        isActive ? "bg-surface shadow-raised" : "hover:bg-hover",
+        isActive ? "bg-surface shadow-raised" : !disabled && "hover:bg-hover",
       )}
     >
       {face}
@@ -128,6 +133,8 @@ export function ConversationRowBox({
           <button
             type="button"
             aria-current={isActive || undefined}
+            title={title}
+            disabled={disabled}
             onClick={onClick}
             // the whole row is its surface
             className={cx(

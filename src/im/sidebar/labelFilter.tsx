@@ -1,8 +1,11 @@
-import { useEffect } from "react";
+import { Tags } from "lucide-react";
+import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { MENTION_LABEL } from "../conversations.ts";
 import { useIMStore } from "../useIMStore.ts";
+import { LabelManager } from "./labelManager.tsx";
 
 /** Above the list: a press leaves only the conversations with this label. */
 export function LabelFilter({ organizationId }: { organizationId: string }) {
@@ -14,32 +17,39 @@ export function LabelFilter({ organizationId }: { organizationId: string }) {
     useIMStore
       .getState()
       .setLabelFilters(chosen.includes(id) ? chosen.filter((other) => other !== id) : [...chosen, id]);
+  const [isManaging, setManaging] = useState(false);
   return (
-    <div
-      role="group"
-      aria-label={t("labels", "标签")}
-      className="flex shrink-0 gap-0.5 overflow-x-auto [scrollbar-width:none]"
-    >
-      {labels.map(({ id, name, color }) => (
-        <button
-          key={id}
-          type="button"
-          aria-pressed={chosen.includes(id)}
-          title={t("labelFilterHint", "点击按此标签筛选")}
-          onClick={() => toggle(id)}
-          className={cx(
-            "flex h-6 shrink-0 items-center gap-1.5 rounded-control px-1.5 text-sm -outline-offset-2",
-            chosen.includes(id) ? "bg-selected" : "text-muted hover:bg-hover",
-          )}
-        >
-          <span
-            aria-hidden
-            className="size-1.5 rounded-full bg-muted"
-            style={id === MENTION_LABEL.id ? undefined : { backgroundColor: color }}
-          />
-          <span className="max-w-28 truncate">{name}</span>
-        </button>
-      ))}
+    <div className="flex shrink-0 items-center">
+      <div
+        role="group"
+        aria-label={t("labels", "标签")}
+        className="flex min-w-0 flex-1 gap-0.5 overflow-x-auto [scrollbar-width:none]"
+      >
+        {labels.map(({ id, name, color }) => (
+          <button
+            key={id}
+            type="button"
+            aria-pressed={chosen.includes(id)}
+            title={t("labelFilterHint", "点击按此标签筛选")}
+            onClick={() => toggle(id)}
+            className={cx(
+              "flex h-6 shrink-0 items-center gap-1.5 rounded-control px-1.5 text-sm -outline-offset-2",
+              chosen.includes(id) ? "bg-selected" : "text-muted hover:bg-hover",
+            )}
+          >
+            <span
+              aria-hidden
+              className="size-1.5 rounded-full bg-muted"
+              style={id === MENTION_LABEL.id ? undefined : { backgroundColor: color }}
+            />
+            <span className="max-w-28 truncate">{name}</span>
+          </button>
+        ))}
+      </div>
+      <IconButton size="small" label={t("labelManage", "管理标签")} onClick={() => setManaging(true)}>
+        <Tags size={14} />
+      </IconButton>
+      {isManaging && <LabelManager organizationId={organizationId} onClose={() => setManaging(false)} />}
     </div>
   );
 }

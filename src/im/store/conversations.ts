@@ -84,6 +84,7 @@ export const conversationActions = (api: IMStoreApi): ConversationActions => {
       kind,
       memberIds = [],
       externalContactIds = [],
+      agents = [],
       groupName = "",
       activate = true,
       clientRequestId = newId(),
@@ -99,6 +100,7 @@ export const conversationActions = (api: IMStoreApi): ConversationActions => {
               name: groupName.trim() || (await nameOfGroup(organizationId, memberIds, externalContactIds)),
               member_ids: [...memberIds],
               external_contact_ids: [...externalContactIds],
+              agents: [...agents],
               client_request_id: clientRequestId,
             },
           })

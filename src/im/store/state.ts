@@ -1,6 +1,7 @@
 import type {
   AddedMembers,
   AddMembersRequest,
+  AgentToBring,
   ConversationUpdate,
   CreateLabelRequest,
   EditMessageRequest,
@@ -72,6 +73,8 @@ export interface ConversationToCreate {
   kind: "dm" | "group";
   memberIds?: readonly string[];
   externalContactIds?: readonly string[];
+  /** Into a group, each with one of the person's workspaces. */
+  agents?: readonly AgentToBring[];
   groupName?: string;
   /** Opens it, too; on without it. */
   activate?: boolean;

@@ -1,8 +1,11 @@
 import { Activity } from "react";
 import { useTranslation } from "react-i18next";
+import { ContactsPage } from "#src/im/contactsPage.tsx";
 import { KivChatPanel } from "#src/im/kivChatPanel.tsx";
 import { MessagesSidebar } from "#src/im/messagesSidebar.tsx";
-import { useCurrentConversation } from "#src/im/useConversations.ts";
+import { useConversations, useCurrentConversation } from "#src/im/useConversations.ts";
+import { useIMStore } from "#src/im/useIMStore.ts";
+import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { SidebarColumn } from "../layout/sidebarColumn.tsx";
@@ -13,6 +16,8 @@ import { SHEET } from "../tasks/sheets.tsx";
 export default function MessagesPage({ isInSight }: { isInSight: boolean }) {
   const { t } = useTranslation("kivchat");
   const conversation = useCurrentConversation();
+  const hasAny = useConversations().length > 0;
+  const showsContacts = useIMStore((state) => state.imSidebarView === "contacts");
   return (
     <>
       <Activity mode={isInSight ? "visible" : "hidden"}>
@@ -22,10 +27,22 @@ export default function MessagesPage({ isInSight }: { isInSight: boolean }) {
       </Activity>
       <Stage isInSight={isInSight}>
         <section className={cx(SHEET, "flex-1")}>
-          {conversation ? (
+          {showsContacts ? (
+            <ContactsPage />
+          ) : conversation ? (
             <KivChatPanel conversationId={conversation.id} isInSight={isInSight} />
           ) : (
-            <EmptyState className="m-auto" title={t("selectConversation", "选择一个会话")} />
+            <EmptyState
+              className="m-auto"
+              title={hasAny ? t("selectConversation", "选择一个会话") : t("welcome", "和同事聊聊吧")}
+              action={
+                !hasAny && (
+                  <Button variant="primary" onClick={() => useIMStore.getState().setSidebarView("contacts")}>
+                    {t("contacts", "通讯录")}
+                  </Button>
+                )
+              }
+            />
           )}
         </section>
       </Stage>

@@ -1,0 +1,89 @@
+import { type FormEvent, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { IM_LIMITS } from "#protocol/api/im.ts";
+import { newId } from "#protocol/ids.ts";
+import { accounts } from "#src/services/accountsPort.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { Button } from "#src/ui/button.tsx";
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from "#src/ui/dialog.tsx";
+import { Field, Input } from "#src/ui/input.tsx";
+import { StatusNotice } from "#src/ui/notices.tsx";
+import { useIMStore } from "../useIMStore.ts";
+import { type Choice, toMembers } from "./choices.ts";
+import { PeoplePicker } from "./peoplePicker.tsx";
+
+interface CreateConversationDialogProps {
+  organizationId: string;
+  onClose: () => void;
+}
+
+/** Makes a group. */
+export function CreateConversationDialog({ organizationId, onClose }: CreateConversationDialogProps) {
+  const { t } = useTranslation("kivchat");
+  const [choices, setChoices] = useState<readonly Choice[]>([]);
+  const [name, setName] = useState("");
+  const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState("");
+  // a second press after a lost answer finds the same group
+  const [requestId] = useState(newId);
+
+  const create = async (event: FormEvent) => {
+    event.preventDefault();
+    if (isBusy || choices.length === 0) return;
+    setBusy(true);
+    setError("");
+    const { user_ids, external_contact_ids, agents } = toMembers(choices);
+    try {
+      await useIMStore.getState().createConversationAndActivate({
+        organizationId,
+        kind: "group",
+        memberIds: user_ids,
+        externalContactIds: external_contact_ids,
+        agents,
+        groupName: name,
+        clientRequestId: requestId,
+      });
+      onClose();
+    } catch (failure) {
+      setError(failureText(failure, t("createFailed", "创建会话失败，请稍后重试")));
+      setBusy(false);
+    }
+  };
+  return (
+    <Dialog open onOpenChange={() => !isBusy && onClose()}>
+      <DialogContent className="max-w-[440px]">
+        <form onSubmit={(event) => void create(event)} className="flex flex-col gap-4">
+          <DialogHeader>
+            <DialogTitle>{t("createGroup", "创建群组")}</DialogTitle>
+            <DialogDescription>{t("createGroupDescription", "选择成员，并为群组命名")}</DialogDescription>
+          </DialogHeader>
+          <PeoplePicker
+            organizationId={organizationId}
+            choices={choices}
+            onChange={setChoices}
+            present={[accounts().userId() ?? ""]}
+          />
+          <Field label={t("groupNameLabel", "群组名称")} hint={t("groupNameHint", "留空则使用成员姓名")}>
+            <Input value={name} maxLength={IM_LIMITS.name} onChange={({ target }) => setName(target.value)} />
+          </Field>
+          {error && <StatusNotice tone="danger" description={error} />}
+          <DialogFooter>
+            <Button disabled={isBusy} onClick={onClose}>
+              {t("cancel", "取消")}
+            </Button>
+            <Button type="submit" variant="primary" disabled={choices.length === 0} loading={isBusy}>
+              {t("create", "创建")}
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  );
+}
