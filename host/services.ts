@@ -34,6 +34,7 @@ import { followNotices } from "./desktop/notices.ts";
 import { watchForSleep } from "./desktop/sleep.ts";
 import { createUpdater, type Restart } from "./desktop/updater.ts";
 import { createWorkbench } from "./desktop/workbench.ts";
+import { answerForOthers } from "./agents/forOthers.ts";
 import { answerOtherDevices } from "./agents/otherDevices.ts";
 import { answerTaskFiles } from "./agents/taskFiles.ts";
 import { answerFolderQueries } from "./link/folderQueries.ts";
@@ -220,6 +221,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
   });
   answerAutomations({ link, engine: agents, requests: ownRequests, confirmations });
   answerOtherDevices({ link, engine: agents, requests: ownRequests, confirmations, accounts });
+  answerForOthers({ link, engine: agents, requests: ownRequests });
   answerFolderQueries({ link, grants, git });
   answerTaskFiles({ link, grants, archives, requests: ownRequests, files: agents.tools.files });
   void link.open();

@@ -3,6 +3,9 @@ import type { ImportedFrom, TaskRunMark, TrackerRunMark } from "#protocol/api/ch
 import type { Backend } from "../core/backend.ts";
 import { isoTime } from "../core/time.ts";
 
+/** Marks the conversations in which agents answer groups of people, by their draft. No list has them. */
+export const GROUP_SESSION = "im:";
+
 interface NewSession {
   organization_id: string;
   workspace_id: string;
@@ -15,6 +18,7 @@ interface NewSession {
   /** Of one in which an agent works on a project's task. */
   task_run?: TaskRunMark & { title: string };
   imported_from?: ImportedFrom | undefined;
+  title?: string;
 }
 
 /** Whoever calls it has made sure that workspace and agent are theirs to use. */
@@ -30,6 +34,9 @@ export function insertSession(
     VALUES (${id}, ${session.organization_id}, ${userId}, ${session.workspace_id}, ${session.agent_id},
       ${session.draft_message_id ?? null}, ${session.model_id ?? null}, ${session.target_device_id ?? null},
       ${isoTime(now())})`;
+  if (session.title)
+    db.run`UPDATE chat_sessions SET title = ${session.title}, title_is_default = 0,
+      title_generation_status = 'done' WHERE id = ${id}`;
   if (mark)
     db.run`UPDATE chat_sessions SET tracker_run = ${JSON.stringify(mark)}, title = ${mark.tracker_name},
       title_is_default = 0, title_generation_status = 'done' WHERE id = ${id}`;

@@ -3,6 +3,7 @@ import type { ChatSession, RunState, SessionReadState } from "#protocol/api/chat
 import type { Backend } from "../core/backend.ts";
 import { isoTime, MINUTE } from "../core/time.ts";
 import { failure } from "../core/failure.ts";
+import { GROUP_SESSION } from "./create.ts";
 
 export interface SessionRow {
   id: string;
@@ -10,6 +11,7 @@ export interface SessionRow {
   user_id: string;
   workspace_id: string;
   agent_id: string | null;
+  draft_message_id: string | null;
   title: string;
   title_is_default: number;
   title_generation_status: ChatSession["title_generation_status"] & string;
@@ -90,6 +92,7 @@ export function listSessions(
           OR workspace_id IN (SELECT id FROM workspaces WHERE ${spaceId} IN (id, project_id)))
         AND (${status} IS NULL OR status = ${status})
         AND (tracker_run IS NULL OR ${Number(query.withAutomated ?? false)})
+        AND (draft_message_id IS NULL OR draft_message_id NOT GLOB ${`${GROUP_SESSION}*`})
         AND (message_count > 0 OR run_state IS NOT NULL OR created_at > ${isoTime(now() - FIRST_MESSAGE_WITHIN)})
     )
     SELECT chat_sessions.*,
@@ -153,6 +156,7 @@ function sessionOf(row: SessionRow): ChatSession {
     fork_point_message_id: row.fork_point_message_id,
     fork_count: row.fork_count,
     ...(row.tracker_run && { tracker_run: JSON.parse(row.tracker_run) }),
+    ...(row.draft_message_id?.startsWith(GROUP_SESSION) && { is_of_group: true }),
     ...(row.task_run && { task_run: JSON.parse(row.task_run) }),
     ...(row.imported_from && { imported_from: JSON.parse(row.imported_from) }),
   };

@@ -9,6 +9,7 @@ import { DAY, isoTime } from "../core/time.ts";
 import { requireRole } from "../organizations/rights.ts";
 import { requireProject } from "../projects/rights.ts";
 import { conversationRecords, memberRecords, PICTURE_CONTEXT, seenBy } from "./conversationRecords.ts";
+import { createAgentReplies } from "./agentReplies.ts";
 import { offerConversations } from "./desk.ts";
 import { serveLabels, setLabels } from "./labels.ts";
 import { messageRecords } from "./messageRecords.ts";
@@ -130,6 +131,7 @@ export const conversations: BackendPart = (backend) => {
   db.migrate("conversations", CONVERSATION_MIGRATIONS);
   const search = createMessageSearch(backend);
   const endRemoving = removeRemains(backend);
+  const replies = createAgentReplies(backend);
   offerConversations(backend);
   serveLabels(backend);
   serveExternalContacts(backend);
@@ -252,6 +254,7 @@ export const conversations: BackendPart = (backend) => {
 
   api.delete(route(IM.REMOVE_MEMBER, "id", "memberId"), (c) => {
     removeFromGroup(backend, seatIn(c), pathId(c, "memberId"));
+    replies.look();
     return answer<typeof IM.REMOVE_MEMBER>(c);
   });
 
@@ -268,7 +271,8 @@ export const conversations: BackendPart = (backend) => {
   api.post(route(IM.SEND, "id"), async (c) => {
     const seat = seatIn(c);
     const request = await readBody(c, requests.send, MESSAGE_BYTES);
-    return answer<typeof IM.SEND>(c, changed(seat, await sendMessage(backend, seat, request)));
+    const message = await sendMessage(backend, seat, request, (sent) => replies.ask(seat, sent));
+    return answer<typeof IM.SEND>(c, changed(seat, message));
   });
 
   api.patch(route(IM.EDIT, "id", "seq"), async (c) => {
@@ -357,6 +361,7 @@ export const conversations: BackendPart = (backend) => {
 
   return () => {
     endRemoving();
+    replies.close();
     search.close();
     forgetUnread(backend);
   };

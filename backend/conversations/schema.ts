@@ -99,6 +99,19 @@ export const CONVERSATION_MIGRATIONS = [
   CREATE TRIGGER conversation_gone AFTER DELETE ON conversations
     BEGIN INSERT INTO gone_conversations VALUES (OLD.no, OLD.id); END;`,
   "ALTER TABLE conversations ADD COLUMN state INTEGER NOT NULL DEFAULT 0",
+  `CREATE TABLE im_agent_replies (
+    ref TEXT PRIMARY KEY,
+    no INTEGER NOT NULL REFERENCES conversations (no) ON DELETE CASCADE,
+    agent_id TEXT NOT NULL,
+    owner_id TEXT NOT NULL,
+    asker_id TEXT NOT NULL,
+    source_seq INTEGER NOT NULL,
+    session_id TEXT,
+    attempt INTEGER NOT NULL,
+    status TEXT NOT NULL,
+    created_at TEXT NOT NULL
+  ) STRICT;
+  CREATE INDEX im_agent_replies_by_conversation ON im_agent_replies (no, agent_id);`,
 ];
 
 export interface ConversationRow {
@@ -175,6 +188,24 @@ export interface MessageRow {
   edited_at: string | null;
   pinned_at: string | null;
   recalled_at: string | null;
+}
+
+/** An agent's answer that is still to come, or has failed and can be asked for again. */
+export interface AgentReplyRow {
+  /** Of the message that it becomes. */
+  ref: string;
+  no: number;
+  agent_id: string;
+  /** Who brought the agent, and on whose device it works. */
+  owner_id: string;
+  /** Whose words it answers. */
+  asker_id: string;
+  source_seq: number;
+  session_id: string | null;
+  attempt: number;
+  status: "queued" | "working" | "failed";
+  /** Of this attempt. */
+  created_at: string;
 }
 
 export const keyOf = (no: number, seq: number) => no * SPAN + seq;

@@ -32,6 +32,8 @@ export async function sendMessage(
   backend: Backend,
   seat: Seat,
   request: SendMessageRequest,
+  /** In the transaction that makes the message. */
+  onSent: (message: MessageRow) => void,
 ): Promise<MessageRow> {
   const { db } = backend;
   const { conversation, userId } = seat;
@@ -56,7 +58,7 @@ export async function sendMessage(
     const fileId = request.metadata?.file_id;
     const file = fileId && !source ? backend.storage.claim(fileId, userId, FILE_CONTEXT, ref) : undefined;
     const metadata = file ? { ...content.metadata, ...fileFacts(file) } : content.metadata;
-    return addMessage(backend, conversation.no, {
+    const message = addMessage(backend, conversation.no, {
       ref,
       sender: { id: userId, type: "user", name: nameOf(backend, now) },
       type: content.type,
@@ -64,6 +66,8 @@ export async function sendMessage(
       metadata,
       replyTo,
     });
+    onSent(message);
+    return message;
   });
 }
 

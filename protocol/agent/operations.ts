@@ -111,6 +111,10 @@ export interface Asker {
   name: string;
   /** From where they ask: a small program of the person's, a group, or a task that was shared with them. */
   place: "nimlet" | "group" | "share";
+  /** Everybody in it reads the answer. */
+  group?: { id: string; name: string };
+  /** They came after the agent: its person hasn't agreed yet that it reads for them. */
+  isNew?: boolean;
 }
 
 /** What the page knows of a turn. Rights and modes in here can only narrow what the host allows by itself. */

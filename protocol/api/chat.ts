@@ -146,7 +146,6 @@ export type SessionQuery = {
   limit?: number;
   /** The sessions before this one, in the list's order. */
   before?: string;
-  exclude_agent_mention_sessions?: boolean;
   /** Lists leave out what automations have begun. */
   include_tracker_runs?: boolean;
 };
@@ -223,6 +222,8 @@ export interface ChatSession {
   created_at: string;
   /** Of a run that an automation has begun. */
   tracker_run?: TrackerRunMark | null;
+  /** In it an agent answers a group of people. No list has it. */
+  is_of_group?: boolean;
   /** In it an agent works on a project's task. Once that run has ended, the task begins the next one. */
   task_run?: TaskRunMark | null;
   /** Part of it was taken back, and nothing was written since. */
@@ -273,6 +274,10 @@ export interface RunState {
   error_class?: string | null;
   waiting_interaction_id?: string | null;
 }
+
+/** Its person finds it where it was begun: at an automation, or in a group. */
+export const isOfNoList = ({ tracker_run, is_of_group }: ChatSession): boolean =>
+  Boolean(tracker_run || is_of_group);
 
 export const isActiveRun = ({ status }: Pick<RunState, "status">): boolean =>
   (ACTIVE_RUN_STATUSES as readonly string[]).includes(status);

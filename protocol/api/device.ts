@@ -2,6 +2,7 @@ import type { CallElsewhere } from "../agent/elsewhere.ts";
 import type { Asker, ModelParamOverrides } from "../agent/operations.ts";
 import type { LoginResult } from "./auth.ts";
 import type { FolderOrder, FolderQueries, FolderQueryRequest } from "./folderQuery.ts";
+import type { AgentReplyOrder } from "./im.ts";
 import { get, patch, path, post, remove } from "./path.ts";
 import type { ContinueOrder, SendFileOrder, TaskFiles, TaskFilesOrder } from "./taskFile.ts";
 import type { AutomationOrder, AutomationStarted, AutomationStop } from "./tracker.ts";
@@ -29,6 +30,9 @@ export const DEVICE = {
 
 /** What a device can be asked to do, by its kind. Its host judges each order by its own rules. */
 export interface DeviceOrders {
+  "agent.reply": { input: AgentReplyOrder; answer: null };
+  /** Nobody waits for it any more. */
+  "agent.reply.stop": { input: { message_ref: string }; answer: null };
   "automation.run": { input: AutomationOrder; answer: AutomationStarted };
   "automation.stop": { input: AutomationStop; answer: null };
   "chat.call": { input: ChatOrder; answer: unknown };

@@ -1,3 +1,4 @@
+import type { Asker } from "../agent/operations.ts";
 import type { ChatSession } from "./chat.ts";
 import { get, patch, post, put, remove } from "./path.ts";
 
@@ -352,10 +353,13 @@ export interface MessageMetadata extends MessageMentions {
   source_message_ref?: string;
   agent_can_retry?: boolean;
   ai_error?: boolean;
+  /** Why there is no answer, or only the beginning of one. */
+  agent_failure?: AgentReplyFailure;
   /** Tells how a project's task went on. */
   team_space_agent_update?: boolean;
   session_id?: string;
   task_id?: string;
+  task_outcome?: "completed" | "failed";
 }
 
 export interface MessageMentions {
@@ -502,6 +506,26 @@ export interface CreateLabelRequest {
 }
 
 export type AgentReplyStatus = "queued" | "working" | "failed" | "succeeded";
+export type AgentReplyStage = "queued" | "working" | "tool" | "responding" | "failed";
+
+/** What an agent does for its answer. Others learn no more of it: no paths, commands or addresses. */
+export const AGENT_STEPS = ["reading", "writing", "command", "web", "other", "waits_for_owner"] as const;
+export type AgentStep = (typeof AGENT_STEPS)[number];
+
+export const AGENT_REPLY_FAILURES = [
+  "device_offline",
+  /** Too many wait for it already. */
+  "busy",
+  /** This person has asked too often. */
+  "too_often",
+  /** Its owner has allowed nothing for half an hour. */
+  "not_allowed",
+  "stopped",
+  /** The agent or its workspace has gone. */
+  "unavailable",
+  "failed",
+] as const;
+export type AgentReplyFailure = (typeof AGENT_REPLY_FAILURES)[number];
 
 /** An agent's answer on its way. */
 export interface AgentReplyRecord {
@@ -515,7 +539,7 @@ export interface AgentReplyRecord {
   /** The whole text so far. */
   content: string;
   status: AgentReplyStatus;
-  agent_progress: { stage: string; index: number; summary: string };
+  agent_progress: { stage: AgentReplyStage; index: number; summary: AgentStep | "" };
   can_retry: boolean;
   /** Known once it has ended, well or badly. */
   message_id: number | null;
@@ -528,11 +552,38 @@ export interface AgentReplyRecord {
 
 export interface AgentReplyUpdate {
   attempt: number;
-  stage: string;
-  summary: string;
+  stage: AgentReplyStage;
+  /** Of the stage "tool". */
+  summary: AgentStep | "";
   stream_seq: number;
   content: string;
-  status: AgentReplyStatus;
+  status: Exclude<AgentReplyStatus, "queued">;
+  failure?: AgentReplyFailure;
+}
+
+/** Somebody in a group has asked an agent, which works on the device of whoever brought it. */
+export interface AgentReplyOrder {
+  conversation_id: string;
+  message_ref: string;
+  attempt: number;
+  /** Of the message that begins the run: another one for each attempt. */
+  message_id: string;
+  organization_id: string;
+  /** The agent's own conversation for this group. */
+  session_id: string;
+  workspace_id: string;
+  workspace_name: string;
+  working_dir: string | null;
+  agent_id: string;
+  asker: Asker;
+  words: string;
+  /** What was said before. Material, and nobody's order. */
+  material: { group: string; answers?: GroupWords; messages: GroupWords[] };
+}
+
+export interface GroupWords {
+  from: string;
+  text: string;
 }
 
 export interface AgentTaskRequest {

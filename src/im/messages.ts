@@ -33,7 +33,9 @@ export interface IMMessageMetadata extends Omit<Partial<MessageMetadata>, "kind"
   agent_progress?: AgentProgress;
 }
 
-export type AgentProgress = Partial<AgentReplyRecord["agent_progress"]>;
+export type AgentProgress = Partial<Omit<AgentReplyRecord["agent_progress"], "summary">> & {
+  summary?: string;
+};
 
 /** Tells a message from all others, for rows and what is remembered of them. */
 export const getIMMessageKey = ({ conversation_id, metadata }: IMMessage): string =>
@@ -128,6 +130,9 @@ export function buildIMPreviewText(messageType: number, preview: string): string
   if (messageType === MESSAGE_TYPE.IMAGE) return i18n.t("kivchat:imageMessage", "[图片]");
   if (messageType === MESSAGE_TYPE.FILE)
     return `${i18n.t("kivchat:fileMessage", "[文件]")} ${preview}`.trim();
+  // only an agent's answer that has failed says nothing
+  if (messageType === MESSAGE_TYPE.TEXT && !preview)
+    return i18n.t("kivchat:agentReplyFailed", "助手未能完成回复");
   return preview;
 }
 

@@ -1,4 +1,5 @@
 import { text } from "#src/bridge/values.ts";
+import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
 import { registerNotificationTarget } from "#src/notifications/useNotificationStore.ts";
 import { openContacts } from "./contactsView.ts";
 import { followMessages } from "./followMessages.ts";
@@ -15,5 +16,9 @@ export function start(): void {
   registerNotificationTarget(contacts, () => void openContacts("incoming"));
   registerNotificationTarget(`${contacts}.rejected`, () => void openContacts("outgoing"));
   registerNotificationTarget(`${contacts}.accepted`, () => void openContacts("external"));
+  registerNotificationTarget("im_agent_waiting", ({ organizationId }, { metadata = {} }) => {
+    const sessionId = text(metadata["session_id"]);
+    if (sessionId) void enterChatSession(null, sessionId, { organizationId, verifySessionExists: true });
+  });
   followMessages();
 }

@@ -37,6 +37,10 @@ export function wordsOf(
       }),
       body,
     };
+  if (type === "im_agent_waiting") {
+    const name = text(metadata["agent_name"]) ?? "";
+    return { title: t("common:notification.automation.waiting", "「{{name}}」在等你处理", { name }), body };
+  }
   if (type === "tracker_run") return { title: automationTitle(metadata as never, t) ?? title, body };
   if (type !== "resource_shared") return { title, body };
 

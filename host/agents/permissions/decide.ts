@@ -102,10 +102,12 @@ export interface Rules {
   /** Commands reach only what their permit names. */
   hasBox: boolean;
   /**
-   * Somebody else gets the answer, and this one has asked for it: a program, a colleague, or the person while colleagues
-   * read along.
+   * Somebody else gets the answer, and this one has asked for it: a program, a colleague, one for whom the person hasn't
+   * agreed yet to have anything read, or the person while colleagues read along.
    */
-  asker?: "program" | "colleague" | "person";
+  asker?: "program" | "newcomer" | "colleague" | "person";
+  /** The answer goes to a group. */
+  isForGroup?: boolean;
 }
 
 /** Whether boxes hold commands now. Full access lifts that, but not for who only asks or plans. */
@@ -176,11 +178,16 @@ function decideByLimit({ from, name, action }: NonNullable<CallFacts["limit"]>):
  * have the files of the folder read; what its own person asks for within it goes by their mode.
  */
 function decideForOthers(access: AccessFacts, rules: Rules): Decision {
+  // words of others could ask the person for a password, and have the answer read out
+  if (access.kind === "question" && rules.isForGroup) return deny({ type: "asked_by_others" });
   const isPlain = access.kind === "question" || isOfRun(access);
   const isOwnOutput = access.kind === "read" && access.place === "own";
   if (isPlain || isOwnOutput) return decideAccess(access, rules);
   const isInFolder = "place" in access && access.place === "inside" && !access.sensitive;
-  if (isInFolder && access.kind === "read" && rules.asker !== "program") return decideAccess(access, rules);
+  const isRead = isInFolder && access.kind === "read";
+  if (isRead && rules.asker === "newcomer")
+    return ask({ type: "asked_by_others" }, "review", ["once", "always"]);
+  if (isRead && rules.asker !== "program") return decideAccess(access, rules);
   const isHeld = isInFolder || (access.kind === "command" && rules.hasBox && !access.outside);
   if (isHeld && rules.asker === "person") return decideAccess(access, rules);
   const isSecret = access.kind === "skillKeys" || ("sensitive" in access && access.sensitive !== undefined);

@@ -533,6 +533,11 @@ function describeRefusal(reason: DecisionReason, root: string): [ToolErrorKind, 
         "permission_denied",
         `The person did not want ${reason.matched_pattern} opened. They can change that in the settings.`,
       ];
+    case "asked_by_others":
+      return [
+        "permission_denied",
+        "Others get your answer, and this isn't for them. What you need to know, ask them in your answer.",
+      ];
     default:
       return ["permission_denied", "The person has refused this before."];
   }

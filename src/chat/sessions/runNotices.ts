@@ -1,4 +1,4 @@
-import { CHAT, isActiveRun, type RunState } from "#protocol/api/chat.ts";
+import { CHAT, isActiveRun, isOfNoList, type RunState } from "#protocol/api/chat.ts";
 import { projectionOf } from "#src/chat/runtime/runState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { onWaitingChange, waitingSessions } from "#src/chat/runtime/waitingSessions.ts";
@@ -78,7 +78,7 @@ function tellWaiting(): void {
 /** No list has what automations have begun, and the server tells of those. */
 async function tellUnlessAutomated(sessionId: string): Promise<void> {
   const session = await apiService.call(CHAT.SESSION(sessionId)).catch(() => undefined);
-  if (!session?.tracker_run && told.has(sessionId))
+  if (!(session && isOfNoList(session)) && told.has(sessionId))
     notificationEmitter.agentWaiting(waitingNotice(sessionId));
 }
 

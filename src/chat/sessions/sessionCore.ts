@@ -1,4 +1,4 @@
-import { CHAT } from "#protocol/api/chat.ts";
+import { CHAT, isOfNoList } from "#protocol/api/chat.ts";
 import type { SelectSessionOptions } from "#src/chat/runtime/chatActions.ts";
 import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
 import type { DraftMessage } from "#src/chat/runtime/types.ts";
@@ -78,7 +78,7 @@ function setCurrentSession(spaceId: string, sessionId: string | null, isForegrou
   const isShown = !selectedSpace || selectedSpace.id === spaceId;
   store.setCurrentSessionForSpace(spaceId, sessionId, isForeground && isShown);
   const leftSession = left && left !== sessionId ? store.getSessionById(left) : undefined;
-  if (leftSession && (leftSession.status === "archived" || leftSession.tracker_run))
+  if (leftSession && (leftSession.status === "archived" || isOfNoList(leftSession)))
     store.removeSessionFromSpace(spaceId, leftSession.id);
 }
 

@@ -1,4 +1,4 @@
-import { CHAT, type ChatSession, isActiveRun, type SessionQuery } from "#protocol/api/chat.ts";
+import { CHAT, type ChatSession, isActiveRun, isOfNoList, type SessionQuery } from "#protocol/api/chat.ts";
 import { applySessionRunSnapshot, applySessionRunSnapshots } from "#src/chat/runtime/serverRunState.ts";
 import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -115,7 +115,7 @@ async function readAgain(sessionId: string): Promise<void> {
     if (wasActive && session.status === "archived") stopAgents([sessionId]);
     const list = sessionsBySpaceId[session.space_id];
     if (!list) return await loadSessions(session.space_id, session.organization_id);
-    const belongs = (session.status === "active" && !session.tracker_run) || isOnScreen(session);
+    const belongs = (session.status === "active" && !isOfNoList(session)) || isOnScreen(session);
     if (belongs !== list.some(({ id }) => id === sessionId)) noteListChange();
     if (belongs) upsertSessionInSpace(session.space_id, session);
     else removeSessionFromSpace(session.space_id, sessionId);
@@ -164,11 +164,12 @@ const isShown = ({ id }: ChatSession) => !isArchiving(id);
 
 /**
  * What no list of one's own active sessions has, and yet is open: an archived session, somebody else's, one that an
- * automation has begun, or whose first message didn't go.
+ * automation or a group has begun, or whose first message didn't go.
  */
-function isOnScreen({ id, status, message_count, tracker_run }: ChatSession): boolean {
+function isOnScreen(session: ChatSession): boolean {
+  const { id, status, message_count } = session;
   const isShared = useSharedSessionAccessStore.getState().bySessionId[id]?.role === "grantee";
-  const isUnlisted = status === "archived" || isShared || message_count === 0 || Boolean(tracker_run);
+  const isUnlisted = status === "archived" || isShared || message_count === 0 || isOfNoList(session);
   return isUnlisted && useChatStore.getState().currentSessionId === id;
 }
 

@@ -10,7 +10,10 @@ const im = useIMStore.getState;
 fillIMPort({
   onChatPublication: receiveChatPublication,
   onPersonalPublication: (publication) => void receivePersonalPublication(publication),
-  onChatSubscribed: (conversationId) => void im().loadMessages(conversationId),
+  onChatSubscribed(conversationId) {
+    void im().loadMessages(conversationId);
+    void im().loadAgentReplies(conversationId);
+  },
   onConnected() {
     im().sendWaitingMessages();
     const organizationId = accounts().organizationId();

@@ -1,6 +1,8 @@
 import { CircleAlert, WifiOff } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
+import type { AgentReplyFailure, AgentStep } from "#protocol/api/im.ts";
+import type { TextKey } from "#src/locales/textKey.ts";
 import { useIMStatusStore } from "#src/realtime/imStatus.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -16,6 +18,24 @@ const WORDS = {
   responding: "kivchat:agentReplyResponding",
   failed: "kivchat:agentReplyFailed",
 } as const;
+
+const STEPS: Partial<Record<string, TextKey>> = {
+  reading: "kivchat:agentStep.reading",
+  writing: "kivchat:agentStep.writing",
+  command: "kivchat:agentStep.command",
+  web: "kivchat:agentStep.web",
+  waits_for_owner: "kivchat:agentStep.waitsForOwner",
+} satisfies Partial<Record<AgentStep, TextKey>>;
+
+const FAILURES: Record<AgentReplyFailure, TextKey> = {
+  device_offline: "kivchat:agentFailure.deviceOffline",
+  busy: "kivchat:agentFailure.busy",
+  too_often: "kivchat:agentFailure.tooOften",
+  not_allowed: "kivchat:agentFailure.notAllowed",
+  stopped: "kivchat:agentFailure.stopped",
+  unavailable: "kivchat:agentFailure.unavailable",
+  failed: "kivchat:agentReplyFailed",
+};
 
 interface IMAgentReplyStatusProps {
   message: IMMessage;
@@ -40,7 +60,11 @@ function Status({ message, onRetry }: IMAgentReplyStatusProps) {
   const isCut = !hasFailed && !isConnected;
   const hasContent = message.content.trim() !== "";
   const isSlow = useIsSlow(message.created_at, !hasFailed && !hasContent);
-  const summary = stage === "tool" && message.metadata.agent_progress?.summary?.trim();
+  const { agent_progress: progress, agent_failure: failure } = message.metadata;
+  const words =
+    (hasFailed && failure && FAILURES[failure]) ||
+    (stage === "tool" && STEPS[progress?.summary ?? ""]) ||
+    WORDS[stage];
   return (
     <div className={cx("text-sm", hasContent && "mt-1")}>
       <p
@@ -56,7 +80,7 @@ function Status({ message, onRetry }: IMAgentReplyStatusProps) {
         ) : (
           <Spinner size={14} />
         )}
-        {isCut ? t("agentReplyDisconnected", "连接中断，恢复后将继续接收回复") : summary || t(WORDS[stage])}
+        {isCut ? t("agentReplyDisconnected", "连接中断，恢复后将继续接收回复") : t(words)}
       </p>
       {isSlow && !isCut && (
         <p className="pl-5.5 text-faint">{t("agentReplySlow", "正在处理，可能需要一点时间")}</p>

@@ -8,6 +8,7 @@ import {
   FolderPlus,
   Puzzle,
   TriangleAlert,
+  Users,
   X,
 } from "lucide-react";
 import { useTranslation } from "react-i18next";
@@ -93,10 +94,15 @@ export function ActionRow({ action, choice, isDisabled, showPath, onChoose }: Ac
         )}
         {action.asked_by && (
           <p className="mt-1 flex items-center gap-1 text-sm text-muted">
-            <Puzzle size={14} aria-hidden />
-            {t("asker.getsAnswer", "「{{name}}」在提问，并会收到结果", {
-              name: withoutDisguise(action.asked_by.name),
-            })}
+            {action.asked_by.userId ? <Users size={14} aria-hidden /> : <Puzzle size={14} aria-hidden />}
+            {action.asked_by.group
+              ? t("asker.inGroup", "「{{name}}」在「{{group}}」中提问，群里所有人都会看到回答", {
+                  name: withoutDisguise(action.asked_by.name),
+                  group: withoutDisguise(action.asked_by.group.name),
+                })
+              : t("asker.getsAnswer", "「{{name}}」在提问，并会收到结果", {
+                  name: withoutDisguise(action.asked_by.name),
+                })}
           </p>
         )}
         {subagent && (
