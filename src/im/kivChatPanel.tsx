@@ -16,7 +16,6 @@ import { IMMessageList } from "./list/messageList.tsx";
 import type { IMMessage } from "./messages.ts";
 import { PinnedMessagesBar } from "./pins/pinnedMessagesBar.tsx";
 import { ReplyThreadPanel } from "./thread/replyThreadPanel.tsx";
-import { TypingLine } from "./typingLine.tsx";
 import { useConversation } from "./useConversations.ts";
 import { useIMStore } from "./useIMStore.ts";
 
@@ -91,7 +90,6 @@ function Conversation({ conversationId, isInSight, isAboutOpen, onAbout }: Conve
               <ConnectionState />
               <IMMessageList conversationId={conversationId} isInSight={isInSight} />
             </div>
-            <TypingLine conversationId={conversationId} />
             {conversation.can_send && (
               <IMComposer conversationId={conversationId} task={task} onTaskEnd={endTask} />
             )}

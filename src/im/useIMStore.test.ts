@@ -4,6 +4,7 @@ import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { ApiError, apiService } from "#src/services/api.ts";
 import { listKeptDrafts } from "#src/services/keptDrafts.ts";
 import { runAllResetActions, runResetActions } from "#src/services/resets.ts";
+import type { IMMessage } from "./messages.ts";
 import { messageOf, conversationOf } from "./testing.ts";
 import { useMessagesSummary } from "./summary.ts";
 import { useIMStore } from "./useIMStore.ts";
@@ -102,6 +103,16 @@ test("a reaction shows at once, and is taken back when it is refused", async () 
   expect(reactions()).toEqual({ "👍": ["me"] });
   await expect(pressed).rejects.toBe(failure);
   expect(reactions()).toEqual({});
+});
+
+test("the pinned messages follow what happens to one that lies too far back to be held", async () => {
+  kept.push(record(1, { is_pinned: true }), record(2));
+  useIMStore.setState({ pinnedMessages: { c: [kept[0]!] } });
+  kept.shift();
+  await im().loadMessages("c");
+  const unpin = (held: IMMessage) => ({ ...held, is_pinned: false });
+  im().onMessageChanges("c", [{ revision: 3, messageId: 1, message: unpin }]);
+  expect(im().pinnedMessages["c"]).toEqual([]);
 });
 
 test("whoever was put out while the connection was away keeps nothing of the conversation", async () => {

@@ -1,17 +1,13 @@
 import { ChevronDown, Pin, PinOff } from "lucide-react";
 import { useId, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { createLogger } from "#src/services/log.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
-import { toast } from "#src/ui/toast.tsx";
+import { togglePin } from "../actions/change.ts";
 import { jumpToMessage } from "../jump.ts";
 import { getIMMessageKey, type IMMessage } from "../messages.ts";
-import { useIMStore } from "../useIMStore.ts";
 import { pinnedMessageSummary } from "./summary.ts";
 import { usePinnedMessages } from "./usePinnedMessages.ts";
-
-const log = createLogger("KivChat");
 
 /** Above the messages: one pinned message is a press away, several open as a list. */
 export function PinnedMessagesBar({
@@ -25,7 +21,7 @@ export function PinnedMessagesBar({
   const listId = useId();
   const pinned = usePinnedMessages(conversationId);
   const [isExpanded, setExpanded] = useState(false);
-  const { unpin, unpinning } = useUnpin(conversationId);
+  const { unpin, unpinning } = useUnpin();
   const [first] = pinned;
   if (!first) return null;
   const hasSeveral = pinned.length > 1;
@@ -104,27 +100,14 @@ export function PinnedMessagesBar({
   );
 }
 
-/** One after another. A refused one stays, and the list is read anew. */
-function useUnpin(conversationId: string) {
-  const { t } = useTranslation("kivchat");
+/** One after another. */
+function useUnpin() {
   const [unpinning, setUnpinning] = useState<number | null>(null);
   async function unpin(message: IMMessage): Promise<void> {
     if (unpinning !== null) return;
-    const { unpinMessage, loadPinnedMessages } = useIMStore.getState();
     setUnpinning(message.id);
-    try {
-      await unpinMessage(message);
-      // of one that lies further back than the window has loaded, no change is taken in
-      const { pinnedMessages } = useIMStore.getState();
-      if (pinnedMessages[conversationId]?.some(({ id }) => id === message.id))
-        await loadPinnedMessages(conversationId);
-    } catch (error) {
-      log.error("Failed to unpin message:", error);
-      toast({ title: t("unpinFailed", "取消置顶失败"), variant: "destructive" });
-      await loadPinnedMessages(conversationId).catch(() => undefined);
-    } finally {
-      setUnpinning(null);
-    }
+    await togglePin(message);
+    setUnpinning(null);
   }
   return { unpin, unpinning };
 }

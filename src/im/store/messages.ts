@@ -1,4 +1,4 @@
-import { IM, type MessageQuery, type MessageRecord } from "#protocol/api/im.ts";
+import { IM, type MessagePage, type MessageQuery, type MessageRecord } from "#protocol/api/im.ts";
 import { subscribeChat, unsubscribeChat } from "#src/realtime/imClient.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { ApiError, apiService } from "#src/services/api.ts";
@@ -16,7 +16,7 @@ import {
   TYPING_MS,
 } from "../constants.ts";
 import { type Change, clearLog, EMPTY_LOG, type Log, take, takePage, type Taken, trimLog } from "../log.ts";
-import { type IMMessage, isSameIMMessage } from "../messages.ts";
+import type { IMMessage } from "../messages.ts";
 import { withLog, withUnnumbered } from "./changes.ts";
 import { withReaction } from "./reactions.ts";
 import type { IMData, IMStoreApi, MessageActions } from "./state.ts";
@@ -168,7 +168,7 @@ export const messageActions = (api: IMStoreApi): MessageActions => {
       const held = get().logs[conversationId];
       if (!held) return;
       const complete = changes.map((change) => withReceipt(get(), change));
-      const { mustAsk } = put(api, conversationId, (current) => take(current, complete));
+      const { mustAsk } = put(api, conversationId, (current) => take(current, complete), complete);
       for (const { message } of changes)
         if (message && typeof message !== "function") stopTyping(api, message);
       if (mustAsk) askLater(api, conversationId, GAP_MS);
@@ -239,7 +239,7 @@ async function ask(
         [asked, page] = [{}, await readPage(conversationId, {})];
       const isHeld = get().conversations.some(({ id }) => id === conversationId);
       if (!isSameAccount() || !isHeld) return;
-      const { mustAsk } = put(api, conversationId, (held) => takePage(held, page, asked));
+      const { mustAsk } = put(api, conversationId, (held) => takePage(held, page, asked), toChanges(page));
       if (page.messages.length === 0 && asked.since === undefined) noteCleared(api, conversationId);
       if (mustAsk) askLater(api, conversationId, 0);
     } catch (error) {
@@ -279,32 +279,51 @@ function askLater({ get }: IMStoreApi, conversationId: string, ms: number): void
   questions.set(conversationId, question);
 }
 
-function put({ get, set }: IMStoreApi, conversationId: string, work: (held: Log) => Taken): Taken {
+const toChanges = ({ messages }: MessagePage): Change[] =>
+  messages.map((message) => ({ revision: message.revision, messageId: message.id, message }));
+
+function put(
+  { get, set }: IMStoreApi,
+  conversationId: string,
+  work: (held: Log) => Taken,
+  /** Also what the log doesn't hold. */
+  told: readonly Change[],
+): Taken {
   const before = get().logs[conversationId] ?? EMPTY_LOG;
   const taken = work(before);
   set((state) => ({
     ...withLog(state, conversationId, taken.log),
-    pinnedMessages: withPins(state.pinnedMessages, conversationId, before, taken.log),
+    pinnedMessages: withPins(state.pinnedMessages, conversationId, { before, after: taken.log, told }),
   }));
   return taken;
 }
 
-/** The list of pinned messages follows those that have changed. */
+/** The list of pinned messages follows those that have changed, also those too far back to be held. */
 function withPins(
   pinned: IMData["pinnedMessages"],
   conversationId: string,
-  before: Log,
-  after: Log,
+  { before, after, told }: { before: Log; after: Log; told: readonly Change[] },
 ): IMData["pinnedMessages"] {
   const held = pinned[conversationId];
-  if (!held || before.messages === after.messages) return pinned;
+  if (!held) return pinned;
   const known = new Set(before.messages);
-  const changed = after.messages.filter((message) => !known.has(message));
+  const elsewhere = told.flatMap(({ message, messageId, revision }) => {
+    const own = held.find(({ id }) => id === messageId);
+    if (!message || (own && own.revision >= revision)) return [];
+    if (typeof message !== "function") return message;
+    return own ? { ...message(own), revision } : [];
+  });
+  const changed = new Map(
+    [...elsewhere, ...after.messages.filter((message) => !known.has(message))].map((message) => [
+      message.metadata.message_ref,
+      message,
+    ]),
+  );
   const isPinned = (message: IMMessage) => message.is_pinned && !message.is_deleted;
-  if (!changed.some((message) => isPinned(message) || held.some((other) => isSameIMMessage(other, message))))
-    return pinned;
-  const others = held.filter((other) => !changed.some((message) => isSameIMMessage(other, message)));
-  const next = [...others, ...changed.filter(isPinned)];
+  const pins = [...changed.values()].filter(isPinned);
+  const others = held.filter(({ metadata }) => !changed.has(metadata.message_ref));
+  if (pins.length === 0 && others.length === held.length) return pinned;
+  const next = [...others, ...pins];
   next.sort((one, other) => (other.pinned_at ?? "").localeCompare(one.pinned_at ?? ""));
   return { ...pinned, [conversationId]: next };
 }
