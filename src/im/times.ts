@@ -6,24 +6,34 @@ const TIME = { timeStyle: "short" } as const;
 const WEEK = 6;
 
 /** Beside a message: "10:04", "Yesterday 10:04", "Dec 18 10:04". */
-export function formatIMMessageTime(iso: string, t: TFunction, locale: string): string {
+export function formatIMMessageTime(
+  iso: string,
+  t: TFunction,
+  locale: string,
+  today = new Date().toDateString(),
+): string {
   const date = dateOf(iso);
   if (!date) return "";
   const time = date.toLocaleTimeString(locale, TIME);
-  const age = daysSince(date);
+  const age = daysBetween(date, new Date(today));
   if (age === 0) return time;
   if (age === 1) return `${t("kivchat:yesterday", "昨天")} ${time}`;
   return `${date.toLocaleDateString(locale, DAY)} ${time}`;
 }
 
 /** Between two days of a conversation. */
-export function formatIMDateSeparator(iso: string, t: TFunction, locale: string): string {
+export function formatIMDateSeparator(
+  iso: string,
+  t: TFunction,
+  locale: string,
+  today = new Date().toDateString(),
+): string {
   const date = dateOf(iso);
   if (!date) return "";
-  const age = daysSince(date);
+  const age = daysBetween(date, new Date(today));
   if (age === 0) return t("kivchat:today", "今天");
   if (age === 1) return t("kivchat:yesterday", "昨天");
-  const isThisYear = date.getFullYear() === new Date().getFullYear();
+  const isThisYear = date.getFullYear() === new Date(today).getFullYear();
   return date.toLocaleDateString(locale, {
     month: "long",
     day: "numeric",
@@ -32,10 +42,15 @@ export function formatIMDateSeparator(iso: string, t: TFunction, locale: string)
 }
 
 /** In the list of conversations, in as few characters as serve. */
-export function formatIMConversationTime(iso: string, t: TFunction, locale: string): string {
+export function formatIMConversationTime(
+  iso: string,
+  t: TFunction,
+  locale: string,
+  today = new Date().toDateString(),
+): string {
   const date = dateOf(iso);
   if (!date) return "";
-  const age = daysSince(date);
+  const age = daysBetween(date, new Date(today));
   if (age === 0) return date.toLocaleTimeString(locale, TIME);
   if (age === 1) return t("kivchat:yesterday", "昨天");
   if (age > 1 && age <= WEEK) return date.toLocaleDateString(locale, { weekday: "long" });
@@ -51,7 +66,7 @@ function dateOf(iso: string): Date | undefined {
 }
 
 /** By the calendar of this machine; a day may have 23 hours. */
-function daysSince(date: Date): number {
+function daysBetween(date: Date, today: Date): number {
   const midnight = (day: Date) => new Date(day.getFullYear(), day.getMonth(), day.getDate()).getTime();
-  return Math.round((midnight(new Date()) - midnight(date)) / 86_400_000);
+  return Math.round((midnight(today) - midnight(date)) / 86_400_000);
 }

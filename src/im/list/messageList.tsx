@@ -6,9 +6,10 @@ import { IconButton } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { LoadFailure } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
+import { Spoken } from "#src/ui/spoken.tsx";
 import { createViewport, createWayToStart, type Viewport } from "#src/ui/reading.ts";
 import { KEPT_MESSAGES, LOAD_MORE_PX, ROW_PX } from "../constants.ts";
-import type { IMMessage } from "../messages.ts";
+import { buildIMPreviewText, type IMMessage, previewOf } from "../messages.ts";
 import { useConversation } from "../useConversations.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { IMMessageRow } from "./messageRow.tsx";
@@ -104,7 +105,7 @@ export function IMMessageList({ conversationId, isInSight }: IMMessageListProps)
     // once the list stands where it opens
     const frame = requestAnimationFrame(markRead);
     return () => cancelAnimationFrame(frame);
-  }, [markRead, messages]);
+  });
 
   const toLatest = async () => {
     await useIMStore.getState().loadLatestMessages(conversationId);
@@ -132,6 +133,8 @@ export function IMMessageList({ conversationId, isInSight }: IMMessageListProps)
         <div
           ref={box}
           role="log"
+          // only what is new is said; else older pages would be read out, too
+          aria-live="off"
           aria-label={t("contentFilterMessages", "消息")}
           // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- for the keys that scroll
           tabIndex={0}
@@ -161,6 +164,7 @@ export function IMMessageList({ conversationId, isInSight }: IMMessageListProps)
             <div style={{ height: drawn.below }} />
           </div>
         </div>
+        <News messages={messages} ownId={ownId} />
         {isLoading && <Spinner late className="absolute top-2 left-1/2 -translate-x-1/2" />}
         {(!isFollowing || hasNewer) && (
           <IconButton
@@ -194,6 +198,15 @@ function useUnread(conversationId: string, isLookedAt: boolean): UnreadSpan {
     setSpan(isLookedAt ? { from: span.from, to } : { from, to: Infinity });
   }
   return span;
+}
+
+/** Says what others write from now on. */
+function News({ messages, ownId }: { messages: readonly IMMessage[]; ownId: string | null }) {
+  const newest = messages.findLast(({ id }) => id > 0);
+  const [first] = useState(newest?.id ?? 0);
+  const isNews = newest && newest.id > first && newest.sender_id !== ownId && !newest.is_deleted;
+  const words = isNews ? buildIMPreviewText(newest.message_type, previewOf(newest)) : "";
+  return <Spoken words={words && `${newest!.sender_name}: ${words}`} />;
 }
 
 /** Brings the message into sight to which somebody has jumped. */

@@ -4,7 +4,7 @@ import { useAvatar, useUserProfileCache } from "#src/accounts/userProfileCache.t
 import { cx } from "#src/ui/className.ts";
 import { IMAgentOwnerBadge, IMAvatar } from "../avatar.tsx";
 import type { IMMessage } from "../messages.ts";
-import { formatIMDateSeparator, formatIMMessageTime } from "../times.ts";
+import { IMTime, useIMTime } from "../time.tsx";
 import { useIMStore } from "../useIMStore.ts";
 import { MessageItem, MessageMarks } from "./messageItem.tsx";
 import { ReadReceipt } from "./readReceipt.tsx";
@@ -40,12 +40,7 @@ const LINE =
   "flex items-center gap-3 pb-4 text-xs before:h-px before:flex-1 after:h-px after:flex-1 before:content-[''] after:content-['']";
 
 function Day({ time }: { time: string }) {
-  const { t, i18n } = useTranslation("kivchat");
-  return (
-    <div className={cx(LINE, "text-faint before:bg-line after:bg-line")}>
-      {formatIMDateSeparator(time, t, i18n.language)}
-    </div>
-  );
+  return <div className={cx(LINE, "text-faint before:bg-line after:bg-line")}>{useIMTime(time, "day")}</div>;
 }
 
 function NewLine() {
@@ -66,7 +61,7 @@ function OwnMessages({ row, canWrite }: RowProps) {
       {!last._failed && (!row.isContinued || last._optimistic) && (
         <p className="flex items-center gap-1.5 text-xs text-faint tabular-nums">
           <MessageMarks message={last} />
-          {last._optimistic ? t("sending", "发送中…") : <Time message={last} />}
+          {last._optimistic ? t("sending", "发送中…") : <IMTime iso={last.created_at} />}
           {!last._optimistic && !last.is_deleted && <ReadReceipt message={last} />}
         </p>
       )}
@@ -103,7 +98,7 @@ function OthersMessages({ row, canWrite }: RowProps) {
             <strong className="truncate font-semibold">{name}</strong>
             {isAgent && <Owner message={message} />}
             <span className="flex shrink-0 items-center gap-1.5 text-xs text-faint tabular-nums">
-              <Time message={message} />
+              <IMTime iso={message.created_at} />
               <MessageMarks message={message} />
             </span>
           </header>
@@ -125,13 +120,6 @@ function Items({ row, ...rest }: IMMessageRowProps) {
   ));
   if (items.length === 1) return items;
   return <div className={cx("flex flex-wrap gap-2", rest.isMine && "justify-end")}>{items}</div>;
-}
-
-function Time({ message }: { message: IMMessage }) {
-  const { t, i18n } = useTranslation("kivchat");
-  return (
-    <time dateTime={message.created_at}>{formatIMMessageTime(message.created_at, t, i18n.language)}</time>
-  );
 }
 
 function Owner({ message: { conversation_id, sender_id } }: { message: IMMessage }) {

@@ -1,6 +1,6 @@
 import { MESSAGE_TYPE } from "#protocol/api/im.ts";
 import { GROUP_MS } from "../constants.ts";
-import { getIMMessageKey, type IMMessage, isUnderWay } from "../messages.ts";
+import { getIMMessageKey, type IMMessage } from "../messages.ts";
 import { isSameDay } from "../times.ts";
 
 /** One message; or files that somebody has sent together, which stand beside each other. */
@@ -80,13 +80,7 @@ const isSystem = ({ message_type: type }: IMMessage) => type === MESSAGE_TYPE.SY
 
 function isSameBreath(last: IMMessage, message: IMMessage): boolean {
   const pause = Date.parse(message.created_at) - Date.parse(last.created_at);
-  return (
-    last.sender_id === message.sender_id &&
-    !isSystem(last) &&
-    !isSystem(message) &&
-    !isUnderWay(message) &&
-    pause < GROUP_MS
-  );
+  return last.sender_id === message.sender_id && !isSystem(last) && !isSystem(message) && pause < GROUP_MS;
 }
 
 const standBeside = (last: IMMessage, message: IMMessage) =>

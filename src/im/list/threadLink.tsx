@@ -4,23 +4,24 @@ import { useShallow } from "zustand/react/shallow";
 import { IMAvatar } from "../avatar.tsx";
 import { MessageHandlersContext } from "../handlers.ts";
 import type { IMMessage } from "../messages.ts";
-import { formatIMMessageTime } from "../times.ts";
+import { useIMTime } from "../time.tsx";
 import { useIMStore } from "../useIMStore.ts";
 
 const MOST_FACES = 3;
 
 /** Below a message that others have answered: the way to all answers. */
 export function ThreadLink({ message }: { message: IMMessage }) {
-  const { t, i18n } = useTranslation("kivchat");
+  const { t } = useTranslation("kivchat");
   const { onOpenReplyThread } = use(MessageHandlersContext);
   const { reply_count: count, last_reply_at: last } = message;
   const people = useRepliers(message);
+  const time = useIMTime(last ?? "");
   if (count === 0) return null;
   return (
     <button
       type="button"
       onClick={() => onOpenReplyThread(message)}
-      className="mt-1.5 flex items-center gap-2 rounded-control text-sm"
+      className="mt-1.5 flex w-fit items-center gap-2 rounded-control text-sm"
     >
       <span className="flex gap-0.5">
         {people.map(({ sender_id, sender_name, sender_avatar, sender_type }) => (
@@ -37,11 +38,7 @@ export function ThreadLink({ message }: { message: IMMessage }) {
       <span className="underline decoration-mark underline-offset-2 hover:decoration-2">
         {t("replyThread.count", { count })}
       </span>
-      {last && (
-        <span className="text-xs text-faint">
-          {t("replyThread.last", "最近 {{time}}", { time: formatIMMessageTime(last, t, i18n.language) })}
-        </span>
-      )}
+      {last && <span className="text-xs text-faint">{t("replyThread.last", "最近 {{time}}", { time })}</span>}
     </button>
   );
 }

@@ -12,7 +12,7 @@ import { ContextMenuEntries, MenuEntries } from "#src/ui/menuEntries.tsx";
 import { IMAvatar } from "../avatar.tsx";
 import { type IMConversation, isGroup, isMentioned } from "../conversations.ts";
 import { buildIMPreviewText } from "../messages.ts";
-import { formatIMConversationTime } from "../times.ts";
+import { IMTime } from "../time.tsx";
 import { useConversationName } from "../useConversations.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { useConversationEntries } from "./conversationMenu.tsx";
@@ -25,7 +25,7 @@ export const ConversationRow = memo(function ConversationRow({
 }: {
   conversation: IMConversation;
 }) {
-  const { t, i18n } = useTranslation("kivchat");
+  const { t } = useTranslation("kivchat");
   const { id, unread_count: unread, is_muted: isMuted, last_message_at: time } = conversation;
   const name = useConversationName(conversation);
   const isOpen = useIMStore((state) => state.currentConversationId === id);
@@ -42,7 +42,7 @@ export const ConversationRow = memo(function ConversationRow({
       time={
         <>
           <span className="group-hover/row:hidden group-has-[[data-state=open]]/row:hidden">
-            {time && formatIMConversationTime(time, t, i18n.language)}
+            {time && <IMTime iso={time} format="conversation" />}
           </span>
           <Menu>
             <MenuTrigger>

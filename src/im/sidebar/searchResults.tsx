@@ -14,7 +14,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import type { IMConversation } from "../conversations.ts";
 import { jumpToMessage } from "../jump.ts";
 import type { IMMessage } from "../messages.ts";
-import { formatIMConversationTime } from "../times.ts";
+import { IMTime } from "../time.tsx";
 import { useConversationName } from "../useConversations.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { ConversationRow } from "./conversationRow.tsx";
@@ -141,7 +141,6 @@ function MoreButton({ label, isLoading, onMore }: { label: string; isLoading: bo
 }
 
 function Hit({ message, words }: { message: IMMessage; words: string }) {
-  const { t, i18n } = useTranslation("kivchat");
   const { metadata } = message;
   const name = typeof metadata.card?.["name"] === "string" ? metadata.card["name"] : metadata.file_name;
   return (
@@ -152,9 +151,7 @@ function Hit({ message, words }: { message: IMMessage; words: string }) {
     >
       <span className="flex items-baseline gap-2">
         <span className="min-w-0 flex-1 truncate">{message.sender_name}</span>
-        <time className="text-xs text-faint">
-          {formatIMConversationTime(message.created_at, t, i18n.language)}
-        </time>
+        <IMTime iso={message.created_at} format="conversation" />
       </span>
       <span className="line-clamp-2 text-sm text-muted [overflow-wrap:anywhere]">
         <MarkedWords text={partWith(plainWords(message.content) || (name ?? ""), words)} words={words} />

@@ -2,10 +2,10 @@ import { useTranslation } from "react-i18next";
 import { IMAvatar } from "../avatar.tsx";
 import { IMMessageBody } from "../list/messageBody.tsx";
 import type { IMMessage } from "../messages.ts";
-import { formatIMMessageTime } from "../times.ts";
+import { IMTime } from "../time.tsx";
 
 export function ReplyThreadItem({ message, isRoot = false }: { message: IMMessage; isRoot?: boolean }) {
-  const { t, i18n } = useTranslation("kivchat");
+  const { t } = useTranslation("kivchat");
   const { sender_id, sender_type, sender_avatar, created_at } = message;
   const name = message.sender_name || sender_id;
   return (
@@ -20,9 +20,7 @@ export function ReplyThreadItem({ message, isRoot = false }: { message: IMMessag
       <div className="min-w-0 flex-1">
         <header className="flex items-baseline gap-2">
           <strong className="truncate font-semibold">{name}</strong>
-          <time dateTime={created_at} className="shrink-0 text-xs text-faint tabular-nums">
-            {formatIMMessageTime(created_at, t, i18n.language)}
-          </time>
+          <IMTime iso={created_at} />
         </header>
         {message.is_deleted ? (
           <p className="text-sm text-faint">{t("messageRecalled", "{{name}} 撤回了一条消息", { name })}</p>

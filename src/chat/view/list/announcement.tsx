@@ -1,9 +1,10 @@
-import { useCallback, useEffect, useRef } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { plainWords } from "#protocol/plainWords.ts";
 import { blocksOf, textOfBlocks } from "#src/chat/runtime/messageBlocks.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { Spoken } from "#src/ui/spoken.tsx";
 import { describeRunError } from "../runErrors.ts";
 
 /** Tells those who hear the window what came of a turn: its last words, or why there are none. */
@@ -11,7 +12,7 @@ export function Announcement({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation("chat");
   const isBusy = useSessionBusy(sessionId);
   const wasBusy = useRef(isBusy);
-  const told = useRef<ShadowRoot>(undefined);
+  const [told, setTold] = useState("");
   useEffect(() => {
     if (isBusy === wasBusy.current) return;
     wasBusy.current = isBusy;
@@ -19,11 +20,7 @@ export function Announcement({ sessionId }: { sessionId: string }) {
     const error = describeRunError(last?.error_info_json);
     const said = last?.role === "assistant" ? textOfBlocks(blocksOf(last).map(({ block }) => block)) : "";
     const words = error ? t(error.title) : plainWords(said) || t("card.completed", "已完成");
-    told.current!.textContent = isBusy ? "" : words;
+    setTold(isBusy ? "" : words);
   }, [isBusy, sessionId, t]);
-  // the same words stand in the list: whoever searches, marks or copies them must not find them twice
-  const hideFromPage = useCallback((element: HTMLElement | null) => {
-    if (element) told.current ??= element.attachShadow({ mode: "closed" });
-  }, []);
-  return <div ref={hideFromPage} role="status" className="sr-only select-none" />;
+  return <Spoken words={told} />;
 }
