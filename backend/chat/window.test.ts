@@ -2,7 +2,8 @@ import { TEST_TIMEOUT_MS } from "../../tests/patience.ts";
 import { randomUUID } from "node:crypto";
 import { Window } from "happy-dom";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
+import { CHAT, type ChatSession, type SessionList } from "#protocol/api/chat.ts";
+import { SESSION_SHARE, type SessionShareDetail } from "#protocol/api/sessionShare.ts";
 import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
 import type { ApiProxyRequest } from "#protocol/host/http.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
@@ -31,6 +32,8 @@ const pages = async () => ({
   ...(await import("#src/spaces/useSpaceStore.ts")),
   ...(await import("#src/chat/runtime/useChatStore.ts")),
   ...(await import("#src/chat/runtime/composerState.ts")),
+  ...(await import("#src/chat/runtime/elsewhere.ts")),
+  ...(await import("#src/chat/runtime/sessionStreams.ts")),
   ...(await import("#src/chat/sessions/useDraftMessageStore.ts")),
 });
 let window: Awaited<ReturnType<typeof pages>>;
@@ -283,6 +286,40 @@ test("an answer is read once its session is on screen before somebody, and every
   await vi.waitFor(() => expect(unread()).toHaveLength(0));
   const { data } = await backend.request<ChatSession>("GET", CHAT.SESSION(shown.id), { token: person.token });
   expect(data).toMatchObject({ has_unread_reply: false, read_state: { last_read_run_sequence: 1 } });
+});
+
+test("a colleague's task is read as it goes on, by the right to it alone, and is none of one's own", async () => {
+  const { person: ben, workspace } = await signIn();
+  const team = await backend.createTeam(ben);
+  const ann = await team.add("editor");
+  const session = await createElsewhere(ann, await backend.createWorkspace(ann, team.id));
+  await say(ann, session.id, "Compare the offers");
+  const ask = async <Data>({ token }: TestPerson, method: string, path: string, body?: object) =>
+    (await backend.request<Data>(method, path, { token, body })).data!;
+  const rights = { can_chat: false, can_fork: false, client_request_id: randomUUID() };
+  const { id: shareId } = await ask<SessionShareDetail>(ann, "POST", SESSION_SHARE.CREATE, {
+    ...rights,
+    session_id: session.id,
+    grantee_user_id: ben.id,
+  });
+  await ask(ben, "POST", SESSION_SHARE.JOIN(shareId));
+
+  await window.selectSession(workspace.id, session.id, { sharedAccess: { shareId } });
+  const leave = window.attachMainStream(session.id);
+  const texts = () => state().messagesBySessionId[session.id]?.map(({ content }) => content);
+  expect(texts()).toEqual(["Compare the offers"]);
+  // the window may not hear it yet
+  await vi.waitFor(async () => {
+    await say(ann, session.id, "And the third");
+    expect(texts()).toContain("And the third");
+  });
+  const run = { run_id: "r", sequence: 1, revision: 1, status: "running", queue_depth: 0 };
+  const state_changed_at = new Date().toISOString();
+  await ask(ann, "PUT", CHAT.RUN_STATE(session.id), { ...run, state_changed_at });
+  await vi.waitFor(() => expect(window.worksElsewhere(session.id)).toBe(true));
+  leave();
+  const { sessions } = await ask<SessionList>(ben, "GET", CHAT.ALL_SESSIONS);
+  expect(sessions).toEqual([]);
 });
 
 test("without the backend a session shows what this computer keeps of it, and the rest once it is back", async () => {

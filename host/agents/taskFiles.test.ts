@@ -11,7 +11,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
-import { DEVICE, type DeviceRecord } from "#protocol/api/device.ts";
+import { type ChatOrder, DEVICE, type DeviceRecord } from "#protocol/api/device.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import {
   SESSION_CONTINUATION,
@@ -193,17 +193,51 @@ it("says at once that the computer on which it shall go on is away", async () =>
   await expect.poll(async () => (await attempt()).code).toBe("DEVICE_OFFLINE");
 });
 
-it("colleagues see the files of a shared task as they are now, and no others of that computer", async () => {
-  const session = await startTask({ "offer.md": "100", ".env": "KEY=1" });
-  writeFileSync(join(ann.folder, "diary.md"), "private");
-  const share = await need<SessionShareDetail>(ann.person, "POST", SESSION_SHARE.CREATE, {
+async function shareWithBen(session: ChatSession, can_chat = true): Promise<SessionShareDetail> {
+  const { id } = await need<SessionShareDetail>(ann.person, "POST", SESSION_SHARE.CREATE, {
     session_id: session.id,
     grantee_user_id: ben.person.id,
     can_fork: false,
-    can_chat: true,
+    can_chat,
     client_request_id: newId(),
   });
-  await need(ben.person, "POST", SESSION_SHARE.JOIN(share.id));
+  return need(ben.person, "POST", SESSION_SHARE.JOIN(id));
+}
+
+it("what a colleague writes reaches the task's computer as theirs, whatever they send along", async () => {
+  const session = await startTask({ "offer.md": "100" });
+  const { id: share_id } = await shareWithBen(session);
+  const orders = new Array<ChatOrder>();
+  ann.link.on("chat.call", async (order) => void orders.push(order));
+  const clientMessageId = newId();
+  const send = async (kind: string, input: object) => {
+    const { token } = ben.person;
+    const body = { kind, input, share_id };
+    return (await backend.request("POST", CHAT.REMOTE(session.id), { token, body })).code ?? "sent";
+  };
+  const options = { clientMessageId, approvalMode: "full_access", agentMode: "agent", workingDir: "/" };
+  const words = { message: "And the second?", options, references: ["file:offer.md", "file:diary.md"] };
+  expect(await send("start", words)).toBe("sent");
+  expect(orders).toMatchObject([
+    { asker: { userId: ben.person.id, place: "share" }, call: { input: { message: "And the second?" } } },
+  ]);
+  const { options: given } = (orders[0]!.call as Extract<ChatOrder["call"], { kind: "start" }>).input;
+  expect(given).toMatchObject({ clientMessageId, workingDir: ann.folder });
+  expect(given).not.toHaveProperty("approvalMode");
+  expect(given.contextBlocks).toHaveLength(1);
+  const decisions = [{ requestId: "r", outcome: "approve" }];
+  expect(await send("decide", { batchId: "b", decisions })).toBe("PERMISSION_DENIED");
+
+  await need(ann.person, "PATCH", SESSION_SHARE.UPDATE(share_id), { can_chat: false });
+  expect(await send("start", words)).toBe("PERMISSION_DENIED");
+  expect(await send("watch", { watcher: newId(), isRenewal: false })).toBe("sent");
+  expect(orders.map(({ call }) => call.kind)).toEqual(["start", "watch"]);
+});
+
+it("colleagues see the files of a shared task as they are now, and no others of that computer", async () => {
+  const session = await startTask({ "offer.md": "100", ".env": "KEY=1" });
+  writeFileSync(join(ann.folder, "diary.md"), "private");
+  const share = await shareWithBen(session);
   const look = async (path: string) => {
     const address = withQuery(SHARED_TASK.FILE(session.id), { share_id: share.id, path });
     const { data, code } = await backend.request<SharedFilePreview>("GET", address, {
