@@ -10,6 +10,7 @@ import { requireRole } from "../organizations/rights.ts";
 import { requireProject } from "../projects/rights.ts";
 import { conversationRecords, memberRecords, PICTURE_CONTEXT, seenBy } from "./conversationRecords.ts";
 import { createAgentReplies } from "./agentReplies.ts";
+import { serveAgentTasks, tellOfTasks } from "./agentTasks.ts";
 import { offerConversations } from "./desk.ts";
 import { serveLabels, setLabels } from "./labels.ts";
 import { messageRecords } from "./messageRecords.ts";
@@ -133,6 +134,8 @@ export const conversations: BackendPart = (backend) => {
   const endRemoving = removeRemains(backend);
   const replies = createAgentReplies(backend);
   offerConversations(backend);
+  serveAgentTasks(backend);
+  tellOfTasks(backend);
   serveLabels(backend);
   serveExternalContacts(backend);
   guard();

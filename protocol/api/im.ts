@@ -360,6 +360,8 @@ export interface MessageMetadata extends MessageMentions {
   session_id?: string;
   task_id?: string;
   task_outcome?: "completed" | "failed";
+  /** Who is responsible for the task, and may read what the agent did. */
+  task_owner_id?: string;
 }
 
 export interface MessageMentions {
