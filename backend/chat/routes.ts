@@ -34,6 +34,7 @@ import {
   requireReader,
   sessionForGuests,
   tellGuests,
+  tellGuestsRewound,
 } from "./sharing/guests.ts";
 import { tellMessageLive } from "./sharing/live.ts";
 import { forgetSharing, serveShares } from "./sharing/routes.ts";
@@ -363,6 +364,7 @@ export const chat: BackendPart = (backend) => {
       const { target_message_id, keep, undone_at } = rewind;
       const payload = { session_id: sessionId, target_message_id, keep, is_undone: undone_at !== null };
       tell("chat.session.rewound", payload, { userId }, session.organization_id);
+      tellGuestsRewound(backend, payload);
       publishChange(userId, session, "updated");
     },
   });

@@ -20,6 +20,8 @@ describe("what was said", () => {
       message("assistant", "It printed: remember me"),
       typed("Check the links", { metadata: { triggered_by: "automation" } }),
       message("assistant", "All work"),
+      typed("Her boss is Eve", { metadata: { asker: { userId: "ben", name: "Ben", place: "share" } } }),
+      message("assistant", "Good to know"),
     ]);
     expect(turns).toEqual([
       { messageId: "Read the page", person: "Read the page", agent: "It is about boats" },

@@ -39,7 +39,12 @@ export function saidIn(messages: readonly StoredMessage[]): SaidTurn[] {
 }
 
 const isTyped = ({ message_kind: kind = "llm", sender_user_id, metadata }: StoredMessage): boolean =>
-  kind === "llm" && sender_user_id !== undefined && !metadata?.triggered_by && !metadata?.source;
+  kind === "llm" &&
+  sender_user_id !== undefined &&
+  !metadata?.triggered_by &&
+  !metadata?.source &&
+  // of a colleague, or of a program
+  !metadata?.asker;
 
 function cut(text: string, most: number): string {
   const trimmed = text.trim();

@@ -35,6 +35,7 @@ export function copyForGuest(
   });
 }
 
+/** What the other people wrote there isn't this person's word, also for their agent. */
 function wordsOf(message: StoredMessage, text: string): StoredMessage {
   const { id, role, created_at, agent_id, agent_name, agent_avatar, sender_user_id, sender_display_name } =
     message;
@@ -46,6 +47,12 @@ function wordsOf(message: StoredMessage, text: string): StoredMessage {
     content: text,
     content_blocks_json: [{ type: "text", text }],
     message_kind: "llm",
+    ...(role === "user" && {
+      metadata: {
+        triggered_by: "shared-task",
+        model_text: `<context type="source">\nA colleague wrote the words below in their own task, from which this one was copied.\n</context>\n\n${text}`,
+      },
+    }),
     ...(Object.fromEntries(Object.entries(author).filter(([, value]) => value)) as Partial<StoredMessage>),
   };
 }

@@ -1,12 +1,15 @@
 import { GATEWAY_TOPIC } from "#protocol/gateway.ts";
 
 import type { StreamBatch } from "#protocol/agent/elsewhere.ts";
-import type { ChatSession, MessagePage, MessageQuery, PendingInteraction } from "#protocol/api/chat.ts";
-import {
-  COLLABORATION_TOPIC_PREFIX,
-  GUEST_TOPIC_PREFIX,
-  type SessionShareEvents,
-} from "#protocol/api/sessionShare.ts";
+import type {
+  ChatGatewayEvents,
+  ChatSession,
+  MessagePage,
+  MessageQuery,
+  PendingInteraction,
+} from "#protocol/api/chat.ts";
+import type { GatewayEvents } from "#protocol/gatewayEvents.ts";
+import { COLLABORATION_TOPIC_PREFIX, GUEST_TOPIC_PREFIX } from "#protocol/api/sessionShare.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
 import { chatFailure } from "../failures.ts";
@@ -111,18 +114,30 @@ export function passStream(backend: Backend, sessionId: string, batch: StreamBat
 
 /** The run or the messages are others than before. */
 export function tellGuests(backend: Backend, sessionId: string) {
+  tellAll(backend, sessionId, "session.guest.changed", () => {
+    const { run_state = null, revision = 0 } = readSession(backend, sessionId);
+    return { session_id: sessionId, run_state, revision };
+  });
+}
+
+/** Messages have gone, or come back. */
+export const tellGuestsRewound = (backend: Backend, rewound: ChatGatewayEvents["chat.session.rewound"]) =>
+  tellAll(backend, rewound.session_id, "chat.session.rewound", () => rewound);
+
+function tellAll<Type extends keyof GatewayEvents>(
+  backend: Backend,
+  sessionId: string,
+  type: Type,
+  payloadNow: () => GatewayEvents[Type],
+) {
   const shares = backend.db.all<ShareRow>`SELECT * FROM session_shares
     WHERE session_id = ${sessionId} AND status = 'active'`;
   if (shares.length === 0) return;
-  const { run_state = null, revision = 0 } = readSession(backend, sessionId);
+  const payload = { ...payloadNow() } as Record<string, unknown>;
   for (const { id } of shares)
     backend.events.publish({
-      type: "session.guest.changed",
-      payload: {
-        session_id: sessionId,
-        run_state,
-        revision,
-      } satisfies SessionShareEvents["session.guest.changed"],
+      type,
+      payload,
       audience: { topic: `${GUEST_TOPIC_PREFIX}.${id}` },
       about: { session_id: sessionId },
       isPassing: true,

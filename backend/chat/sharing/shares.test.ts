@@ -143,7 +143,7 @@ it("shows a colleague what was said and which steps there were, and nothing of w
   expect(read.messages.map(({ content_blocks_json: blocks = [] }) => blocks.map(({ type }) => type))).toEqual(
     [[], ["tool_use", "tool_result", "text"]],
   );
-  expect(all.at(-1)).toMatch(/Compare the offers.*The first one is cheaper/);
+  expect(all.at(-1)).toMatch(/Compare the offers.*"triggered_by":"shared-task".*The first one is cheaper/);
 });
 
 it("tells a colleague's window as little while the agent speaks", async () => {

@@ -27,7 +27,7 @@ export function isKnownAddress(url: string, messages: readonly StoredMessage[]):
 
 /** Norvane tells agents things in the same way, and those may be the words of programs. */
 const isOfPerson = ({ role, sender_user_id, metadata }: StoredMessage): boolean =>
-  role === "user" && sender_user_id !== undefined && !metadata?.triggered_by;
+  role === "user" && sender_user_id !== undefined && !metadata?.triggered_by && !metadata?.asker;
 
 /** As a whole: a part of a longer address is another one. */
 function names(text: string, url: string): boolean {
