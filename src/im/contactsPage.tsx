@@ -3,7 +3,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useSelectedOrganizationId } from "#src/accounts/organizationStore.ts";
 import { Badge } from "#src/ui/badge.tsx";
-import { Button } from "#src/ui/button.tsx";
+import { IconButton } from "#src/ui/button.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { type ContactsTab, useContactsView } from "./contactsView.ts";
 import { ContactsList } from "./people/contactsList.tsx";
@@ -39,14 +39,23 @@ export function ContactsPage() {
           onValueChange={(next) => useContactsView.setState({ tab: next })}
           options={tabs}
         />
-        <Button icon={<UserPlus size={14} />} disabled={!organizationId} onClick={() => setInviting(true)}>
-          {t("externalContacts.add", "添加外部联系人")}
-        </Button>
+        <IconButton
+          label={t("externalContacts.add", "添加外部联系人")}
+          disabled={!organizationId}
+          onClick={() => setInviting(true)}
+        >
+          <UserPlus size={16} />
+        </IconButton>
       </header>
       {tab === "colleagues" ? (
         <ContactsList organizationId={organizationId} />
       ) : (
-        <ExternalContactsPanel key={organizationId} organizationId={organizationId} tab={tab} />
+        <ExternalContactsPanel
+          key={organizationId}
+          organizationId={organizationId}
+          tab={tab}
+          onInvite={() => setInviting(true)}
+        />
       )}
       {isInviting && (
         <InviteContactDialog organizationId={organizationId} onClose={() => setInviting(false)} />

@@ -15,6 +15,7 @@ import { ConversationHead, MESSAGES_TAB } from "./head.tsx";
 import { IMMessageList } from "./list/messageList.tsx";
 import type { IMMessage } from "./messages.ts";
 import { PinnedMessagesBar } from "./pins/pinnedMessagesBar.tsx";
+import { ReadOnlyNote } from "./readOnlyNote.tsx";
 import { ReplyThreadPanel } from "./thread/replyThreadPanel.tsx";
 import { useConversation } from "./useConversations.ts";
 import { useIMStore } from "./useIMStore.ts";
@@ -90,8 +91,10 @@ function Conversation({ conversationId, isInSight, isAboutOpen, onAbout }: Conve
               <ConnectionState />
               <IMMessageList conversationId={conversationId} isInSight={isInSight} />
             </div>
-            {conversation.can_send && (
+            {conversation.can_send ? (
               <IMComposer conversationId={conversationId} task={task} onTaskEnd={endTask} />
+            ) : (
+              <ReadOnlyNote conversation={conversation} />
             )}
           </IMDropZone>
         )}

@@ -4,6 +4,10 @@ import { enterTeam, expect, inFront, openAs, press, rename, test } from "./norva
 
 test.use({ locale: "en-US" });
 
+/** A picture of one pixel. */
+const DOT =
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+
 const openMessages = (page: Page) =>
   page
     .getByRole("navigation", { name: "Main navigation" })
@@ -44,6 +48,11 @@ test("a group is made, named, labelled, looked after and handed over", async ({ 
   await about(page).getByRole("textbox", { name: "Group name" }).fill("Relaunch");
   await page.keyboard.press("Enter");
   await expect(page.getByRole("heading", { name: "Relaunch" })).toBeVisible();
+  await about(page)
+    .locator("input[type=file]")
+    .setInputFiles({ name: "logo.png", mimeType: "image/png", buffer: Buffer.from(DOT, "base64") });
+  await expect(page.getByText("Group picture changed")).toBeVisible();
+  await expect(page.getByRole("log")).toContainText("Ann changed the group picture");
 
   await press(page, "Manage labels");
   const labels = page.getByRole("dialog", { name: "Manage labels" });
@@ -103,5 +112,12 @@ test("somebody of another organisation is invited by number, accepts, and is wri
   await (await inFront(page)).getByRole("radio", { name: "External contacts" }).click();
   await page.getByRole("group", { name: "Ben" }).getByRole("button", { name: "Message" }).click();
   await expect(page.getByRole("heading", { name: "Ben" })).toBeVisible();
+
+  await (await inFront(theirs)).getByRole("radio", { name: "External contacts" }).click();
+  await theirs.getByRole("group", { name: "Ann" }).getByRole("button", { name: "More actions" }).click();
+  await theirs.getByRole("menuitem", { name: "Remove contact" }).click();
+  await theirs.getByRole("dialog").getByRole("button", { name: "Remove contact" }).click();
+  await expect(theirs.getByText("No external contacts yet")).toBeVisible();
+  await expect((await inFront(page)).getByText("You’re no longer contacts")).toBeVisible();
   await neighbour.close();
 });

@@ -13,6 +13,7 @@ import { IMAvatar } from "../avatar.tsx";
 interface ExternalContactsListProps {
   contacts: readonly ExternalContactRecord[];
   busyId: string;
+  onInvite: () => void;
   onOpenDM: (contact: ExternalContactRecord) => void;
   onBlock: (contact: ExternalContactRecord) => void;
   onUnblock: (contact: ExternalContactRecord) => void;
@@ -27,6 +28,11 @@ export function ExternalContactsList({ contacts, busyId, ...on }: ExternalContac
         className="mt-8"
         title={t("externalContacts.empty", "还没有外部联系人")}
         description={t("externalContacts.emptyHint", "用手机号邀请其他组织的人，对方接受后就能互相发消息。")}
+        action={
+          <Button variant="primary" onClick={on.onInvite}>
+            {t("externalContacts.add", "添加外部联系人")}
+          </Button>
+        }
       />
     );
   return contacts.map((contact) => {

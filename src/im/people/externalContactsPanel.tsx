@@ -25,10 +25,11 @@ const log = createLogger("ExternalContacts");
 interface ExternalContactsPanelProps {
   organizationId: string;
   tab: Exclude<ContactsTab, "colleagues">;
+  onInvite: () => void;
 }
 
 /** People of other organisations, and invitations from and to them. One thing is done at a time. */
-export function ExternalContactsPanel({ organizationId, tab }: ExternalContactsPanelProps) {
+export function ExternalContactsPanel({ organizationId, tab, onInvite }: ExternalContactsPanelProps) {
   const { t } = useTranslation("kivchat");
   const organizations = useOrganizationStore((state) => state.organizations);
   const { data, isError, isFetching, refetch } = useExternalContacts(organizationId);
@@ -124,6 +125,7 @@ export function ExternalContactsPanel({ organizationId, tab }: ExternalContactsP
           <ExternalContactsList
             contacts={data.contacts}
             busyId={busyId}
+            onInvite={onInvite}
             onOpenDM={(contact) => void openDirect(contact)}
             onBlock={(contact) => void change(contact, "block")}
             onUnblock={(contact) => void change(contact, "unblock")}

@@ -191,5 +191,12 @@ function Option({ choice, isChosen, onToggle }: OptionProps) {
 }
 
 const Face = ({ choice: { id, kind, name, avatar }, size }: { choice: Choice; size: number }) => (
-  <IMAvatar name={name} seed={id} imageUrl={avatar} isAgent={kind === "agent"} size={size} />
+  <IMAvatar
+    name={name}
+    seed={id}
+    imageUrl={avatar}
+    isAgent={kind === "agent"}
+    size={size}
+    className="self-center"
+  />
 );

@@ -28,7 +28,7 @@ export const ConversationRow = memo(function ConversationRow({
   const { t } = useTranslation("kivchat");
   const { id, unread_count: unread, is_muted: isMuted, last_message_at: time } = conversation;
   const name = useConversationName(conversation);
-  const isOpen = useIMStore((state) => state.currentConversationId === id);
+  const isOpen = useIMStore((state) => state.currentConversationId === id && state.imSidebarView === "inbox");
   const entries = useConversationEntries(conversation);
   const [menuAt, setMenuAt] = useState<{ x: number; y: number } | null>(null);
   return (
