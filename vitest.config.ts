@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { defineConfig } from "vitest/config";
 import { COMPILE_CACHE } from "./machine/compileCache.ts";
 import { PATIENCE_MS, TEST_TIMEOUT_MS } from "./tests/patience.ts";
+import { packedForTests } from "./scripts/vite/packedForTests.ts";
 import { texts } from "./scripts/vite/texts.ts";
 
 // for the tests' own programs, too
@@ -40,7 +41,18 @@ export default defineConfig({
         test: {
           name: "pages",
           include: ["src/**/*.test.{ts,tsx}"],
-          environment: "happy-dom",
+          environment: "./tests/pages.environment.ts",
+          environmentOptions: { document: await packedForTests("happy-dom") },
+          alias: [
+            {
+              find: /^@testing-library\/react$/,
+              replacement: join(import.meta.dirname, "tests/pages.react.ts"),
+            },
+            { find: /^react-day-picker$/, replacement: await packedForTests("react-day-picker") },
+            { find: /^lucide-react$/, replacement: await packedForTests("lucide-react") },
+          ],
+          // Node loads them as they are
+          server: { deps: { external: [/packed-for-tests/] } },
           pool: "threads",
           testTimeout: TEST_TIMEOUT_MS,
           hookTimeout: TEST_TIMEOUT_MS,
