@@ -597,6 +597,7 @@ export interface AgentTaskOfMessage {
   session: ChatSession;
   space_id: string;
   session_id: string;
+  /** The person's question, or a usual one. The window sends it, and quotes message and thread beside it. */
   default_prompt: string;
 }
 

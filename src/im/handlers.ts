@@ -9,7 +9,7 @@ export interface ComposerTask {
 
 /** What is asked about a message before something happens with it. */
 export interface MessageQuestion {
-  kind: "forward" | "recall";
+  kind: "forward" | "recall" | "askAgent";
   message: IMMessage;
 }
 

@@ -16,7 +16,7 @@ export function openerOfReference(
   { type, resourceId, spaceId, label, meta }: ComposerContextRef,
   tabScopeKey: string | null,
 ): (() => void) | undefined {
-  if (type === "mcp_server") return undefined;
+  if (type === "mcp_server" || type === "group_message") return undefined;
   if (type === "conversation_reference")
     return () => void enterChatSession(spaceId ?? null, resourceId, { verifySessionExists: true });
   if (type === "plan") return openerOfPlan({ ...meta, plan_name: label }, tabScopeKey);

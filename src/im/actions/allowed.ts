@@ -9,6 +9,7 @@ export interface AllowedActions {
   canPin: boolean;
   canEdit: boolean;
   canRecall: boolean;
+  canAskAgent: boolean;
 }
 
 const HOUR_MS = 60 * 60 * 1_000;
@@ -16,7 +17,7 @@ const HOUR_MS = 60 * 60 * 1_000;
 /** What the person may do with a message now. The server judges it again. */
 export function allowedActions(
   message: IMMessage,
-  conversation: Pick<IMConversation, "can_send" | "my_role">,
+  conversation: Pick<IMConversation, "can_send" | "is_external" | "my_role">,
   /** Of the agent that said it. */
   sender: Pick<IMConversationMember, "owner_user_id"> | undefined,
   ownId: string | undefined,
@@ -36,6 +37,8 @@ export function allowedActions(
     canEdit: canWrite && isMine && isFresh && type === MESSAGE_TYPE.TEXT && !metadata.forwarded_from,
     canRecall:
       isThere && (conversation.my_role >= MEMBER_ROLE.ADMIN || ((isMine || isOfOwnAgent) && isFresh)),
+    // what outsiders say stays out of the organisation's tasks
+    canAskAgent: isThere && senderType === "user" && !conversation.is_external,
   };
 }
 

@@ -1,4 +1,5 @@
 import {
+  Bot,
   Copy,
   Ellipsis,
   Forward,
@@ -148,6 +149,15 @@ export function MessageActions({ message, takesFocus, onOpenChange }: MessageAct
           onClick={() => onAsk({ kind: "forward", message })}
         >
           <Forward size={14} />
+        </IconButton>
+      )}
+      {can.canAskAgent && (
+        <IconButton
+          size="small"
+          label={t("createAgentTaskFromMessage", "询问 Agent")}
+          onClick={() => onAsk({ kind: "askAgent", message })}
+        >
+          <Bot size={14} />
         </IconButton>
       )}
       {more.some((entry) => entry && entry !== "separator") && (

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import type { MessageQuestion } from "../handlers.ts";
+import { IMAskAgentDialog } from "./askAgentDialog.tsx";
 import { recallMessage } from "./change.ts";
 import { IMForwardDialog } from "./forwardDialog.tsx";
 
@@ -21,6 +22,7 @@ export function MessageQuestionDialog({ question, onClose }: MessageQuestionDial
   return (
     <>
       <IMForwardDialog isOpen={question?.kind === "forward"} onClose={onClose} message={message} />
+      <IMAskAgentDialog isOpen={question?.kind === "askAgent"} onClose={onClose} message={message} />
       <ConfirmDialog
         open={question?.kind === "recall"}
         onOpenChange={(isOpen) => !isOpen && onClose()}

@@ -27,6 +27,7 @@ const ICONS: Partial<Record<string, LucideIcon>> = {
   web_annotation: Globe,
   slide: Presentation,
   conversation_reference: MessageSquare,
+  group_message: MessageSquare,
   mcp_server: Plug,
   terminal_session: SquareTerminal,
 };
