@@ -2,8 +2,10 @@ import { text } from "#src/bridge/values.ts";
 import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
 import { registerNotificationTarget } from "#src/notifications/useNotificationStore.ts";
 import { openContacts } from "./contactsView.ts";
+import { registerResourceSender } from "#src/sharing/shareDialogHost.tsx";
 import { followMessages } from "./followMessages.ts";
 import { openConversation } from "./openMessages.ts";
+import { canBeSent, openSendTo } from "./sendToHost.tsx";
 
 /** Called once, when the window starts. */
 export function start(): void {
@@ -20,5 +22,6 @@ export function start(): void {
     const sessionId = text(metadata["session_id"]);
     if (sessionId) void enterChatSession(null, sessionId, { organizationId, verifySessionExists: true });
   });
+  registerResourceSender({ canSend: canBeSent, send: openSendTo });
   followMessages();
 }

@@ -4,6 +4,8 @@ import { registerStoreReset } from "#src/services/resets.ts";
 import { late } from "#src/ui/late.ts";
 import type { SharedResource } from "./dialog/shareDialog.tsx";
 
+export type { SharedResource };
+
 const ShareDialog = late(async () => ({ default: (await import("./dialog/shareDialog.tsx")).ShareDialog }));
 
 const useShareDialogStore = create<{ resource: SharedResource | null }>()(() => ({ resource: null }));
@@ -12,6 +14,19 @@ registerStoreReset("share-dialog", useShareDialogStore);
 
 /** Shows who may see a document, table, deck or file; managers change it there. */
 export const openShareDialog = (resource: SharedResource): void => useShareDialogStore.setState({ resource });
+
+/** How something reaches people as a message. */
+export interface ResourceSender {
+  canSend(type: SharedResource["resourceType"]): boolean;
+  send(resource: SharedResource): void;
+}
+
+let sender: ResourceSender | undefined;
+
+/** By the conversations between people. */
+export function registerResourceSender(owned: ResourceSender): void {
+  sender = owned;
+}
 
 /** Stands in the window's frame, since lists and panes open it alike. */
 export function ShareDialogHost() {
@@ -27,6 +42,7 @@ export function ShareDialogHost() {
         {...shown}
         key={`${shown.resourceType}/${shown.resourceId}`}
         open={resource !== null}
+        sender={sender}
         onOpenChange={(open) => !open && useShareDialogStore.setState({ resource: null })}
       />
     </Suspense>

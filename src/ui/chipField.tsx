@@ -10,7 +10,7 @@ import {
   useState,
 } from "react";
 import { cx } from "./className.ts";
-import { dropText, insertText, selectElementBeforeCaret, textBeforeCaret } from "./editing.ts";
+import { caretToEnd, dropText, insertText, selectElementBeforeCaret, textBeforeCaret } from "./editing.ts";
 import { typedKey } from "./ime.ts";
 import { type Mention, mentionAt } from "./mention.ts";
 
@@ -71,7 +71,11 @@ export function ChipField<Value>({
   ...rest
 }: ChipFieldProps<Value>) {
   const shown = useRef<{ value: Value }>(undefined);
-  const show = useEffectEvent(() => ref.current!.replaceChildren(...write(value)));
+  const show = useEffectEvent(() => {
+    const field = ref.current!;
+    field.replaceChildren(...write(value));
+    if (document.activeElement === field) caretToEnd(field);
+  });
   useLayoutEffect(() => {
     if (shown.current?.value !== value) show();
     shown.current = { value };

@@ -46,13 +46,12 @@ export function IMRichInput(props: IMRichInputProps) {
   const mentions = useMentionQuery(MENTION_CHIP);
 
   const focus = () => {
-    const selection = getSelection();
-    if (field.current!.contains(selection?.focusNode ?? null)) return field.current!.focus();
     const last = caret.current;
+    if (document.activeElement === field.current) return;
     if (!last || !field.current!.contains(last.startContainer)) return caretToEnd(field.current!);
     field.current!.focus();
-    selection?.removeAllRanges();
-    selection?.addRange(last);
+    getSelection()?.removeAllRanges();
+    getSelection()?.addRange(last);
   };
   useImperativeHandle(ref, () => ({
     focus,
@@ -103,7 +102,10 @@ export function IMRichInput(props: IMRichInputProps) {
           ref={field}
           {...wiring}
           value={value}
-          write={nodesOf}
+          write={(content) => {
+            caret.current = null;
+            return nodesOf(content);
+          }}
           read={contentOf}
           onChange={(next, element) => {
             onChange(next);

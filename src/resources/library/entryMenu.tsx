@@ -6,12 +6,15 @@ import {
   PencilLine,
   Pin,
   PinOff,
+  Send,
   Share2,
   Trash2,
   X,
 } from "lucide-react";
 import { useTranslation } from "react-i18next";
-import { openShareDialog } from "#src/sharing/shareDialogHost.tsx";
+import type { ContextItemRecord } from "#protocol/api/resource.ts";
+import { canBeSent, openSendTo } from "#src/im/sendToHost.tsx";
+import { openShareDialog, type SharedResource } from "#src/sharing/shareDialogHost.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { addItemToChat } from "./addToChat.ts";
 import { canBeMoved, canBeRenamed, canBeTrashed, type Entry } from "./entries.ts";
@@ -29,7 +32,7 @@ export interface EntryMenuActions {
 
 /** What can be done with an entry, or with all that are chosen. */
 export function useEntryMenu(actions: EntryMenuActions): (entries: readonly Entry[]) => MenuEntry[] {
-  const { t } = useTranslation("context");
+  const { t } = useTranslation(["context", "kivchat"]);
   const { tabScopeKey, onMove, onRename } = actions;
   return (entries) => {
     const [first] = entries;
@@ -50,15 +53,14 @@ export function useEntryMenu(actions: EntryMenuActions): (entries: readonly Entr
       item && {
         label: t("library.share", "分享…"),
         icon: <Share2 />,
-        onSelect: () =>
-          openShareDialog({
-            resourceType: item.item_type,
-            resourceId: item.resource_id,
-            resourceTitle: item.title,
-            organizationId: item.organization_id,
-            canManage: item.current_user_role === "manager",
-          }),
+        onSelect: () => openShareDialog(sharedItem(item)),
       },
+      item &&
+        canBeSent(item.item_type) && {
+          label: t("kivchat:shareToConversation", "分享到会话"),
+          icon: <Send />,
+          onSelect: () => openSendTo(sharedItem(item)),
+        },
       "separator",
       // others' things would be pinned for them
       alone &&
@@ -98,3 +100,11 @@ export function useEntryMenu(actions: EntryMenuActions): (entries: readonly Entr
     ];
   };
 }
+
+const sharedItem = (item: ContextItemRecord): SharedResource => ({
+  resourceType: item.item_type,
+  resourceId: item.resource_id,
+  resourceTitle: item.title,
+  organizationId: item.organization_id,
+  canManage: item.current_user_role === "manager",
+});

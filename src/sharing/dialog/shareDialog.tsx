@@ -1,3 +1,4 @@
+import { Send } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { ResourceType } from "#protocol/api/resource.ts";
 import { Button } from "#src/ui/button.tsx";
@@ -12,6 +13,7 @@ import {
 import { Sheet, SheetContent } from "#src/ui/sheet.tsx";
 import { CollaboratorsSection } from "./collaboratorsSection.tsx";
 import { LINK_SCOPES } from "./linkSettings.ts";
+import type { ResourceSender } from "../shareDialogHost.tsx";
 import { PublicLinkSection } from "./publicLinkSection.tsx";
 
 export interface SharedResource {
@@ -26,11 +28,12 @@ export interface SharedResource {
 export interface ShareDialogProps extends SharedResource {
   open: boolean;
   onOpenChange: (open: boolean) => void;
+  sender?: ResourceSender | undefined;
 }
 
 /** Beside the work, which goes on: a press elsewhere leaves it open. */
-export function ShareDialog({ open, onOpenChange, resourceTitle, ...resource }: ShareDialogProps) {
-  const { t } = useTranslation("common");
+export function ShareDialog({ open, onOpenChange, sender, resourceTitle, ...resource }: ShareDialogProps) {
+  const { t } = useTranslation(["common", "kivchat"]);
   const { resourceType, canManage } = resource;
   return (
     <Sheet open={open} onOpenChange={onOpenChange} modal={false}>
@@ -52,6 +55,11 @@ export function ShareDialog({ open, onOpenChange, resourceTitle, ...resource }: 
           {canManage && LINK_SCOPES[resourceType].length > 0 && <PublicLinkSection {...resource} />}
         </DialogScrollBody>
         <DialogFooter>
+          {sender?.canSend(resourceType) && (
+            <Button icon={<Send size={14} />} onClick={() => sender.send({ ...resource, resourceTitle })}>
+              {t("kivchat:shareToConversation", "分享到会话")}
+            </Button>
+          )}
           <DialogClose>
             <Button>{t("share.dialog.close", "关闭")}</Button>
           </DialogClose>

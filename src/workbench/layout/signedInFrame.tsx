@@ -11,6 +11,7 @@ import { FeishuImportHost } from "#src/resources/feishuImport.tsx";
 import { AccessRequestDialog } from "#src/sharing/accessRequestDialog.tsx";
 import { NimletsHost } from "#src/apps/nimletsHost.tsx";
 import { TrackerDialogHost } from "#src/automations/trackerDialogHost.tsx";
+import { SendToHost } from "#src/im/sendToHost.tsx";
 import { ShareDialogHost } from "#src/sharing/shareDialogHost.tsx";
 import { registeredDomains } from "#src/shell/domains.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
@@ -79,6 +80,7 @@ export default function SignedInFrame() {
       <FeishuImportHost />
       <CreateSiteDialogHost />
       <ShareDialogHost />
+      <SendToHost />
       <TrackerDialogHost />
       <NimletsHost />
       <AccessRequestDialog />

@@ -1,0 +1,37 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { type SendTarget, sendToConversations } from "./sendToConversations.ts";
+import { type MessageToSend, useIMStore } from "./useIMStore.ts";
+
+afterEach(() => vi.restoreAllMocks());
+
+const card = { type: "document", resource_id: "d", name: "Plan" };
+const ben: SendTarget = { kind: "contact", id: "ben", label: "Ben" };
+const launch: SendTarget = { kind: "group", id: "launch", label: "Launch" };
+
+test("who has everything gets nothing again, and a second try sends only what is missing, under the same id", async () => {
+  const sent: MessageToSend[] = [];
+  let refused = (message: MessageToSend) => message.convId === "launch" && message.content !== undefined;
+  useIMStore.setState({
+    createConversationAndActivate: async ({ memberIds }) => `with-${memberIds![0]}`,
+    sendMessage: async (message) => {
+      sent.push(message);
+      return !refused(message);
+    },
+  });
+  const places = () => sent.map(({ convId, content }) => `${convId}: ${content ?? "card"}`);
+
+  const first = await sendToConversations([ben, launch], card, " Look ", { organizationId: "o" });
+  expect(places()).toEqual(["with-ben: card", "with-ben: Look", "launch: card", "launch: Look"]);
+  expect(first.map(({ status }) => status)).toEqual(["success", "partial"]);
+
+  const note = sent.pop()!.clientRequestId;
+  sent.length = 0;
+  refused = () => false;
+  const second = await sendToConversations([ben, launch], card, "Look", {
+    organizationId: "o",
+    previous: first,
+  });
+  expect(places()).toEqual(["launch: Look"]);
+  expect(sent[0]!.clientRequestId).toBe(note);
+  expect(second.map(({ status }) => status)).toEqual(["success", "success"]);
+});

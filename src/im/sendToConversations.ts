@@ -1,0 +1,88 @@
+import { MESSAGE_TYPE, type MessageCard } from "#protocol/api/im.ts";
+import { newId } from "#protocol/ids.ts";
+import { createLogger } from "#src/services/log.ts";
+import { useIMStore } from "./useIMStore.ts";
+
+/** Somebody of the organisation, by their id, or a group, by its conversation's. */
+export interface SendTarget {
+  kind: "contact" | "group";
+  id: string;
+  label: string;
+}
+
+export interface SendResult {
+  target: SendTarget;
+  status: "pending" | "sending" | "success" | "partial" | "failed";
+  /** With the same ones a second try doubles nothing. */
+  requestIds: { card: string; note: string };
+  isCardSent: boolean;
+}
+
+interface Sending {
+  organizationId: string;
+  /** What came of the last try: whoever has everything gets nothing again. */
+  previous?: readonly SendResult[];
+  /** After each of them. */
+  onChange?: (results: readonly SendResult[]) => void;
+}
+
+const log = createLogger("KivChat");
+
+/** The same card to several people and groups, one after another, each with the note behind it. */
+export async function sendToConversations(
+  targets: readonly SendTarget[],
+  card: MessageCard,
+  note: string,
+  { organizationId, previous = [], onChange }: Sending,
+): Promise<readonly SendResult[]> {
+  let results = targets.map((target): SendResult => {
+    const last = previous.find((one) => one.target.id === target.id);
+    if (last?.status === "success") return last;
+    const requestIds = last?.requestIds ?? { card: newId(), note: newId() };
+    return { target, status: "pending", requestIds, isCardSent: last?.isCardSent ?? false };
+  });
+  const change = (place: number, changes: Partial<SendResult>) => {
+    results = results.with(place, { ...results[place]!, ...changes });
+    onChange?.(results);
+  };
+  for (const [place, result] of results.entries()) {
+    if (result.status === "success") continue;
+    change(place, { status: "sending" });
+    change(place, await sendTo(result, card, note.trim(), organizationId));
+  }
+  return results;
+}
+
+async function sendTo(
+  { target, requestIds, isCardSent: wasSent }: SendResult,
+  card: MessageCard,
+  note: string,
+  organizationId: string,
+): Promise<Pick<SendResult, "status" | "isCardSent">> {
+  const { createConversationAndActivate, sendMessage } = useIMStore.getState();
+  let isCardSent = wasSent;
+  try {
+    const convId =
+      target.kind === "group"
+        ? target.id
+        : await createConversationAndActivate({
+            organizationId,
+            kind: "dm",
+            memberIds: [target.id],
+            activate: false,
+          });
+    isCardSent ||= await sendMessage({
+      convId,
+      messageType: MESSAGE_TYPE.CARD,
+      metadata: { card },
+      clientRequestId: requestIds.card,
+    });
+    if (!isCardSent) return { status: "failed", isCardSent };
+    const isNoteSent =
+      !note || (await sendMessage({ convId, content: note, clientRequestId: requestIds.note }));
+    return { status: isNoteSent ? "success" : "partial", isCardSent };
+  } catch (error) {
+    log.error("Sending to a conversation failed:", error);
+    return { status: isCardSent ? "partial" : "failed", isCardSent };
+  }
+}

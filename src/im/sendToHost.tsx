@@ -1,0 +1,42 @@
+import { Suspense, useState } from "react";
+import { create } from "zustand";
+import type { ResourceType } from "#protocol/api/resource.ts";
+import type { SharedResource } from "#src/sharing/shareDialogHost.tsx";
+import { registerStoreReset } from "#src/services/resets.ts";
+import { late } from "#src/ui/late.ts";
+
+export type ResourceToSend = Omit<SharedResource, "canManage">;
+
+const SendToDialog = late(async () => ({
+  default: (await import("./sendTo/sendToDialog.tsx")).SendToDialog,
+}));
+
+const useSendTo = create<{ resource: ResourceToSend | null }>()(() => ({ resource: null }));
+
+registerStoreReset("im-send-to", useSendTo);
+
+/** Asks to whom, and sends it there. */
+export const openSendTo = (resource: ResourceToSend): void => useSendTo.setState({ resource });
+
+/** Conversations have cards for these. */
+export const canBeSent = (type: ResourceType): boolean => type === "kivdoc" || type === "kivdata";
+
+/** Stands in the window's frame, since lists and panes open it alike. */
+export function SendToHost() {
+  const { resource } = useSendTo();
+  const [last, setLast] = useState(resource);
+  if (resource && resource !== last) setLast(resource);
+  // it says the same while it closes
+  const shown = resource ?? last;
+  if (!shown) return null;
+  return (
+    <Suspense>
+      <SendToDialog
+        key={`${shown.resourceType}/${shown.resourceId}`}
+        resource={shown}
+        isOpen={resource !== null}
+        onClose={() => useSendTo.setState({ resource: null })}
+      />
+    </Suspense>
+  );
+}

@@ -1,0 +1,153 @@
+import type { Page } from "@playwright/test";
+import { DOCUMENT } from "#protocol/api/document.ts";
+import { IM, type MessagePage } from "#protocol/api/im.ts";
+import { newId } from "#protocol/ids.ts";
+import type { Norvane } from "../startNorvane.ts";
+import { enterTeam, expect, inFront, openAs, rename, test } from "./norvane.ts";
+
+test.use({ locale: "en-US" });
+
+const said = (page: Page, words: string) =>
+  page.getByRole("log").getByRole("article").filter({ hasText: words });
+const field = (page: Page) => page.getByRole("textbox", { name: "Write a message…" });
+
+/** Ann in a group with Ben and Mira. */
+async function openGroup({ backend, ...norvane }: Norvane, page: Page) {
+  const team = await backend.createTeam();
+  const [ann, ben, mira] = [team.owner, await team.add("editor"), await team.add("editor")];
+  await rename(backend, { Ann: ann, Ben: ben, "Mira Sandoval": mira });
+  const { data } = await backend.request<{ conversation_id: string }>("POST", IM.CREATE, {
+    token: ann.token,
+    body: {
+      organization_id: team.id,
+      name: "Launch",
+      member_ids: [ben.id, mira.id],
+      client_request_id: newId(),
+    },
+  });
+  const id = data!.conversation_id;
+  const say = (content: string) =>
+    backend.request("POST", IM.SEND(id), { token: ben.token, body: { client_request_id: newId(), content } });
+  await say("Who compares the offers?");
+  await openAs(ann, { backend, ...norvane }, page);
+  await enterTeam(await inFront(page));
+  const messages = async () => {
+    const answer = await backend.request<MessagePage>("GET", IM.MESSAGES(id), { token: ann.token });
+    return answer.data!.messages;
+  };
+  const open = async () => {
+    await page
+      .getByRole("navigation", { name: "Main navigation" })
+      .getByRole("button", { name: "Messages" })
+      .click();
+    await page.getByRole("button", { name: "Launch" }).first().click();
+    await expect(field(page)).toBeFocused();
+  };
+  return { team, ann, ben, mira, messages, open };
+}
+
+test("a mention stays whole beside Chinese words, through undo and a copy, and files go along with the words", async ({
+  norvane,
+  page,
+}) => {
+  const { mira, messages, open } = await openGroup(norvane, page);
+  await open();
+  await page.keyboard.type("@mi");
+  await expect(page.getByRole("option")).toHaveCount(1);
+  await page.keyboard.press("Enter");
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send("Input.imeSetComposition", { text: "ji du", selectionStart: 5, selectionEnd: 5 });
+  await page.keyboard.press("Enter");
+  await devtools.send("Input.insertText", { text: "季度" });
+  await expect(field(page)).toHaveText("@Mira Sandoval 季度");
+  for (let times = 0; times < 4; times++) await page.keyboard.press("Backspace");
+  await expect(field(page)).toBeEmpty();
+  await page.keyboard.press("ControlOrMeta+z");
+  await expect(field(page)).toContainText("@Mira Sandoval");
+  await page.keyboard.press("ControlOrMeta+a");
+  await page.keyboard.press("ControlOrMeta+x");
+  await expect(field(page)).toBeEmpty();
+  await page.keyboard.press("ControlOrMeta+v");
+  await page.keyboard.type("see here");
+
+  const dropped = await page.evaluateHandle(() => {
+    const data = new DataTransfer();
+    for (const name of ["a.txt", "b.txt"]) data.items.add(new File([name], name, { type: "text/plain" }));
+    return data;
+  });
+  const list = page.getByRole("log");
+  await list.dispatchEvent("dragover", { dataTransfer: dropped });
+  await expect(page.getByText("Drop files here to send them")).toBeVisible();
+  await list.dispatchEvent("drop", { dataTransfer: dropped });
+  await field(page).press("Enter");
+  await expect(said(page, "b.txt")).toBeVisible();
+  await expect(field(page)).toBeEmpty();
+  await expect.poll(async () => (await messages()).length).toBe(4);
+  const [first, second] = (await messages()).slice(-2);
+  expect(first!.content).toMatch(/^\[@Mira Sandoval\]\(mention:user\/.*\).*see here$/);
+  expect(first!.metadata).toMatchObject({ file_name: "a.txt", mentioned_user_ids: [mira.id] });
+  expect(second).toMatchObject({ content: "", metadata: { file_name: "b.txt" } });
+});
+
+test("a message is answered, changed, taken back and written anew, and goes on to somebody else", async ({
+  norvane,
+  page,
+}) => {
+  const { team, ann, mira, messages, open } = await openGroup(norvane, page);
+  const body = { organization_id: team.id, user_id: mira.id };
+  await norvane.backend.request("POST", IM.DIRECT, { token: ann.token, body });
+  await open();
+  const act = async (words: string, action: string) => {
+    await said(page, words).getByText(words).last().hover();
+    await page.getByRole("toolbar").getByRole("button", { name: action, exact: true }).click();
+  };
+  await act("Who compares", "Reply");
+  await expect(field(page)).toBeFocused();
+  await page.keyboard.type("I do");
+  await page.keyboard.press("Enter");
+  await expect(said(page, "I do")).toContainText("Ben: Who compares the offers?");
+
+  await page.keyboard.type("a draft");
+  await act("I do", "More");
+  await page.getByRole("menuitem", { name: "Edit" }).click();
+  await expect(field(page)).toHaveText("I do");
+  await expect(field(page)).toBeFocused();
+  await page.keyboard.type(", tomorrow");
+  await page.keyboard.press("Enter");
+  await expect(said(page, "I do, tomorrow")).toBeVisible();
+  await expect(field(page)).toHaveText("a draft");
+
+  await act("I do, tomorrow", "More");
+  await page.getByRole("menuitem", { name: "Unsend" }).click();
+  await page.getByRole("button", { name: "Edit again" }).click();
+  await expect(field(page)).toHaveText("a draft\nI do, tomorrow", { useInnerText: true });
+
+  await act("Who compares", "Forward");
+  await page.getByRole("dialog").getByRole("button", { name: "Mira Sandoval" }).click();
+  await expect(page.getByRole("dialog")).toBeHidden();
+  expect((await messages()).at(-1)).toMatchObject({ is_deleted: true });
+  await page.getByRole("button", { name: "Mira Sandoval" }).first().click();
+  await expect(said(page, "Who compares the offers?")).toContainText("Forwarded from Ben");
+});
+
+test("a document goes from Drive to a colleague and a group, with a note", async ({ norvane, page }) => {
+  const { team, ann, messages, open } = await openGroup(norvane, page);
+  await norvane.backend.request("POST", String(DOCUMENT.CREATE), {
+    token: ann.token,
+    body: { organization_id: team.id, title: "Launch plan", space_id: null },
+  });
+  await page.getByRole("button", { name: "Drive", exact: true }).click();
+  await page.getByRole("row").filter({ hasText: "Launch plan" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Share to conversation" }).click();
+  const dialog = page.getByRole("dialog", { name: "Send to contacts and groups" });
+  for (const name of ["Launch", "Ben"]) await dialog.getByRole("checkbox", { name }).press("Space");
+  await dialog.getByRole("textbox", { name: "Note" }).fill("Have a look");
+  await dialog.getByRole("button", { name: "Send" }).click();
+  await expect(dialog).toBeHidden();
+  expect((await messages()).slice(-2)).toMatchObject([
+    { metadata: { card: { type: "document", name: "Launch plan" } } },
+    { content: "Have a look" },
+  ]);
+  await open();
+  await expect(page.getByRole("log")).toContainText("Launch plan");
+});
