@@ -3,6 +3,8 @@ import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
 import { registerNotificationTarget } from "#src/notifications/useNotificationStore.ts";
 import { openContacts } from "./contactsView.ts";
 import { registerResourceSender } from "#src/sharing/shareDialogHost.tsx";
+import { registerProjectTab } from "#src/shell/projectTabs.ts";
+import { preloadable } from "#src/ui/preloadable.tsx";
 import { followMessages } from "./followMessages.ts";
 import { openConversation } from "./openMessages.ts";
 import { canBeSent, openSendTo } from "./sendToHost.tsx";
@@ -23,5 +25,11 @@ export function start(): void {
     if (sessionId) void enterChatSession(null, sessionId, { organizationId, verifySessionExists: true });
   });
   registerResourceSender({ canSend: canBeSent, send: openSendTo });
+  registerProjectTab({
+    id: "discussion",
+    order: 30,
+    label: "project:navigation.discussion",
+    Page: preloadable(() => import("./projectDiscussion.tsx")),
+  });
   followMessages();
 }

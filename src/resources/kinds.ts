@@ -21,11 +21,13 @@ const KINDS: readonly Kind[] = [
 /** Those that can be opened here. */
 export const openableKinds = () => KINDS.filter(({ type }) => contextRegistry.getHandler(type));
 
+export const kindOf = (type: string): Kind | undefined => KINDS.find((kind) => kind.type === type);
+
 /** As its tab shows it. */
 export function iconOfItem(item: ContextItemRecord): ReactNode {
   const { type, id, ...tab } = tabOfResource(item);
   const icon = contextRegistry
     .getHandler(type)
     ?.getTabIcon?.({ tabKey: contextRegistry.buildTabKey(type, id), type, id, ...tab });
-  return icon ?? createElement(KINDS.find((kind) => kind.type === type)?.Icon ?? File, { size: 16 });
+  return icon ?? createElement(kindOf(type)?.Icon ?? File, { size: 16 });
 }

@@ -24,7 +24,7 @@ const DRAFT_PREFIX = "conversation:draft:";
  * library, it is a panel to their right.
  */
 export const chatPositionOf = (scopeKey: string): "middle" | "right" =>
-  /^(desktop|cloud-docs):/.test(scopeKey) ? "right" : "middle";
+  /^(desktop|cloud-docs|project):/.test(scopeKey) ? "right" : "middle";
 
 /** Where the tabs of a conversation are, or of the new task that a space shows without one. */
 export const tabScopeKeyOf = (spaceId: string, sessionId: string | null | undefined) =>

@@ -12,7 +12,10 @@ export const useMainNavStore = create<{ currentTab: string; setCurrentTab(tab: s
 
 registerStoreReset("main-navigation", useMainNavStore);
 
-/** What has taken the place of the conversation: "project", or a page that a room has registered (`taskPages.ts`). */
+/** The domain with the organisation's projects. */
+export const PROJECTS = "projects";
+
+/** What has taken the place of the conversation: a page that a room has registered (`taskPages.ts`). */
 interface AppPageState {
   activePage: string | null;
   openAppPage(page: string): void;

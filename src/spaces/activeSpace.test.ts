@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
-import { useAppPageStore } from "#src/shell/navigation.ts";
+import { PROJECTS, useMainNavStore } from "#src/shell/navigation.ts";
 import { resolveActiveSpaceTarget, resolveWorkspaceSpaceId } from "./activeSpace.ts";
 import { useProjectStore } from "./useProjectStore.ts";
 import { useSpaceListStore } from "./useSpaceListStore.ts";
@@ -16,7 +16,7 @@ beforeEach(() => {
   useSpaceStore.setState({ spaces: [first, second, project], selectedSpace: null });
   useSpaceListStore.setState({ selectedSpaceId: null });
   useProjectStore.setState({ selectedProjectId: "project" });
-  useAppPageStore.getState().closeAppPage();
+  useMainNavStore.getState().setCurrentTab("agent");
 });
 
 test("outside the projects the selected space counts, else the one to enter", () => {
@@ -28,7 +28,7 @@ test("outside the projects the selected space counts, else the one to enter", ()
 });
 
 test("in the projects the project counts, and for what only workspaces can do the one behind it", () => {
-  useAppPageStore.getState().openAppPage("project");
+  useMainNavStore.getState().setCurrentTab(PROJECTS);
   useSpaceStore.setState({ selectedSpace: first });
   expect(resolveActiveSpaceTarget()).toEqual({ spaceId: "project", isProjectNavActive: true });
   useSpaceListStore.setState({ selectedSpaceId: "workspace:first" });

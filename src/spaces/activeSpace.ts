@@ -1,5 +1,5 @@
 import { accounts } from "#src/services/accountsPort.ts";
-import { useAppPageStore } from "#src/shell/navigation.ts";
+import { PROJECTS, useMainNavStore } from "#src/shell/navigation.ts";
 import { useProjectStore } from "./useProjectStore.ts";
 import { entryWorkspace, parseSpaceSelectionId, useSpaceListStore } from "./useSpaceListStore.ts";
 import { useSpaceStore } from "./useSpaceStore.ts";
@@ -16,7 +16,7 @@ export function resolveWorkspaceSpaceId(): string | null {
   return isInProjects() ? (selectedWorkspaceId() ?? fallbackId()) : resolveActiveSpaceTarget().spaceId;
 }
 
-const isInProjects = () => useAppPageStore.getState().activePage === "project";
+const isInProjects = () => useMainNavStore.getState().currentTab === PROJECTS;
 
 /** A project is a space of its own kind. */
 function selectedProjectSpaceId(): string | null {

@@ -43,7 +43,7 @@ test.each([
     ],
   });
   vi.spyOn(WorkspaceApiService, "update").mockResolvedValue({} as never);
-  vi.spyOn(WorkspaceApiService, "list").mockResolvedValue([]);
+  vi.spyOn(WorkspaceApiService, "listSpaces").mockResolvedValue([]);
   const showOpenDialog = vi.fn(async (_request: object) => ["/work/shop-2027"]);
   const pathExists = async (path: string) => ({ success: true, exists: exists || path !== "/work/shop" });
   window.Norvane = { showOpenDialog, fileSystem: { pathExists } } as never;

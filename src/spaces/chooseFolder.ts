@@ -4,7 +4,7 @@ import { accounts } from "#src/services/accountsPort.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { isSamePath } from "#src/services/paths.ts";
-import { type SpaceRecord, useSpaceStore, workspacesOf } from "./useSpaceStore.ts";
+import { type SpaceRecord, useSpaceStore } from "./useSpaceStore.ts";
 
 const log = createLogger("WorkFolder");
 
@@ -53,11 +53,15 @@ export function findWorkingDirConflict(
   exceptSpaceId?: string,
 ): SpaceRecord | undefined {
   const here = accounts().deviceId();
-  return workspacesOf(useSpaceStore.getState().spaces, organizationId).find(
-    ({ id, device_id, working_dir }) =>
-      id !== exceptSpaceId &&
-      (!here || device_id === here) &&
-      Boolean(working_dir) &&
-      isSamePath(working_dir!, folder),
-  );
+  return useSpaceStore
+    .getState()
+    .spaces.find(
+      ({ id, organization_id, is_archived, device_id, working_dir }) =>
+        organization_id === organizationId &&
+        !is_archived &&
+        id !== exceptSpaceId &&
+        (!here || device_id === here) &&
+        Boolean(working_dir) &&
+        isSamePath(working_dir!, folder),
+    );
 }

@@ -35,7 +35,7 @@ beforeEach(() => {
     fileSystem: { ensureDefaultAgentDir },
     async apiRequest({ url, body }: ApiProxyRequest) {
       const answer = (data: unknown) => ({ status: 200, headers: {}, data: { success: true, data } });
-      if (!url.endsWith(WORKSPACE.ENSURE_HOME)) return answer({ workspaces: server });
+      if (!url.endsWith(WORKSPACE.ENSURE_HOME)) return answer({ workspaces: server, projects: [] });
       created(JSON.parse(body!));
       server = [...server, home];
       return answer(home);

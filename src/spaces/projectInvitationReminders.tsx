@@ -50,6 +50,6 @@ function tellReceived(organizationId: string | undefined): void {
       "common:notification.projectInvitation.receivedDescription",
       "有人邀请你加入 Project，可在协作中接受",
     ),
-    action: { label, altText: label, onClick: () => openCollaborationFromInvite(organizationId) },
+    action: { label, altText: label, onClick: () => void openCollaborationFromInvite(organizationId) },
   });
 }

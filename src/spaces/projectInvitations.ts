@@ -1,22 +1,23 @@
 import { create } from "zustand";
+import type { ProjectInvitationRecord } from "#protocol/api/project.ts";
+import { openOrganization } from "#src/accounts/openOrganization.ts";
+import { accounts } from "#src/services/accountsPort.ts";
 import { latestOnly } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
-import { useAppPageStore } from "#src/shell/navigation.ts";
+import { PROJECTS, useMainNavStore } from "#src/shell/navigation.ts";
+import { useProjectStore } from "./useProjectStore.ts";
 
 /** Window event; its detail carries `organizationId` and `isSync`. */
 export const PROJECT_INVITATION_RECEIVED_EVENT = "norvane:project-invitation-received";
 
-export interface ProjectInvitation {
-  id: string;
-  organization_id: string;
-  project_name: string;
-}
+export type ProjectInvitation = Pick<
+  ProjectInvitationRecord,
+  "id" | "organization_id" | "project_id" | "project_name" | "invited_by"
+>;
 
 interface ProjectInvitationsState {
   pending: readonly ProjectInvitation[];
-  /** The organisation whose invitations the collaboration view shows first. */
-  openedForOrganizationId: string | null;
   refresh(): Promise<void>;
   clear(): void;
 }
@@ -32,7 +33,6 @@ export function setProjectInvitationSource(load: () => Promise<ProjectInvitation
 
 export const useProjectInvitationsStore = create<ProjectInvitationsState>()((set) => ({
   pending: [],
-  openedForOrganizationId: null,
   async refresh() {
     const isLatest = loads.start();
     try {
@@ -44,7 +44,7 @@ export const useProjectInvitationsStore = create<ProjectInvitationsState>()((set
   },
   clear() {
     loads.cancel();
-    set({ pending: [], openedForOrganizationId: null });
+    set({ pending: [] });
   },
 }));
 
@@ -55,8 +55,10 @@ registerResetAction("project-invitations", "organizationLost", (organizationId) 
   })),
 );
 
-/** Opens the view in which pending project invitations are accepted. */
-export function openCollaborationFromInvite(organizationId?: string): void {
-  useProjectInvitationsStore.setState({ openedForOrganizationId: organizationId ?? null });
-  useAppPageStore.getState().openAppPage("project");
+/** Opens the list of projects, in which pending invitations are accepted, in the organisation that they come from. */
+export async function openCollaborationFromInvite(organizationId?: string): Promise<void> {
+  const isElsewhere = organizationId !== undefined && organizationId !== accounts().organizationId();
+  if (isElsewhere && !(await openOrganization(organizationId))) return;
+  useProjectStore.setState({ selectedProjectId: null });
+  useMainNavStore.getState().setCurrentTab(PROJECTS);
 }

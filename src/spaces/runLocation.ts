@@ -1,6 +1,6 @@
 import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { isLocalControlDevice } from "#src/accounts/localDevice.ts";
-import { useSpaceStore } from "./useSpaceStore.ts";
+import { useSpaceStore, workplaceOf } from "./useSpaceStore.ts";
 
 /**
  * Agents work on the device that has the workspace's folder. Any other of the person's devices only looks on.
@@ -29,8 +29,7 @@ const FREE: SpaceExecutionControl = {
 
 export function resolveSpaceExecutionControl(spaceId: string | null | undefined): SpaceExecutionControl {
   const { spaces, selectedSpace } = useSpaceStore.getState();
-  const space =
-    spaces.find(({ id }) => id === spaceId) ?? (selectedSpace?.id === spaceId ? selectedSpace : null);
+  const space = workplaceOf(spaces, spaceId) ?? (selectedSpace?.id === spaceId ? selectedSpace : null);
   if (!space?.device_id) return FREE;
   const { currentDevice, devices } = useDeviceStore.getState();
   const location = locationOf(space.device_id);

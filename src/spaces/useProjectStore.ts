@@ -1,28 +1,42 @@
 import { create } from "zustand";
-import { useAppPageStore } from "#src/shell/navigation.ts";
 import { registerResetAction, registerStoreReset } from "#src/services/resets.ts";
+import { PROJECTS, useMainNavStore } from "#src/shell/navigation.ts";
 
-interface ProjectState {
-  /** The project that the project navigation has selected. */
+/** Where somebody is among the projects. */
+export interface ProjectPlace {
+  /** Nothing: the list of all projects. */
   selectedProjectId: string | null;
-  /** The task that its board shows next. */
-  pendingTaskFocus: { projectId: string; taskId: string } | null;
+  /** Which of the project's tabs shows. */
+  tab: string;
+  /** The task that is open on the board. */
+  taskId: string | null;
 }
 
-export const useProjectStore = create<ProjectState>()(() => ({
+export const PROJECT_OVERVIEW = "overview";
+export const PROJECT_TASKS = "tasks";
+
+export const useProjectStore = create<ProjectPlace>()(() => ({
   selectedProjectId: null,
-  pendingTaskFocus: null,
+  tab: PROJECT_OVERVIEW,
+  taskId: null,
 }));
 
-/** Shows a task on the board of its project. */
-export function openProjectTask(projectId: string, taskId: string): void {
-  useProjectStore.setState({ selectedProjectId: projectId, pendingTaskFocus: { projectId, taskId } });
-  useAppPageStore.getState().openAppPage("project");
+/** Shows a project from anywhere in the window. */
+export function openProject(projectId: string, tab = PROJECT_OVERVIEW): void {
+  useProjectStore.setState({ selectedProjectId: projectId, tab, taskId: null });
+  useMainNavStore.getState().setCurrentTab(PROJECTS);
 }
 
+/** Shows a task on the board of its project. */
+export function openProjectTask(projectId: string, taskId: string | null): void {
+  useProjectStore.setState({ selectedProjectId: projectId, tab: PROJECT_TASKS, taskId });
+  useMainNavStore.getState().setCurrentTab(PROJECTS);
+}
+
+/** Back to the list of all projects. */
+export const leaveProject = (): void => useProjectStore.setState(useProjectStore.getInitialState());
+
 registerStoreReset("projects", useProjectStore);
-registerResetAction("projects", "spaceGone", (spaceId) =>
-  useProjectStore.setState((state) =>
-    state.selectedProjectId === spaceId ? { selectedProjectId: null } : state,
-  ),
-);
+registerResetAction("projects", "spaceGone", (spaceId) => {
+  if (useProjectStore.getState().selectedProjectId === spaceId) leaveProject();
+});

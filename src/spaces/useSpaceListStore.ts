@@ -34,8 +34,10 @@ export const useSpaceListStore = create<SpaceListState>()((set, get) => ({
     if (!space) return false;
     useUIStore.getState().closeMemo();
     useSpaceStore.getState().selectSpace(space);
-    set({ selectedSpaceId: buildSpaceSelectionId("workspace", space.id) });
-    useSpaceViewPrefsStore.getState().rememberWorkspace(space.organization_id, space.id);
+    const isWorkspace = space.type === "workspace";
+    set({ selectedSpaceId: buildSpaceSelectionId(isWorkspace ? "workspace" : "team", space.id) });
+    if (isWorkspace && !space.project_id)
+      useSpaceViewPrefsStore.getState().rememberWorkspace(space.organization_id, space.id);
     accounts().spaceSelected(space.organization_id);
     return true;
   },
@@ -96,11 +98,15 @@ export function onSpaceReplaced(listener: Replacement): Unsubscribe {
 registerResetAction("space-selection", "spaceGone", (spaceId) => {
   const { selectedSpace: gone, spaces, selectSpace } = useSpaceStore.getState();
   const { selectedSpaceId, selectSpaceBySpaceId } = useSpaceListStore.getState();
-  if (selectedSpaceId === buildSpaceSelectionId("workspace", spaceId))
+  if (selectedSpaceId && parseSpaceSelectionId(selectedSpaceId).rawId === spaceId)
     useSpaceListStore.setState({ selectedSpaceId: null });
   if (gone?.id !== spaceId) return;
 
-  toast.info(i18n.t("space:gone", { name: gone.name, defaultValue: "工作空间「{{name}}」已删除" }));
+  toast.info(
+    gone.type === "team_space"
+      ? i18n.t("project:gone", "你已不在 Project「{{name}}」中", { name: gone.name })
+      : i18n.t("space:gone", { name: gone.name, defaultValue: "工作空间「{{name}}」已删除" }),
+  );
   const next = entryWorkspace(spaces, gone.organization_id);
   if (!next) return selectSpace(null);
   for (const listener of replacements) listener(spaceId, next.id);

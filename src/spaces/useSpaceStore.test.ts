@@ -14,6 +14,10 @@ const apiRequest = vi.fn(async ({ url }: { url: string }) => {
   if (workspaces instanceof Error) throw workspaces;
   return { status: 200, headers: {}, data: { success: true, data: { workspaces } } };
 });
+const request = async ({ url }: { url: string }) =>
+  url.includes("/context/projects")
+    ? { status: 200, headers: {}, data: { success: true, data: { projects: [], total: 0 } } }
+    : apiRequest({ url });
 const tellGone = vi.fn();
 const spaceSelected = vi.fn();
 
@@ -25,7 +29,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   vi.clearAllMocks();
   vi.spyOn(console, "error").mockReturnValue();
-  window.Norvane = { apiRequest };
+  window.Norvane = { apiRequest: request };
   registerResetAction("test", "spaceGone", tellGone);
   fillAccountsPort({
     userId: () => "me",
@@ -56,7 +60,7 @@ test("loading an organisation again drops what has gone there and leaves the oth
 
 test("the host hears of a workspace's folder once it is certain that it lies here", async () => {
   const setActive = vi.fn(async () => ({ success: true }));
-  window.Norvane = { apiRequest, space: { setActive } } as never;
+  window.Norvane = { apiRequest: request, space: { setActive } } as never;
   const folders = () => setActive.mock.calls.map((call: unknown[]) => call[2]);
   const { selectSpace } = useSpaceStore.getState();
   for (const device_id of ["elsewhere", "here"]) {
@@ -134,7 +138,7 @@ test("whoever works in a workspace that goes, goes on in another one and takes a
 
 test("the host hears at once that the workspace has another folder", async () => {
   const setActive = vi.fn(async () => ({ success: true }));
-  window.Norvane = { apiRequest, space: { setActive } };
+  window.Norvane = { apiRequest: request, space: { setActive } };
   await useSpaceListStore.getState().followOrganization("o1");
   server["o1"] = [workspace("b", "o1", { working_dir: "/new" })];
   await useSpaceStore.getState().loadSpaces("o1");

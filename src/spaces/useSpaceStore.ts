@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import type { ProjectRecord } from "#protocol/api/project.ts";
 import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
 import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { isLocalControlDevice } from "#src/accounts/localDevice.ts";
@@ -82,10 +83,11 @@ export const useSpaceStore = create<SpaceState>()((set, get) => ({
 }));
 
 function tellHost(space: SpaceRecord | null): void {
+  const workplace = space?.type === "team_space" ? findWorkplace(space.id) : space;
   hostSpace.tell({
     spaceId: space?.id ?? null,
     organizationId: space?.organization_id ?? accounts().organizationId(),
-    workingDir: (space && isPlaceKnown(space) && workingDirHere(space)) || null,
+    workingDir: (workplace && isPlaceKnown(workplace) && workingDirHere(workplace)) || null,
   });
 }
 
@@ -100,8 +102,20 @@ useDeviceStore.subscribe(({ currentDevice }, before) => {
 
 /** The folder in which agents and people work in a space; nothing where it lies on another device. */
 export function resolveSpaceWorkingDir(spaceId: string | null | undefined): string | undefined {
-  const space = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId);
-  return space && workingDirHere(space);
+  const workplace = findWorkplace(spaceId);
+  return workplace && workingDirHere(workplace);
+}
+
+const findWorkplace = (spaceId: string | null | undefined) =>
+  workplaceOf(useSpaceStore.getState().spaces, spaceId);
+
+/** Where agents work for a space: in it, or for a project in the workspace that the person has for it. */
+export function workplaceOf(
+  spaces: readonly SpaceRecord[],
+  spaceId: string | null | undefined,
+): SpaceRecord | undefined {
+  const space = spaces.find(({ id }) => id === spaceId);
+  return space?.type === "team_space" ? spaces.find(({ project_id }) => project_id === space.id) : space;
 }
 
 /** Another device's folder may have its like here, which the person never meant. */
@@ -111,12 +125,24 @@ function workingDirHere({ device_id, working_dir }: SpaceRecord): string | undef
   return (isHere && working_dir) || undefined;
 }
 
-/** An organisation's workspaces, without the archived ones. */
+/** An organisation's workspaces, without the archived ones and those in which the person works for a project. */
 export function workspacesOf(spaces: readonly SpaceRecord[], organizationId: string): SpaceRecord[] {
   return spaces.filter(
-    (space) => space.organization_id === organizationId && space.type === "workspace" && !space.is_archived,
+    (space) =>
+      space.organization_id === organizationId &&
+      space.type === "workspace" &&
+      !space.project_id &&
+      !space.is_archived,
   );
 }
+
+/** The projects of an organisation to which the person belongs, without the archived ones. */
+export const projectsOf = (spaces: readonly SpaceRecord[], organizationId: string): ProjectRecord[] =>
+  spaces
+    .filter(isProject)
+    .filter((project) => project.organization_id === organizationId && !project.is_archived);
+
+export const isProject = (space: SpaceRecord): space is ProjectRecord => space.type === "team_space";
 
 const LIST_CHANGE_DELAY_MS = 500;
 const listChanges = new Map<string, ReturnType<typeof setTimeout>>();
@@ -141,7 +167,7 @@ export async function reloadSpaces(organizationId: string): Promise<void> {
 async function load(organizationId: string): Promise<void> {
   const isSameAccount = clearings.watch();
   try {
-    const fetched = await WorkspaceApiService.list(organizationId);
+    const fetched = await WorkspaceApiService.listSpaces(organizationId);
     if (isSameAccount()) applySpaces(organizationId, fetched);
   } catch (error) {
     if (isSameAccount()) applyFailure(organizationId, error);

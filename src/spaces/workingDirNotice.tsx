@@ -5,15 +5,15 @@ import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { relocateSpace } from "./changeSpace.ts";
-import { type SpaceRecord, useSpaceStore } from "./useSpaceStore.ts";
+import { type SpaceRecord, useSpaceStore, workplaceOf } from "./useSpaceStore.ts";
 import { useWorkspaceRootHealth } from "./workingDirHealth.ts";
 
 const PATH_LENGTH = 60;
 
 /** Says why agents can't work in a space, and offers the way out. Draws nothing while all is well. */
 export function WorkingDirNotice({ spaceId }: { spaceId: string }) {
-  const space = useSpaceStore(({ spaces }) => spaces.find(({ id }) => id === spaceId));
-  return space?.type === "workspace" ? <Notice key={space.id} space={space} /> : null;
+  const space = useSpaceStore(({ spaces }) => workplaceOf(spaces, spaceId));
+  return space ? <Notice key={space.id} space={space} /> : null;
 }
 
 function Notice({ space }: { space: SpaceRecord }) {

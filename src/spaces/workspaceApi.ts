@@ -1,4 +1,5 @@
 import type { ApprovalMode } from "#protocol/agent/operations.ts";
+import { PROJECT } from "#protocol/api/project.ts";
 import {
   type CreateWorkspaceRequest,
   type EnsureHomeRequest,
@@ -9,6 +10,15 @@ import {
 import { apiService } from "#src/services/api.ts";
 
 export const WorkspaceApiService = {
+  /** An organisation's workspaces, and the projects to which the person belongs. */
+  async listSpaces(organizationId: string): Promise<WorkspaceRecord[]> {
+    const [workspaces, { projects }] = await Promise.all([
+      WorkspaceApiService.list(organizationId),
+      apiService.call(PROJECT.LIST, { query: { organization_id: organizationId } }),
+    ]);
+    return [...workspaces, ...projects];
+  },
+
   list: async (organizationId?: string): Promise<WorkspaceRecord[]> =>
     (await apiService.call(WORKSPACE.LIST, { query: { organization_id: organizationId } })).workspaces,
 

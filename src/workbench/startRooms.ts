@@ -14,6 +14,7 @@ import { start as files } from "#src/files/start.ts";
 import { start as im } from "#src/im/start.ts";
 import { start as notifications } from "#src/notifications/start.ts";
 import { start as organization } from "#src/organization/start.ts";
+import { start as projects } from "#src/projects/start.ts";
 import { start as resources } from "#src/resources/start.ts";
 import { start as skills } from "#src/skills/start.ts";
 // lists the drafts of all editors for the storage settings
@@ -31,6 +32,7 @@ import { start as agentsPage } from "./agents/start.ts";
 import { start as drive } from "./drive/start.ts";
 import { start as home } from "./home/start.ts";
 import { start as messagesPage } from "./messages/start.ts";
+import { start as projectsPage } from "./projects/start.ts";
 import { followPlaces } from "./places.ts";
 import { revealConversation, revealTabScope } from "./tasks/viewMode.ts";
 import { followWaitingInTitle } from "./waitingTitle.ts";
@@ -59,10 +61,12 @@ const ROOMS = {
   apps,
   im,
   resources,
+  projects,
   organization,
   messagesPage,
   agentsPage,
   drive,
+  projectsPage,
   home,
   agentRequests,
 };

@@ -53,7 +53,7 @@ export async function enterChatSession(
     own.spaceId = session.space_id;
     if (!(await enterSpace(session, isLatest)) || !isLatest()) return false;
     useMainNavStore.getState().setCurrentTab("agent");
-    if (!session.project_id) useAppPageStore.getState().closeAppPage();
+    useAppPageStore.getState().closeAppPage();
     await selectSession(session.space_id, sessionId);
     if (!isLatest() || useChatStore.getState().currentSessionId !== sessionId) return false;
   } catch (error) {
@@ -91,7 +91,7 @@ function startDraft(spaceId: string): void {
   startDraftSessionForSpace(spaceId, true, draftScopeKey ? { draftScopeKey } : {});
 }
 
-type Place = Pick<ChatSession, "space_id" | "organization_id" | "project_id">;
+type Place = Pick<ChatSession, "space_id" | "organization_id">;
 
 /** A server out of reach keeps nobody from what this window has. */
 async function findSession(

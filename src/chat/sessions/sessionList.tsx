@@ -53,6 +53,8 @@ import {
 import { useRowKeys } from "./list/rowKeys.ts";
 import { SessionRow } from "./list/sessionRow.tsx";
 import { LoadMoreRow, SpaceRow } from "./list/spaceRow.tsx";
+import { groupByTask, type NamedTask } from "./list/taskGroups.ts";
+import { TaskRow } from "./list/taskRow.tsx";
 import { openDraftConversation } from "./newTask.ts";
 import { renameSession } from "./sessionActions.ts";
 import { createManualCheckpoint } from "./createManualCheckpoint.ts";
@@ -63,9 +65,65 @@ const CheckpointBrowseSheet = late(() => import("./timeline/checkpointBrowseShee
 /** The organisation's workspaces with their sessions, those that somebody pinned on top. */
 export function SessionList({ organizationId, className }: { organizationId: string; className?: string }) {
   const { t } = useTranslation("chat");
+  const [whole, showWhole] = useWhole();
+  return (
+    <Items
+      organizationId={organizationId}
+      items={useItems(organizationId, whole)}
+      title={t("sessionList.spaceSectionTitle", "工作空间")}
+      actions={<WorkspacesActions />}
+      Header={SpaceRow}
+      onShowWhole={showWhole}
+      className={className}
+    />
+  );
+}
+
+interface ProjectSessionListProps {
+  project: { id: string; organization_id: string };
+  tasks: readonly NamedTask[];
+  /** Beside the list's heading. */
+  actions: ReactNode;
+  className?: string;
+}
+
+/** The person's conversations in a project: below each task the work on it, then all others. */
+export function ProjectSessionList({ project, tasks, actions, className }: ProjectSessionListProps) {
+  const { t } = useTranslation("project");
+  const [whole, showWhole] = useWhole();
+  return (
+    <Items
+      organizationId={project.organization_id}
+      items={useProjectItems(project, tasks, whole)}
+      title={t("session.list", "对话")}
+      actions={actions}
+      Header={TaskRow}
+      onShowWhole={showWhole}
+      className={className}
+    />
+  );
+}
+
+/** Of which groups the whole list shows. */
+function useWhole() {
   const [whole, setWhole] = useState<readonly string[]>([]);
   const showWhole = useCallback((spaceId: string) => setWhole((others) => [...others, spaceId]), []);
-  const items = useItems(organizationId, whole);
+  return [whole, showWhole] as const;
+}
+
+interface ItemsProps {
+  organizationId: string;
+  items: readonly SessionListItem[];
+  title: string;
+  actions: ReactNode;
+  /** The name of a group. */
+  Header: typeof SpaceRow;
+  onShowWhole: (spaceId: string) => void;
+  className?: string | undefined;
+}
+
+function Items({ organizationId, items, title, actions, Header, onShowWhole, className }: ItemsProps) {
+  const { t } = useTranslation("chat");
   const listRef = useRef<VirtualListHandle>(null);
   const toggleGroup = useSpaceViewPrefsStore((state) => state.toggleGroup);
   const toggle = useCallback(
@@ -75,7 +133,10 @@ export function SessionList({ organizationId, className }: { organizationId: str
   const menu = useRowMenu();
   const edit = useInlineEdit();
   const startEdit = useRef(edit.start);
-  const rename = useCallback(({ id, title }: ChatSession) => startEdit.current(title ?? "", id), []);
+  const rename = useCallback(({ id }: ChatSession) => {
+    // the row of a task's run shows another name
+    startEdit.current(useChatStore.getState().getSessionById(id)?.title ?? "", id);
+  }, []);
   const save = async (name: string, sessionId: string | undefined) => {
     try {
       await renameSession(sessionId!, name);
@@ -94,22 +155,18 @@ export function SessionList({ organizationId, className }: { organizationId: str
         );
       case "workspaces_header":
         return (
-          <Heading
-            isCollapsed={item.isCollapsed}
-            onToggle={() => toggle(WORKSPACES_GROUP)}
-            actions={<WorkspacesActions />}
-          >
-            {t("sessionList.spaceSectionTitle", "工作空间")}
+          <Heading isCollapsed={item.isCollapsed} onToggle={() => toggle(WORKSPACES_GROUP)} actions={actions}>
+            {title}
           </Heading>
         );
       case "space_header":
-        return <SpaceRow item={item} onToggle={toggle} onMenu={menu.openForSpace} />;
+        return <Header item={item} onToggle={toggle} onMenu={menu.openForSpace} />;
       case "no_sessions":
         return (
           <SidebarRow label={<span className="text-muted">{t("sessionList.noTasks", "还没有任务")}</span>} />
         );
       case "load_more":
-        return <LoadMoreRow item={item} onShowWhole={showWhole} />;
+        return <LoadMoreRow item={item} onShowWhole={onShowWhole} />;
       case "session":
         return edit.state?.id === item.session.id ? (
           <input
@@ -168,7 +225,7 @@ export function SessionList({ organizationId, className }: { organizationId: str
       {above && (
         // the same row stands in the list, for those who don't look
         <div aria-hidden className="absolute inset-x-0 top-0 z-1 bg-background px-2">
-          <SpaceRow item={above} onToggle={toggleAbove} onMenu={menu.openForSpace} />
+          <Header item={above} onToggle={toggleAbove} onMenu={menu.openForSpace} />
         </div>
       )}
       <VirtualList
@@ -222,6 +279,33 @@ function useItems(organizationId: string, whole: readonly string[]): SessionList
       currentId,
     ],
   );
+}
+
+function useProjectItems(
+  project: ProjectSessionListProps["project"],
+  tasks: readonly NamedTask[],
+  whole: readonly string[],
+): SessionListItem[] {
+  const { t } = useTranslation("project");
+  const name = t("session.talks", "项目对话");
+  const currentId = useChatStore((state) => state.currentSessionId);
+  const sessions = useChatStore((state) => state.sessionsBySpaceId[project.id]);
+  const hasMore = useChatStore((state) => state.hasMoreSessionsBySpaceId[project.id] === true);
+  const collapsed = useSpaceViewPrefsStore(
+    (state) => state.collapsedGroups[viewKeyOf(project.organization_id)],
+  );
+  return useMemo(() => {
+    const { groups, sessionsByGroupId } = groupByTask({ id: project.id, name }, sessions ?? [], tasks);
+    return buildSessionListItems({
+      spaces: groups,
+      sessionsBySpaceId: sessionsByGroupId,
+      hasMoreBySpaceId: { [project.id]: hasMore },
+      collapsed: collapsed ?? [],
+      sortMode: "given",
+      whole,
+      wanted: currentId ? [currentId] : [],
+    });
+  }, [project.id, name, sessions, tasks, hasMore, collapsed, whole, currentId]);
 }
 
 interface HeadingProps {

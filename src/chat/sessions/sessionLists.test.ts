@@ -44,7 +44,7 @@ test("a list that the server wrote before something began here doesn't take that
 test("after an interruption the lists are read again", async () => {
   const call = vi.spyOn(apiService, "call").mockResolvedValue({ sessions: [session("a")] });
   await loadSessions("w", "o");
-  vi.spyOn(WorkspaceApiService, "list").mockResolvedValue([]);
+  vi.spyOn(WorkspaceApiService, "listSpaces").mockResolvedValue([]);
   call.mockResolvedValue({ sessions: [session("a"), session("elsewhere")] });
   await runResetActions("reconnected", "o");
   expect(ids()).toEqual(["a", "elsewhere"]);

@@ -2,7 +2,7 @@ import { Folder, FolderOpen, Plus } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { resolveRunLocation } from "#src/spaces/runLocation.ts";
 import { useCreateSpaceDialogStore } from "#src/spaces/useCreateSpaceDialogStore.ts";
-import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
+import { isProject, useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
 import { Choice } from "./choices/choice.tsx";
 import { moveNewTask, moveNewTaskToFolder } from "./newTask.ts";
 
@@ -11,7 +11,8 @@ export function WorkspaceChoice({ spaceId }: { spaceId: string }) {
   const { t } = useTranslation(["chat", "space"]);
   const spaces = useSpaceStore((state) => state.spaces);
   const current = spaces.find(({ id }) => id === spaceId);
-  if (!current) return null;
+  // for a project each member works in one place
+  if (!current || isProject(current)) return null;
   // an agent works where the workspace's folder is
   const workspaces = workspacesOf(spaces, current.organization_id).filter(
     ({ id }) => id === spaceId || resolveRunLocation({ spaceId: id }) !== "remote",

@@ -7,6 +7,8 @@ export interface CanvasHome {
   label: string;
   icon: ReactNode;
   content: ReactNode;
+  /** It has a line of its own above: the strip shows with the first tab. */
+  isWholeAlone?: boolean;
 }
 
 /** Always there, and never closed. */

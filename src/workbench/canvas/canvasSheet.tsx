@@ -25,9 +25,11 @@ export function CanvasSheet({ spaceId, tabScopeKey, isInSight, home, children }:
   const activeKey = scope.activeKey ?? (home ? null : scope.order[0]) ?? null;
   return (
     <FileDropArea scopeKey={tabScopeKey}>
-      <TabStrip context={context} scope={scope} activeKey={activeKey} home={home}>
-        {children}
-      </TabStrip>
+      {(!home?.isWholeAlone || scope.order.length > 0) && (
+        <TabStrip context={context} scope={scope} activeKey={activeKey} home={home}>
+          {children}
+        </TabStrip>
+      )}
       {home ? (
         <div hidden={activeKey !== null} className="flex min-h-0 flex-1 flex-col [&[hidden]]:hidden">
           {home.content}

@@ -3,12 +3,13 @@ import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useWaitingSessions } from "#src/chat/runtime/waitingSessions.ts";
 import { type Domain as RegisteredDomain, registeredDomains } from "#src/shell/domains.ts";
-import { useMainNavStore } from "#src/shell/navigation.ts";
+import { PROJECTS, useMainNavStore } from "#src/shell/navigation.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 import { Badge } from "#src/ui/badge.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Tooltip } from "#src/ui/tooltip.tsx";
+import { leaveProjectConversation, useIsInProjectConversation } from "../projects/projectConversations.ts";
 import { NotificationBell } from "./notificationBell.tsx";
 import { OrganizationSwitcher } from "./organizationSwitcher.tsx";
 
@@ -19,7 +20,10 @@ export function ActivityRail() {
   const { t } = useTranslation("sidebar");
   const { currentTab, setCurrentTab } = useMainNavStore();
   const closeSettings = useSettingsSpaceStore((state) => state.closeSettings);
+  const isInProject = useIsInProjectConversation();
+  const shown = isInProject ? PROJECTS : currentTab;
   const open = (id: string) => {
+    if (id === "agent" && isInProject) leaveProjectConversation();
     closeSettings();
     setCurrentTab(id);
   };
@@ -31,7 +35,7 @@ export function ActivityRail() {
         <Domain
           icon={CircleCheckBig}
           label={t("rail.domains.tasks", "任务")}
-          isCurrent={currentTab === "agent"}
+          isCurrent={shown === "agent"}
           count={waiting}
           countLabel={t("rail.waiting", "等你处理：{{count}}", { count: waiting })}
           onClick={() => open("agent")}
@@ -40,7 +44,7 @@ export function ActivityRail() {
           <DomainOfRoom
             key={domain.id}
             domain={domain}
-            isCurrent={currentTab === domain.id}
+            isCurrent={shown === domain.id}
             onClick={() => open(domain.id)}
           />
         ))}

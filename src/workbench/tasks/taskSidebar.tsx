@@ -6,16 +6,31 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { SessionList } from "#src/chat/sessions/sessionList.tsx";
 import { useAppPageStore } from "#src/shell/navigation.ts";
 import { openTaskPage, type TaskPage, taskPages } from "#src/shell/taskPages.ts";
-import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { isProject, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { late } from "#src/ui/late.ts";
 import { Keys } from "#src/ui/keys.tsx";
 import { SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { SidebarColumn } from "../layout/sidebarColumn.tsx";
+import { leaveProjectConversation } from "../projects/projectConversations.ts";
 import { NEW_TASK_KEYS, startNewTask } from "./useNewTask.ts";
 
-/** A new task, and the workspaces with their tasks. */
+const ProjectConversations = late(async () => ({
+  default: (await import("#src/projects/projectsSidebar.tsx")).ProjectConversations,
+}));
+
+/** A new task, and the workspaces with their tasks; or the conversations of the project in which the person is. */
 export function TaskSidebar() {
   const { t } = useTranslation("sidebar");
   const organizationId = useOrganizationStore((state) => state.getEffectiveOrganization()?.id);
+  const space = useSpaceStore((state) => state.selectedSpace);
+  if (space && isProject(space))
+    return (
+      <SidebarColumn>
+        <Suspense>
+          <ProjectConversations key={space.id} project={space} onLeave={leaveProjectConversation} />
+        </Suspense>
+      </SidebarColumn>
+    );
   return (
     <SidebarColumn>
       <nav aria-label={t("taskPrimaryNav.label", "任务快捷入口")} className="px-2 pt-1">

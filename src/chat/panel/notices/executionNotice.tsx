@@ -8,7 +8,7 @@ import { shortenPath } from "#src/services/paths.ts";
 import { chooseWorkFolder, type WorkFolder } from "#src/spaces/chooseFolder.ts";
 import { resolveRunLocation } from "#src/spaces/runLocation.ts";
 import { runHere } from "#src/spaces/runHere.ts";
-import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { type SpaceRecord, useSpaceStore, workplaceOf } from "#src/spaces/useSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 
@@ -16,7 +16,7 @@ const PATH_LENGTH = 60;
 
 /** Says that agents of a workspace work on another device, and brings them here. Draws nothing for this one's own. */
 export function ExecutionNotice({ spaceId }: { spaceId: string }) {
-  const space = useSpaceStore(({ spaces }) => spaces.find(({ id }) => id === spaceId));
+  const space = useSpaceStore(({ spaces }) => workplaceOf(spaces, spaceId));
   const isElsewhere = useDeviceStore(() => resolveRunLocation({ spaceId }) === "remote");
   return space && isElsewhere ? <Notice key={space.id} space={space} /> : null;
 }

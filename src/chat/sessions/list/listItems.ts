@@ -32,7 +32,8 @@ export interface SessionListInput {
   hasMoreBySpaceId: ById<boolean>;
   /** "pinned", "workspaces", or the id of a workspace. */
   collapsed: readonly string[];
-  sortMode: WorkspaceSortMode;
+  /** "given" leaves them as they are. */
+  sortMode: WorkspaceSortMode | "given";
   /** Workspaces whose sessions all show. Of the others the list begins with a few, so that the next one is near. */
   whole: readonly string[];
   /** Sessions that show in any case: the open one, and those that wait for the person. */
@@ -111,8 +112,9 @@ export function buildSessionListItems({
 function sortSpaces(
   spaces: readonly ListedSpace[],
   sessionsBySpaceId: ById<readonly ChatSession[]>,
-  sortMode: WorkspaceSortMode,
-): ListedSpace[] {
+  sortMode: SessionListInput["sortMode"],
+): readonly ListedSpace[] {
+  if (sortMode === "given") return spaces;
   const byName = new Intl.Collator(undefined, { numeric: true });
   const activity = new Map(
     spaces.map(({ id }) => [id, Math.max(0, ...(sessionsBySpaceId[id] ?? []).slice(0, 1).map(lastActivity))]),

@@ -1,0 +1,40 @@
+import { File } from "lucide-react";
+import { useTranslation } from "react-i18next";
+import type { TaskDeliverable } from "#protocol/api/projectTask.ts";
+import type { ResourceType } from "#protocol/api/resource.ts";
+import { kindOf } from "#src/resources/kinds.ts";
+import { openInProject } from "../scope.ts";
+
+interface ItemButtonProps {
+  projectId: string;
+  item: Pick<TaskDeliverable, "item_type" | "resource_id" | "title">;
+}
+
+/** Something that came out of a task; a press opens it beside the project. */
+export function ItemButton({ projectId, item }: ItemButtonProps) {
+  const { t } = useTranslation("project");
+  const nameOfKind = useNameOfKind();
+  const title = item.title || t("assets.untitled", "未命名资产");
+  const Icon = kindOf(item.item_type)?.Icon ?? File;
+  return (
+    <button
+      type="button"
+      aria-label={t("assets.open", "打开资产：{{title}}", { title })}
+      onClick={() => void openInProject(projectId, { type: item.item_type, id: item.resource_id, title })}
+      className="flex max-w-full items-center gap-2 rounded-card border border-line px-2.5 py-1.5 text-left hover:bg-hover focus-visible:outline-2 focus-visible:outline-ring"
+    >
+      <Icon size={16} aria-hidden className="shrink-0 text-muted" />
+      <span className="min-w-0 truncate">{title}</span>
+      <span className="shrink-0 text-sm text-muted">{nameOfKind(item.item_type)}</span>
+    </button>
+  );
+}
+
+/** How a kind of resource is called; nothing for one that can't be opened here. */
+export function useNameOfKind(): (type: ResourceType) => string {
+  const { i18n } = useTranslation("context");
+  return (type) => {
+    const kind = kindOf(type);
+    return kind ? i18n.t(kind.label) : "";
+  };
+}

@@ -1,0 +1,96 @@
+import { useQuery } from "@tanstack/react-query";
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { ORGANIZATION } from "#protocol/api/organization.ts";
+import { PROJECT, type ProjectRecord } from "#protocol/api/project.ts";
+import { useHasRole } from "#src/accounts/ownRole.ts";
+import { apiService } from "#src/services/api.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { openProject } from "#src/spaces/useProjectStore.ts";
+import { reloadSpaces, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { Button } from "#src/ui/button.tsx";
+import { ListCard } from "#src/ui/page.tsx";
+import { Tag } from "#src/ui/tag.tsx";
+import { toast } from "#src/ui/toast.tsx";
+
+/**
+ * Projects that were put away, and for whoever runs the organisation those to which they don't belong. Nothing where
+ * there are none.
+ */
+export function OtherProjects({ organizationId }: { organizationId: string }) {
+  const { t } = useTranslation("project");
+  const [busyId, setBusyId] = useState<string | null>(null);
+  const runsOrganization = useHasRole("admin");
+  // what the server tells of the person's own projects changes with these lists
+  const spaces = useSpaceStore((state) => state.spaces);
+  const { data, refetch } = useQuery({
+    queryKey: ["other-projects", organizationId, spaces],
+    queryFn: async () => {
+      const query = { organization_id: organizationId, scope: "organization" } as const;
+      const [{ projects }, trashed] = await Promise.all([
+        apiService.call(PROJECT.LIST, { query }),
+        apiService.call(ORGANIZATION.TRASHED_PROJECTS(organizationId)),
+      ]);
+      return [...projects.filter((project) => project.is_archived || !project.my_role), ...trashed.projects];
+    },
+    placeholderData: (before) => before,
+  });
+  if (!data?.length) return null;
+
+  const change = async ({ id }: ProjectRecord, request: () => Promise<unknown>) => {
+    setBusyId(id);
+    try {
+      await request();
+      await reloadSpaces(organizationId);
+    } catch (error) {
+      toast.error(failureText(error, t("task.actionFailed", "操作失败，请重试")));
+    }
+    await refetch();
+    setBusyId(null);
+  };
+  const restore = (project: ProjectRecord) =>
+    change(project, () =>
+      apiService.call(
+        project.trashed_at ? PROJECT.RESTORE_FROM_TRASH(project.id) : PROJECT.RESTORE(project.id),
+        { method: "POST" },
+      ),
+    );
+  const join = (project: ProjectRecord) =>
+    change(project, async () => {
+      await apiService.call(PROJECT.JOIN(project.id), { method: "POST" });
+      await reloadSpaces(organizationId);
+      openProject(project.id);
+    });
+  return (
+    <ListCard title={t("others.title", "其他 Project")}>
+      {data.map((project) => {
+        const isAway = project.is_archived || project.trashed_at;
+        const mayRestore = runsOrganization || project.my_role === "owner";
+        return (
+          <li key={project.id} className="flex min-h-12 items-center gap-3 px-4">
+            <span className="min-w-0 truncate">{project.name}</span>
+            {isAway && (
+              <Tag>
+                {project.trashed_at ? t("others.trashed", "在回收站中") : t("others.archived", "已归档")}
+              </Tag>
+            )}
+            <span className="flex-1" />
+            {isAway && mayRestore && (
+              <Button loading={busyId === project.id} onClick={() => void restore(project)}>
+                {t("others.restore", "恢复")}
+              </Button>
+            )}
+            {project.is_archived && !project.trashed_at && project.my_role && (
+              <Button onClick={() => openProject(project.id)}>{t("others.read", "查看")}</Button>
+            )}
+            {!isAway && (
+              <Button loading={busyId === project.id} onClick={() => void join(project)}>
+                {t("others.join", "加入")}
+              </Button>
+            )}
+          </li>
+        );
+      })}
+    </ListCard>
+  );
+}

@@ -1,0 +1,33 @@
+import { Layers } from "lucide-react";
+import { isRecord, text } from "#src/bridge/values.ts";
+import { scopeProjectId } from "#src/projects/scope.ts";
+import { accounts } from "#src/services/accountsPort.ts";
+import { registerDomain } from "#src/shell/domains.ts";
+import { PROJECTS } from "#src/shell/navigation.ts";
+import { PROJECT_OVERVIEW, useProjectStore } from "#src/spaces/useProjectStore.ts";
+import { preloadable } from "#src/ui/preloadable.tsx";
+
+/** Called once, when the window starts. */
+export function start(): void {
+  registerDomain({
+    id: PROJECTS,
+    order: 40,
+    icon: Layers,
+    label: "sidebar:rail.domains.projects",
+    Page: preloadable(() => import("./projectsPage.tsx")),
+    holdsScope: (scopeKey) => scopeProjectId(scopeKey) !== null,
+    place: {
+      current: () => ({ organizationId: accounts().organizationId(), ...useProjectStore.getState() }),
+      subscribe: (listener) => useProjectStore.subscribe(listener),
+      isThere: (place) => isRecord(place) && place["organizationId"] === accounts().organizationId(),
+      goTo(place) {
+        const record = isRecord(place) ? place : {};
+        useProjectStore.setState({
+          selectedProjectId: text(record["selectedProjectId"]) ?? null,
+          tab: text(record["tab"]) ?? PROJECT_OVERVIEW,
+          taskId: text(record["taskId"]) ?? null,
+        });
+      },
+    },
+  });
+}
