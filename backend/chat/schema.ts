@@ -1,4 +1,4 @@
-import { CONTINUATION_MIGRATION, SHARE_MIGRATION } from "./sharing/schema.ts";
+import { CONTINUATION_MIGRATION, FROZEN_MIGRATION, SHARE_MIGRATION } from "./sharing/schema.ts";
 
 export const CHAT_MIGRATIONS = [
   `CREATE TABLE chat_sessions (
@@ -91,4 +91,5 @@ export const CHAT_MIGRATIONS = [
   `ALTER TABLE chat_sessions ADD COLUMN left_runs TEXT NOT NULL DEFAULT '[]';`,
   SHARE_MIGRATION,
   CONTINUATION_MIGRATION,
+  FROZEN_MIGRATION,
 ];

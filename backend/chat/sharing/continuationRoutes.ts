@@ -12,16 +12,12 @@ import { failure } from "../../core/failure.ts";
 import { answer, limitBody, pathId, readBody, readQuery, route } from "../../core/http.ts";
 import {
   continuationDetail,
-  continueIn,
-  createContinuation,
   findContinuation,
-  goOn,
-  goOnFor,
   materialsFor,
   referencesOf,
   requireContinuation,
-  withdraw,
-} from "./continuations.ts";
+} from "./continuationRecords.ts";
+import { continueIn, createContinuation, goOn, goOnFor, withdraw } from "./continuations.ts";
 import { requireReader } from "./guests.ts";
 import type { ContinuationRow, TaskFileRow } from "./schema.ts";
 import { mayReadFile, previewFile, takeFile, TASK_FILE_CONTEXT } from "./taskFiles.ts";

@@ -1,47 +1,29 @@
 import {
   type CreateSessionContinuationRequest,
   type FrozenConversation,
-  type HandoffReference,
   type OversizedFile,
-  type SessionContinuationDetail,
   type SessionShareEvents,
   SHARE_LIMITS,
 } from "#protocol/api/sessionShare.ts";
-import type { HandedOverMaterials } from "#protocol/api/taskFile.ts";
 import { newId } from "#protocol/ids.ts";
-import { roleOn } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
 import { ApiFailure, failure } from "../../core/failure.ts";
 import { isoTime, MINUTE, SECOND } from "../../core/time.ts";
 import { deviceFailure } from "../../devices/failures.ts";
 import { askDevice, isOnLine } from "../../devices/line.ts";
-import { profilesIn } from "../../organizations/profiles.ts";
 import { ownsWorkspace } from "../../workspaces/rights.ts";
 import { chatFailure } from "../failures.ts";
 import { homeOf } from "../home.ts";
 import { isOwnSession, requireOwnSession } from "../rights.ts";
+import { findContinuation, isMember } from "./continuationRecords.ts";
 import { freeze } from "./frozen.ts";
 import { materialsOf } from "./materials.ts";
 import type { ContinuationRow, TaskFileRow } from "./schema.ts";
-import { dropFiles, fetchFile, orderFor, TASK_FILE_CONTEXT } from "./taskFiles.ts";
+import { dropFiles, fetchFile, orderFor, STORED, TASK_FILE_CONTEXT } from "./taskFiles.ts";
 
 const LIST_PATIENCE = 10 * SECOND;
 const FILE_PATIENCE = 2 * MINUTE;
 const CREATION_PATIENCE = 10 * MINUTE;
-
-const isMember = ({ sessions }: Pick<Backend, "sessions">, organizationId: string, userId: string) =>
-  sessions.roleIn(organizationId, userId) !== null;
-
-export const findContinuation = ({ db }: Pick<Backend, "db">, id: string) =>
-  db.get<ContinuationRow>`SELECT * FROM session_continuations WHERE id = ${id}`;
-
-/** The two who have it; to all others it doesn't exist. */
-export function requireContinuation(backend: Backend, userId: string, id: string): ContinuationRow {
-  const row = findContinuation(backend, id);
-  const isTheirs = row && [row.owner_id, row.recipient_id].includes(userId);
-  if (!isTheirs || !isMember(backend, row.organization_id, userId)) throw failure("NOT_FOUND");
-  return row;
-}
 
 /** Freezes what was said, and says which files come along; these follow by themselves. */
 export async function createContinuation(
@@ -63,17 +45,21 @@ export async function createContinuation(
   const { taken, left } = choose(await listFiles(backend, userId, sessionId), request.skip_oversized_files);
   const frozen = freeze(backend, sessionId);
   const conversation: FrozenConversation =
-    request.include_context === false ? { ...frozen, turns: [] } : frozen;
+    request.include_context === false ? { ...frozen, turns: [], truncated: false } : frozen;
+  const { truncated } = conversation;
+  const isEmpty = conversation.turns.length === 0 && taken.length === 0;
 
   const row = db.transaction(() => {
     const meanwhile = find();
     if (meanwhile) return meanwhile;
     const id = newId(now());
     db.run`INSERT INTO session_continuations (id, organization_id, source_session_id, owner_id, recipient_id,
-        request_id, title, conversation, left_files, transfer_status, created_at)
+        request_id, title, context_status, left_files, transfer_status, created_at)
       VALUES (${id}, ${organizationId}, ${sessionId}, ${userId}, ${recipientId}, ${client_request_id},
-        ${frozen.title}, ${JSON.stringify(conversation)}, ${JSON.stringify(left)},
+        ${frozen.title}, ${isEmpty ? "empty" : truncated ? "truncated" : "complete"}, ${JSON.stringify(left)},
         ${taken.length > 0 ? "preparing" : "ready"}, ${isoTime(now())})`;
+    db.run`INSERT INTO frozen_conversations (continuation_id, conversation)
+      VALUES (${id}, ${JSON.stringify(conversation)})`;
     for (const { path, size_bytes } of taken)
       db.run`INSERT INTO task_files (id, organization_id, owner_id, continuation_id, path, size)
         VALUES (${newId(now())}, ${organizationId}, ${userId}, ${id}, ${path}, ${size_bytes})`;
@@ -100,7 +86,7 @@ interface Candidate {
 async function listFiles(backend: Backend, userId: string, sessionId: string): Promise<Candidate[]> {
   const materials = materialsOf(backend, sessionId);
   const attached = materials.flatMap(({ fileId, title, size = 0 }) =>
-    fileId ? [{ path: `stored:${fileId}`, filename: title, size_bytes: size }] : [],
+    fileId ? [{ path: `${STORED}${fileId}`, filename: title, size_bytes: size }] : [],
   );
   if (!materials.some(({ path }) => path)) return attached;
   const deviceId = homeOf(backend, sessionId);
@@ -211,7 +197,6 @@ async function bring(backend: Backend, row: ContinuationRow, file: TaskFileRow) 
   }
 }
 
-const STORED = "stored:";
 const GONE = ["NOT_FOUND", "FILE_TOO_LARGE", "PERMISSION_DENIED"];
 
 type Changes = Partial<Pick<ContinuationRow, "status" | "transfer_status" | "creation_status" | "failure">>;
@@ -268,101 +253,4 @@ export function goOnFor(backend: Backend, userId: string) {
     WHERE transfer_status IN ('preparing', 'paused', 'restoring') AND status = 'open'
       AND ${userId} IN (owner_id, recipient_id)`;
   for (const { id } of rows) goOn(backend, id);
-}
-
-export function continuationDetail(
-  backend: Backend,
-  userId: string,
-  row: ContinuationRow,
-): SessionContinuationDetail {
-  const { db } = backend;
-  const isOwner = userId === row.owner_id;
-  const people = new Map(
-    profilesIn(db, row.organization_id, [row.owner_id, row.recipient_id]).map(({ id, nickname }) => [
-      id,
-      nickname,
-    ]),
-  );
-  const files = db.get<{ total: number; done: number }>`SELECT count(*) AS total, count(file_id) AS done
-    FROM task_files WHERE continuation_id = ${row.id}`!;
-  const left = JSON.parse(row.left_files) as SessionContinuationDetail["left_files"];
-  const { turns, truncated } = JSON.parse(row.conversation) as FrozenConversation;
-  const isEmpty = turns.length === 0 && files.total === 0;
-  return {
-    id: row.id,
-    version: row.version,
-    organization_id: row.organization_id,
-    role: isOwner ? "owner" : "recipient",
-    status: row.status,
-    session_title: row.title,
-    source_session_id: isOwner ? row.source_session_id : null,
-    owner_user_id: row.owner_id,
-    owner_display_name: people.get(row.owner_id) ?? "",
-    recipient_user_id: row.recipient_id,
-    recipient_display_name: people.get(row.recipient_id) ?? "",
-    conversation_id: row.conversation_id,
-    message_id: row.message_id,
-    created_at: row.created_at,
-    eligibility: { can_create: !isOwner && row.status === "open" },
-    creation_status: row.creation_status,
-    created_session_id: isOwner ? null : row.created_session_id,
-    transfer: { status: row.transfer_status, failure: row.failure, ...files },
-    delivery_status: "confirmed",
-    context_status: isEmpty ? "empty" : truncated ? "truncated" : "complete",
-    resource_status: left.length === 0 ? "complete" : files.total > 0 ? "partial" : "unavailable",
-    left_files: left,
-  };
-}
-
-/** The frozen conversation, and what it has made; documents and tables open by their own rights. */
-export function referencesOf(backend: Backend, userId: string, row: ContinuationRow): HandoffReference[] {
-  const link = { message_id: null, space_id: "", organization_id: row.organization_id };
-  const isOpen = row.status === "open";
-  const base = { accessible: isOpen, ...(!isOpen && { denied_reason: "revoked" as const }) };
-  const conversation: HandoffReference = {
-    ...base,
-    ref_type: "chat_session",
-    title: row.title,
-    resource_id: row.id,
-    source_link: link,
-    ...(isOpen && { frozen_snapshot: JSON.parse(row.conversation) as FrozenConversation }),
-  };
-  const made = materialsOf(backend, row.source_session_id).flatMap(
-    ({ resource, title }): HandoffReference[] => {
-      if (!resource) return [];
-      const facts = backend.resources.facts(resource.type, resource.id);
-      const mayRead = facts !== null && facts !== undefined && roleOn(backend, userId, facts) !== null;
-      return [
-        {
-          ...(isOpen && mayRead
-            ? { accessible: true }
-            : {
-                accessible: false,
-                denied_reason: isOpen ? (facts ? "access_denied" : "deleted") : "revoked",
-              }),
-          ref_type: resource.type === "kivdata" ? "table" : "document",
-          title: (mayRead && facts.title) || title,
-          resource_id: resource.id,
-          source_link: { ...link, space_id: facts?.space_id ?? "" },
-        },
-      ];
-    },
-  );
-  return [conversation, ...made];
-}
-
-/** For the device on which the colleague goes on. */
-export function materialsFor(backend: Backend, row: ContinuationRow): HandedOverMaterials {
-  const rows = backend.db.all<TaskFileRow>`SELECT * FROM task_files
-    WHERE continuation_id = ${row.id} AND file_id IS NOT NULL ORDER BY id`;
-  const taken = new Set(rows.map(({ path }) => path));
-  const files = rows.map(({ id, path, size: size_bytes }) => {
-    if (!path.startsWith(STORED)) return { id, path, size_bytes };
-    const name = backend.storage.filesOf(TASK_FILE_CONTEXT, id)[0]?.file_name ?? id;
-    let free = name;
-    for (let count = 2; taken.has(free); count++) free = `${count} ${name}`;
-    taken.add(free);
-    return { id, path: free, size_bytes };
-  });
-  return { title: row.title, files, conversation: JSON.parse(row.conversation) };
 }

@@ -69,7 +69,7 @@ export interface ContinuationRow {
   version: number;
   status: "open" | "withdrawn";
   title: string;
-  conversation: string;
+  context_status: "complete" | "truncated" | "empty";
   left_files: string;
   transfer_status: "preparing" | "ready" | "failed" | "paused" | "restoring";
   creation_status: "pending" | "created" | "failed";
@@ -121,3 +121,12 @@ export const CONTINUATION_MIGRATION = `CREATE TABLE session_continuations (
     UNIQUE (session_id, path),
     UNIQUE (continuation_id, path)
   ) STRICT;`;
+
+/** What was said may be long, and lists show none of it. */
+export const FROZEN_MIGRATION = `CREATE TABLE frozen_conversations (
+    continuation_id TEXT PRIMARY KEY REFERENCES session_continuations (id) ON DELETE CASCADE,
+    conversation TEXT NOT NULL
+  ) STRICT;
+  INSERT INTO frozen_conversations SELECT id, conversation FROM session_continuations;
+  ALTER TABLE session_continuations DROP COLUMN conversation;
+  ALTER TABLE session_continuations ADD COLUMN context_status TEXT NOT NULL DEFAULT 'complete';`;
