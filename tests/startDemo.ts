@@ -8,7 +8,7 @@ import { LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import { ORGANIZATION, type OrganizationRecord } from "#protocol/api/organization.ts";
 import { WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
 import type { BackendOptions } from "../backend/server.ts";
-import { startTestBackend, type TestBackend } from "../backend/testing.ts";
+import { startTestBackend, type TestBackend, type TestPerson } from "../backend/testing.ts";
 import { writePrivately } from "../host/core/files.ts";
 import { createIdentity } from "../host/desktop/identity.ts";
 import { createGrants } from "../host/files/grants.ts";
@@ -42,16 +42,21 @@ export async function startDemo(more: Pick<BackendOptions, "catalogs"> = {}) {
   };
 }
 
-/** Fills a backend, and the data folder of a host that hasn't started yet. */
-export async function prepareDemo(backend: TestBackend, modelsUrl: string, dataDir: string) {
-  const person = await backend.signUp();
+/** Fills a backend, and the data folder of a host that hasn't started yet. With colleagues, all is in their team. */
+export async function prepareDemo(
+  backend: TestBackend,
+  modelsUrl: string,
+  dataDir: string,
+  team?: { id: string; owner: TestPerson },
+) {
+  const person = team?.owner ?? (await backend.signUp());
   const ask = async <Data>(method: string, path: string, body?: object): Promise<Data> => {
     const answer = await backend.request<Data>(method, path, { token: person.token, body });
     if (!answer.success) throw new Error(`The demonstration can't be prepared: ${answer.message}`);
     return answer.data as Data;
   };
   const user = await ask<AccountUser>("PATCH", AUTH.UPDATE_PROFILE, { nickname: "Ada" });
-  const { id: organizationId } = await ask<OrganizationRecord>("GET", ORGANIZATION.DEFAULT);
+  const { id: organizationId } = team ?? (await ask<OrganizationRecord>("GET", ORGANIZATION.DEFAULT));
   await ask("POST", LLM_ORGANIZATION.CREATE_PROVIDER(organizationId), {
     provider_name: "openai_compatible",
     provider_key: "scripted",

@@ -15,7 +15,9 @@ export function previewOf(
 export function nameOf(type: number, metadata: string): string {
   const { file_name: file = "", card } = JSON.parse(metadata) as Partial<MessageMetadata>;
   if (type !== MESSAGE_TYPE.CARD) return file;
-  return typeof card?.["name"] === "string" ? card["name"] : "";
+  // tasks have a title
+  const name = card?.["name"] ?? card?.["title"];
+  return typeof name === "string" ? name : "";
 }
 
 /** By whole characters, so that no emoji is halved. */

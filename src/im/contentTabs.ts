@@ -1,13 +1,23 @@
 import type { ComponentType } from "react";
 import type { TextKey } from "#src/locales/textKey.ts";
-import type { IMConversation } from "./conversations.ts";
+import { type IMConversation, isGroup } from "./conversations.ts";
+import { ImSharedSessionsPane } from "./shares/sharedSessionsPane.tsx";
 
 export interface ContentTab {
   id: string;
   label: TextKey;
   /** Takes the place of the messages and of the field below them. */
   View: ComponentType<{ conversation: IMConversation }>;
+  /** In all conversations, without it. */
+  isIn?: (conversation: IMConversation) => boolean;
 }
 
 /** What else a conversation holds, beside its messages: each has a tab in its head. */
-export const CONTENT_TABS: readonly ContentTab[] = [];
+export const CONTENT_TABS: readonly ContentTab[] = [
+  {
+    id: "tasks",
+    label: "sidebar:rail.domains.tasks",
+    View: ImSharedSessionsPane,
+    isIn: (conversation) => !isGroup(conversation) && !conversation.is_external,
+  },
+];

@@ -23,7 +23,10 @@ interface ConversationHeadProps {
 export function ConversationHead({ conversation, tab, onTab, isAboutOpen, onAbout }: ConversationHeadProps) {
   const { t } = useTranslation("kivchat");
   const name = useConversationName(conversation);
-  const tabs: readonly Pick<ContentTab, "id" | "label">[] = [MESSAGES, ...CONTENT_TABS];
+  const tabs: readonly Pick<ContentTab, "id" | "label">[] = [
+    MESSAGES,
+    ...CONTENT_TABS.filter(({ isIn }) => isIn?.(conversation) ?? true),
+  ];
   return (
     <header className="flex h-10 shrink-0 items-center gap-2 border-b border-line pr-3 pl-5">
       <h1 className="min-w-0 truncate text-lg font-semibold" title={name}>

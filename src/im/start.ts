@@ -8,6 +8,7 @@ import { preloadable } from "#src/ui/preloadable.tsx";
 import { followMessages } from "./followMessages.ts";
 import { openConversation } from "./openMessages.ts";
 import { canBeSent, openSendTo } from "./sendToHost.tsx";
+import { registerSharedTasks } from "./shares/registerSharedTasks.ts";
 
 /** Called once, when the window starts. */
 export function start(): void {
@@ -31,5 +32,6 @@ export function start(): void {
     label: "project:navigation.discussion",
     Page: preloadable(() => import("./projectDiscussion.tsx")),
   });
+  registerSharedTasks();
   followMessages();
 }

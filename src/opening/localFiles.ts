@@ -40,6 +40,15 @@ export function registerFileOpener(open: FileOpener): void {
   openers.push(open);
 }
 
+type ForeignOpener = (path: string, at: { tabScopeKey: string; title: string | undefined }) => boolean;
+
+const foreignOpeners: ForeignOpener[] = [];
+
+/** What is named in some scopes lies on a colleague's computer: true says that it opens from there. */
+export function registerForeignFiles(open: ForeignOpener): void {
+  foreignOpeners.push(open);
+}
+
 /**
  * Opens a file or folder that a person or an agent named, also by its way from the space's folder. What no tab can show
  * opens in its own program.
@@ -50,6 +59,8 @@ export async function openLocalFileInSpace(
   { rootPath, tabScopeKey, title, line, silent = false, outside = false }: OpenFileOptions = {},
 ): Promise<OpenFileResult> {
   const scopeKey = tabScopeKey ?? (spaceId && resolveSpaceTabScopeKey(spaceId));
+  if (scopeKey && foreignOpeners.some((open) => open(path, { tabScopeKey: scopeKey, title })))
+    return { ok: true, in: "tab" };
   const folder = rootPath ?? resolveWorkFolder(spaceId, scopeKey);
   if (!isAbsolutePath(path) && !folder) return refused("missing");
   const target = normalizeSlashPath(isAbsolutePath(path) ? path : `${folder}/${path}`);

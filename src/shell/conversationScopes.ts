@@ -7,6 +7,11 @@ export const draftScopeKey = (spaceId: string) => `${DRAFT_PREFIX}${spaceId}`;
 /** The tabs of an organisation's Drive. */
 export const driveScopeKey = (organizationId: string) => `cloud-docs:${organizationId}`;
 
+/** What stands open beside a conversation with people. */
+export const messagesScopeKey = (conversationId: string) => `${MESSAGES_PREFIX}${conversationId}`;
+
+export const isMessagesScopeKey = (scopeKey: string) => scopeKey.startsWith(MESSAGES_PREFIX);
+
 export const isDraftScopeKey = (scopeKey: string) => draftSpaceId(scopeKey) !== null;
 
 /** The space in which the new task begins; nothing for another scope. */
@@ -18,6 +23,7 @@ export const scopeSessionId = (scopeKey: string) =>
   (!isDraftScopeKey(scopeKey) && /^conversation:(.+)$/.exec(scopeKey)?.[1]) || null;
 
 const DRAFT_PREFIX = "conversation:draft:";
+const MESSAGES_PREFIX = "im:";
 
 /**
  * A conversation stands in front of its own tabs. Where the tabs belong to no conversation, as on a desktop or in a

@@ -4,11 +4,14 @@ export interface WorkbenchPort {
   revealTabScope(scopeKey: string): void;
   /** Brings the conversation to which this scope belongs into sight, for whoever wants to write in it. */
   revealConversation(scopeKey: string): void;
+  /** Takes the person to a conversation with people; false when they aren't in it, or it can't be reached. */
+  openMessages(conversationId: string): Promise<boolean>;
 }
 
 const port: WorkbenchPort = {
   revealTabScope: () => undefined,
   revealConversation: () => undefined,
+  openMessages: () => Promise.resolve(false),
 };
 
 export const workbench = (): WorkbenchPort => port;

@@ -11,6 +11,7 @@ import { start as code } from "#src/code/start.ts";
 import { start as connectors } from "#src/connectors/start.ts";
 import { start as docs } from "#src/docs/start.ts";
 import { start as files } from "#src/files/start.ts";
+import { openConversation } from "#src/im/openMessages.ts";
 import { start as im } from "#src/im/start.ts";
 import { start as notifications } from "#src/notifications/start.ts";
 import { start as organization } from "#src/organization/start.ts";
@@ -85,7 +86,7 @@ export function startRoomsOnceSignedIn(): void {
 
 /** A room that fails stops no other. */
 function startRooms(): void {
-  fillWorkbenchPort({ revealTabScope, revealConversation });
+  fillWorkbenchPort({ revealTabScope, revealConversation, openMessages: openConversation });
   followWaitingInTitle();
   for (const [name, start] of Object.entries(ROOMS)) {
     try {

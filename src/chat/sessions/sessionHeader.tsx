@@ -18,6 +18,7 @@ import { OverflowTooltipText } from "#src/ui/overflowText.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { renameSession } from "./sessionActions.ts";
 import { useSessionMenu } from "./sessionMenu.tsx";
+import { SharingButton } from "./share/sharingButton.tsx";
 
 export interface SessionHeaderProps {
   sessionId: string;
@@ -58,6 +59,7 @@ export function SessionHeader({ sessionId, actions }: SessionHeaderProps) {
       {workspace && <WorkspaceName workspace={workspace} sessionId={sessionId} />}
       {session?.tracker_run && <AutomationLink run={session.tracker_run} />}
       <span className="flex-1" />
+      {session && <SharingButton session={session} />}
       {session && (
         <Menu>
           <MenuTrigger>

@@ -1,4 +1,14 @@
-import { Archive, ArchiveRestore, GitFork, Link2, Pencil, Pin, PinOff, Unlink } from "lucide-react";
+import {
+  Archive,
+  ArchiveRestore,
+  GitFork,
+  Link2,
+  Pencil,
+  Pin,
+  PinOff,
+  Unlink,
+  UserRoundPlus,
+} from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
@@ -11,6 +21,7 @@ import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { archiveSessionWithUndo, restoreWithNotice } from "./archiveWithUndo.tsx";
 import { forkSession, unforkSession } from "./forkSession.ts";
 import { togglePinned } from "./pinWithNotice.ts";
+import { openShareSession, useCanShareSessions } from "./shareSession.tsx";
 
 /** The keys of a row in lists. */
 const ROW_KEYS = { rename: "F2", archive: "Delete" };
@@ -22,6 +33,7 @@ export function useSessionMenu(
   { isRow = false } = {},
 ): MenuEntry[] {
   const { t } = useTranslation("chat");
+  const canShare = useCanShareSessions(session?.organization_id);
   // below its first conversation it has no place among the pinned ones
   const isNested = useChatStore(({ getSessionById }) =>
     Boolean(getSessionById(session?.forked_from_id ?? "")),
@@ -49,6 +61,11 @@ export function useSessionMenu(
       label: t("session.copyReference", "复制引用"),
       icon: <Link2 />,
       onSelect: () => void copyReference(session),
+    },
+    canShare && {
+      label: t("session.share", "共享给同事…"),
+      icon: <UserRoundPlus />,
+      onSelect: () => openShareSession(session),
     },
     "separator",
     session.status === "archived"

@@ -1,8 +1,9 @@
-import { ContactRound, FileText, Paperclip, Plus, ScrollText } from "lucide-react";
-import { useRef, useState } from "react";
+import { ContactRound, FileText, Paperclip, Plus, ScrollText, SquareCheckBig } from "lucide-react";
+import { Suspense, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { MESSAGE_TYPE, type MessageCard } from "#protocol/api/im.ts";
 import { IconButton } from "#src/ui/button.tsx";
+import { late } from "#src/ui/late.ts";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { MenuEntries } from "#src/ui/menuEntries.tsx";
 import { contactCard } from "../cards.ts";
@@ -14,12 +15,14 @@ import { useConversationName } from "../useConversations.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { addPendingFiles } from "./files.ts";
 
+const SessionSharePicker = late(() => import("../shares/sessionSharePicker.tsx"));
+
 /** What goes along with words, or in their place. */
 export function AttachButtons({ conversation }: { conversation: IMConversation }) {
   const { t } = useTranslation("kivchat");
   const { id: conversationId, organization_id: organizationId } = conversation;
   const files = useRef<HTMLInputElement>(null);
-  const [picker, setPicker] = useState<"resource" | "contact" | "prompt" | null>(null);
+  const [picker, setPicker] = useState<"resource" | "contact" | "prompt" | "task" | null>(null);
   const name = useConversationName(conversation);
   const close = () => setPicker(null);
   // it shows at once, and its row says when it couldn't be sent
@@ -57,6 +60,12 @@ export function AttachButtons({ conversation }: { conversation: IMConversation }
                 icon: <FileText />,
                 onSelect: () => setPicker("resource"),
               },
+              !isGroup(conversation) &&
+                !conversation.is_external && {
+                  label: t("shareSession", "共享任务"),
+                  icon: <SquareCheckBig />,
+                  onSelect: () => setPicker("task"),
+                },
               // who else belongs to the organisation is nobody else's business
               !conversation.is_external && {
                 label: t("shareContact", "发送名片"),
@@ -84,6 +93,11 @@ export function AttachButtons({ conversation }: { conversation: IMConversation }
         organizationId={organizationId}
         onPick={(member) => send(contactCard(member))}
       />
+      {picker === "task" && (
+        <Suspense>
+          <SessionSharePicker conversation={conversation} onClose={close} />
+        </Suspense>
+      )}
       <PromptComposeDialog
         isOpen={picker === "prompt"}
         onClose={close}

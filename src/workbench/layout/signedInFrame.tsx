@@ -5,6 +5,7 @@ import { InvitationInboxHost } from "#src/accounts/invitationInbox.tsx";
 import { useSleepRecovery } from "#src/accounts/sleepRecovery.ts";
 import { usePresenceHeartbeat } from "#src/realtime/presence.ts";
 import { ImportFloatPanelHost } from "#src/chat/sessions/importFloatPanelHost.tsx";
+import { ShareSessionHost } from "#src/chat/sessions/shareSession.tsx";
 import { ResourceLightbox } from "#src/files/resourceLightbox.tsx";
 import { CreateSiteDialogHost } from "#src/resources/createSiteDialogHost.tsx";
 import { FeishuImportHost } from "#src/resources/feishuImport.tsx";
@@ -81,6 +82,7 @@ export default function SignedInFrame() {
       <CreateSiteDialogHost />
       <ShareDialogHost />
       <SendToHost />
+      <ShareSessionHost />
       <TrackerDialogHost />
       <NimletsHost />
       <AccessRequestDialog />

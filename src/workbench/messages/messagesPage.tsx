@@ -11,6 +11,7 @@ import { EmptyState } from "#src/ui/emptyState.tsx";
 import { SidebarColumn } from "../layout/sidebarColumn.tsx";
 import { Stage } from "../layout/stage.tsx";
 import { SHEET } from "../tasks/sheets.tsx";
+import { BesideMessages } from "./besideMessages.tsx";
 
 /** Conversations with people, and with their agents. */
 export default function MessagesPage({ isInSight }: { isInSight: boolean }) {
@@ -45,6 +46,9 @@ export default function MessagesPage({ isInSight }: { isInSight: boolean }) {
             />
           )}
         </section>
+        {conversation && !showsContacts && (
+          <BesideMessages conversationId={conversation.id} isInSight={isInSight} />
+        )}
       </Stage>
     </>
   );

@@ -3,6 +3,7 @@ import { isRecord, text } from "#src/bridge/values.ts";
 import { chooseConversation, MESSAGES } from "#src/im/openMessages.ts";
 import { useMessagesSummary, useUnreadMessages } from "#src/im/summary.ts";
 import { accounts } from "#src/services/accountsPort.ts";
+import { isMessagesScopeKey } from "#src/shell/conversationScopes.ts";
 import { registerDomain } from "#src/shell/domains.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 
@@ -15,6 +16,7 @@ export function start(): void {
     label: "sidebar:rail.domains.messages",
     Page: preloadable(() => import("./messagesPage.tsx")),
     useUnread: useUnreadMessages,
+    holdsScope: isMessagesScopeKey,
     place: {
       current: () => ({
         organizationId: accounts().organizationId(),

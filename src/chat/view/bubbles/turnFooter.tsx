@@ -6,6 +6,7 @@ import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { textOfBlocks } from "#src/chat/runtime/messageBlocks.ts";
 import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
 import { useBillingStore } from "#src/chat/runtime/useBillingStore.ts";
+import { guestShareOf } from "#src/chat/runtime/sharedSessionAccess.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
@@ -124,6 +125,8 @@ export function ReplyButton({
   text: string;
 }) {
   const { t } = useTranslation("chat");
+  // who writes in a colleague's task writes words alone
+  if (guestShareOf(sessionId)) return null;
   const quote = () => {
     const preview = text.trim().slice(0, QUOTE_LENGTH);
     useChatStore.getState().setReplyTarget(sessionId, { messageId, preview });

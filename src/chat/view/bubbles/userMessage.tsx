@@ -165,7 +165,7 @@ function Author({ message, sessionId, author: { name, userId, avatarUrl } }: Aut
           {formatSmartTime(message.created_at, i18n.language)}
         </time>
       </span>
-      <Mode metadata={message.metadata} />
+      <Mode {...message} />
       {name}
       {name && <UserAvatar name={name} avatarUrl={avatarUrl} seed={userId} size={24} decorative />}
     </div>
@@ -173,11 +173,12 @@ function Author({ message, sessionId, author: { name, userId, avatarUrl } }: Aut
 }
 
 /** In which mode the message was sent; the usual one needs no sign. Not all that stands here was typed by the person. */
-function Mode({ metadata }: Pick<ChatMessage, "metadata">) {
+function Mode({ metadata, sender_user_id: senderId }: Pick<ChatMessage, "metadata" | "sender_user_id">) {
   const { t } = useTranslation("chat");
   if (metadata?.triggered_by === FROM_WIDGET)
     return <Badge>{t("widgetSendPrompt.badge", "来自 widget 点击")}</Badge>;
-  if (metadata?.asker)
+  // whose name stands beside it anyway
+  if (metadata?.asker && metadata.asker.userId !== senderId)
     return <Badge>{t("asker.badge", "来自「{{name}}」", { name: metadata.asker.name })}</Badge>;
   const mode = metadata?.["agentMode"];
   return (mode === "ask" || mode === "plan") && <Badge>{t(`agentMode.${mode}.name`)}</Badge>;

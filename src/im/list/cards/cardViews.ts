@@ -1,6 +1,10 @@
 import type { ComponentType } from "react";
 import type { MessageCard } from "#protocol/api/im.ts";
 import type { IMMessage } from "../../messages.ts";
+import { CollaborationCard } from "../../shares/collaborationCard.tsx";
+import { ContinuationCard } from "../../shares/handoffCard.tsx";
+import { PromptCard } from "../../shares/promptCard.tsx";
+import { SpaceCard } from "../../shares/spaceCard.tsx";
 import { IMContactCard } from "./contactCard.tsx";
 import { ResourceCard } from "./resourceCard.tsx";
 
@@ -15,4 +19,11 @@ export const CARD_VIEWS: Partial<Record<string, ComponentType<CardViewProps>>> =
   table: ResourceCard,
   document: ResourceCard,
   contact: IMContactCard,
+  prompt: PromptCard,
+  space: SpaceCard,
+  agent_space: SpaceCard,
+  session_share: CollaborationCard,
+  session_share_v2: CollaborationCard,
+  session_continuation: ContinuationCard,
+  handoff: ContinuationCard,
 };

@@ -1,0 +1,36 @@
+import { Suspense } from "react";
+import { create } from "zustand";
+import type { ChatSession } from "#protocol/api/chat.ts";
+import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { registerStoreReset } from "#src/services/resets.ts";
+import { late } from "#src/ui/late.ts";
+
+const ShareSessionDialog = late(() => import("./share/shareSessionDialog.tsx"));
+
+const useShareSessionStore = create<{ session: ChatSession | null }>()(() => ({ session: null }));
+
+registerStoreReset("share-session", useShareSessionStore);
+
+/** Asks with whom a task shall be shared, and how. */
+export const openShareSession = (session: ChatSession): void => useShareSessionStore.setState({ session });
+
+/** Stands in the window's frame, since rows and headers open it alike. */
+export function ShareSessionHost() {
+  const { session } = useShareSessionStore();
+  if (!session) return null;
+  return (
+    <Suspense>
+      <ShareSessionDialog
+        key={session.id}
+        session={session}
+        onClose={() => useShareSessionStore.setState({ session: null })}
+      />
+    </Suspense>
+  );
+}
+
+/** Nobody else belongs to a personal account. */
+export const useCanShareSessions = (organizationId: string | undefined): boolean =>
+  useOrganizationStore(({ organizations }) =>
+    organizations.some(({ id, type }) => id === organizationId && type === "team"),
+  );

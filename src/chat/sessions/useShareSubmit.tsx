@@ -1,0 +1,98 @@
+import { type ReactNode, useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { OversizedFile, SessionContinuationDetail } from "#protocol/api/sessionShare.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { formatFileSize } from "#src/services/fileSize.ts";
+import { createLogger } from "#src/services/log.ts";
+import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
+import { toast } from "#src/ui/toast.tsx";
+import { SharedTaskHandoffDialog } from "./share/handoffDialog.tsx";
+import { type ShareChoice, submitShare } from "./share/submitShare.ts";
+
+const log = createLogger("SessionShares");
+
+interface ShareSubmit {
+  isBusy: boolean;
+  submit(choice: ShareChoice): Promise<void>;
+  /** A task was handed over: the dialog that tells how it gets on stands in the place of the one that asked. */
+  isHandedOver: boolean;
+  dialogs: ReactNode;
+}
+
+/** Shares a task or hands it over, with all that is asked and told on the way. */
+export function useShareSubmit({
+  texts,
+  onDone,
+}: {
+  texts: { shared: string; failed: string };
+  /** A colleague has the task, and nothing more is to be shown. */
+  onDone: () => void;
+}): ShareSubmit {
+  const { t } = useTranslation("chat");
+  const [isBusy, setBusy] = useState(false);
+  const [tooLarge, setTooLarge] = useState<{ choice: ShareChoice; file: OversizedFile } | null>(null);
+  const [handedOver, setHandedOver] = useState<SessionContinuationDetail | null>(null);
+
+  async function send(choice: ShareChoice, skipOversizedFiles: boolean): Promise<void> {
+    setBusy(true);
+    try {
+      const outcome = await submitShare(choice, { skipOversizedFiles });
+      if (outcome.kind === "tooLarge") {
+        setTooLarge({ choice, file: outcome.file });
+      } else if (outcome.kind === "shared") {
+        toast.success(texts.shared);
+        onDone();
+      } else {
+        setHandedOver(outcome.detail);
+        toast.success(
+          outcome.detail.transfer.status !== "ready"
+            ? t("shareSession.continuePreparing", "已开始交接，材料正在后台准备")
+            : skipOversizedFiles
+              ? t("shareSession.continuePartialSuccess", "已交接其余内容，超限文件未传送")
+              : t("shareSession.continueSuccess", "已发送工作转交"),
+        );
+      }
+    } catch (error) {
+      log.warn("a task could not be shared", choice.sessionId, error);
+      toast({ title: texts.failed, description: failureText(error, ""), variant: "destructive" });
+      if (skipOversizedFiles) throw error;
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  const file = tooLarge?.file;
+  const name = file?.filename || t("shareSession.unknownFile", "未命名文件");
+  const size = file && file.size_bytes > 0 ? ` (${formatFileSize(file.size_bytes)})` : "";
+  const dialogs = (
+    <>
+      <ConfirmDialog
+        open={tooLarge !== null}
+        onOpenChange={(open) => !open && setTooLarge(null)}
+        title={t("shareSession.tooLargeTitle", "不带这些大文件继续交接？")}
+        description={
+          file &&
+          t("shareSession.tooLargeHint", "{{file}} 超过了每个文件 {{limit}} 的上限。", {
+            file: name + size,
+            limit: formatFileSize(file.limit_bytes),
+          })
+        }
+        confirmText={t("shareSession.handOverRest", "交接其余内容")}
+        onConfirm={() => send(tooLarge!.choice, true)}
+      />
+      {handedOver && (
+        <SharedTaskHandoffDialog
+          open
+          submission={handedOver}
+          onOpenChange={(open) => {
+            if (open) return;
+            setHandedOver(null);
+            onDone();
+          }}
+          onShareAgain={() => setHandedOver(null)}
+        />
+      )}
+    </>
+  );
+  return { isBusy, submit: (choice) => send(choice, false), isHandedOver: handedOver !== null, dialogs };
+}

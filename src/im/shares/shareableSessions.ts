@@ -1,0 +1,35 @@
+import type { ChatSession } from "#protocol/api/chat.ts";
+import type { SpaceRecord } from "#src/spaces/useSpaceStore.ts";
+
+export const RECENT = "recent";
+
+/** Those that were active last first. */
+export const findShareableSessions = (
+  sessions: readonly ChatSession[],
+  organizationId: string,
+): readonly ChatSession[] =>
+  [...new Map(sessions.map((session) => [session.id, session])).values()]
+    .filter(({ organization_id }) => organization_id === organizationId)
+    .toSorted((one, other) => lastActive(other).localeCompare(lastActive(one)));
+
+const lastActive = ({ last_message_at, created_at }: ChatSession) => last_message_at ?? created_at;
+
+interface SessionScope {
+  key: string;
+  /** Nothing for all of them. */
+  name: string | undefined;
+  count: number;
+}
+
+/** Where to look for a task: among all of them, or in one workspace that has some. */
+export function buildSessionShareScopes(
+  sessions: readonly ChatSession[],
+  spaces: readonly SpaceRecord[],
+): SessionScope[] {
+  const counts = Map.groupBy(sessions, ({ space_id }) => space_id);
+  const scopes = spaces
+    .filter(({ id }) => counts.has(id))
+    .map(({ id, name }) => ({ key: id, name, count: counts.get(id)!.length }))
+    .toSorted((one, other) => one.name.localeCompare(other.name, "zh-CN"));
+  return [{ key: RECENT, name: undefined, count: sessions.length }, ...scopes];
+}
