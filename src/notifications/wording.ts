@@ -37,6 +37,12 @@ export function wordsOf(
       }),
       body,
     };
+  if (type === "organization.invitation.external_contact")
+    return { title: t("common:notification.contacts.invited", "{{name}} 想与你建立联系", about), body };
+  if (type === "organization.invitation.external_contact.accepted")
+    return { title: t("common:notification.contacts.accepted", "{{name}} 接受了你的邀请", about), body };
+  if (type === "organization.invitation.external_contact.rejected")
+    return { title: t("common:notification.contacts.rejected", "联系人邀请被拒绝"), body };
   if (type === "im_agent_waiting") {
     const name = text(metadata["agent_name"]) ?? "";
     return { title: t("common:notification.automation.waiting", "「{{name}}」在等你处理", { name }), body };

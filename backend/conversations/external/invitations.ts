@@ -69,7 +69,7 @@ export function invite(backend: Backend, me: Person, { userId, number }: Discove
       type: "organization.invitation.external_contact",
       title: { zh: `${name} 想与你建立联系`, en: `${name} would like to be in touch` },
       body: note || organization,
-      metadata: { invitation_id: id },
+      metadata: { invitation_id: id, by_name: name },
       key: keyOf(id),
     });
     for (const person of [me.userId, userId]) tellContacts(backend, person);
@@ -116,6 +116,7 @@ export function resolve(
       type: "organization.invitation.external_contact.accepted",
       title: { zh: `${name} 接受了你的邀请`, en: `${name} accepted your invitation` },
       body: organizationOf(backend, me),
+      metadata: { by_name: name },
       organizationId: sender.organizationId,
     });
   }

@@ -86,7 +86,9 @@ interface SwitchRowProps {
 function SwitchRow({ label, isOn, onChange }: SwitchRowProps) {
   return (
     <div className="flex h-7 items-center gap-2">
-      <span className="min-w-0 flex-1 truncate">{label}</span>
+      <span title={label} className="min-w-0 flex-1 truncate">
+        {label}
+      </span>
       <Switch aria-label={label} checked={isOn} onCheckedChange={onChange} />
     </div>
   );
