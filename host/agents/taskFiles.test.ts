@@ -1,7 +1,7 @@
 import {
-  existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   realpathSync,
   rmSync,
@@ -10,6 +10,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import type { MessageAttachment } from "#protocol/agent/messages.ts";
 import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
 import { type ChatOrder, DEVICE, type DeviceRecord } from "#protocol/api/device.ts";
 import { withQuery } from "#protocol/api/path.ts";
@@ -103,7 +104,10 @@ async function need<Data>({ token }: TestPerson, method: string, path: string, b
 }
 
 /** Ann's task, whose agent has written these files. */
-async function startTask(files: Record<string, string | Buffer>): Promise<ChatSession> {
+async function startTask(
+  files: Record<string, string | Buffer>,
+  attached?: MessageAttachment,
+): Promise<ChatSession> {
   const { person, workspace, folder, steps } = ann;
   const body = { organization_id: team.id, workspace_id: workspace.id };
   const session = await need<ChatSession>(person, "POST", CHAT.CREATE, body);
@@ -114,7 +118,7 @@ async function startTask(files: Record<string, string | Buffer>): Promise<ChatSe
   steps.splice(0, Infinity, { runId: "r", messageId: "m", folder, at: "", changes } as FileStep);
   const written = Object.keys(files).map((name) => ({ file: join(folder, name), status: "added" }));
   for (const message of [
-    { role: "user", content: "Compare them" },
+    { role: "user", content: "Compare them", ...(attached && { attachments_json: [attached] }) },
     { role: "assistant", content: "The first is cheaper.", diff_summary: { files: written } },
   ]) {
     const whole = { id: newId(), created_at: new Date(backend.now()).toISOString(), ...message };
@@ -139,11 +143,19 @@ const read = (id: string) =>
   need<SessionContinuationWithMaterials>(ben.person, "GET", SESSION_CONTINUATION.CONTINUATION(id));
 
 it("a task that is handed over goes on in a new folder of the colleague, with its past as material", async () => {
-  const session = await startTask({ "offer.md": "100", ".env": "KEY=1" });
+  const { file_id } = await backend.storage.add({
+    name: "offer.md",
+    content_type: "text/markdown",
+    content: Buffer.from("of the supplier"),
+    organization_id: team.id,
+    user_id: ann.person.id,
+  });
+  const attached = { type: "file", filename: "offer.md", mime_type: "text/markdown", size: 15, file_id };
+  const session = await startTask({ "offer.md": "100", ".env": "KEY=1" }, attached);
   mkdirSync(join(ben.folder, "Offers"));
   const { data } = await handOver(session);
   const { id } = data!;
-  await expect.poll(async () => (await read(id)).transfer).toMatchObject({ status: "ready", done: 1 });
+  await expect.poll(async () => (await read(id)).transfer).toMatchObject({ status: "ready", done: 2 });
   const { references } = await read(id);
   expect(references[0]!.frozen_snapshot!.turns.map(({ text }) => text)).toEqual([
     "Compare them",
@@ -154,7 +166,7 @@ it("a task that is handed over goes on in a new folder of the colleague, with it
   await need(ben.person, "POST", SESSION_CONTINUATION.CONTINUE(id), body);
   await expect.poll(async () => (await read(id)).creation_status).toBe("created");
   expect(readFileSync(join(ben.folder, "Offers 2", "offer.md"), "utf8")).toBe("100");
-  expect(existsSync(join(ben.folder, "Offers 2", ".env"))).toBe(false);
+  expect(readdirSync(join(ben.folder, "Offers 2"))).toEqual(["2 offer.md", "offer.md"]);
   const { created_session_id } = await read(id);
   const created = await need<ChatSession>(ben.person, "GET", CHAT.SESSION(created_session_id!));
   expect(created).toMatchObject({ title: "Offers", imported_from: { source: "colleague" } });

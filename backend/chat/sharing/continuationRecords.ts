@@ -10,7 +10,7 @@ import { failure } from "../../core/failure.ts";
 import { profilesIn } from "../../organizations/profiles.ts";
 import { materialsOf } from "./materials.ts";
 import type { ContinuationRow, TaskFileRow } from "./schema.ts";
-import { STORED, TASK_FILE_CONTEXT } from "./taskFiles.ts";
+import { STORED } from "./taskFiles.ts";
 
 export const isMember = ({ sessions }: Pick<Backend, "sessions">, organizationId: string, userId: string) =>
   sessions.roleIn(organizationId, userId) !== null;
@@ -112,7 +112,7 @@ export function materialsFor(backend: Backend, row: ContinuationRow): HandedOver
   const taken = new Set(rows.map(({ path }) => path));
   const files = rows.map(({ id, path, size: size_bytes }) => {
     if (!path.startsWith(STORED)) return { id, path, size_bytes };
-    const name = backend.storage.filesOf(TASK_FILE_CONTEXT, id)[0]?.file_name ?? id;
+    const name = path.split("/").at(-1)!;
     let free = name;
     for (let count = 2; taken.has(free); count++) free = `${count} ${name}`;
     taken.add(free);

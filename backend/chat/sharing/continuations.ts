@@ -86,7 +86,9 @@ interface Candidate {
 async function listFiles(backend: Backend, userId: string, sessionId: string): Promise<Candidate[]> {
   const materials = materialsOf(backend, sessionId);
   const attached = materials.flatMap(({ fileId, title, size = 0 }) =>
-    fileId ? [{ path: `${STORED}${fileId}`, filename: title, size_bytes: size }] : [],
+    fileId
+      ? [{ path: `${STORED}${fileId}/${title.replaceAll("/", "_")}`, filename: title, size_bytes: size }]
+      : [],
   );
   if (!materials.some(({ path }) => path)) return attached;
   const deviceId = homeOf(backend, sessionId);
@@ -180,7 +182,7 @@ async function bring(backend: Backend, row: ContinuationRow, file: TaskFileRow) 
       return await fetchFile(backend, file, order, SHARE_LIMITS.file, FILE_PATIENCE);
     }
     const copied = await storage.copy(
-      file.path.slice(STORED.length),
+      file.path.slice(STORED.length).split("/")[0]!,
       row.owner_id,
       TASK_FILE_CONTEXT,
       file.id,

@@ -18,7 +18,7 @@ import { guestShareOf } from "./shares.ts";
 /** What the storage calls the owner of such a file: each has its own, by its id here. */
 export const TASK_FILE_CONTEXT = "task_file";
 
-/** Begins the place of a file that a message brought along. */
+/** Begins the place of a file that a message brought along: its id follows, then "/" and its name. */
 export const STORED = "stored:";
 
 const PATIENCE = 30 * SECOND;
@@ -46,7 +46,7 @@ export async function previewFile(
     user_id: string;
     organization_id: string;
   }>`SELECT user_id, organization_id FROM chat_sessions WHERE id = ${sessionId}`!;
-  const place = material.path ?? `${STORED}${material.fileId}`;
+  const place = material.path ?? `${STORED}${material.fileId}/${material.title}`;
   db.run`INSERT OR IGNORE INTO task_files (id, organization_id, owner_id, session_id, path)
     VALUES (${newId()}, ${organizationId}, ${ownerId}, ${sessionId}, ${place})`;
   const row =
