@@ -24,6 +24,16 @@ export function useConversations(): readonly IMConversation[] {
 export const useConversation = (conversationId: string | null): IMConversation | undefined =>
   useIMStore(({ conversations }) => (conversationId ? byId(conversations).get(conversationId) : undefined));
 
+/** One fact of it, for those who needn't draw again with each message. */
+export const useOfConversation = <Value>(
+  conversationId: string,
+  pick: (conversation: IMConversation) => Value,
+): Value | undefined =>
+  useIMStore(({ conversations }) => {
+    const conversation = byId(conversations).get(conversationId);
+    return conversation && pick(conversation);
+  });
+
 /** Each row of a conversation looks its own up whenever something changes: among thousands, a hundred times a second. */
 const indexes = new WeakMap<readonly IMConversation[], ReadonlyMap<string, IMConversation>>();
 

@@ -10,6 +10,7 @@ import { tabScopeOf } from "../openLink.ts";
 import { IMAttachment } from "./attachment.tsx";
 import { IMMessageCard } from "./cards/messageCard.tsx";
 import { IMCollapsibleContent, isLong } from "./collapsible.tsx";
+import { isPlain } from "./plain.ts";
 import { isTaskUpdate, TaskUpdate } from "./taskUpdate.tsx";
 
 /** What a message says or brings. One that can't be drawn takes none of the others with it. */
@@ -69,15 +70,19 @@ function Words({ message }: { message: IMMessage }) {
       // whoever follows an answer wants to see its end
       shouldCollapse={!isUnderWay(message) && isLong(content)}
     >
-      {() => (
-        <ChatMarkdown
-          text={text}
-          tabScopeKey={tabScopeOf(conversationId)}
-          isStreaming={isUnderWay(message)}
-          // people break their lines where they want them
-          className="[&_p]:whitespace-pre-line"
-        />
-      )}
+      {() =>
+        isPlain(text) ? (
+          <p className="[overflow-wrap:anywhere] whitespace-pre-line [unicode-bidi:plaintext]">{text}</p>
+        ) : (
+          <ChatMarkdown
+            text={text}
+            tabScopeKey={tabScopeOf(conversationId)}
+            isStreaming={isUnderWay(message)}
+            // people break their lines where they want them
+            className="[&_p]:whitespace-pre-line"
+          />
+        )
+      }
     </IMCollapsibleContent>
   );
 }

@@ -10,7 +10,7 @@ import { Spoken } from "#src/ui/spoken.tsx";
 import { createViewport, createWayToStart, type Viewport } from "#src/ui/reading.ts";
 import { KEPT_MESSAGES, LOAD_MORE_PX, ROW_PX } from "../constants.ts";
 import { buildIMPreviewText, type IMMessage, previewOf } from "../messages.ts";
-import { useConversation } from "../useConversations.ts";
+import { useOfConversation } from "../useConversations.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { IMMessageRow } from "./messageRow.tsx";
 import { buildRows, type IMRow, type UnreadSpan } from "./rows.ts";
@@ -37,7 +37,7 @@ export function IMMessageList({ conversationId, isInSight }: IMMessageListProps)
   const hasFailed = useIMStore(
     (state) => state.loadError === "loadMessagesFailed" && !state.logs[conversationId],
   );
-  const canWrite = useConversation(conversationId)?.can_send ?? false;
+  const canWrite = useOfConversation(conversationId, ({ can_send: canSend }) => canSend) ?? false;
   const ownId = useAuthStore((state) => state.user?.id ?? null);
   const isLookedAt = useIsLookedAt(isInSight);
   const unread = useUnread(conversationId, isLookedAt);
@@ -184,20 +184,30 @@ export function IMMessageList({ conversationId, isInSight }: IMMessageListProps)
 /** Remembers its rows, so that the next ones take over what hasn't changed. */
 function rowBuilder() {
   let rows: readonly IMRow[] = [];
-  return (messages: readonly IMMessage[], unread: UnreadSpan, ownId: string | null) =>
-    (rows = buildRows(messages, { unread, ownId }, rows));
+  let madeFor: UnreadSpan | undefined;
+  return (messages: readonly IMMessage[], unread: UnreadSpan, ownId: string | null) => {
+    rows = buildRows(messages, { unread, ownId }, unread === madeFor ? rows : []);
+    madeFor = unread;
+    return rows;
+  };
 }
 
 /** What waited to be read when the person came: the line above it stays while they read on. */
 function useUnread(conversationId: string, isLookedAt: boolean): UnreadSpan {
-  const { read_seq: from = 0, last_seq: to = 0 } = useConversation(conversationId) ?? {};
-  const [span, setSpan] = useState({ from, to });
-  const [wasLookedAt, setWasLookedAt] = useState(isLookedAt);
-  if (wasLookedAt !== isLookedAt) {
-    setWasLookedAt(isLookedAt);
-    setSpan(isLookedAt ? { from: span.from, to } : { from, to: Infinity });
-  }
+  const [span, setSpan] = useState(() => unreadOf(conversationId));
+  const wasLookedAt = useRef(isLookedAt);
+  useEffect(() => {
+    if (wasLookedAt.current === isLookedAt) return;
+    wasLookedAt.current = isLookedAt;
+    const { from, to } = unreadOf(conversationId);
+    setSpan((before) => (isLookedAt ? { from: before.from, to } : { from, to: Infinity }));
+  }, [conversationId, isLookedAt]);
   return span;
+}
+
+function unreadOf(conversationId: string): UnreadSpan {
+  const conversation = useIMStore.getState().conversations.find(({ id }) => id === conversationId);
+  return { from: conversation?.read_seq ?? 0, to: conversation?.last_seq ?? 0 };
 }
 
 /** Says what others write from now on. */

@@ -5,17 +5,18 @@ import { apiService } from "#src/services/api.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { IMAvatar } from "../avatar.tsx";
-import { isGroup } from "../conversations.ts";
+import { type IMConversation, isGroup } from "../conversations.ts";
 import type { IMMessage } from "../messages.ts";
-import { useConversation } from "../useConversations.ts";
+import { useOfConversation } from "../useConversations.ts";
+
+const isLarge = ({ member_count: count }: IMConversation) => count > IM_LIMITS.quietGroup;
 
 /** Below one's own message: whether it was read, in groups by how many and by whom. */
 export function ReadReceipt({ message }: { message: IMMessage }) {
   const { t } = useTranslation("kivchat");
-  const conversation = useConversation(message.conversation_id);
-  const isQuiet = (conversation?.member_count ?? 0) > IM_LIMITS.quietGroup;
+  const isInGroup = useOfConversation(message.conversation_id, isGroup);
+  const isQuiet = useOfConversation(message.conversation_id, isLarge);
   const { read_receipt: receipt } = message;
-  const isInGroup = conversation && isGroup(conversation);
   if (!receipt || receipt.recipient_count === 0) return null;
   if (!isInGroup) return receipt.read_count > 0 ? t("read", "已读") : t("notRead", "未读");
   return (

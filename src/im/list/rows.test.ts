@@ -41,6 +41,18 @@ test("the line stands before what waited for the person, not before what comes w
   expect(told(buildRows(messages, options(4, 4))).join()).not.toContain("new");
 });
 
+test("what comes one by one stands as what comes at once", () => {
+  const people = ["ann", "ann", "ben", "me"];
+  const messages = Array.from({ length: 60 }, (_, at) =>
+    at % 7 < 3 ? file(at + 1, at * 2) : say(at + 1, people[at % 4]!, at * 2),
+  );
+  const rows = messages.reduce<readonly IMRow[]>(
+    (before, _message, at) => buildRows(messages.slice(0, at + 1), options(20, 40), before),
+    [],
+  );
+  expect(rows).toEqual(buildRows(messages, options(20, 40)));
+});
+
 test("only rows in which something has changed are drawn anew", () => {
   const messages = [say(1, "ann", 0), say(2, "ben", 1)];
   const before = buildRows(messages, options(2, 2));

@@ -1,7 +1,6 @@
 import { MESSAGE_TYPE } from "#protocol/api/im.ts";
 import { GROUP_MS } from "../constants.ts";
 import { getIMMessageKey, type IMMessage } from "../messages.ts";
-import { isSameDay } from "../times.ts";
 
 /** One message; or files that somebody has sent together, which stand beside each other. */
 export interface IMRow {
@@ -30,26 +29,38 @@ export interface RowOptions {
   ownId: string | null;
 }
 
-/** Rows in which nothing has changed are taken over from `before`, so that they aren't drawn anew. */
+/**
+ * Rows in which nothing has changed are taken over from `before`, so that they aren't drawn anew. Those were made with the
+ * same options.
+ */
 export function buildRows(
   messages: readonly IMMessage[],
   { unread, ownId }: RowOptions,
   before: readonly IMRow[] = [],
 ): readonly IMRow[] {
-  const known = new Map(before.map((row) => [row.key, row]));
-  const rows: (IMRow & { messages: IMMessage[] })[] = [];
-  let hasNew = false;
-  for (const message of messages) {
+  const begun = untouched(before, messages);
+  const known = new Map(before.slice(begun.rows).map((row) => [row.key, row]));
+  const rows: (IMRow & { messages: IMMessage[] })[] = before
+    .slice(0, begun.rows)
+    .map((row) => row as IMRow & { messages: IMMessage[] });
+  let hasNew = rows.some(({ startsNew }) => startsNew);
+  let day = dayAround(Date.parse(messages[begun.messages - 1]?.created_at ?? ""));
+  for (const message of messages.slice(begun.messages)) {
+    const time = Date.parse(message.created_at);
+    const isSameDay = time >= day.start && time < day.end;
+    if (!isSameDay) day = dayAround(time);
     const row = rows.at(-1);
     const last = row?.messages.at(-1);
     const key = getIMMessageKey(message);
     const isNew: boolean =
       !hasNew &&
+      // to whoever has read nothing yet, all is new
+      unread.from > 0 &&
       message.id > unread.from &&
       message.id <= unread.to &&
       message.sender_id !== ownId &&
       !isSystem(message);
-    const startsDay = !last || !isSameDay(last.created_at, message.created_at);
+    const startsDay = !last || !isSameDay;
     const continues = !startsDay && !isNew && isSameBreath(last!, message);
     hasNew ||= isNew;
     // what was a row stays one when the page before it arrives
@@ -63,8 +74,7 @@ export function buildRows(
       messages: [message],
       isSystem: isSystem(message),
       startsDay,
-      // to whoever has read nothing yet, all is new
-      startsNew: isNew && unread.from > 0,
+      startsNew: isNew,
       continues,
       isContinued: false,
     });
@@ -74,6 +84,27 @@ export function buildRows(
     return old && isSameRow(old, row) ? old : row;
   });
   return kept.length === before.length && kept.every((row, place) => row === before[place]) ? before : kept;
+}
+
+/** The rows at the beginning that stay as they are: nothing has changed in them, nor in the one below. */
+function untouched(before: readonly IMRow[], messages: readonly IMMessage[]) {
+  let [rows, count] = [0, 0];
+  for (const row of before) {
+    const start = count;
+    if (!row.messages.every((message, place) => message === messages[start + place])) break;
+    count += row.messages.length;
+    rows++;
+  }
+  // the last of them may be followed by others now
+  const last = before[rows - 1];
+  return last ? { rows: rows - 1, messages: count - last.messages.length } : { rows: 0, messages: 0 };
+}
+
+/** Asking the calendar for each of thousands would take longer than all the rest. */
+function dayAround(time: number): { start: number; end: number } {
+  const date = new Date(time);
+  const [year, month, day] = [date.getFullYear(), date.getMonth(), date.getDate()];
+  return { start: +new Date(year, month, day), end: +new Date(year, month, day + 1) };
 }
 
 const isSystem = ({ message_type: type }: IMMessage) => type === MESSAGE_TYPE.SYSTEM;

@@ -4,7 +4,7 @@ import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
 import { openProjectTask } from "#src/spaces/useProjectStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import type { IMMessage } from "../messages.ts";
-import { useConversation } from "../useConversations.ts";
+import { useOfConversation } from "../useConversations.ts";
 
 const OUTCOMES = {
   completed: "taskOutcome.completed",
@@ -17,7 +17,7 @@ export const isTaskUpdate = ({ metadata }: IMMessage): boolean =>
 /** How an agent's work on a task of the project went on, and the way there: to the work itself only for whoever it belongs to. */
 export function TaskUpdate({ message }: { message: IMMessage }) {
   const { t } = useTranslation("kivchat");
-  const spaceId = useConversation(message.conversation_id)?.space_id ?? null;
+  const spaceId = useOfConversation(message.conversation_id, ({ space_id: id }) => id) ?? null;
   const ownId = useAuthStore((state) => state.user?.id);
   const { session_id: sessionId, task_id: taskId, task_owner_id: ownerId, task_outcome } = message.metadata;
   const open = () => {
