@@ -1,9 +1,10 @@
-import { Suspense, useState } from "react";
+import { Suspense } from "react";
 import { create } from "zustand";
 import type { ResourceType } from "#protocol/api/resource.ts";
 import type { SharedResource } from "#src/sharing/shareDialogHost.tsx";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { late } from "#src/ui/late.ts";
+import { useLastGiven } from "#src/ui/useLastGiven.ts";
 
 export type ResourceToSend = Omit<SharedResource, "canManage">;
 
@@ -24,10 +25,7 @@ export const canBeSent = (type: ResourceType): boolean => type === "kivdoc" || t
 /** Stands in the window's frame, since lists and panes open it alike. */
 export function SendToHost() {
   const { resource } = useSendTo();
-  const [last, setLast] = useState(resource);
-  if (resource && resource !== last) setLast(resource);
-  // it says the same while it closes
-  const shown = resource ?? last;
+  const shown = useLastGiven(resource);
   if (!shown) return null;
   return (
     <Suspense>

@@ -1,7 +1,8 @@
-import { Suspense, useState } from "react";
+import { Suspense } from "react";
 import { create } from "zustand";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { late } from "#src/ui/late.ts";
+import { useLastGiven } from "#src/ui/useLastGiven.ts";
 import type { SharedResource } from "./dialog/shareDialog.tsx";
 
 export type { SharedResource };
@@ -31,10 +32,7 @@ export function registerResourceSender(owned: ResourceSender): void {
 /** Stands in the window's frame, since lists and panes open it alike. */
 export function ShareDialogHost() {
   const { resource } = useShareDialogStore();
-  const [last, setLast] = useState(resource);
-  if (resource && resource !== last) setLast(resource);
-  // it says the same while it slides out
-  const shown = resource ?? last;
+  const shown = useLastGiven(resource);
   if (!shown) return null;
   return (
     <Suspense>

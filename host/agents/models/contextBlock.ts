@@ -1,6 +1,6 @@
 /** What the person didn't type: the model must be able to tell it apart. */
 export function contextBlock(type: string, text: string): string {
-  return `<context type="${type}">\n${text.replaceAll("</context>", "<\\/context>")}\n</context>`;
+  return `<context type="${type}">\n${text.replaceAll(/<(?=\s*\/\s*context\s*>)/gi, "<\\")}\n</context>`;
 }
 
 /** What others have written can't pass for such a block. */

@@ -51,7 +51,7 @@ const KINDS: Partial<Record<string, Kind>> = {
       organizationId: "organization_id",
     },
   },
-  group_message: { id: "message_ref", meta: { messages: "messages" } },
+  group_message: { id: "message_ref", meta: { text: "messages", note: "note" } },
   folder: { id: "folder_path", meta: { kind: "kind", source: "source" } },
   plan: { id: "plan_name", meta: { planRef: "plan_ref", text: "plan_text" } },
   file: { id: "file_id" },

@@ -1,6 +1,6 @@
-import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
+import { useLastGiven } from "#src/ui/useLastGiven.ts";
 import type { MessageQuestion } from "../handlers.ts";
 import { IMAskAgentDialog } from "./askAgentDialog.tsx";
 import { recallMessage } from "./change.ts";
@@ -14,10 +14,7 @@ interface MessageQuestionDialogProps {
 /** It outlasts the message's row, which may go out of sight. */
 export function MessageQuestionDialog({ question, onClose }: MessageQuestionDialogProps) {
   const { t } = useTranslation("kivchat");
-  const [last, setLast] = useState(question);
-  if (question && question !== last) setLast(question);
-  // it says the same while it closes
-  const message = (question ?? last)?.message;
+  const message = useLastGiven(question)?.message;
   if (!message) return null;
   return (
     <>

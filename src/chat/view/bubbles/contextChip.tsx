@@ -44,6 +44,7 @@ const ICONS: Partial<Record<string, LucideIcon>> = {
   slide: Presentation,
   video: Video,
   conversation_reference: MessagesSquare,
+  group_message: MessagesSquare,
   desktop_device: Bot,
 };
 
