@@ -80,7 +80,10 @@ export function orderFor(
   };
 }
 
-/** One for each group, folder and circle of readers. */
+/**
+ * One for each group, folder and circle of readers. Where its person has written by themselves, it is theirs alone from
+ * then on: the agent would tell the group of it.
+ */
 function sessionFor(
   backend: Backend,
   conversation: ConversationRow,
@@ -89,6 +92,10 @@ function sessionFor(
 ): string {
   const { db } = backend;
   const draft = `${GROUP_SESSION}${conversation.id}:${agent_id}:${since}:${workspace_id}`;
+  db.run`UPDATE chat_sessions SET draft_message_id = NULL
+    WHERE user_id = ${brought_by} AND organization_id = ${organization_id} AND draft_message_id = ${draft}
+      AND EXISTS (SELECT 1 FROM chat_messages WHERE session_id = chat_sessions.id AND message ->> 'role' = 'user'
+        AND message ->> '$.metadata.asker.userId' IS NULL AND message ->> '$.metadata.triggered_by' IS NULL)`;
   const standing = db.get<{ id: string }>`UPDATE chat_sessions SET status = 'active'
     WHERE user_id = ${brought_by} AND organization_id = ${organization_id} AND draft_message_id = ${draft}
     RETURNING id`;

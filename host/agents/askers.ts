@@ -1,3 +1,4 @@
+import { goesOn } from "#protocol/agent/messages.ts";
 import type { Asker } from "#protocol/agent/operations.ts";
 import type { RunRef, Transcripts } from "./contracts.ts";
 import { rootOf } from "./lineage.ts";
@@ -19,6 +20,11 @@ export function createAskers({ readLocal }: Pick<Transcripts, "readLocal">) {
   async function find({ session, options }: RunRef): Promise<Asker | undefined> {
     if (options.asker) return options.asker;
     const messages = (await readLocal(session)) ?? [];
+    // "go on" gives nobody's words the person's rights
+    const asked = messages.findLast(
+      ({ role, metadata }) => role === "user" && !goesOn(metadata?.triggered_by),
+    )?.metadata?.asker;
+    if (asked && goesOn(options.triggeredBy)) return asked;
     const last = messages.findLast(({ metadata }) => metadata?.asker)?.metadata?.asker;
     return last?.userId ? { ...last, userId: session.userId, name: "" } : last;
   }

@@ -275,3 +275,33 @@ it("five may wait for it, and nobody's word within the time ends an answer", asy
     ...Array(5).fill(""),
   ]);
 });
+
+it("what its person writes in that conversation stays between the two", async () => {
+  const first = await answerTo(ben, "hello");
+  const sessionId = first.metadata.agent_session_ref!;
+  expect((await answerTo(ann, "hello")).metadata.agent_session_ref).toBe(sessionId);
+  const page = work.test.openPage();
+  await page.ask.watchSession(sessionId);
+  const options = { clientMessageId: crypto.randomUUID(), organizationId: team.id };
+  await page.ask.startRun({ sessionId, message: "Between us: we pay 60.", options });
+  await expect.poll(() => page.terminals().length).toBe(1);
+  const next = await answerTo(ben, "what do you pay?");
+  expect(next.metadata.agent_session_ref).not.toBe(sessionId);
+  expect(JSON.stringify(work.test.models.requests.at(-1)!.body.messages)).not.toContain("60");
+});
+
+it("goes on for whoever has asked, also when its person has it go on", async () => {
+  const { metadata } = await answerTo(ben, "hello");
+  const sessionId = metadata.agent_session_ref!;
+  const page = work.test.openPage();
+  await page.ask.watchSession(sessionId);
+  work.test.engine.context.change(sessionId, { approvalMode: "auto" });
+  await page.ask.startRun({
+    sessionId,
+    message: use("write_file", { path: "order.txt", contents: "ten" }),
+    options: { clientMessageId: crypto.randomUUID(), organizationId: team.id, triggeredBy: "continuation" },
+  });
+  await expect.poll(() => page.payloadsOf("approval_requested")).toHaveLength(1);
+  await page.ask.abortRun(sessionId, {});
+  expect(existsSync(join(work.workingDir, "order.txt"))).toBe(false);
+});

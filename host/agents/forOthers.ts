@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { SessionStreamMessage } from "#protocol/agent/events.ts";
+import { goesOn, type StoredMessage } from "#protocol/agent/messages.ts";
 import type { RunOptions } from "#protocol/agent/operations.ts";
 import { AGENT, type AgentRecord } from "#protocol/api/agent.ts";
 import { type AgentReplyOrder, type AgentReplyUpdate, IM, IM_LIMITS } from "#protocol/api/im.ts";
@@ -43,9 +44,9 @@ export function answerForOthers({ link, engine, requests, patienceMs = PATIENCE_
   link.on("agent.reply", async (order, userId) => {
     const { organization_id: organizationId, session_id: sessionId, conversation_id: groupId } = order;
     const ref = { userId, organizationId, sessionId };
-    const [first] = (await engine.transcripts.readLocal(ref)) ?? [];
-    // what stands in a conversation of the person's own is for nobody else
-    if (first && first.metadata?.asker?.group?.id !== groupId)
+    const messages = (await engine.transcripts.readLocal(ref)) ?? [];
+    // what the person has written to their agent is for nobody else
+    if (messages.some((message) => isTyped(message) && message.metadata?.asker?.group?.id !== groupId))
       throw new HostFailure("CONVERSATION_IN_USE", "This conversation belongs to something else.");
     const agent = await requests.call(userId, AGENT.DETAIL(order.agent_id), { method: "GET" });
     const { chosenMode, usualMode } = engine.context;
@@ -112,6 +113,8 @@ export function answerForOthers({ link, engine, requests, patienceMs = PATIENCE_
     }
   }
 }
+
+const isTyped = ({ role, metadata }: StoredMessage) => role === "user" && !goesOn(metadata?.triggered_by);
 
 const isUnderWay = (session: Session, runId: string): boolean => {
   const { busy, queuedRunIds, lastRunId } = session.state();

@@ -100,7 +100,9 @@ export function newMessage(
 export const quoteOf = (message: IMMessage): NonNullable<IMMessage["reply_to_preview"]> => ({
   sender_id: message.sender_id,
   sender_name: message.sender_name,
-  content: message.is_deleted ? "" : message.content.slice(0, QUOTE_LENGTH),
+  content: message.is_deleted
+    ? ""
+    : plainWords(message.content.slice(0, QUOTE_LENGTH * 4)).slice(0, QUOTE_LENGTH),
   message_type: message.message_type,
   is_deleted: message.is_deleted,
 });

@@ -295,3 +295,14 @@ test("colleagues have files of the folder read, and its person works as usual th
       decide({ accesses: [access] }, rules({ mode: "auto", asker: "person" })).effect,
     ]).toEqual([access, ...effects]);
 });
+
+test("who came after the agent waits for its person's word, and a group gets no questions answered", () => {
+  const newcomer = decide({ accesses: [path({})] }, rules({ mode: "auto", asker: "newcomer" }));
+  expect(newcomer).toMatchObject({ effect: "ask", scopes: ["once", "always"] });
+  const question = { accesses: [{ kind: "question" as const }] };
+  for (const asker of ["colleague", "person"] as const)
+    expect([false, true].map((isForGroup) => decide(question, rules({ asker, isForGroup })).effect)).toEqual([
+      "allow",
+      "deny",
+    ]);
+});
