@@ -71,6 +71,7 @@ export const KEPT_ANSWER_KINDS = [
   "disclosure",
   "connector",
   "skillKeys",
+  "asker",
   /** A folder beside the working one. */
   "folder",
   "other",
