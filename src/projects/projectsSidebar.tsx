@@ -71,13 +71,15 @@ export function ProjectConversations({ project, onLeave }: ProjectConversationsP
   return (
     <>
       <div className="flex items-center gap-1 px-2 pt-1">
-        <SidebarRow
-          heading
-          active={isOnPage}
-          label={project.name}
-          leading={<Layers />}
-          onClick={() => openProject(project.id)}
-        />
+        <div className="min-w-0 flex-1">
+          <SidebarRow
+            heading
+            active={isOnPage}
+            label={project.name}
+            leading={<Layers />}
+            onClick={() => openProject(project.id)}
+          />
+        </div>
         <IconButton size="small" label={leave} onClick={onLeave}>
           <LogOut size={14} />
         </IconButton>

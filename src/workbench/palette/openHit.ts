@@ -10,10 +10,12 @@ import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { useAppPageStore, useMainNavStore } from "#src/shell/navigation.ts";
 import { resolveActiveSpaceTarget } from "#src/spaces/activeSpace.ts";
 import { useSpaceListStore } from "#src/spaces/useSpaceListStore.ts";
-import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { openProject } from "#src/spaces/useProjectStore.ts";
+import { isProject, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 import type { SearchHighlight } from "#protocol/api/search.ts";
 import { termsOf } from "#protocol/search/terms.ts";
+import { openInProject } from "#src/projects/scope.ts";
 import { shownDriveKey } from "#src/resources/driveScope.ts";
 import type { OpenedHit } from "./searchMemory.ts";
 
@@ -41,7 +43,8 @@ const OPENERS: Record<HitToOpen["type"], (hit: HitToOpen, query: string) => unkn
     if (isThere) chatActions().focusComposer(session_id);
   },
   space: ({ id }) => {
-    if (!showSpace(id)) tellNoSpace();
+    if (isOfProject(id)) openProject(id);
+    else if (!showSpace(id)) tellNoSpace();
   },
   agent({ metadata }) {
     const [spaceId] = metadata?.space_ids ?? [];
@@ -67,6 +70,10 @@ async function openResource(hit: HitToOpen, query: string): Promise<void> {
     return;
   }
   const driveKey = shownDriveKey();
+  if (!driveKey && space_id && isOfProject(space_id)) {
+    if (type === "kivdoc") prepareDocumentHitReveal(hit, id, query);
+    return openInProject(space_id, { type, id, title });
+  }
   // what lies in nobody's workspace opens beside what the person is at
   const spaceId = driveKey ? null : (space_id ?? resolveActiveSpaceTarget().spaceId);
   if (!driveKey && (!spaceId || !showSpace(spaceId))) return tellNoSpace();
@@ -94,6 +101,9 @@ export function prepareDocumentHitReveal(
     ...(fullText && { fullText }),
   });
 }
+
+const isOfProject = (spaceId: string) =>
+  useSpaceStore.getState().spaces.some((space) => space.id === spaceId && isProject(space));
 
 /** False when it is not in the list. */
 export function showSpace(spaceId: string): boolean {

@@ -12,9 +12,10 @@ export function useIsInProjectConversation(): boolean {
   return isAmongTasks && !isPageOpen && isOfProject;
 }
 
-/** Back to the workspace in which the person worked last. */
+/** Back to the workspace in which the person worked last. Nothing for whoever is in one. */
 export function leaveProjectConversation(): void {
   const { selectedSpace, spaces } = useSpaceStore.getState();
-  const workspace = selectedSpace && entryWorkspace(spaces, selectedSpace.organization_id);
+  if (!selectedSpace || !isProject(selectedSpace)) return;
+  const workspace = entryWorkspace(spaces, selectedSpace.organization_id);
   if (workspace) useSpaceListStore.getState().selectSpaceBySpaceId(workspace.id);
 }

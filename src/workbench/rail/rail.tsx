@@ -23,7 +23,7 @@ export function ActivityRail() {
   const isInProject = useIsInProjectConversation();
   const shown = isInProject ? PROJECTS : currentTab;
   const open = (id: string) => {
-    if (id === "agent" && isInProject) leaveProjectConversation();
+    if (id === "agent") leaveProjectConversation();
     closeSettings();
     setCurrentTab(id);
   };

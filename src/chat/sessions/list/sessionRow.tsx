@@ -3,7 +3,7 @@ import { Archive, ChevronDown, ChevronRight, Pin, PinOff } from "lucide-react";
 import { type KeyboardEvent, memo, type MouseEvent, useState, useSyncExternalStore } from "react";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
-import { useAppPageStore } from "#src/shell/navigation.ts";
+import { useAppPageStore, useMainNavStore } from "#src/shell/navigation.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { archiveSessionWithUndo } from "../archiveWithUndo.tsx";
@@ -42,7 +42,9 @@ export const SessionRow = memo(function SessionRow({
   onToggle,
 }: SessionRowProps) {
   const isBehindPage = useAppPageStore((state) => state.activePage !== null);
-  const isCurrent = useChatStore((state) => state.currentSessionId === session.id) && !isBehindPage;
+  const isAmongTasks = useMainNavStore((state) => state.currentTab === "agent");
+  const isOpen = useChatStore((state) => state.currentSessionId === session.id);
+  const isCurrent = isOpen && isAmongTasks && !isBehindPage;
   // thousands of rows pass by while somebody scrolls: their buttons are made for those under the pointer
   const [wasPointedAt, setPointedAt] = useState(false);
   const age = useSyncExternalStore(everyStep, () => sessionAge(session));
