@@ -5,8 +5,10 @@ import { norvane } from "#src/bridge/host.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
+import { NameConfirmDialog } from "#src/ui/nameConfirmDialog.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { deleteSpace, updateSpace } from "./changeSpace.ts";
+import { resolveSpaceExecutionControl } from "./runLocation.ts";
 import { useAgentSettingsSheetStore } from "./useAgentSettingsSheetStore.ts";
 import { resolveSpaceWorkingDir, type SpaceRecord, useSpaceStore, workspacesOf } from "./useSpaceStore.ts";
 
@@ -45,9 +47,27 @@ export function useSpaceActions(): { entriesOf(space: SpaceRecord): MenuEntry[];
         danger: true,
         // each device on which somebody works keeps one
         disabled: neighbours.length === 0,
-        onSelect: () => setDeleted(space),
+        onSelect: () => askToDelete(space),
       },
     ];
+  };
+
+  /** Its agents may be at work where it runs, and only that device knows. */
+  const askToDelete = (space: SpaceRecord) => {
+    const { isRemoteViewer, isResolving, controlDeviceName } = resolveSpaceExecutionControl(space.id);
+    if (isResolving)
+      toast.info(t("danger.deviceResolvingHint", "正在识别本机设备，请稍候再试删除或移入回收站。"));
+    else if (!isRemoteViewer) setDeleted(space);
+    else
+      toast.info(
+        controlDeviceName
+          ? t(
+              "danger.remoteLifecycleHintWithDevice",
+              "正在远程查看。删除等操作请回到执行设备「{{device}}」本机进行。",
+              { device: controlDeviceName },
+            )
+          : t("danger.remoteLifecycleHint", "正在远程查看。删除等操作请回到执行设备本机进行。"),
+      );
   };
 
   const openFolder = async (folder: string) => {
@@ -60,12 +80,22 @@ export function useSpaceActions(): { entriesOf(space: SpaceRecord): MenuEntry[];
     dialogs: (
       <>
         {renamed && <RenameDialog key={renamed.id} space={renamed} onClose={() => setRenamed(undefined)} />}
-        <ConfirmDialog
+        <NameConfirmDialog
           open={deleted !== undefined}
           onOpenChange={() => setDeleted(undefined)}
-          variant="destructive"
+          name={deleted?.name ?? ""}
           title={t("confirm.deleteTitle", { name: deleted?.name, defaultValue: "删除「{{name}}」？" })}
           description={t("confirm.deleteHint", "其中的任务会一并删除，本机上的文件会保留。")}
+          items={[
+            t("confirm.items.keepAgent", "Agent 身份不会被停用或删除"),
+            t("confirm.items.keepResources", "组织文档、表格和云端文件不会被删除"),
+            deleted?.working_dir
+              ? t("confirm.items.keepWorkingDirPath", "本机工作目录会保留在原位置：{{path}}", {
+                  path: deleted.working_dir,
+                })
+              : t("confirm.items.keepWorkingDir", "本机工作目录不会被删除"),
+          ]}
+          inputLabel={t("confirm.inputLabel", "请输入工作空间名称以确认删除：")}
           confirmText={t("actions.delete", "删除工作空间")}
           onConfirm={() => attempt(() => deleteSpace(deleted!.id), true)}
         />

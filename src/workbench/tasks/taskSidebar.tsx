@@ -18,6 +18,10 @@ const ProjectConversations = late(async () => ({
   default: (await import("#src/projects/projectsSidebar.tsx")).ProjectConversations,
 }));
 
+const SharedTasksSection = late(async () => ({
+  default: (await import("#src/im/sharedTasksSection.tsx")).SharedTasksSection,
+}));
+
 /** A new task, and the workspaces with their tasks; or the conversations of the project in which the person is. */
 export function TaskSidebar() {
   const { t } = useTranslation("sidebar");
@@ -39,7 +43,14 @@ export function TaskSidebar() {
           <PageRow key={page.id} page={page} />
         ))}
       </nav>
-      {organizationId && <SessionList organizationId={organizationId} className="flex-1" />}
+      {organizationId && (
+        <>
+          <SessionList organizationId={organizationId} className="flex-1" />
+          <Suspense>
+            <SharedTasksSection organizationId={organizationId} />
+          </Suspense>
+        </>
+      )}
     </SidebarColumn>
   );
 }
