@@ -21,6 +21,9 @@ const MEMBERS = [
 test.each([
   ["[@Li](mention:user/1) and [@Pellor](mention:agent/5)", [["1"], ["5"], false]],
   ["@Li, look", [["1"], [], false]],
+  ["@Li Lei look", [["2"], [], false]],
+  ["[@Li Lei](mention:user/2) look", [["2"], [], false]],
+  ["[@所有人](mention:user/1) look", [["1"], [], false]],
   ["@Lisa, look", [[], [], false]],
   // two have this name
   ["@Kim look", [[], [], false]],

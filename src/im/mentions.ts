@@ -2,10 +2,13 @@ import type { MessageMentions } from "#protocol/api/im.ts";
 import type { IMConversationMember } from "./conversations.ts";
 import { isAgentMember } from "./members.ts";
 
-/** Whoever types one of these by hand speaks to everybody. */
-export const MENTION_ALL_WORDS = ["所有人", "Everyone", "everyone"] as const;
-
 export type MentionTarget = { kind: "all" } | { kind: "user" | "agent"; id: string };
+
+/** Whoever types one of these by hand speaks to everybody. */
+export const MENTION_ALL = ["所有人", "Everyone", "everyone"].map((name) => ({
+  name,
+  target: { kind: "all" } as const,
+}));
 
 /** The address of a mention, which stands in the text as `[@Ann](mention:user/ID)`. */
 export const mentionHref = (target: MentionTarget): string =>
@@ -54,24 +57,15 @@ export function resolveMessageMentions(
   text: string,
   members: readonly IMConversationMember[],
 ): Required<MessageMentions> {
-  const found = extractMentions(text);
-  const plain = splitMentionSegments(text)
-    .map((segment) => (segment.type === "text" ? segment.value : segment.label))
-    .join("");
   const names = members.map(getMemberMentionName);
-  const named = members.filter((_member, place) => {
+  const targets = members.flatMap((member, place) => {
     const name = names[place]!;
-    return name && names.indexOf(name) === names.lastIndexOf(name) && mentions(plain, name);
+    const id = member.user_id ?? member.agent_id;
+    if (!id || names.indexOf(name) !== names.lastIndexOf(name)) return [];
+    return { name, target: { kind: isAgentMember(member) ? "agent" : "user", id } as const };
   });
-  const agents = named.filter((member) => isAgentMember(member) && member.agent_id);
-  const users = named.filter((member) => !agents.includes(member) && member.user_id);
-  return {
-    mentioned_user_ids: [...new Set([...found.mentioned_user_ids, ...users.map(({ user_id: id }) => id!)])],
-    mentioned_agent_ids: [
-      ...new Set([...found.mentioned_agent_ids, ...agents.map(({ agent_id: id }) => id!)]),
-    ],
-    mention_all: found.mention_all || MENTION_ALL_WORDS.some((word) => mentions(plain, word)),
-  };
+  // nobody is called everybody, whatever they call themselves
+  return extractMentions(linkMentions(text, [...MENTION_ALL, ...targets]));
 }
 
 export const getMemberMentionName = ({
@@ -81,8 +75,6 @@ export const getMemberMentionName = ({
   user_id,
 }: Pick<IMConversationMember, "nickname" | "username" | "agent_id" | "user_id">): string =>
   nickname || username || agent_id || user_id || "";
-
-const mentions = (text: string, name: string) => new RegExp(`@${literally(name)}${ENDS_NAME}`).test(text);
 
 const literally = (text: string) => text.replaceAll(/[\\^$.*+?()[\]{}|/-]/g, "\\$&");
 

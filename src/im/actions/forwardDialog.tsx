@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { newId } from "#protocol/ids.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -47,13 +48,23 @@ export function IMForwardDialog({ isOpen, onClose, message }: IMForwardDialogPro
     if (isSending || sentTo) return;
     setSending(true);
     try {
+      const ref = newId();
       const isSent = await useIMStore.getState().sendMessage({
+        clientRequestId: ref,
         convId: conversationId,
         content: message.content,
         messageType: message.message_type,
         metadata: forwardedMetadata(message),
       });
-      if (!isSent) throw new Error("The message was not sent.");
+      const { pending, discardFailedMessage } = useIMStore.getState();
+      const refused = pending[conversationId]?.find(
+        ({ metadata, _failed }) => metadata.message_ref === ref && _failed,
+      );
+      // one that waits for the connection goes by itself; a refused one would be there twice after another try
+      if (!isSent && refused) {
+        discardFailedMessage(refused);
+        throw new Error(refused._failure);
+      }
       setSentTo(conversationId);
       closing.current = setTimeout(close, SENT_MS);
     } catch (error) {

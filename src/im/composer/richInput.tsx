@@ -1,5 +1,6 @@
 import { type ClipboardEvent, type KeyboardEvent, type Ref, useImperativeHandle, useRef } from "react";
 import { useTranslation } from "react-i18next";
+import { CONTEXT_DRAG_TYPE } from "#src/chat/runtime/constants.ts";
 import { pastedFiles } from "#src/services/pastedFiles.ts";
 import { ChipField, useMentionQuery } from "#src/ui/chipField.tsx";
 import { caretToEnd, insertNodes, insertText, selectBeforeCaret } from "#src/ui/editing.ts";
@@ -127,7 +128,8 @@ export function IMRichInput(props: IMRichInputProps) {
             if (copy(event) && !isBusy) document.execCommand("delete");
           }}
           onPaste={paste}
-          onDropped={({ files }) => files.length > 0}
+          // the conversation around it takes these
+          onDropped={({ types }) => types.includes("Files") || types.includes(CONTEXT_DRAG_TYPE)}
           className="px-3 pt-2.5 pb-1.5"
         />
       )}

@@ -1,9 +1,11 @@
+import type { TFunction } from "i18next";
 import { AtSign } from "lucide-react";
+import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import type { Suggestion } from "#src/ui/suggestions.tsx";
 import { IMAvatar } from "../avatar.tsx";
-import { type IMConversation, isGroup } from "../conversations.ts";
+import { type IMConversation, type IMConversationMember, isGroup } from "../conversations.ts";
 import { getAgentOwnerName, idOfMember, isAgentMember, isAgentOffline, useMembers } from "../members.ts";
 import { getMemberMentionName, mentionHref, mentionMarkup, type MentionTarget } from "../mentions.ts";
 import { canMentionAll } from "./mentions.ts";
@@ -20,15 +22,30 @@ export function useMentionEntries(conversation: IMConversation): readonly Mentio
   const { t } = useTranslation("kivchat");
   const ownId = useAuthStore((state) => state.user?.id);
   const members = useMembers(conversation.id);
-  if (!isGroup(conversation)) return [];
+  // hundreds of people, and a new drawing with each letter
+  return useMemo(
+    () => (isGroup(conversation) ? entriesOf(conversation, members, ownId, t) : []),
+    [conversation, members, ownId, t],
+  );
+}
+
+function entriesOf(
+  conversation: IMConversation,
+  members: readonly IMConversationMember[],
+  ownId: string | undefined,
+  t: TFunction<"kivchat">,
+): MentionEntry[] {
   const others = members.filter(({ user_id: id }) => !id || id !== ownId);
+  const namesakes = Map.groupBy(others, getMemberMentionName);
   const entries = others
     .toSorted((one, other) => Number(isAgentMember(one)) - Number(isAgentMember(other)))
     .map((member): MentionEntry => {
       const isAgent = isAgentMember(member);
       const name = getMemberMentionName(member);
       const target: MentionTarget = { kind: isAgent ? "agent" : "user", id: idOfMember(member) };
-      const aside = isAgentOffline(member) ? t("offline", "离线") : getAgentOwnerName(member);
+      const isNamesake = namesakes.get(name)!.length > 1;
+      const whose = getAgentOwnerName(member) || (isNamesake && member.username && `@${member.username}`);
+      const aside = isAgentOffline(member) ? t("offline", "离线") : whose;
       return {
         id: mentionHref(target),
         label: name,

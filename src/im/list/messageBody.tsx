@@ -4,7 +4,7 @@ import { MESSAGE_TYPE } from "#protocol/api/im.ts";
 import { useDisplayNames } from "#src/accounts/userProfileCache.ts";
 import { ChatMarkdown } from "#src/chat/view/chatMarkdown.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
-import { linkMentions, MENTION_ALL_WORDS } from "../mentions.ts";
+import { linkMentions, MENTION_ALL } from "../mentions.ts";
 import { getIMMessageKey, type IMMessage, isUnderWay } from "../messages.ts";
 import { tabScopeOf } from "../openLink.ts";
 import { IMAttachment } from "./attachment.tsx";
@@ -60,8 +60,7 @@ function Words({ message }: { message: IMMessage }) {
       name,
       target: { kind: "user", id } as const,
     }));
-    const all = MENTION_ALL_WORDS.map((name) => ({ name, target: { kind: "all" } as const }));
-    return linkMentions(content, mentionsAll ? [...people, ...all] : people);
+    return linkMentions(content, mentionsAll ? [...MENTION_ALL, ...people] : people);
   }, [content, names, mentionsAll]);
   return (
     <IMCollapsibleContent
