@@ -34,6 +34,12 @@ imDrafts.watch((conversationId, draft) => {
   if (held) write(conversationId, { ...wordless(held), ...draft });
 });
 
+// what somebody has chosen or pasted and not sent goes with the window: the browser asks first
+window.addEventListener("beforeunload", (event) => {
+  const writings = Object.values(useWritings.getState().byConversation);
+  if (writings.some(({ files }) => files.length > 0)) event.preventDefault();
+});
+
 export const useWriting = (conversationId: string): Writing =>
   useWritings(({ byConversation }) => byConversation[conversationId] ?? keptWriting(conversationId));
 
