@@ -118,7 +118,7 @@ describe("a turn", () => {
     await page.ask.startRun(test.request("Hi", { agentId: data!.id }));
     await vi.waitFor(() => expect(test.models.requests).toHaveLength(2));
     const [first, second] = test.models.requests.map(({ body }) => JSON.stringify(body.messages));
-    expect(first).toMatch(/Answer in one word.+not the person's.+Its name: Prices/s);
+    expect(first).toMatch(/Answer in one word.+not the person's.+Its name: .+Prices/s);
     for (const read of [first, second]) expect(read).not.toMatch(/Bunny|Salaries/);
   });
 

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import type { ApprovalAction } from "#protocol/agent/interactions.ts";
@@ -69,6 +69,7 @@ beforeAll(async () => {
   const beside = join(test.dataDir, "letters");
   mkdirSync(beside);
   writeFileSync(join(beside, "private.txt"), "Dear John");
+  symlinkSync(join(beside, "private.txt"), join(workingDir, "letter"));
   await grants!.allowFolder(owner, beside);
   const { agents } = await talk.need<{ agents: { id: string }[] }>(
     ann,
@@ -178,7 +179,11 @@ it("a colleague has the folder read without a question, and the group gets the a
 
 it.each([
   ["a secret in the folder", "read_file", { path: ".env" }],
+  ["what a search finds there", "grep_search", { pattern: "hunter" }],
   ["what lies beside it", "read_file", { path: "../letters/private.txt" }],
+  ["where a link in it leads", "read_file", { path: "letter" }],
+  ["what a command prints", "run_terminal_command", { command: "cat .env letter" }],
+  ["their person's documents", "find_resources", { query: "Dear" }],
 ])("nobody gets %s", async (_what, tool, input) => {
   await work.test.engine.context.noteUsualMode(ann.id, "full_access");
   await ask(ben, use(tool, input));
@@ -193,7 +198,8 @@ it.each([
   const [reply] = await underWay();
   if (reply) await (await askedOf(reply)).decide("reject");
   await expect.poll(async () => (await answers()).length).toBe(1);
-  expect((await answers())[0]!.content).not.toMatch(/hunter2|Dear John/);
+  const { content } = (await answers())[0]!;
+  expect(content).not.toMatch(/hunter2|Dear John/);
 });
 
 it("its person is asked before it changes anything for others, and reads who wants that", async () => {
@@ -304,4 +310,29 @@ it("goes on for whoever has asked, also when its person has it go on", async () 
   await expect.poll(() => page.payloadsOf("approval_requested")).toHaveLength(1);
   await page.ask.abortRun(sessionId, {});
   expect(existsSync(join(work.workingDir, "order.txt"))).toBe(false);
+});
+
+it("an answer outlasts a restart of the server, and ends when its device falls silent", async () => {
+  const { backend, models } = work.test;
+  await connect();
+  await eventually(isOnline);
+  await ask(ben, use("delete_file", { path: "offer.txt" }));
+  const { decide } = await askedOf(await waiting());
+  await backend.crash();
+  expect((await underWay())[0]).toMatchObject({ status: "working", attempt: 1 });
+  await decide("reject");
+  await expect.poll(async () => (await answers()).length).toBe(1);
+  await eventually(isOnline);
+
+  models.play([[{ text: "And then" }, "hang"]]);
+  await ask(ben, "and then?");
+  await expect.poll(async () => (await underWay())[0]?.content).toBe("And then");
+  backend.skip(2 * 60_000);
+  // somebody who leaves has the server look who is still there
+  await talk.need(ben, "DELETE", IM.REMOVE_MEMBER(group, ben.id));
+  const { messages } = await talk.read(ann, group);
+  expect(messages.findLast(({ sender_type }) => sender_type === "agent")).toMatchObject({
+    content: "And then",
+    metadata: { agent_failure: "device_offline" },
+  });
 });
