@@ -65,14 +65,14 @@ export function answerTaskFiles({ link, grants, archives, requests, files }: Sur
     const place = { accountId: userId, organizationId };
     const known = await archives.find(userId, { ...name, organizationId });
     if (!known) {
-      await bringFiles(order, userId, materials);
+      const cwd = await bringFiles(order, userId, materials);
       const ref = { ...name, workspaceId: order.workspace_id };
       const messages = messagesOf(materials);
       await archives.write(place, ref, messages);
       const importedAt = new Date().toISOString();
       const { title } = materials;
       const updatedAt = messages.at(-1)?.created_at || importedAt;
-      const about = { title, messageCount: messages.length, importedAt, updatedAt, cwd: "" };
+      const about = { title, messageCount: messages.length, importedAt, updatedAt, cwd };
       await archives.add(place, [{ ...ref, ...about }]);
     }
     const session = await requests.call(userId, CHAT.QUICK_START, {
@@ -118,9 +118,9 @@ export function answerTaskFiles({ link, grants, archives, requests, files }: Sur
     return (await Promise.all(found)).filter((file) => file !== null);
   }
 
-  /** Into a folder of their own, so that they lie over nothing. */
+  /** Into a folder of their own, so that they lie over nothing. Answers which; empty when there are none. */
   async function bringFiles(order: ContinueOrder, userId: string, { title, files }: HandedOverMaterials) {
-    if (files.length === 0) return;
+    if (files.length === 0) return "";
     const owner = { accountId: userId, organizationId: order.organization_id };
     const root = order.working_dir && (await grants.find(owner, order.working_dir));
     if (!root || !(await isFolder(root.path)))
@@ -131,6 +131,7 @@ export function answerTaskFiles({ link, grants, archives, requests, files }: Sur
       if (!isInside(folder, target) || target === folder) continue;
       await writeInside(root.root, target, await requests.download(userId, TASK_FILE.CONTENT(id)));
     }
+    return folder;
   }
 }
 
@@ -151,8 +152,9 @@ async function freeFolder({ path }: Place, name: string): Promise<string> {
 }
 
 const messagesOf = ({ conversation }: HandedOverMaterials): ExternalArchiveMessage[] =>
-  conversation.turns.map(({ role, created_at, text, tools }) => ({
+  conversation.turns.map(({ role, author, created_at, text, tools }) => ({
     role,
+    author,
     created_at,
     text,
     ...(tools.length > 0 && { tools: tools.map(({ label }) => label) }),

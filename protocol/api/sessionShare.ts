@@ -293,6 +293,8 @@ export interface FrozenConversation {
 
 export interface FrozenTurn {
   role: "user" | "assistant";
+  /** What the person or the agent is called. */
+  author: string;
   text: string;
   created_at: string;
   tools: { label: string }[];

@@ -114,6 +114,8 @@ export interface ExternalArchive {
 /** Words of a stranger, whoever they are said to come from. */
 export interface ExternalArchiveMessage {
   role: "user" | "assistant";
+  /** Of a task that was handed over: what the person or the agent is called. */
+  author?: string;
   /** ISO 8601; empty when the source doesn't say. */
   created_at: string;
   text: string;

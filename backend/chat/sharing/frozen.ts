@@ -1,6 +1,7 @@
 import { isBlock, type StoredMessage } from "#protocol/agent/messages.ts";
 import type { FrozenConversation, FrozenTurn } from "#protocol/api/sessionShare.ts";
 import type { Backend } from "../../core/backend.ts";
+import { profilesIn } from "../../organizations/profiles.ts";
 import { writtenIn } from "../messages.ts";
 import { forGuests } from "./guestView.ts";
 
@@ -9,13 +10,23 @@ const MAX_LETTERS = 2_000_000;
 
 /** The conversation as guests see it at this moment: words, answers and names of steps. */
 export function freeze({ db }: Pick<Backend, "db">, sessionId: string): FrozenConversation {
-  const { title } = db.get<{ title: string }>`SELECT title FROM chat_sessions WHERE id = ${sessionId}`!;
+  const { title, agent, ...owner } = db.get<{
+    title: string;
+    agent: string | null;
+    user_id: string;
+    organization_id: string;
+  }>`SELECT title, name AS agent, chat_sessions.user_id, chat_sessions.organization_id
+    FROM chat_sessions LEFT JOIN agents ON agents.id = agent_id WHERE chat_sessions.id = ${sessionId}`!;
+  const names = {
+    user: profilesIn(db, owner.organization_id, [owner.user_id])[0]?.nickname ?? "",
+    assistant: agent ?? "",
+  };
   const rows = db.all<{ message: string }>`SELECT message FROM chat_messages
     WHERE session_id = ${sessionId} AND rewind_id IS NULL ORDER BY position DESC`;
   const turns: FrozenTurn[] = [];
   let letters = 0;
   for (const { message } of rows) {
-    const turn = turnOf(JSON.parse(message));
+    const turn = turnOf(JSON.parse(message), names);
     if (!turn) continue;
     letters += turn.text.length;
     if (letters > MAX_LETTERS) return { title, turns: joined(turns.toReversed()), truncated: true };
@@ -24,7 +35,7 @@ export function freeze({ db }: Pick<Backend, "db">, sessionId: string): FrozenCo
   return { title, turns: joined(turns.toReversed()), truncated: false };
 }
 
-function turnOf(stored: StoredMessage): FrozenTurn | null {
+function turnOf(stored: StoredMessage, names: Record<FrozenTurn["role"], string>): FrozenTurn | null {
   const message = forGuests(stored);
   if (!message || message.message_kind === "hitl_interaction") return null;
   const { created_at, attachments_json = [], content_blocks_json: blocks = [] } = message;
@@ -32,7 +43,9 @@ function turnOf(stored: StoredMessage): FrozenTurn | null {
   const tools = blocks.flatMap((block) => (isBlock(block, "tool_use") ? [{ label: block.name }] : []));
   const attachments = attachments_json.map(({ filename, size }) => ({ filename, size }));
   if (!text && tools.length === 0 && attachments.length === 0) return null;
-  return { role: message.role === "user" ? "user" : "assistant", text, created_at, tools, attachments };
+  const role = message.role === "user" ? "user" : "assistant";
+  const author = message.sender_display_name || names[role];
+  return { role, author, text, created_at, tools, attachments };
 }
 
 /** What an agent says step by step is one turn. */

@@ -24,7 +24,12 @@ export default function ImportedMessages({ sessionId, origin }: ImportedMessages
   const { data, isPending } = useImportedMessages(sessionId, origin);
   const isNew = useChatStore((state) => state.messagesBySessionId[sessionId]?.length === 0);
   const [choice, setChoice] = useState<boolean>();
+  // who has handed the task over
+  const author = data?.messages.find(({ role }) => role === "user")?.author;
   const label = externalSourceLabel(origin.source);
+  const from = author
+    ? t("conversations.handedBy", "由{{name}}交接", { name: author })
+    : t("conversations.from", "来自 {{source}}", { source: label });
   const isOpen = (choice ?? isNew) && Boolean(data);
   const missing = data ? data.meta.messageCount - data.messages.length : 0;
   const list = useRef<VirtualListHandle>(null);
@@ -34,7 +39,7 @@ export default function ImportedMessages({ sessionId, origin }: ImportedMessages
   }, [isOpen, count]);
   return (
     <section
-      aria-label={t("conversations.from", "来自 {{source}}", { source: label })}
+      aria-label={from}
       className={cx(
         "flex min-h-0 flex-col border-b border-line",
         isOpen && (isNew ? "mb-3 flex-[1000]" : "flex-1"),
@@ -73,7 +78,7 @@ export default function ImportedMessages({ sessionId, origin }: ImportedMessages
       >
         <History size={14} aria-hidden className="shrink-0" />
         <span className={cx("min-w-0 flex-1", !isOpen && "truncate")}>
-          {t("conversations.from", "来自 {{source}}", { source: label })}
+          {from}
           {" · "}
           {isOpen
             ? t(
@@ -113,10 +118,12 @@ function useImportedMessages(
 
 function ImportedMessage({ message, agent }: { message: ExternalArchiveMessage; agent: string }) {
   const { t } = useTranslation(["import", "chat"]);
-  const { role, text, tools = [] } = message;
+  const { role, author, text, tools = [] } = message;
   return (
     <article className="pb-4">
-      <h3 className="text-sm text-muted">{role === "user" ? t("chat:message.user", "你") : agent}</h3>
+      <h3 className="text-sm text-muted">
+        {author || (role === "user" ? t("chat:message.user", "你") : agent)}
+      </h3>
       {text && <Markdown text={text} />}
       {tools.length > 0 && (
         <p className="truncate text-sm text-faint">
