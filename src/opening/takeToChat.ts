@@ -5,6 +5,8 @@ import { useMainNavStore } from "#src/shell/navigation.ts";
 import { type OpenTab, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { workbench } from "#src/shell/workbenchPort.ts";
 import { resolveActiveSpaceTarget } from "#src/spaces/activeSpace.ts";
+import { useSpaceListStore } from "#src/spaces/useSpaceListStore.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { resolveSpaceTabScopeKey } from "./tabScopes.ts";
 
@@ -19,6 +21,9 @@ export function takeToChat(tab: OpenTab, tabScopeKey: string): string | null {
     toast.info(i18n.t("chat:resourceLink.noSpace", "当前无工作空间上下文，无法在工作空间内打开"));
     return null;
   }
+  // a project's page shows, and behind it another space may be open
+  if (useSpaceStore.getState().selectedSpace?.id !== spaceId)
+    useSpaceListStore.getState().selectSpaceBySpaceId(spaceId);
   const scopeKey = resolveSpaceTabScopeKey(spaceId);
   useSpaceContextTabsStore.getState().openResourceTab(scopeKey, tab);
   useMainNavStore.getState().setCurrentTab("agent");

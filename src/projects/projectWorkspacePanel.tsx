@@ -14,6 +14,7 @@ import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
+import { Tag } from "#src/ui/tag.tsx";
 import { ProjectActivityTab } from "./activity/activityTab.tsx";
 import { ProjectAssetsTab } from "./assets/assetsTab.tsx";
 import { ProjectOverviewTab } from "./overviewTab.tsx";
@@ -68,6 +69,7 @@ export function ProjectWorkspacePanel({ project, isInSight }: ProjectWorkspacePa
         </IconButton>
         <h1 className="truncate text-lg font-semibold">{project.name}</h1>
         <span className="min-w-0 flex-1 truncate text-muted">{organizationName}</span>
+        {project.is_archived && <Tag>{t("others.archived", "已归档")}</Tag>}
         {onlineUserIds.length > 0 && (
           <span className="flex shrink-0 items-center gap-2 text-muted">
             <span aria-hidden className="size-2 rounded-full bg-success" />

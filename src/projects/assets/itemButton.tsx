@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import type { TaskDeliverable } from "#protocol/api/projectTask.ts";
 import type { ResourceType } from "#protocol/api/resource.ts";
 import { kindOf } from "#src/resources/kinds.ts";
+import { hasPreview, ResourceHoverCard } from "#src/sharing/resourceHoverCard.tsx";
 import { openInProject } from "../scope.ts";
 
 interface ItemButtonProps {
@@ -16,7 +17,7 @@ export function ItemButton({ projectId, item }: ItemButtonProps) {
   const nameOfKind = useNameOfKind();
   const title = item.title || t("assets.untitled", "未命名资产");
   const Icon = kindOf(item.item_type)?.Icon ?? File;
-  return (
+  const button = (
     <button
       type="button"
       aria-label={t("assets.open", "打开资产：{{title}}", { title })}
@@ -27,6 +28,12 @@ export function ItemButton({ projectId, item }: ItemButtonProps) {
       <span className="min-w-0 truncate">{title}</span>
       <span className="shrink-0 text-sm text-muted">{nameOfKind(item.item_type)}</span>
     </button>
+  );
+  if (!hasPreview(item.item_type)) return button;
+  return (
+    <ResourceHoverCard type={item.item_type} id={item.resource_id} side="bottom">
+      {button}
+    </ResourceHoverCard>
   );
 }
 

@@ -23,7 +23,8 @@ export function ResultCard({ project, task, isOwn }: TaskPart) {
   const words = isDone ? task.result_summary : (run?.result_summary ?? "");
   const items = listTaskResultItems(task);
   const isAtWork = run !== null && isActiveRun(run.status) && run.status !== "preparing";
-  const isOpen = task.assignment_status === "accepted" && !isDone && status !== "cancelled";
+  const isOpen =
+    !project.is_archived && task.assignment_status === "accepted" && !isDone && status !== "cancelled";
   const mayComplete = isOwn && isOpen && !isAtWork;
   const hasResult = Boolean(words) || items.length > 0;
   if (!hasResult && !run?.safe_failure_reason && !mayComplete) return null;

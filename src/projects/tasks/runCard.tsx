@@ -28,7 +28,7 @@ export function RunCard({ project, task, isOwn }: TaskPart) {
   const text = useComposerContent(scopeKey, (content) => content.text);
   const fileInput = useRef<HTMLInputElement>(null);
   const isOver = task.work_status === "done" || task.work_status === "cancelled";
-  const isOpen = isOwn && task.assignment_status === "accepted" && !isOver;
+  const isOpen = isOwn && !project.is_archived && task.assignment_status === "accepted" && !isOver;
 
   const known = useAgentStore((state) => state.agents);
   const agents = useMemo(() => agentsOf(project.organization_id, known), [project.organization_id, known]);
@@ -124,7 +124,7 @@ export function RunCard({ project, task, isOwn }: TaskPart) {
           loading={busyKey === "run"}
           onClick={() => void start()}
         >
-          {t("run.go", "开始执行")}
+          {run ? t("run.goAgain", "重新运行") : t("run.go", "开始执行")}
         </Button>
       </div>
     </TitledCard>

@@ -20,7 +20,7 @@ export function ProjectTaskBoard({ project }: { project: ProjectRecord }) {
   const slot = useProjectTaskStore((state) => state.byProjectId[project.id]);
   const [isCreating, setIsCreating] = useState(false);
   const [isPlanning, setIsPlanning] = useState(false);
-  const mayAdd = mayWork(project.my_role);
+  const mayAdd = mayWork(project.my_role) && !project.is_archived;
   const plan = async () => {
     setIsPlanning(true);
     await planWithAgent(project);

@@ -79,7 +79,7 @@ function Contents({ project, task }: Omit<TaskPart, "isOwn">) {
   const [isEditing, setIsEditing] = useState(false);
   const ownId = useAuthStore((state) => state.user?.id);
   const part = { project, task, isOwn: task.responsible_user.id === ownId };
-  const mayEdit = mayWork(project.my_role) && task.work_status !== "done";
+  const mayEdit = mayWork(project.my_role) && !project.is_archived && task.work_status !== "done";
   return (
     <article
       aria-label={task.title}

@@ -10,6 +10,7 @@ import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { leaveProject, useProjectStore } from "#src/spaces/useProjectStore.ts";
 import { isProject, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { cx } from "#src/ui/className.ts";
+import { Spinner } from "#src/ui/progress.tsx";
 import { CanvasSheet } from "../canvas/canvasSheet.tsx";
 import { useTabKeys } from "../canvas/useTabKeys.ts";
 import { SidebarColumn } from "../layout/sidebarColumn.tsx";
@@ -23,6 +24,12 @@ export default function ProjectsPage({ isInSight }: { isInSight: boolean }) {
   const project = useSpaceStore((state) =>
     state.spaces.filter(isProject).find(({ id }) => id === selectedId),
   );
+  // after a reload the projects come a moment later
+  const isKnown = useSpaceStore(
+    ({ loadedOrganizationIds, loadErrorByOrganizationId }) =>
+      organizationId !== null &&
+      (loadedOrganizationIds.includes(organizationId) || organizationId in loadErrorByOrganizationId),
+  );
   if (!organizationId) return null;
   return (
     <>
@@ -31,13 +38,15 @@ export default function ProjectsPage({ isInSight }: { isInSight: boolean }) {
           {project ? (
             <ProjectConversations key={project.id} project={project} onLeave={leaveProject} />
           ) : (
-            <ProjectSidebarSection organizationId={organizationId} />
+            isKnown && <ProjectSidebarSection organizationId={organizationId} />
           )}
         </SidebarColumn>
       </Activity>
       <Stage isInSight={isInSight}>
         <section className={cx(SHEET, "flex-1")}>
-          {project ? (
+          {!isKnown ? (
+            <Spinner late className="m-auto" />
+          ) : project ? (
             <Project key={project.id} project={project} isInSight={isInSight} />
           ) : (
             <ProjectGallery organizationId={organizationId} />

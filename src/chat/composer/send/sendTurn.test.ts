@@ -53,6 +53,17 @@ test("a new task's tabs, and what was written after its first message, go along 
   expect(useChatStore.getState().messagesBySessionId.new).toMatchObject([{ content: "Hello" }]);
 });
 
+test("whoever writes after the end of a task's run is led back to the task, and keeps their words", async () => {
+  const over = { ...session("run"), run_state: { status: "completed" }, task_run: { task_id: "t" } };
+  useChatStore.getState().upsertSessionInSpace("w", over as ChatSession);
+  const scopeKey = conversationScopeKey("run");
+  changeComposer(scopeKey, { text: "Make it shorter" });
+  const place = { ...PLACE, sessionId: "run", scopeKey };
+  await submitComposer(scopeKey, "run", (...turn) => sendTurn(place, ...turn));
+  expect(composerContent(scopeKey).text).toBe("Make it shorter");
+  expect(useChatStore.getState().messagesBySessionId["run"]).toBeUndefined();
+});
+
 test("what stands in the conversation already stays when the new task's words come", async () => {
   meanwhile = () => {
     changeComposer(SCOPE, { text: "Written in another window" });

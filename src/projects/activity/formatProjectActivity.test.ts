@@ -1,0 +1,21 @@
+import { expect, test } from "vitest";
+import i18n from "#src/services/i18n.ts";
+import { formatProjectActivity } from "./formatProjectActivity.ts";
+
+test.each([
+  [
+    "task_created",
+    "Terms",
+    { responsible_user_name: " Ben ", priority: "high" },
+    "Ann 创建了任务「Terms」 · 指派给 Ben · 优先级 高",
+  ],
+  ["task_created", "", { priority: "odd" }, "Ann 创建了任务「未命名任务」"],
+  ["member_role_changed", "Ben", {}, "Ann 将 Ben 的角色调整为 新角色"],
+  ["member_role_changed", "", { new_role: "guest" }, "Ann 将 成员 的角色调整为 guest"],
+  ["settings_updated", "Launch", { new_name: "" }, "Ann 更新了 Project 设置"],
+  ["settings_updated", "Launch", { new_name: "Start" }, "Ann 将 Project 改名为「Start」"],
+  ["something_new", "Launch", {}, "Ann 有一条新动态"],
+])("%s of %j with %j", (event_type, target_name, metadata, sentence) => {
+  const activity = { event_type, target_name, metadata, actor_name: "Ann" };
+  expect(formatProjectActivity(i18n.getFixedT("zh-CN") as never, activity as never)).toBe(sentence);
+});
