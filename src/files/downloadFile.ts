@@ -1,6 +1,7 @@
 import { saveBlobWithNotice } from "#src/opening/storedFiles.ts";
 import { createLogger } from "#src/services/log.ts";
 import i18n from "#src/services/i18n.ts";
+import type { SaveResult } from "#src/services/saveBlob.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { type AttachmentToRead, fetchAttachmentBuffer } from "./attachmentBuffer.ts";
 
@@ -10,13 +11,13 @@ const log = createLogger("Downloads");
 export async function downloadUrlWithToasts(
   file: Pick<AttachmentToRead, "url" | "fileId">,
   fileName: string,
-): Promise<"saved" | "cancelled" | "failed"> {
+): Promise<SaveResult | { status: "failed" }> {
   try {
     const content = await fetchAttachmentBuffer(file);
     return await saveBlobWithNotice(new Blob([content]), fileName);
   } catch (error) {
     log.warn("a file was not downloaded:", error);
     toast.error(i18n.t("chat:preview.downloadFailed", "下载失败：{{name}}", { name: fileName }));
-    return "failed";
+    return { status: "failed" };
   }
 }

@@ -1,6 +1,7 @@
 import type { ComponentType } from "react";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { type IMConversation, isGroup } from "./conversations.ts";
+import { DocumentsPane, FilesPane } from "./files/assetPanes.tsx";
 import { ImSharedSessionsPane } from "./shares/sharedSessionsPane.tsx";
 
 export interface ContentTab {
@@ -20,4 +21,6 @@ export const CONTENT_TABS: readonly ContentTab[] = [
     View: ImSharedSessionsPane,
     isIn: (conversation) => !isGroup(conversation) && !conversation.is_external,
   },
+  { id: "documents", label: "kivchat:contentFilterDocuments", View: DocumentsPane },
+  { id: "files", label: "kivchat:contentFilterFiles", View: FilesPane },
 ];

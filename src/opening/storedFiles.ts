@@ -5,7 +5,7 @@ import { bridgedFetch } from "#src/services/bridgedFetch.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
-import { saveBlobWithDialog } from "#src/services/saveBlob.ts";
+import { saveBlobWithDialog, type SaveResult } from "#src/services/saveBlob.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { openOutside } from "./openOutside.ts";
 import { serializeSelfFormat } from "./resourcePointer.ts";
@@ -32,7 +32,7 @@ export const saveStoredFile = (file: StoredFile): Promise<void> =>
   withContent(file, async (content) => void (await saveBlobWithNotice(content, file.name)));
 
 /** Asks where, and says where it lies now. */
-export async function saveBlobWithNotice(content: Blob, name: string): Promise<"saved" | "cancelled"> {
+export async function saveBlobWithNotice(content: Blob, name: string): Promise<SaveResult> {
   const result = await saveBlobWithDialog(content, name);
   if (result.status === "saved") {
     const { path } = result;
@@ -44,7 +44,7 @@ export async function saveBlobWithNotice(content: Blob, name: string): Promise<"
       },
     });
   }
-  return result.status === "cancelled" ? "cancelled" : "saved";
+  return result;
 }
 
 /** A copy of it, in the program that the person has for such files. */

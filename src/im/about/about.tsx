@@ -3,6 +3,7 @@ import type { ComponentType } from "react";
 import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
 import type { IMConversation } from "../conversations.ts";
+import { Documents, Files } from "./assets.tsx";
 import { Members } from "./members.tsx";
 import { PinnedMessages } from "./pinnedMessages.tsx";
 import { ConversationSettings } from "./settings.tsx";
@@ -11,6 +12,8 @@ import { ConversationSettings } from "./settings.tsx";
 const SECTIONS: readonly ComponentType<{ conversation: IMConversation }>[] = [
   Members,
   PinnedMessages,
+  Files,
+  Documents,
   ConversationSettings,
 ];
 

@@ -22,6 +22,7 @@ import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 import { plainContent } from "../composer/markup.ts";
 import { IMEmojiPicker } from "../emoji/emojiPicker.tsx";
 import { LIKE } from "../emoji/emojis.ts";
+import { useFileEntries } from "../files/fileEntries.tsx";
 import { MessageHandlersContext } from "../handlers.ts";
 import { ScrollLockContext } from "../list/scrollLock.tsx";
 import type { IMMessage } from "../messages.ts";
@@ -51,6 +52,8 @@ export function MessageActions({ message, takesFocus, onOpenChange }: MessageAct
     conversationMembers[message.conversation_id]?.find(({ agent_id: id }) => id === message.sender_id),
   );
 
+  const fileEntries = useFileEntries(message);
+
   useEffect(() => {
     if (takesFocus) bar.current!.querySelector("button")?.focus();
   }, [takesFocus]);
@@ -68,6 +71,7 @@ export function MessageActions({ message, takesFocus, onOpenChange }: MessageAct
   const can = allowedActions(message, conversation, sender, ownId);
   const words = plainContent(message.content).trim();
   const more = [
+    ...fileEntries,
     Boolean(words) && {
       label: t("copyText", "复制文字"),
       icon: <Copy />,

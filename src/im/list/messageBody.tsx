@@ -7,7 +7,7 @@ import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { linkMentions, MENTION_ALL } from "../mentions.ts";
 import { getIMMessageKey, type IMMessage, isUnderWay } from "../messages.ts";
 import { tabScopeOf } from "../openLink.ts";
-import { IMAttachment } from "./attachment.tsx";
+import { IMAttachment } from "../files/attachment.tsx";
 import { IMMessageCard } from "./cards/messageCard.tsx";
 import { IMCollapsibleContent, isLong } from "./collapsible.tsx";
 import { isPlain } from "./plain.ts";

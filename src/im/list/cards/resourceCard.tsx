@@ -1,30 +1,27 @@
 import { FileText, Table2 } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { isRecord, text } from "#src/bridge/values.ts";
-import { serializeSelfFormat } from "#src/opening/resourcePointer.ts";
 import { ResourceHoverCard } from "#src/sharing/resourceHoverCard.tsx";
-import { openLinkOf } from "../../openLink.ts";
+import { openCard, resourceOfCard } from "../../openLink.ts";
 import type { CardViewProps } from "./cardViews.ts";
 
 /** A document or table. Who may read it, it says itself when it opens. */
 export function ResourceCard({ card, message }: CardViewProps) {
   const { t } = useTranslation("kivchat");
-  const isTable = card.type === "table";
-  const [type, Icon] = isTable ? (["kivdata", Table2] as const) : (["kivdoc", FileText] as const);
-  const id = text(card["resource_id"]) ?? "";
+  const { type, id, name } = resourceOfCard(card);
+  const isTable = type === "kivdata";
+  const Icon = isTable ? Table2 : FileText;
   const kind = isTable ? t("resourceCardTable", "表格") : t("resourceCardDocument", "文档");
-  const name = text(card["name"]) || kind;
-  const open = () => openLinkOf(message)(serializeSelfFormat({ type, id, meta: { title: name } }));
   return (
     <div className="w-110 max-w-full overflow-hidden rounded-card border border-line">
       <ResourceHoverCard type={type} id={id} side="bottom">
         <button
           type="button"
-          onClick={open}
+          onClick={() => openCard(card, message)}
           className="flex w-full items-center gap-2 px-3 py-2 text-left -outline-offset-2 hover:bg-hover"
         >
           <Icon size={16} aria-hidden className="shrink-0 text-muted" />
-          <span className="min-w-0 flex-1 truncate font-semibold">{name}</span>
+          <span className="min-w-0 flex-1 truncate font-semibold">{name || kind}</span>
           <span className="text-xs text-faint">{kind}</span>
         </button>
       </ResourceHoverCard>

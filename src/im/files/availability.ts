@@ -1,11 +1,14 @@
+import { useEffect } from "react";
 import { create } from "zustand";
 import { IM } from "#protocol/api/im.ts";
 import { ApiError, apiService } from "#src/services/api.ts";
 import type { ById } from "#src/services/byId.ts";
 import { singleFlight } from "#src/services/flow.ts";
+import i18n from "#src/services/i18n.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
-import { getIMMessageKey, type IMMessage } from "./messages.ts";
+import { toast } from "#src/ui/toast.tsx";
+import { getIMMessageKey, type IMMessage } from "../messages.ts";
 
 export interface AttachmentAvailability {
   /** "checking" also while there is no connection to ask by. */
@@ -55,6 +58,12 @@ export const useAttachmentAvailabilityStore = create<AttachmentAvailabilityStore
 
 registerStoreReset("im-attachments", useAttachmentAvailabilityStore);
 
+/** Of a message in sight. */
+export function useAvailability(message: IMMessage): AttachmentAvailability | undefined {
+  useEffect(() => useAttachmentAvailabilityStore.getState().ensureChecked([message]), [message]);
+  return useAttachmentAvailabilityStore((state) => state.statuses[getIMMessageKey(message)]);
+}
+
 /** Only the server's refusal settles that a file is gone: without an answer it is asked again the next time. */
 export function checkAttachmentAvailability(message: IMMessage): Promise<AttachmentAvailability> {
   const key = getIMMessageKey(message);
@@ -71,6 +80,17 @@ export function checkAttachmentAvailability(message: IMMessage): Promise<Attachm
     useAttachmentAvailabilityStore.setState(({ statuses }) => ({ statuses: { ...statuses, [key]: next } }));
     return next;
   });
+}
+
+/** For whoever wants the file now: a fresh address. Where there is none, the person reads why. */
+export async function resolveIMAttachmentUrl(message: IMMessage): Promise<string | null> {
+  checkedAt.delete(getIMMessageKey(message));
+  const { status, downloadUrl } = await checkAttachmentAvailability(message);
+  if (status === "available") return downloadUrl;
+  toast.error(i18n.t("kivchat:fileUnavailable", "文件不可用"), {
+    description: i18n.t("kivchat:fileUnavailableDesc", "文件可能已过期、被删除或暂时无法访问"),
+  });
+  return null;
 }
 
 async function probe({

@@ -1,25 +1,27 @@
 import { ImageOff } from "lucide-react";
-import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { MESSAGE_TYPE } from "#protocol/api/im.ts";
 import { FileIcon } from "#src/files/fileIcon.tsx";
-import {
-  type LightboxResource,
-  resourceFromAttachment,
-  useResourceLightboxStore,
-} from "#src/files/useResourceLightboxStore.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import { cx } from "#src/ui/className.ts";
-import { type AttachmentAvailability, useAttachmentAvailabilityStore } from "../attachments.ts";
-import { getIMMessageKey, type IMMessage } from "../messages.ts";
-import { useIMStore } from "../useIMStore.ts";
+import type { IMMessage } from "../messages.ts";
+import {
+  type AttachmentAvailability,
+  useAttachmentAvailabilityStore,
+  useAvailability,
+} from "./availability.ts";
+import { FileMenu } from "./fileMenu.tsx";
+import { openIMAttachment } from "./openAttachment.ts";
 
-/** A picture or file that somebody has sent. A press shows it, with the others of the conversation around it. */
+/** A picture or file that somebody has sent. A press shows it, pictures with the others around them. */
 export function IMAttachment({ message }: { message: IMMessage }) {
-  const availability = useAttachmentAvailabilityStore((state) => state.statuses[getIMMessageKey(message)]);
-  useEffect(() => useAttachmentAvailabilityStore.getState().ensureChecked([message]), [message]);
-  const props = { message, availability };
-  return message.message_type === MESSAGE_TYPE.IMAGE ? <SentPicture {...props} /> : <SentFile {...props} />;
+  const availability = useAvailability(message);
+  const Sent = message.message_type === MESSAGE_TYPE.IMAGE ? SentPicture : SentFile;
+  return (
+    <FileMenu message={message} className="flex max-w-full">
+      <Sent message={message} availability={availability} />
+    </FileMenu>
+  );
 }
 
 interface SentProps {
@@ -42,7 +44,7 @@ function SentPicture({ message, availability }: SentProps) {
       type="button"
       aria-label={name || t("replyThread.openImage", "打开图片")}
       disabled={!url}
-      onClick={() => openAttachment(message)}
+      onClick={() => openIMAttachment(message)}
       style={{ width: Math.max(48, width * scale), aspectRatio: `${width} / ${height}` }}
       className="block max-w-full overflow-hidden rounded-card bg-sunken"
     >
@@ -69,7 +71,7 @@ function SentFile({ message, availability }: SentProps) {
     <button
       type="button"
       disabled={isGone || !message.metadata.file_id}
-      onClick={() => openAttachment(message)}
+      onClick={() => openIMAttachment(message)}
       className={cx(
         "grid max-w-full grid-cols-[16px_minmax(0,auto)] gap-x-2 rounded-card border border-line bg-surface px-3 py-2 text-left",
         isGone ? "text-muted" : "enabled:hover:bg-hover",
@@ -84,19 +86,4 @@ function SentFile({ message, availability }: SentProps) {
       </span>
     </button>
   );
-}
-
-function openAttachment(message: IMMessage): void {
-  const { messages } = useIMStore.getState();
-  const all = (messages[message.conversation_id] ?? []).filter(
-    ({ is_deleted, metadata }) => metadata.file_id && !is_deleted,
-  );
-  const shown = all.includes(message) ? all : [message];
-  useResourceLightboxStore.getState().open(shown.map(resourceOf), shown.indexOf(message));
-}
-
-function resourceOf({ id, message_type, metadata }: IMMessage): LightboxResource {
-  const { file_id, file_name: filename = "", file_type: mime_type = "", file_size: size = 0 } = metadata;
-  const type = message_type === MESSAGE_TYPE.IMAGE ? "image" : "file";
-  return resourceFromAttachment({ type, filename, mime_type, size, file_id: file_id! }, String(id))!;
 }

@@ -1,0 +1,60 @@
+import { Copy, Download, ExternalLink, FolderOpen } from "lucide-react";
+import { useTranslation } from "react-i18next";
+import { MESSAGE_TYPE } from "#protocol/api/im.ts";
+import { fetchAttachmentBuffer } from "#src/files/attachmentBuffer.ts";
+import { copyImageWithToasts } from "#src/files/copyImage.ts";
+import { downloadUrlWithToasts } from "#src/files/downloadFile.ts";
+import { openOutside } from "#src/opening/openOutside.ts";
+import type { MenuEntry } from "#src/ui/menuEntries.tsx";
+import { getIMMessageKey, type IMMessage } from "../messages.ts";
+import { resolveIMAttachmentUrl, useAttachmentAvailabilityStore } from "./availability.ts";
+
+/** What can be done with the picture or file of a message, in all of its menus; nothing where there is none. */
+export function useFileEntries(message: IMMessage): readonly MenuEntry[] {
+  const { t } = useTranslation("kivchat");
+  const availability = useAttachmentAvailabilityStore((state) => state.statuses[getIMMessageKey(message)]);
+  if (!message.metadata.file_id || message.is_deleted) return [];
+  const { status, localPath } = availability ?? {};
+  const isThere = status === "available";
+  return [
+    isThere &&
+      message.message_type === MESSAGE_TYPE.IMAGE && {
+        label: t("copyImage", "复制图片"),
+        icon: <Copy />,
+        onSelect: () => void copyPicture(message),
+      },
+    isThere && {
+      label: t("download", "下载"),
+      icon: <Download />,
+      onSelect: () => void downloadIMAttachment(message),
+    },
+    localPath !== undefined && {
+      label: t("fileOpenLocal", "打开文件"),
+      icon: <ExternalLink />,
+      onSelect: () => void openOutside("openPath", localPath),
+    },
+    localPath !== undefined && {
+      label: t("fileShowInFolder", "打开文件夹"),
+      icon: <FolderOpen />,
+      onSelect: () => void openOutside("showItemInFolder", localPath),
+    },
+  ];
+}
+
+/** Where the person wants it. From then on its menus lead there, too. */
+export async function downloadIMAttachment(message: IMMessage): Promise<void> {
+  const url = await resolveIMAttachmentUrl(message);
+  if (!url) return;
+  const { file_id: fileId, file_name: name } = message.metadata;
+  const result = await downloadUrlWithToasts({ url, fileId }, name || "download");
+  if (result.status === "saved" || result.status === "fallback")
+    useAttachmentAvailabilityStore
+      .getState()
+      .markDownloaded(message, "path" in result ? result.path : undefined);
+}
+
+async function copyPicture({ metadata: { file_id: fileId, file_type: mimeType } }: IMMessage): Promise<void> {
+  const displayUrl = `norvane-file://asset/${fileId}`;
+  const loadBytes = () => fetchAttachmentBuffer({ url: displayUrl, fileId });
+  await copyImageWithToasts({ displayUrl, mimeType, loadBytes });
+}
