@@ -148,6 +148,14 @@ test("a document goes from Drive to a colleague and a group, with a note", async
     { metadata: { card: { type: "document", name: "Launch plan" } } },
     { content: "Have a look" },
   ]);
+
+  await page.getByRole("row").filter({ hasText: "Launch plan" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Share to conversation" }).click();
+  for (const name of ["Mira Sandoval", "Ben"]) await dialog.getByRole("checkbox", { name }).press("Space");
+  await dialog.getByRole("button", { name: "Create group and send" }).click();
+  await expect(dialog).toBeHidden();
   await open();
+  await expect(page.getByRole("log")).toContainText("Launch plan");
+  await page.getByRole("button", { name: /Mira Sandoval.Ben/ }).click();
   await expect(page.getByRole("log")).toContainText("Launch plan");
 });

@@ -55,7 +55,7 @@ export function SendToDialog({ resource, isOpen, onClose }: SendToDialogProps) {
       now.some(({ id }) => id === target.id) ? now.filter(({ id }) => id !== target.id) : [...now, target],
     );
   const send = async (targets: readonly SendTarget[]) => {
-    if (!card || targets.length === 0 || isSending) return;
+    if (!card || targets.length === 0) return;
     setSending(true);
     const sent = await sendToConversations(targets, card, note, {
       organizationId: resource.organizationId,
@@ -66,6 +66,25 @@ export function SendToDialog({ resource, isOpen, onClose }: SendToDialogProps) {
     if (sent.some(({ status }) => status !== "success")) return;
     toast.success(t("sendToIMSuccessToast", "已发送"));
     close();
+  };
+  const people = chosen.filter(({ kind }) => kind === "contact");
+  const isNewGroup = !results && people.length > 1 && people.length === chosen.length;
+  const sendToNewGroup = async () => {
+    setSending(true);
+    try {
+      const id = await useIMStore.getState().createConversationAndActivate({
+        organizationId: resource.organizationId,
+        kind: "group",
+        memberIds: people.map((person) => person.id),
+        activate: false,
+      });
+      const group: SendTarget = { kind: "group", id, label: people.map(({ label }) => label).join(", ") };
+      setChosen([group]);
+      await send([group]);
+    } catch (error) {
+      toast.error(failureText(error, t("createFailed", "创建会话失败，请稍后重试")));
+      setSending(false);
+    }
   };
   const Icon = card?.type === "table" ? Table2 : FileText;
 
@@ -122,6 +141,11 @@ export function SendToDialog({ resource, isOpen, onClose }: SendToDialogProps) {
           <Button disabled={isSending} onClick={close}>
             {results ? t("close", "关闭") : t("cancel", "取消")}
           </Button>
+          {isNewGroup && (
+            <Button disabled={!card || isSending} onClick={() => void sendToNewGroup()}>
+              {t("sendToIMCreateGroupAndSend", "建群并发送")}
+            </Button>
+          )}
           <Button
             variant="primary"
             loading={isSending}
