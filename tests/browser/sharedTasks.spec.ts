@@ -1,72 +1,116 @@
-import type { Page } from "@playwright/test";
+import type { Browser, Page } from "@playwright/test";
 import { startTestBackend } from "../../backend/testing.ts";
-import { startScriptedServer } from "../models/scriptedServer.ts";
+import { type Script, startScriptedServer } from "../models/scriptedServer.ts";
 import { prepareDemo } from "../startDemo.ts";
 import { startNorvane } from "../startNorvane.ts";
 import { composer } from "./demo.ts";
-import { enterTeam, expect, hasStarted, inFront, openAs, rename, test } from "./norvane.ts";
+import { enterTeam, expect, hasStarted, inFront, rename, test } from "./norvane.ts";
 
-test.use({ locale: "en-US" });
+const SHARED = { name: "Share", exact: true };
 
-const SHOTS = process.env.SHOTS;
-const shot = async (page: Page, name: string) => {
-  if (SHOTS) await page.screenshot({ path: `${SHOTS}/${name}.png` });
-};
+/** Ada and Ben at their own computers, each with a workspace of their own. */
+async function startTwo(browser: Browser, script: Script) {
+  const backend = await startTestBackend();
+  const models = await startScriptedServer({ script });
+  const team = await backend.createTeam();
+  const people = { Ada: team.owner, Ben: await team.add("admin") };
+  const start = async (owner: typeof people.Ada) => {
+    const norvane = await startNorvane(backend, async (dataDir) => {
+      await prepareDemo(backend, models.url, dataDir, { id: team.id, owner });
+    });
+    return { norvane, page: await browser.newPage({ locale: "en-US" }) };
+  };
+  const [ada, ben] = [await start(people.Ada), await start(people.Ben)];
+  await rename(backend, people);
+  for (const { norvane, page } of [ada, ben]) {
+    await page.goto(norvane.address());
+    await hasStarted(page);
+    await enterTeam(await inFront(page));
+  }
+  return {
+    ada: ada.page,
+    ben: ben.page,
+    async close() {
+      for (const { norvane, page } of [ada, ben]) {
+        await page.close();
+        await norvane.close();
+      }
+      await models.close();
+      await backend.close();
+    },
+  };
+}
 
-test("a colleague joins a task, follows it, writes to its agent, and is out when its owner says so", async ({
+async function offer(page: Page, how: RegExp, button: string) {
+  await (await inFront(page)).getByRole("button", SHARED).click();
+  await page.getByRole("radio", { name: "Ben" }).click();
+  await page.getByRole("combobox", { name: "How to work together" }).click();
+  await page.getByRole("option", { name: how }).click();
+  await page.getByRole("dialog").getByRole("button", { name: button }).click();
+}
+
+async function openTalk(page: Page) {
+  await (await inFront(page)).getByRole("button", { name: /Messages/ }).click();
+  await page.getByRole("button", { name: /^Ada/ }).click();
+}
+
+test("a colleague joins a task, writes to its agent, reads its files, and is out when its owner says so", async ({
   browser,
 }) => {
-  const backend = await startTestBackend();
-  const models = await startScriptedServer({ script: () => [{ text: "The discount is counted twice." }] });
-  const team = await backend.createTeam();
-  const [ada, ben] = [team.owner, await team.add("editor")];
-  const theirs = await startNorvane(backend, async (dataDir) => {
-    await prepareDemo(backend, models.url, dataDir, team);
-  });
-  await rename(backend, { Ada: ada, Ben: ben });
-  const neighbour = await startNorvane(backend);
-  const owner = await browser.newPage({ locale: "en-US", viewport: { width: 1440, height: 900 } });
-  const guest = await browser.newPage({ locale: "en-US", viewport: { width: 1440, height: 900 } });
-  await owner.goto(theirs.address());
-  await hasStarted(owner);
-  await enterTeam(owner);
-  await composer(owner).fill("Why is the price wrong?");
-  await composer(owner).press("Enter");
-  await expect(owner.getByText("The discount is counted twice.")).toBeVisible();
-  await owner.getByRole("button", { name: "Share", exact: true }).click();
-  await shot(owner, "share-dialog");
-  await owner.getByRole("radio", { name: "Ben" }).click();
-  await owner.getByRole("combobox", { name: "How to work together" }).click();
-  await shot(owner, "share-tiers");
-  await owner.getByRole("option", { name: /Work together/ }).click();
-  await owner.getByRole("dialog").getByRole("button", { name: "Share" }).click();
-  await expect(owner.getByText("Shared and sent to your direct chat")).toBeVisible();
-  await shot(owner, "shared");
+  const file = { path: "notes.md", contents: "Counted twice in price.js\n" };
+  const { ada, ben, close } = await startTwo(browser, [
+    [{ call: "write_file", input: file }],
+    [{ text: "I noted why." }],
+    [{ text: "So it is with two." }],
+  ]);
+  await composer(ada).fill("Why is the price wrong?");
+  await composer(ada).press("Enter");
+  const allow = ada.getByRole("button", { name: "Allow", exact: true });
+  // it takes no answer before it can have been read
+  await expect(async () => {
+    await allow.click({ timeout: 1_000 });
+    await expect(allow).toBeHidden({ timeout: 1_000 });
+  }).toPass();
+  await expect(ada.getByText("I noted why.")).toBeVisible();
+  await offer(ada, /Work together/, "Share");
+  await expect(ada.getByText("Shared and sent to your direct chat")).toBeVisible();
 
-  await openAs(ben, neighbour, guest);
-  await enterTeam(await inFront(guest));
-  await guest.getByRole("button", { name: /Messages/ }).click();
-  await guest.getByRole("button", { name: /Ada/ }).click();
-  await shot(guest, "card");
-  await guest.getByRole("button", { name: "Join" }).click();
-  await guest.getByRole("button", { name: "Open", exact: true }).click();
-  await expect(guest.getByText("The discount is counted twice.")).toBeVisible();
-  await shot(guest, "task");
-  const field = guest.getByRole("textbox", { name: "Write to this task’s Agent" });
+  await openTalk(ben);
+  await ben.getByRole("button", { name: "Join" }).click();
+  await ben.getByRole("button", { name: "Open", exact: true }).click();
+  await expect(ben.getByText("I noted why.")).toBeVisible();
+  const field = ben.getByRole("textbox", { name: "Write to this task’s Agent" });
   await field.fill("And with two articles?");
   await field.press("Enter");
-  await expect(guest.getByText("The discount is counted twice.")).toHaveCount(2);
-  await shot(guest, "wrote");
-  await expect((await inFront(owner)).getByText("And with two articles?")).toBeVisible();
-  await shot(owner, "owner");
+  await expect(ben.getByText("So it is with two.")).toBeVisible();
+  await expect((await inFront(ada)).getByText("And with two articles?")).toBeVisible();
 
-  await owner.getByRole("button", { name: "Ben" }).click();
-  await owner.getByRole("button", { name: "Stop" }).click();
-  await expect(guest.getByText("The discount is counted twice.")).toHaveCount(0);
-  await shot(guest, "ended");
-  for (const page of [owner, guest]) await page.close();
-  await neighbour.close();
-  await theirs.close();
-  await models.close();
-  await backend.close();
+  await (await inFront(ben)).getByRole("button", { name: "notes.md" }).click();
+  await expect(ben.getByText("Counted twice in price.js")).toBeVisible();
+
+  await (await inFront(ada)).getByRole("button", { name: "Ben" }).click();
+  await ada.getByRole("button", { name: "Stop" }).click();
+  await expect(ben.getByText("The owner has stopped sharing this task").first()).toBeVisible();
+  await expect(ben.getByText("Counted twice in price.js")).toHaveCount(0);
+  await expect(ben.getByText("I noted why.")).toHaveCount(0);
+  await close();
+});
+
+test("a task is handed over, and goes on in the colleague's own workspace", async ({ browser }) => {
+  const { ada, ben, close } = await startTwo(browser, [[{ text: "The discount is counted twice." }]]);
+  await composer(ada).fill("Why is the price wrong?");
+  await composer(ada).press("Enter");
+  await expect(ada.getByText("The discount is counted twice.")).toBeVisible();
+  await offer(ada, /Let a colleague continue/, "Hand over");
+  await expect(ada.getByRole("dialog").getByText("Handed over to Ben")).toBeVisible();
+  await ada.getByRole("button", { name: "Later" }).click();
+
+  await openTalk(ben);
+  await ben.getByRole("button", { name: "Continue", exact: true }).click();
+  await ben.getByRole("menuitem", { name: "Shop" }).click();
+  await ben.getByRole("button", { name: "Open", exact: true }).click();
+  await expect(ben.getByText("Handed over by Ada")).toBeVisible();
+  await expect(ben.getByText("The discount is counted twice.")).toBeVisible();
+  await expect((await inFront(ada)).getByText("Ben has taken the task on")).toBeVisible();
+  await close();
 });

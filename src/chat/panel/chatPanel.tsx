@@ -16,6 +16,7 @@ import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScop
 import { WorkingDirNotice } from "#src/spaces/workingDirNotice.tsx";
 import { CapabilityBanners } from "./notices/capabilityBanners.tsx";
 import { ExecutionNotice } from "./notices/executionNotice.tsx";
+import { HandedOverNotice } from "./notices/handedOverNotice.tsx";
 import { useContextSync } from "./useContextSync.ts";
 
 export interface ChatPanelProps {
@@ -73,6 +74,7 @@ export function ChatPanel({ spaceId, organizationId, headerActions }: ChatPanelP
       <div className="mx-auto flex w-full max-w-190 flex-col gap-2 px-5 pb-2">
         <WorkingDirNotice spaceId={spaceId} />
         <ExecutionNotice spaceId={spaceId} />
+        <HandedOverNotice sessionId={sessionId} />
         <CapabilityBanners sessionId={sessionId} />
         <WaitingForPerson key={sessionId} sessionId={sessionId} />
         <WayBack key={`back:${sessionId}`} sessionId={sessionId} />

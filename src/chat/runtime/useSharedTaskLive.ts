@@ -19,10 +19,10 @@ export function useSharedTaskLive(
   const start = detail?.live ?? null;
   const [held, setHeld] = useState({ start, live: start });
   const live = held.start === start ? held.live : start;
-  const isFollowed = detail?.actions.can_open && live?.run_state?.status === "running";
 
   useGatewayTopicSubscription({
-    topic: isFollowed ? collaborationTopic(detail) : null,
+    // also while the agent rests: its next run begins there
+    topic: detail?.actions.can_open ? collaborationTopic(detail) : null,
     subscriptionKey: detail?.version ?? 0,
     logPrefix: "SharedTaskLive",
     onEvent({ type, payload }) {

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from "react";
+import { guestShareOf } from "./sharedSessionAccess.ts";
 import { type ChatRuntimeState, useChatRuntimeStore } from "./useChatRuntimeStore.ts";
 import { type ChatState, useChatStore } from "./useChatStore.ts";
 
@@ -47,11 +48,13 @@ function sessionsIn(waiting: Waiting): readonly string[] {
     const { localStatus, authoritativeRunState } = runProjectionBySessionId[id]!;
     return !localStatus && authoritativeRunState?.status === "waiting_user";
   });
-  const found = new Set([
+  const all = [
     ...Object.keys(pendingApprovalBySessionId),
     ...Object.keys(pendingAskUserBySessionId),
     ...elsewhere,
-  ]);
+  ];
+  // a colleague's agent waits for them
+  const found = new Set(all.filter((id) => guestShareOf(id) === undefined));
   const isSameList = last?.sessions.length === found.size && last.sessions.every((id) => found.has(id));
   last = { of: waiting, sessions: isSameList ? last!.sessions : [...found] };
   return last.sessions;

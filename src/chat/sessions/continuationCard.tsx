@@ -6,6 +6,7 @@ import { loadSessionContinuation } from "#src/chat/runtime/sessionShares.ts";
 import { useSessionShareStore } from "#src/chat/runtime/useSessionShareStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
 import { Button } from "#src/ui/button.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { enterChatSession } from "./enterSession.ts";
@@ -86,9 +87,11 @@ function State({ detail, phase }: PartProps) {
     case "creating":
       return t("sharedTaskCard.restoring", "正在把材料放进工作空间…");
     case "createFailed":
-      return transfer.status === "paused"
-        ? t("sharedTaskCard.paused", "存放材料的设备不在线，上线后会继续")
-        : t("sharedTaskCard.transferFailed", "材料没有传送完");
+      if (transfer.status === "paused")
+        return t("sharedTaskCard.paused", "存放材料的设备不在线，上线后会继续");
+      return i18n.t(`common:apiErrors.${transfer.failure}`, {
+        defaultValue: t("sharedTaskCard.transferFailed", "材料没有传送完"),
+      });
     case "created":
       return isOwner
         ? t("sharedTaskCard.continuedBy", "{{name}} 已接着做这个任务", { name: recipient })

@@ -2,6 +2,7 @@ import { Check, Search } from "lucide-react";
 import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ChatSession } from "#protocol/api/chat.ts";
+import { plainWords } from "#protocol/plainWords.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { sessionAge } from "#src/chat/sessions/sessionAge.ts";
 import { SessionStatusIcon } from "#src/chat/sessions/sessionStatusIcon.tsx";
@@ -62,7 +63,7 @@ export default function SessionSharePicker({ conversation, onClose }: SessionSha
     <>
       <Dialog open={!isHandedOver} onOpenChange={(open) => !open && onClose()}>
         <DialogContent
-          className="flex h-[min(600px,85vh)] flex-col gap-3 overflow-hidden"
+          className="flex max-h-[min(600px,85vh)] flex-col gap-3 overflow-hidden"
           aria-describedby={undefined}
         >
           <DialogHeader>
@@ -90,7 +91,7 @@ export default function SessionSharePicker({ conversation, onClose }: SessionSha
             />
           </div>
           {shown.length === 0 ? (
-            <p role="status" className="flex flex-1 items-center justify-center text-muted">
+            <p role="status" className="flex h-20 items-center justify-center text-muted">
               {words
                 ? t("sessionSharePickerSearchEmpty", "没有匹配的任务")
                 : scope === RECENT
@@ -173,7 +174,7 @@ function SessionShareRow({ session, isChosen, isShared, onSelect }: SessionShare
       index: run.run_index,
     });
   const preview =
-    session.last_message_preview?.trim() ||
+    plainWords(session.last_message_preview ?? "") ||
     (!session.message_count && t("sessionSharePicker.noMessages", "暂无消息"));
   const about = [automation, agentName, spaceName, preview].filter(Boolean).join(" · ");
   return (

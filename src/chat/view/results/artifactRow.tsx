@@ -8,6 +8,7 @@ import { resolveRemoteFile } from "#src/opening/remoteFolder.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import { pathBelow } from "#src/services/paths.ts";
+import { isMessagesScopeKey } from "#src/shell/conversationScopes.ts";
 import { LinkHoverCard } from "#src/sharing/resourceHoverCard.tsx";
 import { resolveSpaceExecutionControl } from "#src/spaces/runLocation.ts";
 import { IconButton } from "#src/ui/button.tsx";
@@ -32,6 +33,7 @@ export function ArtifactRow({ artifact, spaceId, folder, tabScopeKey }: Artifact
   const { kind, title, path, href, fileSize, sourceSubagentName: maker, sourceMessageId } = artifact;
   const { isRemoteViewer } = resolveSpaceExecutionControl(spaceId);
   const isElsewhere = path !== undefined && isRemoteViewer;
+  const isColleagues = path !== undefined && tabScopeKey !== null && isMessagesScopeKey(tabScopeKey);
   const isOutOfReach = isElsewhere && !resolveRemoteFile(spaceId, path);
   const place = path && placeOf(path, folder);
   const open = ({ ctrlKey, metaKey }: MouseEvent) => {
@@ -71,7 +73,7 @@ export function ArtifactRow({ artifact, spaceId, folder, tabScopeKey }: Artifact
           {t("turnArtifacts.remotePreviewUnavailable", "不可预览")}
         </span>
       )}
-      {!isElsewhere && (
+      {!isElsewhere && !isColleagues && (
         <OpenInMenu
           title={title}
           entries={() => entriesOf(artifact, tabScopeKey)}

@@ -7,6 +7,7 @@ import { Badge } from "#src/ui/badge.tsx";
 import { StepLine, StepSubject } from "../bubbles/stepLine.tsx";
 import { type EntryViewProps, registerEntryView } from "#src/chat/runtime/entryViews.ts";
 import { useKeptOpen } from "../kept.ts";
+import { guestShareOf } from "#src/chat/runtime/sharedSessionAccess.ts";
 import {
   getToolDisplayName,
   type ToolCall,
@@ -42,7 +43,9 @@ function ToolEntry(props: EntryViewProps) {
 function ToolStep({ block, isInFocus, tabScopeKey, ...sources }: EntryViewProps & { block: ToolUseBlock }) {
   const call = useToolCall({ block, ...sources });
   const card = toolCardOf(call.name);
-  const hasDetails = call.phase !== "calling" || card?.isOpenFirst === true;
+  // colleagues see which step it was, and nothing of what it was about
+  const isBare = Object.keys(call.input).length === 0 && guestShareOf(sources.sessionId) !== undefined;
+  const hasDetails = !isBare && (call.phase !== "calling" || card?.isOpenFirst === true);
   // while it waits, the approval shows the same
   const opensItself = card?.isOpenFirst === true && !["waiting", "failed", "dropped"].includes(call.phase);
   const [isOpen, setOpen] = useKeptOpen(`tool:${call.id}`, card?.staysOpen || (isInFocus && opensItself));
