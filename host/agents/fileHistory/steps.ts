@@ -30,8 +30,11 @@ interface EarlierLine extends Omit<FileStep, "changes"> {
   after?: string;
 }
 
+/** In the folder of its conversation. */
+export const FILE_HISTORY = "file-history.jsonl";
+
 const fileOf = (accounts: string, session: SessionRef) =>
-  join(sessionFolder(accounts, session), "file-history.jsonl");
+  join(sessionFolder(accounts, session), FILE_HISTORY);
 
 export const addStep = (accounts: string, session: SessionRef, step: FileStep) =>
   appendLine(fileOf(accounts, session), step);

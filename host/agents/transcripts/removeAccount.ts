@@ -1,29 +1,37 @@
-import { existsSync } from "node:fs";
 import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { removeFolder } from "../../core/files.ts";
+import { CODE_ROOT } from "../codeRoots.ts";
+import { FILE_HISTORY } from "../fileHistory/steps.ts";
 import { UNSENT } from "./record.ts";
 
+/** Where a conversation's agent works, and what it has changed there, is known on this computer alone. */
+const ONLY_HERE = [CODE_ROOT, FILE_HISTORY];
+
 /**
- * Removes what is kept of an account in an organisation. Conversations that the backend lacks something of stay for
- * their owner, in private files, until it has everything: they are the only copy. Answers how many files went.
+ * Removes what is kept of an account in an organisation. What the backend lacks stays for its owner, in private files:
+ * it is the only copy. So do whole conversations until the backend has everything of them. Answers how many files went.
  */
 export async function removeAccount(folder: string): Promise<number> {
-  const sessions = join(folder, "sessions");
-  const names = await readdir(sessions).catch(() => new Array<string>());
-  const sent = names.filter((name) => !existsSync(join(sessions, name, UNSENT)));
-  if (sent.length === names.length) return removeFolder(folder);
-
   const before = await countFiles(folder);
-  const others = (await readdir(folder))
-    .filter((name) => name !== "sessions")
-    .map((name) => join(folder, name));
-  for (const place of [...others, ...sent.map((name) => join(sessions, name))])
-    await rm(place, { recursive: true, force: true });
+  const sessions = join(folder, "sessions");
+  for (const name of await namesIn(sessions)) await removeSession(join(sessions, name));
+  if ((await namesIn(sessions)).length === 0) await remove(folder);
+  else for (const name of await namesIn(folder)) if (name !== "sessions") await remove(join(folder, name));
   return before - (await countFiles(folder));
 }
 
+async function removeSession(folder: string): Promise<void> {
+  const names = await namesIn(folder);
+  if (names.includes(UNSENT)) return;
+  const going = names.filter((name) => !ONLY_HERE.includes(name));
+  if (going.length === names.length) await remove(folder);
+  else for (const name of going) await remove(join(folder, name));
+}
+
+const remove = (path: string) => rm(path, { recursive: true, force: true });
+const namesIn = (folder: string) => readdir(folder).catch(() => new Array<string>());
+
 async function countFiles(folder: string): Promise<number> {
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => []);
   return entries.filter((entry) => entry.isFile()).length;
 }

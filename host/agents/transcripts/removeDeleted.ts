@@ -33,7 +33,8 @@ export async function removeDeleted({ accounts, requests, now }: Cleaning): Prom
   }
 
   async function isOver(folder: string): Promise<boolean> {
-    const lastUse = await stat(join(folder, MESSAGES)).catch(() => null);
+    // its messages have gone when their person signed out
+    const lastUse = await stat(join(folder, MESSAGES)).catch(() => stat(folder).catch(() => null));
     return lastUse !== null && lastUse.mtimeMs < now() - KEEP_DELETED_MS && !existsSync(join(folder, UNSENT));
   }
 }

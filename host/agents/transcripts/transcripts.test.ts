@@ -1,4 +1,4 @@
-import { appendFileSync, existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
@@ -8,7 +8,9 @@ import { DEVICE } from "#protocol/api/device.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../../../backend/testing.ts";
 import type { Log } from "../../core/log.ts";
 import { BackendRefusal, type OwnRequests } from "../../requests/ownRequests.ts";
+import { CODE_ROOT } from "../codeRoots.ts";
 import type { SessionRef } from "../contracts.ts";
+import { FILE_HISTORY } from "../fileHistory/steps.ts";
 import { sessionFolder } from "../sessionFolder.ts";
 import { removeAccount } from "./removeAccount.ts";
 import { createTranscripts } from "./transcripts.ts";
@@ -185,6 +187,26 @@ it("a sign-out without a line to the backend costs no message", async () => {
     await removeAccount(folder);
     expect(existsSync(folder)).toBe(false);
   });
+});
+
+it("who signs in again finds their agents in the same working trees, with what they changed there", async () => {
+  const { open, forget, accounts, clean } = computer(undefined, () => Date.now() + later);
+  let later = 0;
+  await (await open(session)).put(message("a"));
+  await (await open(session)).synced();
+  await forget(session);
+  const own = sessionFolder(accounts, session);
+  for (const name of [CODE_ROOT, FILE_HISTORY]) writeFileSync(join(own, name), "{}");
+  await removeAccount(join(accounts, session.userId, session.organizationId));
+  expect(readdirSync(own).toSorted()).toEqual([CODE_ROOT, FILE_HISTORY]);
+  expect(texts(await (await open(session)).read())).toEqual(["a"]);
+
+  await forget(session);
+  await removeAccount(join(accounts, session.userId, session.organizationId));
+  await backend.request("DELETE", CHAT.DELETE(session.sessionId), { token: person.token });
+  later = 14 * 24 * 60 * 60 * 1000;
+  await clean();
+  expect(existsSync(own)).toBe(false);
 });
 
 describe("two computers", () => {
