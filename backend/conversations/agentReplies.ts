@@ -32,6 +32,7 @@ const AN_HOUR = 30;
 const BEGINS_WITHIN = MINUTE;
 /** Devices tell of each answer every 20 seconds, also while it waits for somebody. */
 const SILENT = 90 * SECOND;
+/** So long after a start devices listen again, too. */
 const LOOK = 15 * SECOND;
 /** A whole answer of `IM_LIMITS.content` characters. */
 const UPDATE_BYTES = 64 * 1024;
@@ -64,7 +65,6 @@ export function createAgentReplies(backend: Backend) {
   const startedAt = now();
   const endLooking = every(LOOK, look);
   serve();
-  db.afterCommit(look);
 
   return {
     /** In the transaction of a person's message: whatever agents say calls nobody. */

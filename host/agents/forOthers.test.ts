@@ -15,6 +15,7 @@ import { createLog } from "../core/log.ts";
 import type { Grants } from "../files/grants.ts";
 import { createLink } from "../link/link.ts";
 import { answerForOthers } from "./forOthers.ts";
+import { createAllowances } from "./permissions/allowances.ts";
 
 /** Does whatever the last words want, as a model might that somebody has talked round: "do TOOL {…}". */
 function obey({ messages }: ModelRequest): Turn {
@@ -71,6 +72,8 @@ beforeAll(async () => {
   writeFileSync(join(beside, "private.txt"), "Dear John");
   symlinkSync(join(beside, "private.txt"), join(workingDir, "letter"));
   await grants!.allowFolder(owner, beside);
+  const place = { session: { userId: ann.id, organizationId: team.id }, workspaceId };
+  await createAllowances(join(test.dataDir, "accounts")).addFolder(place, beside);
   const { agents } = await talk.need<{ agents: { id: string }[] }>(
     ann,
     "GET",
@@ -218,11 +221,14 @@ it("its person is asked before it changes anything for others, and reads who wan
 });
 
 it("who came after the agent has nothing read before its person has agreed", async () => {
+  await answerTo(ben, "the wedding is in May");
   const cleo = await team.add("editor");
   await talk.need(ann, "POST", IM.ADD_MEMBERS(group), { user_ids: [cleo.id] });
   await ask(cleo, use("read_file", { path: "offer.txt" }));
   const { action, decide } = await askedOf(await waiting());
   expect(action.allowed_scopes).toEqual(["once", "always"]);
+  // nor does it tell them what was said before their time
+  expect(JSON.stringify(work.test.models.requests.at(-1)!.body.messages)).not.toContain("wedding");
   await decide("approve", "always");
   await expect.poll(async () => (await answers()).at(-1)?.content).toContain("42 euros");
   expect((await answerTo(cleo, use("read_file", { path: "offer.txt" }))).content).toContain("42 euros");

@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 import { ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
-import { IM } from "#protocol/api/im.ts";
+import { type ConversationWithMembers, IM } from "#protocol/api/im.ts";
 import { LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { createTalk } from "../../backend/conversations/testing.ts";
@@ -102,9 +102,30 @@ test("a colleague asks an agent in a group, and its owner says no to what it wan
   ).toBeVisible();
   await press(page, "Reject");
   await page.keyboard.type("We order nothing");
-  await page.keyboard.press("Enter");
+  // so soon it takes no answer
+  await expect(async () => {
+    await page.keyboard.press("Enter");
+    await expect(page.getByText("Action confirmation required")).toBeHidden({ timeout: 500 });
+  }).toPass();
   await inFront(bens);
   await expect(log(bens).getByText("Ann doesn't want that.")).toBeVisible();
+
+  // her computer is away from the net for a while
+  norvane.link.takeDown();
+  models.play([[{ text: "Here I am." }]]);
+  const isOnline = async () =>
+    (await talk.need<ConversationWithMembers>(ben, "GET", IM.CONVERSATION(id))).members.at(-1)!
+      .is_execution_online;
+  await expect.poll(isOnline).toBe(false);
+  await talk.say(ben, id, `[@${agent!.name}](mention:agent/${agent!.id}) hello?`, {
+    metadata: { mentioned_agent_ids: [agent!.id] },
+  });
+  await expect(log(bens).getByText("The Agent’s device is offline")).toBeVisible();
+  norvane.link.restore();
+  await expect.poll(isOnline).toBe(true);
+  await press(bens, "Try again");
+  await expect(log(bens).getByText("Here I am.")).toBeVisible();
+  await expect(log(bens).getByText("The Agent’s device is offline")).toBeHidden();
   await context.close();
   await elsewhere.close();
 });
