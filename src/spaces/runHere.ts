@@ -6,8 +6,31 @@ import { updateSpace } from "./changeSpace.ts";
 import type { WorkFolder } from "./chooseFolder.ts";
 import { reloadSpaces, type SpaceRecord } from "./useSpaceStore.ts";
 
-/** From now on the workspace's agents work on this device, also in another folder. Fails with a sentence. */
-export async function runHere(space: SpaceRecord, folder?: WorkFolder): Promise<void> {
+/** Workspaces that somebody is just bringing here. */
+const onTheirWay = new Map<string, Promise<void>>();
+
+/**
+ * From now on the workspace's agents work on this device: in the folder that `find` gives, else in one of the same
+ * path. False: the person has thought better of it. Fails with a sentence.
+ */
+export async function runHere(
+  space: SpaceRecord,
+  find: () => Promise<WorkFolder | undefined | false>,
+): Promise<void> {
+  const arrival = find().then((folder) => (folder === false ? undefined : bindHere(space, folder)));
+  onTheirWay.set(space.id, arrival);
+  try {
+    await arrival;
+  } finally {
+    onTheirWay.delete(space.id);
+  }
+}
+
+/** For whoever has something for its agents: settles when it is clear where they work. */
+export const whenArrived = async (spaceId: string): Promise<void> =>
+  onTheirWay.get(spaceId)?.catch(() => undefined);
+
+async function bindHere(space: SpaceRecord, folder: WorkFolder | undefined): Promise<void> {
   const { currentDevice, devices } = useDeviceStore.getState();
   const last = devices.find(({ id }) => id === space.device_id);
   const isAway = last !== undefined && !isOnlineDeviceStatus(last.status);

@@ -9,6 +9,7 @@ import type {
 import type { AgentEngineOperations } from "#protocol/host/agentEngine.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { createLogger } from "#src/services/log.ts";
+import { whenArrived } from "#src/spaces/runHere.ts";
 import { resolveRunLocation } from "#src/spaces/runLocation.ts";
 import { askElsewhere, worksElsewhere } from "./elsewhere.ts";
 import { addStreamingSession } from "./runState.ts";
@@ -75,6 +76,7 @@ export const getSessionController = (sessionId: string): SessionController => {
         targetDeviceId: session?.target_device_id,
         spaceId: session?.workspace_id ?? session?.space_id,
       };
+      if (where.spaceId) await whenArrived(where.spaceId);
       if (this.resolveSendRoute(where) === "gateway")
         return askElsewhere(sessionId, "start", { message, options });
       // the run then keeps the stream by itself, whatever is on screen

@@ -34,8 +34,7 @@ function Notice({ space }: { space: SpaceRecord }) {
     setIsBusy(true);
     setProblem(undefined);
     try {
-      const chosen = await find();
-      if (chosen !== false) await runHere(space, chosen);
+      await runHere(space, find);
     } catch (error) {
       setProblem(messageOf(error));
     } finally {
