@@ -22,8 +22,11 @@ export type Demo = Awaited<ReturnType<typeof startDemo>>;
  * Norvane with somebody signed in, a small repository whose test fails, and a model that knows how to mend it: for
  * tests of whole turns without a key or network.
  */
-export async function startDemo(more: Pick<BackendOptions, "catalogs"> = {}) {
-  const backend = await startTestBackend(undefined, undefined, more);
+export async function startDemo({
+  fill,
+  ...more
+}: Pick<BackendOptions, "catalogs"> & { fill?: (dataDir: string) => void } = {}) {
+  const backend = await startTestBackend(fill, undefined, more);
   const models = await startScriptedServer({ script: huntBug });
   let prepared: Awaited<ReturnType<typeof prepareDemo>> | undefined;
   const norvane = await startNorvane(backend, async (dataDir) => {

@@ -126,7 +126,11 @@ export function noteHeld({ db }: Pick<Backend, "db">, model: ModelRow, held_toke
 const windowOf = ({ context_window_tokens: could, held_tokens: held }: ModelRow) =>
   Math.min(could, held ?? could);
 
-export function modelRecordOf({ db }: Pick<Backend, "db">, { model, provider }: KnownModel): ModelRecord {
+export function modelRecordOf(
+  backend: Pick<Backend, "db" | "terms">,
+  { model, provider }: KnownModel,
+): ModelRecord {
+  const { db } = backend;
   const { keys, active } = db.get<{ keys: number; active: number }>`SELECT count(*) AS keys,
     count(*) FILTER (WHERE is_active = 1) AS active FROM llm_keys WHERE provider_id = ${provider.id}`!;
   return {
@@ -144,6 +148,7 @@ export function modelRecordOf({ db }: Pick<Backend, "db">, { model, provider }: 
     capabilities_config: JSON.parse(model.capabilities_config),
     is_ready: active > 0 || (keys === 0 && !serviceOf(provider).api_key_required),
     provider_enabled: keys === 0 || active > 0,
+    ...(provider.scope === "global" && { price: priceOf(backend, { provider, model }) }),
     ...capabilitiesOf(model),
   };
 }

@@ -313,6 +313,8 @@ export interface ModelRecord extends ModelCapabilities {
   /** Its provider has a key that works, or needs none. */
   is_ready: boolean;
   provider_enabled: boolean;
+  /** Of one that costs the organisation credits. */
+  price?: ModelPrice;
 }
 
 export interface CreateModelRequest {

@@ -41,11 +41,15 @@ export function useOfferedServices(
   };
 }
 
+/** The same at this moment, as far as it is known. */
+export const isServiceOn = (organizationId: OrganizationId, serviceKey: string): boolean =>
+  queryClient.getQueryData<Services>(keyOf(organizationId))?.[serviceKey]?.enabled === true;
+
 /** Each organisation's answer is kept, and asked for again in the background. */
 function useServices(organizationId: OrganizationId) {
   return useQuery(
     {
-      queryKey: ["organization-services", organizationId],
+      queryKey: keyOf(organizationId),
       queryFn: () => readServices(organizationId!),
       enabled: Boolean(organizationId),
       placeholderData: organizationId ? keepPreviousData : undefined,
@@ -54,7 +58,11 @@ function useServices(organizationId: OrganizationId) {
   );
 }
 
-async function readServices(organizationId: string): Promise<OrganizationServices["services"]> {
+const keyOf = (organizationId: OrganizationId) => ["organization-services", organizationId];
+
+type Services = OrganizationServices["services"];
+
+async function readServices(organizationId: string): Promise<Services> {
   try {
     return (await apiService.call(ORGANIZATION.SERVICES(organizationId))).services;
   } catch (error) {

@@ -2,17 +2,27 @@ import {
   Building2,
   ChartColumn,
   Cpu,
+  CreditCard,
   HardDrive,
   LayoutGrid,
   ShieldCheck,
+  ToggleRight,
   Trash2,
   UsersRound,
 } from "lucide-react";
+import { PAYMENT_EVENT } from "#protocol/api/payment.ts";
+import { openOrganization } from "#src/accounts/openOrganization.ts";
+import { registerNotificationTarget } from "#src/notifications/useNotificationStore.ts";
+import { getGateway } from "#src/realtime/gateway.ts";
+import { accounts } from "#src/services/accountsPort.ts";
 import { registerSettingsSections } from "#src/shell/settingsSections.ts";
+import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
+import { BILLING_REFRESH } from "./membership/refresh.ts";
 
 /** Called once, when the window starts. */
 export function start(): void {
+  followBilling();
   registerSettingsSections(
     {
       group: "team",
@@ -67,6 +77,24 @@ export function start(): void {
     {
       group: "team",
       category: "organization",
+      section: "membership",
+      titleKey: "settings:sections.membershipWallet",
+      icon: CreditCard,
+      Panel: preloadable(() => import("./membership/membershipPanel.tsx")),
+      service: "billing",
+    },
+    {
+      group: "team",
+      category: "organization",
+      section: "services",
+      titleKey: "settings:sections.organizationServices",
+      icon: ToggleRight,
+      Panel: preloadable(() => import("./services/servicesPanel.tsx")),
+      service: "billing",
+    },
+    {
+      group: "team",
+      category: "organization",
       section: "storage",
       titleKey: "settings:sections.storageStatus",
       icon: HardDrive,
@@ -82,3 +110,23 @@ export function start(): void {
     },
   );
 }
+
+/** What the organisation buys and pays, also in another window or on another device. */
+function followBilling(): void {
+  getGateway().on(PAYMENT_EVENT.CHANGED, ({ organization_id }) => {
+    if (organization_id === accounts().organizationId()) window.dispatchEvent(new Event(BILLING_REFRESH));
+  });
+  for (const [type, tab] of Object.entries(NOTICES))
+    registerNotificationTarget(type, async ({ organizationId }) => {
+      const isElsewhere = organizationId && organizationId !== accounts().organizationId();
+      if (isElsewhere && !(await openOrganization(organizationId))) return;
+      useSettingsSpaceStore.getState().setRoute({ category: "organization", section: "membership", tab });
+    });
+}
+
+/** By the type of the notice: the tab of the plan's page that it is about. */
+const NOTICES = {
+  "billing.low_balance": "plan",
+  "billing.to_wallet": "orders",
+  "billing.renewed": "plan",
+};

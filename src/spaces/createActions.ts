@@ -3,6 +3,7 @@ import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { normalizeAddressInput, type SearchEngine } from "#src/services/addressInput.ts";
 import { createLogger } from "#src/services/log.ts";
+import { showBillingErrorToast } from "#src/shell/billingToast.ts";
 import { toast } from "#src/ui/toast.tsx";
 
 const log = createLogger("useCreateHandlers");
@@ -112,6 +113,7 @@ export function useCreateHandlers(
 
 function tellFailure(appId: string, appLabel: string, error: unknown, t: TFunction): void {
   log.error(`create ${appId} failed:`, error);
+  if (showBillingErrorToast(error)) return;
   toast({
     title: t("context:apps.createFailed", "无法在 {{appName}} 中新建", { appName: appLabel }),
     description: error instanceof Error ? error.message : undefined,

@@ -11,7 +11,6 @@ import {
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { Button } from "#src/ui/button.tsx";
-import { DatePicker } from "#src/ui/datePicker.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
 import { LoadFailure, StatusNotice } from "#src/ui/notices.tsx";
@@ -19,6 +18,7 @@ import { Select } from "#src/ui/select.tsx";
 import { PanelLoadingState } from "#src/ui/skeleton.tsx";
 import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from "#src/ui/table.tsx";
 import { formatSmartTime } from "#src/ui/times.ts";
+import { DateRangeFields } from "./dateRangeFields.tsx";
 import { downloadExport, type ExportNotice } from "./downloadExport.ts";
 import { CHARGE_LABELS, formatCredits, meterLabel, SCENE_LABELS } from "./labels.ts";
 import { Pager, type PageSize } from "./pager.tsx";
@@ -83,26 +83,13 @@ export function Requests({ organizationId, isTeam }: RequestsProps) {
   return (
     <>
       <div className="flex flex-wrap items-end gap-2">
-        <Field label={t("usage.export.startDate")} className="w-32">
-          <DatePicker
-            disableTimePicker
-            value={range.start}
-            onChange={(start) => {
-              setTyped({ ...typed, start });
-              fromStart();
-            }}
-          />
-        </Field>
-        <Field label={t("usage.export.endDate")} className="w-32">
-          <DatePicker
-            disableTimePicker
-            value={range.end}
-            onChange={(end) => {
-              setTyped({ ...typed, end });
-              fromStart();
-            }}
-          />
-        </Field>
+        <DateRangeFields
+          {...range}
+          onChange={(change) => {
+            setTyped({ ...typed, ...change });
+            fromStart();
+          }}
+        />
         <Field label={t("usage.ledger.sceneFilter")} className="w-34">
           <Select
             value={scene}

@@ -80,8 +80,9 @@ async function reach<Answer>(answer: Promise<Answer>, signal?: AbortSignal): Pro
 
 function asUploadError(error: unknown): unknown {
   if (!(error instanceof ApiError)) return error;
-  const code = error.code as StorageErrorCode;
-  if (code === "STORAGE_QUOTA_EXCEEDED")
+  const code = error.code as StorageErrorCode | "ENTITLEMENT_STORAGE_LIMIT_EXCEEDED";
+  // the disk has no more room, or the organisation's plan
+  if (code === "STORAGE_QUOTA_EXCEEDED" || code === "ENTITLEMENT_STORAGE_LIMIT_EXCEEDED")
     return new StorageQuotaExceededError(error.message, { cause: error });
   if (code === "BILLING_BLOCKED") return new BillingBlockedError(error.message, { cause: error });
   return error;

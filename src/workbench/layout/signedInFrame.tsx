@@ -13,6 +13,7 @@ import { AccessRequestDialog } from "#src/sharing/accessRequestDialog.tsx";
 import { NimletsHost } from "#src/apps/nimletsHost.tsx";
 import { TrackerDialogHost } from "#src/automations/trackerDialogHost.tsx";
 import { SendToHost } from "#src/im/sendToHost.tsx";
+import { MembershipExpiredBannerHost } from "#src/organization/membershipBanner.tsx";
 import { ShareDialogHost } from "#src/sharing/shareDialogHost.tsx";
 import { registeredDomains } from "#src/shell/domains.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
@@ -54,6 +55,7 @@ export default function SignedInFrame() {
   return (
     <div className="flex h-full flex-col">
       <TopBar />
+      <MembershipExpiredBannerHost />
       {/* what lives on out of sight is as wide as it was last */}
       <div className="relative flex min-h-0 flex-1 overflow-clip">
         <ActivityRail />

@@ -1,0 +1,32 @@
+import { useQuery } from "@tanstack/react-query";
+import { MEMBERSHIP } from "#protocol/api/payment.ts";
+import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { apiService } from "#src/services/api.ts";
+import { mayManageMembers } from "../members/rights.ts";
+
+/** Of all that is known of plans and credits: what changes them marks all below "all" stale. */
+export const membershipQueryKeys = {
+  all: ["membership"],
+  status: (organizationId: string | undefined) => ["membership", organizationId],
+};
+export const billingQueryKeys = {
+  all: ["billing"],
+  of: (organizationId: string, ...what: unknown[]) => ["billing", organizationId, ...what],
+};
+
+const FRESH_MS = 60_000;
+
+/** The organisation's plan, what is left of it, and what else it could have. */
+export const useOrganizationMembership = (organizationId: string | undefined) =>
+  useQuery({
+    queryKey: membershipQueryKeys.status(organizationId),
+    queryFn: () => apiService.call(MEMBERSHIP.OVERVIEW(organizationId!)),
+    enabled: Boolean(organizationId),
+    staleTime: FRESH_MS,
+  });
+
+/** Owner and admins buy; the cash wallet, and what is paid from it by itself, is the owner's. */
+export function useBillingRights(): { mayBuy: boolean; isOwner: boolean } {
+  const role = useOrganizationStore((state) => state.currentUserRole);
+  return { mayBuy: mayManageMembers(role), isOwner: role === "owner" };
+}

@@ -1,0 +1,24 @@
+import { useTranslation } from "react-i18next";
+import { DatePicker } from "#src/ui/datePicker.tsx";
+import { Field } from "#src/ui/input.tsx";
+
+interface DateRangeFieldsProps {
+  start: string | null;
+  end: string | null;
+  onChange: (change: { start: string | null } | { end: string | null }) => void;
+}
+
+/** From which day to which a list reaches. */
+export function DateRangeFields({ start, end, onChange }: DateRangeFieldsProps) {
+  const { t } = useTranslation("settings");
+  return (
+    <>
+      <Field label={t("usage.export.startDate")} className="w-32">
+        <DatePicker disableTimePicker value={start} onChange={(next) => onChange({ start: next })} />
+      </Field>
+      <Field label={t("usage.export.endDate")} className="w-32">
+        <DatePicker disableTimePicker value={end} onChange={(next) => onChange({ end: next })} />
+      </Field>
+    </>
+  );
+}
