@@ -61,13 +61,22 @@ const BY_STATUS: Record<CollabStatus, CollabService> = {
 
 const STUCK: CollabService = { tone: "destructive", textKey: "common:ws.serviceCollabStuckConnecting" };
 
-/** Nothing of a document that was deleted: that is no trouble, and its pane tells who still looks at it. */
+const TOLD_BY_PANES: readonly unknown[] = [
+  CollabCloseCode.DOCUMENT_NOT_FOUND,
+  CollabCloseCode.PERMISSION_CHANGED,
+  CollabCloseCode.PERMISSION_DENIED,
+];
+
+/**
+ * Nothing of a document that was deleted, or that the person may not read any more: that is no trouble of the
+ * connection, and its pane tells who still looks at it.
+ */
 export function describeCollabService({
   status,
   connectionStatus,
   forceCloseMessage,
 }: Pick<CollabProviderState, "status" | "connectionStatus" | "forceCloseMessage">): CollabService | null {
-  if (forceCloseMessage?.code === CollabCloseCode.DOCUMENT_NOT_FOUND) return null;
+  if (TOLD_BY_PANES.includes(forceCloseMessage?.code)) return null;
   return connectionStatus === CollabConnectionStatus.STUCK_CONNECTING ? STUCK : BY_STATUS[status];
 }
 

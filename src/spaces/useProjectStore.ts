@@ -1,6 +1,8 @@
 import { create } from "zustand";
+import i18n from "#src/services/i18n.ts";
 import { registerResetAction, registerStoreReset } from "#src/services/resets.ts";
 import { PROJECTS, useMainNavStore } from "#src/shell/navigation.ts";
+import { toast } from "#src/ui/toast.tsx";
 
 /** Where somebody is among the projects. */
 export interface ProjectPlace {
@@ -35,6 +37,12 @@ export function openProjectTask(projectId: string, taskId: string | null): void 
 
 /** Back to the list of all projects. */
 export const leaveProject = (): void => useProjectStore.setState(useProjectStore.getInitialState());
+
+/** Once, whether its page or one of its conversations was open, or both. */
+export function tellProjectGone({ id, name }: { id: string; name: string }): void {
+  const title = i18n.t("project:gone", "你已不在 Project「{{name}}」中", { name });
+  toast({ id: `project-gone:${id}`, title });
+}
 
 registerStoreReset("projects", useProjectStore);
 registerResetAction("projects", "spaceGone", (spaceId) => {

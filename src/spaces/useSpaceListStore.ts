@@ -7,6 +7,7 @@ import { registerResetAction } from "#src/services/resets.ts";
 import { useSpaceViewPrefsStore } from "#src/shell/useSpaceViewPrefsStore.ts";
 import { useUIStore } from "#src/shell/useUIStore.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { tellProjectGone } from "./useProjectStore.ts";
 import { type SpaceRecord, useSpaceStore, workspacesOf } from "./useSpaceStore.ts";
 
 const KINDS = ["workspace", "im-group", "dm", "team"] as const;
@@ -102,11 +103,8 @@ registerResetAction("space-selection", "spaceGone", (spaceId) => {
     useSpaceListStore.setState({ selectedSpaceId: null });
   if (gone?.id !== spaceId) return;
 
-  toast.info(
-    gone.type === "team_space"
-      ? i18n.t("project:gone", "你已不在 Project「{{name}}」中", { name: gone.name })
-      : i18n.t("space:gone", { name: gone.name, defaultValue: "工作空间「{{name}}」已删除" }),
-  );
+  if (gone.type === "team_space") tellProjectGone(gone);
+  else toast.info(i18n.t("space:gone", { name: gone.name, defaultValue: "工作空间「{{name}}」已删除" }));
   const next = entryWorkspace(spaces, gone.organization_id);
   if (!next) return selectSpace(null);
   for (const listener of replacements) listener(spaceId, next.id);

@@ -1,5 +1,5 @@
 import { Layers } from "lucide-react";
-import { Activity } from "react";
+import { Activity, useEffect, useEffectEvent } from "react";
 import type { ProjectRecord } from "#protocol/api/project.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { ProjectGallery } from "#src/projects/projectGallery.tsx";
@@ -7,7 +7,7 @@ import { ProjectConversations, ProjectSidebarSection } from "#src/projects/proje
 import { ProjectWorkspacePanel } from "#src/projects/projectWorkspacePanel.tsx";
 import { projectScopeKey } from "#src/projects/scope.ts";
 import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
-import { leaveProject, useProjectStore } from "#src/spaces/useProjectStore.ts";
+import { leaveProject, tellProjectGone, useProjectStore } from "#src/spaces/useProjectStore.ts";
 import { isProject, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { cx } from "#src/ui/className.ts";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -61,6 +61,12 @@ export default function ProjectsPage({ isInSight }: { isInSight: boolean }) {
 function Project({ project, isInSight }: { project: ProjectRecord; isInSight: boolean }) {
   const tabScopeKey = projectScopeKey(project.id);
   const { activeKey } = useTabScope(tabScopeKey);
+  const tellIfGone = useEffectEvent(() => {
+    const { spaces, loadedOrganizationIds } = useSpaceStore.getState();
+    const isSignedIn = loadedOrganizationIds.includes(project.organization_id);
+    if (isSignedIn && !spaces.some(({ id }) => id === project.id)) tellProjectGone(project);
+  });
+  useEffect(() => () => tellIfGone(), []);
   useTabKeys({ spaceId: project.id, tabScopeKey }, { isActive: isInSight, isInSight, hasHome: true });
   return (
     <CanvasSheet
