@@ -93,8 +93,13 @@ export function createOperations(host: HostServices, page: Page): HostOperations
     },
     desktop: {
       getDeviceIdentity: host.identity,
-      async openWindow(kind) {
-        host.windows?.open(kind === "im-detached" ? "/?mode=im-detached" : "/");
+      async openWindow(kind, conversationId = "") {
+        const query = new URLSearchParams({ mode: kind, conversation: conversationId });
+        host.windows?.open(kind === "im-detached" ? `/?${query}` : "/");
+        return { success: host.windows !== undefined };
+      },
+      async showWindow() {
+        host.windows?.show();
         return { success: host.windows !== undefined };
       },
     },

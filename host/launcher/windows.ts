@@ -74,9 +74,11 @@ export async function openWindows({ browser, doorway: coming, profile, onAllClos
 
   return {
     open,
-    /** Brings the window that was used last to the front, also from the task bar. */
+    /** Brings the window that was used last to the front, also from the task bar; not one of conversations alone. */
     async show() {
-      const page = (await openPages(devtools)).find(({ url }) => url.startsWith(origin));
+      const page = (await openPages(devtools)).find(
+        ({ url }) => url.startsWith(origin) && !url.includes("mode=im-detached"),
+      );
       if (!page) return open("/");
       const { windowId, bounds } = await devtools.ask("Browser.getWindowForTarget", {
         targetId: page.targetId,

@@ -13,8 +13,10 @@ import type {
 export interface DesktopOperations {
   /** What identifies this installation to the backend, and what the device list shows of it. */
   getDeviceIdentity(): Promise<DeviceIdentity>;
-  /** Opens another window of this installation. */
-  openWindow(kind: "main" | "im-detached"): Promise<{ success: boolean }>;
+  /** Opens another window of this installation; "im-detached" shows conversations alone, this one first. */
+  openWindow(kind: "main" | "im-detached", conversationId?: string): Promise<{ success: boolean }>;
+  /** Brings a window that shows more than conversations to the front. */
+  showWindow(): Promise<{ success: boolean }>;
 }
 
 export interface DeviceIdentity {

@@ -129,7 +129,7 @@ export const OPERATIONS = {
     storedFileAddress: "page",
   },
   contextMenu: { setLocale: "call" },
-  desktop: { getDeviceIdentity: "call", openWindow: "call" },
+  desktop: { getDeviceIdentity: "call", openWindow: "call", showWindow: "call" },
   devInspector: { subscribeIpcCalls: "page", subscribeHttpCalls: "page" },
   diagnostics: { onTriggerExport: "page", onTriggerCopy: "page", saveBundle: "call" },
   exitGuard: { onRequest: "event", sendResponse: "call" },

@@ -6,3 +6,12 @@ export function isDetachedIMWindow(): boolean {
     return false;
   }
 }
+
+/** With which it was opened; after a reload it shows what it showed last. */
+export function takeFirstConversation(): string | null {
+  const address = new URL(window.location.href);
+  const conversationId = address.searchParams.get("conversation");
+  address.searchParams.delete("conversation");
+  window.history.replaceState(null, "", address);
+  return conversationId;
+}

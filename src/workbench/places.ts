@@ -15,7 +15,7 @@ import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
  * Where a person can be: on a page of the settings, in a domain, on a page among the tasks, in a conversation, or at a
  * workspace's new task.
  */
-type Place =
+export type Place =
   | { settings: SettingsRoute | null }
   | { page: string }
   | { domain: string; at: unknown }
@@ -89,7 +89,7 @@ function note(): void {
   usePlacesStore.setState({ places: next, at: next.length - 1 });
 }
 
-function currentPlace(): Place | undefined {
+export function currentPlace(): Place | undefined {
   const { currentTab } = useMainNavStore.getState();
   if (currentTab === "me") return { settings: useSettingsSpaceStore.getState().route };
   const domain = findDomain(currentTab);
@@ -102,7 +102,7 @@ function currentPlace(): Place | undefined {
     : { spaceId, sessionId: useChatStore.getState().currentSessionIdBySpaceId[spaceId] ?? null };
 }
 
-function goTo(place: Place): void {
+export function goTo(place: Place): void {
   if ("settings" in place) {
     if (place.settings) useSettingsSpaceStore.getState().setRoute(place.settings);
     else useMainNavStore.getState().setCurrentTab("me");

@@ -11,6 +11,7 @@ import { start as code } from "#src/code/start.ts";
 import { start as connectors } from "#src/connectors/start.ts";
 import { start as docs } from "#src/docs/start.ts";
 import { start as files } from "#src/files/start.ts";
+import { isDetachedIMWindow } from "#src/im/detachedWindow.ts";
 import { openConversation } from "#src/im/openMessages.ts";
 import { start as im } from "#src/im/start.ts";
 import { start as notifications } from "#src/notifications/start.ts";
@@ -32,8 +33,10 @@ import { start as agentRequests } from "./agentRequests/start.ts";
 import { start as agentsPage } from "./agents/start.ts";
 import { start as drive } from "./drive/start.ts";
 import { start as home } from "./home/start.ts";
+import { keepToMessages } from "./messages/detached.ts";
 import { start as messagesPage } from "./messages/start.ts";
 import { start as projectsPage } from "./projects/start.ts";
+import { receiveErrands } from "./otherWindow.ts";
 import { followPlaces } from "./places.ts";
 import { revealConversation, revealTabScope } from "./tasks/viewMode.ts";
 import { followWaitingInTitle } from "./waitingTitle.ts";
@@ -96,4 +99,6 @@ function startRooms(): void {
     }
   }
   followPlaces();
+  if (isDetachedIMWindow()) keepToMessages();
+  else receiveErrands();
 }

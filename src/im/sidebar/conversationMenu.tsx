@@ -1,7 +1,9 @@
-import { BellOff, CheckCheck, Pin, Tag } from "lucide-react";
+import { AppWindow, BellOff, CheckCheck, Pin, Tag } from "lucide-react";
 import { useTranslation } from "react-i18next";
+import { openWindow } from "#src/shell/openWindow.ts";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import type { IMConversation } from "../conversations.ts";
+import { isDetachedIMWindow } from "../detachedWindow.ts";
 import { useOwnActions } from "../ownActions.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { useLabelEntries } from "./labelEntries.tsx";
@@ -30,6 +32,11 @@ export function useConversationEntries(conversation: IMConversation): MenuEntry[
       label: t("markRead", "标为已读"),
       icon: <CheckCheck />,
       onSelect: () => useIMStore.getState().markAsRead(id),
+    },
+    !isDetachedIMWindow() && {
+      label: t("openInOwnWindow", "在独立窗口中打开"),
+      icon: <AppWindow />,
+      onSelect: () => void openWindow("im-detached", id),
     },
   ];
 }

@@ -1,15 +1,13 @@
-import { ArrowLeft, ArrowRight, PanelLeft } from "lucide-react";
+import { ArrowLeft, ArrowRight } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { ConnectionStatusIndicator } from "#src/accounts/connectionIndicator.tsx";
-import { useMainNavStore } from "#src/shell/navigation.ts";
-import { isSidebarHidden, useUIStore } from "#src/shell/useUIStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
-import { cx } from "#src/ui/className.ts";
 import { isOnMac } from "#src/ui/keys.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { SearchField } from "../palette/searchField.tsx";
 import { RecentTasks } from "./recentTasks.tsx";
 import { ResourceMonitorIndicator } from "./resourceMonitorIndicator.tsx";
+import { SidebarToggle } from "./sidebarToggle.tsx";
 import { UpdatePrompt } from "./updatePrompt.tsx";
 import { nextPlace, stepThroughPlaces, usePlacesStore } from "../places.ts";
 
@@ -53,34 +51,6 @@ function StepButton({ step }: { step: 1 | -1 }) {
   return (
     <IconButton label={label} shortcut={keys} disabled={!isPossible} onClick={go}>
       {isBack ? <ArrowLeft size={16} /> : <ArrowRight size={16} />}
-    </IconButton>
-  );
-}
-
-const SIDEBAR_KEYS = "Mod+B";
-
-function SidebarToggle() {
-  const { t } = useTranslation("sidebar");
-  const toggleSidebar = useUIStore((state) => state.toggleSidebar);
-  const isHidden = useUIStore(isSidebarHidden);
-  // the settings can't be read without their list
-  const isInSettings = useMainNavStore((state) => state.currentTab === "me");
-  const label = isHidden ? t("toggle.expand", "展开侧边栏") : t("toggle.collapse", "折叠侧边栏");
-  useShortcut({
-    id: "sidebar.toggle",
-    keys: SIDEBAR_KEYS,
-    label: () => label,
-    run: toggleSidebar,
-    isEnabled: () => !isInSettings,
-  });
-  return (
-    <IconButton
-      label={label}
-      shortcut={SIDEBAR_KEYS}
-      onClick={toggleSidebar}
-      className={cx(isInSettings && "invisible")}
-    >
-      <PanelLeft size={16} />
     </IconButton>
   );
 }

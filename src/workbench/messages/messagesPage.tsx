@@ -1,6 +1,7 @@
 import { Activity } from "react";
 import { useTranslation } from "react-i18next";
 import { ContactsPage } from "#src/im/contactsPage.tsx";
+import { isDetachedIMWindow } from "#src/im/detachedWindow.ts";
 import { KivChatPanel } from "#src/im/kivChatPanel.tsx";
 import { MessagesSidebar } from "#src/im/messagesSidebar.tsx";
 import { useConversations, useCurrentConversation } from "#src/im/useConversations.ts";
@@ -46,7 +47,7 @@ export default function MessagesPage({ isInSight }: { isInSight: boolean }) {
             />
           )}
         </section>
-        {conversation && !showsContacts && (
+        {conversation && !showsContacts && !isDetachedIMWindow() && (
           <BesideMessages conversationId={conversation.id} isInSight={isInSight} />
         )}
       </Stage>
