@@ -97,7 +97,8 @@ function Domain({ icon: Icon, label, isCurrent, count, countLabel, onClick }: Do
       aria-current={isCurrent ? "page" : undefined}
       onClick={onClick}
       className={cx(
-        "flex h-12 w-14 flex-col items-center justify-center gap-0.5 rounded-card text-2xs focus-visible:outline-2 focus-visible:outline-ring",
+        // kana stand closer together: six of them fit
+        "flex h-12 w-14 flex-col items-center justify-center gap-0.5 rounded-card text-2xs [font-feature-settings:'palt'] focus-visible:outline-2 focus-visible:outline-ring",
         isCurrent ? "bg-surface font-semibold shadow-raised" : "text-muted hover:bg-hover",
       )}
     >
