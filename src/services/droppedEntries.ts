@@ -2,8 +2,13 @@
 export const fileOfEntry = (entry: FileSystemFileEntry) =>
   new Promise<File>((resolve, reject) => entry.file(resolve, reject));
 
+export const isHidden = ({ name }: { name: string }) => name.startsWith(".");
+
 /** Without what is hidden. */
-export async function entriesIn(folder: FileSystemDirectoryEntry): Promise<FileSystemEntry[]> {
+export const entriesIn = async (folder: FileSystemDirectoryEntry): Promise<FileSystemEntry[]> =>
+  (await allEntriesIn(folder)).filter((entry) => !isHidden(entry));
+
+export async function allEntriesIn(folder: FileSystemDirectoryEntry): Promise<FileSystemEntry[]> {
   const reader = folder.createReader();
   const entries = new Array<FileSystemEntry>();
   for (;;) {
@@ -11,7 +16,7 @@ export async function entriesIn(folder: FileSystemDirectoryEntry): Promise<FileS
     const part = await new Promise<FileSystemEntry[]>((resolve, reject) =>
       reader.readEntries(resolve, reject),
     );
-    if (part.length === 0) return entries.filter(({ name }) => !name.startsWith("."));
+    if (part.length === 0) return entries;
     entries.push(...part);
   }
 }

@@ -18,7 +18,7 @@ async function choose(page: Page, entry: string, files: string | { name: string;
   await (await asked).setFiles(given);
 }
 
-test("a list becomes a table in the open folder, and a chosen folder becomes one here", async ({
+test("a list becomes a table in the open folder, and a chosen folder comes with those in it", async ({
   page,
   demo,
 }) => {
@@ -38,8 +38,8 @@ test("a list becomes a table in the open folder, and a chosen folder becomes one
   mkdirSync(join(folder, "旧"), { recursive: true });
   for (const path of ["a.txt", "b.txt", "旧/c.txt"]) writeFileSync(join(folder, path), path);
   await choose(page, "上传文件夹…", folder);
-  await expect(page.getByText("「合同」：成功 2，失败 0，跳过 1")).toBeVisible();
-  await expect(page.getByRole("row").filter({ hasText: "合同" })).toContainText("2 项");
+  await expect(page.getByText("「合同」：成功 3，失败 0，跳过 0")).toBeVisible();
+  await expect(page.getByRole("row").filter({ hasText: "合同" })).toContainText("3 项");
   rmSync(join(folder, ".."), { recursive: true });
 });
 

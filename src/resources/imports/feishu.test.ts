@@ -3,7 +3,6 @@ import type { FeishuImportResult, FeishuImportTask } from "#protocol/api/feishu.
 import { createFeishuBrowse, DRIVE_ROOT } from "./feishuBrowse.ts";
 import { type FeishuBrowseNode, feishuSelectionState, normalizeFeishuBrowseNode } from "./feishuNodes.ts";
 import { describeFeishuImportProgress, type FeishuImportItem, mergeFeishuTask } from "./feishuProgress.ts";
-import { partitionFolderFiles } from "./folderFiles.ts";
 import { useRelationScanJobStore } from "./useRelationScanJobStore.ts";
 
 const names = { bitable: "B", docx: "D", folder: "F", wiki_space: "S", wiki_node: "N" };
@@ -118,21 +117,4 @@ it("a scan goes on without the tables that somebody skips, and one of them alone
   expect(scans.completeTask(second)).toEqual({ ok: true, shouldResume: true, excludedKeys: ["a", "b"] });
   expect(find()?.items.map(({ status }) => status)).toEqual(["cancelled", "skipped"]);
   expect(scans.failTask("gone", "why").ok).toBe(false);
-});
-
-it("takes the files that lie directly in a chosen folder, and says why others stay away", () => {
-  const file = (path: string, size = 1) =>
-    Object.defineProperty(new File(["x".repeat(size)], path.split("/").at(-1)!), "webkitRelativePath", {
-      value: path,
-    });
-  const files = [file("Work/a.txt"), file("Work/sub/b.txt", 0), file("Work/A.TXT"), file("Work/c.txt", 0)];
-  expect(partitionFolderFiles(files)).toMatchObject({
-    folderName: "Work",
-    accepted: [{ fileName: "a.txt" }],
-    skipped: [
-      { fileName: "Work/sub/b.txt", reason: "nested" },
-      { fileName: "A.TXT", reason: "duplicate" },
-      { fileName: "c.txt", reason: "empty" },
-    ],
-  });
 });

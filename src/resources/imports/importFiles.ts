@@ -1,9 +1,8 @@
 import { newId } from "#protocol/ids.ts";
-import { COLLECTION, CONTEXT_ITEM } from "#protocol/api/resource.ts";
+import { CONTEXT_ITEM } from "#protocol/api/resource.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { editableEndings, type EditorCopy, editorFor, type FileEditor } from "#src/opening/editorCopies.ts";
 import { apiService } from "#src/services/api.ts";
-import { failureText } from "#src/services/failureText.ts";
 import { keyedQueue } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -11,10 +10,8 @@ import { useUploadQueueStore } from "#src/services/uploadQueue.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { openTab } from "#src/shell/openTab.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { uploadFiles } from "../library/uploads.ts";
 import type { FolderTarget } from "../place.ts";
 import { tellLists } from "../serverChanges.ts";
-import { partitionFolderFiles } from "./folderFiles.ts";
 
 const log = createLogger("AssetImport");
 const MEGABYTE = 1024 * 1024;
@@ -88,61 +85,5 @@ async function importFile(file: File, editor: FileEditor, target: FolderTarget, 
     if (!isSameAccount()) return;
     queue.removeTask(id);
     toast.error(messageOf(error), { title: i18n.t("context:home.assetBrowser.importFailed", "导入失败") });
-  }
-}
-
-/** Makes a folder of the files that lie directly in a chosen one. An empty one doesn't stay. */
-export async function importFolder(files: readonly File[], target: FolderTarget): Promise<void> {
-  const isSameAccount = watchAccount();
-  const { t } = i18n;
-  const { folderName, accepted, skipped } = partitionFolderFiles(files);
-  const whatFailed = t("context:home.assetBrowser.importFolderFailed", "文件夹上传失败");
-  if (accepted.length === 0) {
-    const text = t("context:library.importFolderSkipped", {
-      count: skipped.length,
-      defaultValue:
-        "已跳过 {{count}} 个（子文件夹中的文件、空文件或隐藏文件）。拖入文件夹可连同子文件夹一起上传。",
-    });
-    toast.warning(text, { title: t("context:home.assetBrowser.importFolderEmpty", "没有可上传的文件") });
-    return;
-  }
-  const { organizationId, spaceId, collectionId } = target;
-  const place = spaceId ? { space_id: spaceId } : { organization_id: organizationId };
-  try {
-    const body = { ...place, name: folderName, icon: "📁", parent_id: collectionId };
-    const folder = await apiService.call(COLLECTION.CREATE, { body });
-    tellLists();
-    const ends = await uploadFiles(
-      accepted.map(({ file }) => file),
-      { ...target, collectionId: folder.id },
-    );
-    if (!isSameAccount()) return;
-    const success = ends.filter(({ isDone }) => isDone).length;
-    const counts = { folderName, success, failed: ends.length - success, skipped: skipped.length };
-    log.info("a folder was uploaded", counts);
-    if (success === 0) {
-      // nobody can try again what has no folder any more
-      for (const { id } of ends) useUploadQueueStore.getState().removeTask(id);
-      await apiService.call(COLLECTION.DELETE(folder.id), { method: "DELETE" });
-      tellLists();
-      const key = "context:home.assetBrowser.importFolderFailedDesc";
-      toast.error(t(key, "{{failed}} 个文件上传失败，已跳过 {{skipped}} 个", counts), { title: whatFailed });
-      return;
-    }
-    const isWhole = success === files.length;
-    const summary = t(
-      "context:home.assetBrowser.importFolderSummaryDesc",
-      "「{{folderName}}」：成功 {{success}}，失败 {{failed}}，跳过 {{skipped}}",
-      counts,
-    );
-    if (isWhole)
-      toast.success(summary, { title: t("context:home.assetBrowser.importFolderSuccess", "文件夹上传成功") });
-    else
-      toast.warning(summary, {
-        title: t("context:home.assetBrowser.importFolderPartialSuccess", "文件夹已部分上传"),
-      });
-  } catch (error) {
-    log.warn("a folder was not uploaded:", error);
-    if (isSameAccount()) toast.error(failureText(error, whatFailed));
   }
 }

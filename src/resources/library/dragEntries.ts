@@ -6,7 +6,7 @@ import { fileOfItem, refOfItem } from "./addToChat.ts";
 import { type Entry, nameOf } from "./entries.ts";
 import { type EntryIds, idsOf, moveEntries } from "./entryActions.ts";
 import type { FolderTarget } from "../place.ts";
-import { uploadDropped } from "./uploads.ts";
+import { uploadDropped } from "./folderUploads.ts";
 
 const ENTRIES = "application/x-collection-item";
 

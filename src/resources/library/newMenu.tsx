@@ -12,9 +12,10 @@ import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { type MenuEntry, MenuEntries } from "#src/ui/menuEntries.tsx";
 import { useIsAppEnabled } from "../appSettings.ts";
 import { openFeishuImport } from "../feishuImport.tsx";
-import { importFiles, importFolder } from "../imports/importFiles.ts";
+import { importFiles } from "../imports/importFiles.ts";
 import type { FolderTarget, LibraryPlace } from "../place.ts";
 import { tellLists } from "../serverChanges.ts";
+import { uploadChosenFolder } from "./folderUploads.ts";
 import { uploadFiles } from "./uploads.ts";
 
 interface NewMenuProps {
@@ -64,7 +65,7 @@ export function NewMenu({ place, target, onNewFolder }: NewMenuProps) {
   return (
     <>
       <FileChoice inputRef={files} onChoose={(chosen) => void uploadFiles(chosen, target)} />
-      <FileChoice inputRef={folder} isFolder onChoose={(chosen) => void importFolder(chosen, target)} />
+      <FileChoice inputRef={folder} isFolder onChoose={(chosen) => void uploadChosenFolder(chosen, target)} />
       <FileChoice
         inputRef={imported}
         accept={editableEndings()

@@ -1,8 +1,6 @@
 import { newId } from "#protocol/ids.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
-import { COLLECTION } from "#protocol/api/resource.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
-import { entriesIn, fileOfEntry } from "#src/services/droppedEntries.ts";
 import { apiService } from "#src/services/api.ts";
 import {
   BillingBlockedError,
@@ -15,7 +13,6 @@ import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { useUploadQueueStore } from "#src/services/uploadQueue.ts";
-import { toast } from "#src/ui/toast.tsx";
 import type { FolderTarget } from "../place.ts";
 import { tellLists } from "../serverChanges.ts";
 
@@ -32,7 +29,7 @@ interface Upload {
   tell(isDone: boolean): void;
 }
 
-interface UploadEnd {
+export interface UploadEnd {
   /** In the queue. */
   id: string;
   isDone: boolean;
@@ -119,40 +116,4 @@ function fail(id: string, error: unknown): void {
   for (const each of [id, ...others.map((upload) => upload.id)])
     queue().updateTask(each, { status: "failed", error: reason });
   for (const other of others) other.tell(false);
-}
-
-/** Also whole folders, which become folders there. */
-export async function uploadDropped(transfer: DataTransfer, target: FolderTarget): Promise<void> {
-  // the browser forgets them as soon as the drop is over
-  const items = [...transfer.items].filter(({ kind }) => kind === "file");
-  const entries = items.map((item) => item.webkitGetAsEntry());
-  // what doesn't lie on a disk, such as a picture of a web page, has no entry
-  const files = items.flatMap((item, index) => (entries[index] ? [] : (item.getAsFile() ?? [])));
-  void uploadFiles(files, target);
-  try {
-    await uploadEntries(
-      entries.filter((entry) => entry !== null),
-      target,
-    );
-  } catch (error) {
-    log.error("a dropped folder can't be read:", error);
-    const whatFailed = i18n.t("context:home.assetBrowser.importFolderFailed", "文件夹上传失败");
-    toast.error(failureText(error, whatFailed));
-  }
-}
-
-async function uploadEntries(entries: readonly FileSystemEntry[], target: FolderTarget): Promise<void> {
-  const files = entries.filter((entry) => entry.isFile) as FileSystemFileEntry[];
-  void uploadFiles(await Promise.all(files.map(fileOfEntry)), target);
-  for (const folder of entries.filter((entry) => entry.isDirectory)) {
-    const { organizationId, spaceId, collectionId } = target;
-    const place = spaceId ? { space_id: spaceId } : { organization_id: organizationId };
-    const body = { ...place, name: folder.name, parent_id: collectionId };
-    const { id } = await apiService.call(COLLECTION.CREATE, { body });
-    tellLists();
-    await uploadEntries(await entriesIn(folder as FileSystemDirectoryEntry), {
-      ...target,
-      collectionId: id,
-    });
-  }
 }
