@@ -1,6 +1,7 @@
 import { builtInSkills } from "#machine/builtInSkills.ts";
 import type { AgentRecord } from "#protocol/api/agent.ts";
 import type { CarriedSkill, SkillRecord, SkillSource } from "#protocol/api/skills.ts";
+import { isExpertSkill } from "#protocol/skills/experts.ts";
 import { humanizeSkillName, skillKeyToLocalSlug } from "#protocol/skills/names.ts";
 import { requireAgentRight } from "../agents/rights.ts";
 import type { Backend } from "../core/backend.ts";
@@ -61,7 +62,8 @@ export function carriedBy(backend: Backend, place: Place, agent: AgentRecord): C
     const own = settings.get(record.skill_key);
     const isUserOn =
       own?.enabled != null ? own.enabled === 1 : (record.enabled ?? record.source === "platform");
-    const isDefault = record.source === "platform" || (agent.is_default && isUserOn);
+    const isDefault =
+      !isExpertSkill(record.skill_key) && (record.source === "platform" || (agent.is_default && isUserOn));
     const state = states.get(record.skill_key) ?? (isDefault ? "on" : "gone");
     return state === "gone" ? [] : [carriedOf(backend, place, record, own, state === "on", isUserOn)];
   });

@@ -14,7 +14,8 @@ export default function CapabilityMarketplacePage() {
   const { t, i18n } = useTranslation("context");
   const { tab: chosen, agent } = useCapabilityPage();
   const tabs = capabilityTabs();
-  const current = tabs.find(({ id }) => id === chosen) ?? tabs[0];
+  // what led here is called "Skills"
+  const current = tabs.find(({ id }) => id === (chosen ?? "skills")) ?? tabs[0];
   const forgetAgent = useEffectEvent(() => useCapabilityPage.setState({ agent: null }));
   // whoever comes here by themselves later chooses for nobody in particular
   useEffect(() => () => forgetAgent(), []);

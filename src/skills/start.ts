@@ -10,6 +10,7 @@ import { registerAgentCard } from "#src/spaces/agentCards.ts";
 import { late } from "#src/ui/late.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 import { refreshSkills } from "./catalog/keys.ts";
+import { offerExperts } from "./experts/offerExperts.ts";
 import { CAPABILITY_PAGE, capabilityTabs, registerCapabilityTab } from "./marketTabs.ts";
 import { showSkillTools } from "./toolCards.tsx";
 
@@ -26,6 +27,12 @@ export function start(): void {
       return page;
     }),
   });
+  registerCapabilityTab({
+    id: "experts",
+    label: "context:skills.marketplace.tabs.experts",
+    Panel: preloadable(() => import("./experts/expertLibraryPanel.tsx")),
+  });
+  offerExperts();
   registerCapabilityTab({
     id: "skills",
     label: "context:skills.marketplace.tabs.skills",

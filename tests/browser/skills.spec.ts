@@ -54,11 +54,28 @@ demoTest(
     await expect(carried.getByRole("switch", { name: /Weekly Report/ })).not.toBeChecked();
     await press(page, "任务");
     // the page still stands where the person left it, until they go to a task
-    await expect(page.getByRole("heading", { name: /^Skill/ })).toBeVisible();
+    await expect(page.getByRole("heading", { name: /Skill/ })).toBeVisible();
     await page.getByRole("button", { name: /^新建任务/ }).click();
     await expect(composer(page)).toBeFocused();
   },
 );
+
+demoTest("an expert begins a task, and the agent has learned their work by then", async ({ page, demo }) => {
+  await open(page, demo);
+  await press(page, "Skill");
+  await page.getByRole("tab", { name: "专家" }).click();
+  await page.getByRole("searchbox", { name: "搜索专家" }).fill("教案");
+  await press(page, "收藏「备课教练」");
+  await press(page, "开始");
+  await composer(page).press("Enter");
+  await expect
+    .poll(() => JSON.stringify(demo.models.requests.at(0)?.body.messages ?? []), { timeout: 30_000 })
+    .toContain('read the skill \\"platform:experts/lesson-planner\\"');
+  expect(JSON.stringify(demo.models.requests[0]!.body.messages[0])).toContain("- lesson-planner: ");
+  // who was marked stands first
+  await page.getByRole("combobox", { name: "专家" }).click();
+  await expect(page.getByRole("option").nth(1)).toContainText("备课教练");
+});
 
 test("colleagues get a shared skill as it was, and use it once they have said yes", async ({
   page,

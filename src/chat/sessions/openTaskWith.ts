@@ -2,6 +2,7 @@ import { addPreset } from "#src/chat/runtime/addPreset.ts";
 import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { changeComposer } from "#src/chat/runtime/composerState.ts";
+import type { ExpertChoice } from "#src/chat/runtime/experts.ts";
 import type { PresetActivation } from "#src/chat/runtime/presets.ts";
 import type { ComposerContextRef } from "#src/chat/runtime/types.ts";
 import { resolveSpaceTabScopeKey } from "#src/opening/tabScopes.ts";
@@ -19,13 +20,15 @@ interface TaskBeginning {
   preset?: PresetActivation;
   /** Who shall do it. */
   agent?: Agent;
+  /** As whom the agent works. */
+  expert?: ExpertChoice;
 }
 
 /**
  * A new task that begins with these words, for the person to change and send. What they had written for one already
  * stands before them. False while there is no workspace.
  */
-export function openTaskWith({ prompt, refs = [], preset, agent }: TaskBeginning): boolean {
+export function openTaskWith({ prompt, refs = [], preset, agent, expert }: TaskBeginning): boolean {
   if (!openNewTask()) return false;
   const scopeKey = resolveSpaceTabScopeKey(useSpaceStore.getState().selectedSpace!.id);
   if (agent) {
@@ -37,6 +40,7 @@ export function openTaskWith({ prompt, refs = [], preset, agent }: TaskBeginning
       ...content,
       text: [content.text.trimEnd(), prompt].filter(Boolean).join("\n\n"),
     }));
+  if (expert) changeComposer(scopeKey, { expert });
   if (preset) addPreset(scopeKey, preset);
   for (const ref of refs) addContextRef(scopeKey, ref);
   workbench().revealConversation(scopeKey);

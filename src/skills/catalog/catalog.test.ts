@@ -1,7 +1,8 @@
-import { readdirSync } from "node:fs";
 import { expect, test } from "vitest";
+import { builtInSkills } from "#machine/builtInSkills.ts";
 import type { CarriedSkill, SkillRecord } from "#protocol/api/skills.ts";
 import type { WorkspaceSkill } from "#protocol/host/skills.ts";
+import { expertCatalog } from "../experts/catalog.ts";
 import { NAMED_SKILLS } from "./localize.ts";
 import { mergeSkillCatalog } from "./merge.ts";
 import { getSkillOriginGroup, matchesSkillOriginFilter, type SkillOriginFilter } from "./origins.ts";
@@ -156,7 +157,15 @@ test.each<[what: string, approved: Partial<CarriedSkill> | undefined, isOn: bool
 });
 
 test("people find every skill that comes with Norvane in their own language", () => {
-  expect(NAMED_SKILLS).toEqual(readdirSync("skills").sort());
+  const named = [
+    ...NAMED_SKILLS.map((slug) => `platform:${slug}`),
+    ...expertCatalog().map(({ skillKey }) => skillKey),
+  ];
+  expect(named.sort()).toEqual(
+    builtInSkills()
+      .map(({ record }) => record.skill_key)
+      .sort(),
+  );
 });
 
 test("a skill without a name is called by its key", () => {

@@ -6,6 +6,7 @@ import { type SkillRecord, SKILLS } from "#protocol/api/skills.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { norvane } from "#src/bridge/host.ts";
+import { isExpertSkill } from "#protocol/skills/experts.ts";
 import { SKILL_MD } from "#protocol/skills/files.ts";
 import { useFolderWatchBatches } from "#src/code/watch.ts";
 import { apiService } from "#src/services/api.ts";
@@ -90,8 +91,13 @@ export function useSkillsQuery(spaceId: string | null, agentId: string | null): 
 
   const skills = useMemo(() => {
     if (!device.data || !visible.data || (agentId && carried.isLoading)) return undefined;
+    // experts have a list of their own, and stand here once the agent knows their work
+    const isOffered = (key: string) =>
+      !isExpertSkill(key) || carried.data?.some(({ skill_canonical_key }) => skill_canonical_key === key);
     const parts = {
-      device: device.data.map((skill) => localizeSkillForLanguage(skill, language)),
+      device: device.data
+        .filter((skill) => isOffered(skillKeyOf(skill)))
+        .map((skill) => localizeSkillForLanguage(skill, language)),
       visible: visible.data,
       carried: carried.data,
       workspace,

@@ -1,0 +1,22 @@
+import { AGENT } from "#protocol/api/agent.ts";
+import { registerExperts } from "#src/chat/runtime/experts.ts";
+import { apiService } from "#src/services/api.ts";
+import { refreshSkills } from "../catalog/keys.ts";
+import { expertCatalog } from "./catalog.ts";
+import { useFavoriteExperts } from "./useFavoriteExperts.ts";
+
+/** Has the agent carry the skill by which an expert works. Fails like the request. */
+export async function carryExpert(skillKey: string, agentId: string): Promise<void> {
+  await apiService.call(AGENT.ATTACH_SKILL(agentId), { body: { skill_canonical_key: skillKey } });
+  void refreshSkills();
+}
+
+/** Called once, when the window starts. */
+export const offerExperts = (): void =>
+  registerExperts({
+    list() {
+      const { ids } = useFavoriteExperts.getState();
+      return expertCatalog().map((expert) => ({ ...expert, isFavorite: ids.includes(expert.id) }));
+    },
+    prepare: ({ skillKey }, { agentId }) => carryExpert(skillKey, agentId),
+  });
