@@ -1,8 +1,5 @@
 import { MEMORY_LENGTH } from "#protocol/api/memory.ts";
-
-/** With them a text says to a model what no person sees. */
-const INVISIBLE =
-  /[\u00ad\u200b\u200e\u200f\u202a-\u202e\u2060-\u2064\u2066-\u2069\ufeff\u{e0000}-\u{e007f}]/u;
+import { hasHiddenLetters } from "#protocol/hiddenLetters.ts";
 
 const SECRETS = [
   /-----BEGIN [A-Z ]*PRIVATE KEY/,
@@ -20,6 +17,6 @@ export const looksSecret = (text: string): boolean => SECRETS.some((pattern) => 
 /** As it can be noted; nothing for what must not be. */
 export function noteable(text: string): string | null {
   const trimmed = text.trim();
-  if (!trimmed || INVISIBLE.test(trimmed) || looksSecret(trimmed)) return null;
+  if (!trimmed || hasHiddenLetters(trimmed) || looksSecret(trimmed)) return null;
   return trimmed.length > MEMORY_LENGTH ? `${trimmed.slice(0, MEMORY_LENGTH - 1)}…` : trimmed;
 }

@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import type { Client, Tool } from "@modelcontextprotocol/client";
+import { withoutHiddenLetters } from "#protocol/hiddenLetters.ts";
 import type { McpTransport } from "#protocol/connectors/records.ts";
 import type { ConnectorRecord, Offer, OfferedTool } from "./records.ts";
 
@@ -94,7 +95,7 @@ export const slugFor = (name: string, taken: readonly string[]): string => {
 
 /** What nobody sees could give orders that only a model reads. */
 export const readable = (text = ""): string =>
-  text
+  withoutHiddenLetters(text)
     .replace(/[\p{Cc}\p{Cf}\p{Co}\p{Cn}]/gu, (sign) => (/[\n\t]/.test(sign) ? sign : ""))
     .trim()
     .slice(0, MAX_DESCRIPTION);

@@ -1,3 +1,4 @@
+import { hasHiddenLetters } from "#protocol/hiddenLetters.ts";
 import type { SkillDoubt } from "#protocol/host/skills.ts";
 import { describeSkill } from "#protocol/skills/describe.ts";
 import { SKILL_MD } from "#protocol/skills/files.ts";
@@ -9,8 +10,6 @@ const SCRIPT = /\.(py|sh|bash|zsh|js|mjs|cjs|ts|rb|pl|php|lua|ps1|bat|cmd|vbs|ex
 /** "#!", and how programs for Linux, Windows and macOS begin. */
 const PROGRAMS = ["2321", "7f454c46", "4d5a", "cffaedfe", "cafebabe"];
 
-/** Letters without a shape, and those that turn the order of others around. */
-const INVISIBLE = /[\u00ad\u200b\u202a-\u202e\u2060-\u2064\u2066-\u2069\u{e0000}-\u{e007f}]|(?!^)\ufeff/u;
 const ENCODED = /[A-Za-z0-9+/]{200,}={0,2}|(\\x[\da-f]{2}){40,}/i;
 const PIPED = /\b(curl|wget)\b[^\n|]{0,500}\|\s*(sudo\s+)?(ba|z|da|k)?sh\b|\biex\s*\(/i;
 const ADDRESS = /\bhttps?:\/\/([a-z\d.-]+)/gi;
@@ -28,7 +27,7 @@ export function findDoubts(files: readonly CollectedFile[], slug: string): Skill
       doubts.push({ kind: "script", path });
     if (!isText) continue;
     const words = textOf(file);
-    if (INVISIBLE.test(words)) doubts.push({ kind: "invisible_characters", path });
+    if (hasHiddenLetters(words)) doubts.push({ kind: "invisible_characters", path });
     const comment = /\.(md|markdown|txt)$/i.test(path) ? commentIn(words) : "";
     if (comment) doubts.push({ kind: "hidden_comment", path, detail: comment.slice(0, 300) });
     if (ENCODED.test(words)) doubts.push({ kind: "encoded_text", path });
@@ -41,11 +40,11 @@ export function findDoubts(files: readonly CollectedFile[], slug: string): Skill
   return doubts.slice(0, MOST);
 }
 
-/** People who look at the page don't see it, and agents read it. */
-function commentIn(words: string): string {
-  const start = words.indexOf("<!--");
-  const end = words.indexOf("-->", start);
-  return start < 0 ? "" : words.slice(start + 4, end < 0 ? undefined : end).trim();
-}
+/** People who look at the page see neither comments nor links that nothing points to, and agents read both. */
+const commentIn = (words: string): string =>
+  [...words.matchAll(/<!--([^]*?)(?:-->|$(?![^]))|^ {0,3}\[[^\]\n]+\]:[ \t]*(?:#|<>)[ \t]+(.+)$/gm)]
+    .map(([, comment = "", link = ""]) => (comment + link).trim())
+    .filter(Boolean)
+    .join("\n");
 
 const textOf = ({ bytes }: CollectedFile) => Buffer.from(bytes).toString();

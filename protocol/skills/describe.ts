@@ -1,4 +1,5 @@
 import type { SkillRecord } from "../api/skills.ts";
+import { withoutHiddenLetters } from "../hiddenLetters.ts";
 import { listInFrontmatter, parseSkillFrontmatter } from "./frontmatter.ts";
 import { normalizeSkillCategory } from "./skillSemver.ts";
 
@@ -44,7 +45,11 @@ export const isVariable = (name: string) =>
 
 /** One line without characters that nobody sees. */
 const plain = (text: string, length: number) =>
-  Array.from(text.replace(/\s+/g, " ").replace(/[\p{Cc}\p{Cf}\p{Co}]/gu, ""))
+  Array.from(
+    withoutHiddenLetters(text)
+      .replace(/\s+/g, " ")
+      .replace(/[\p{Cc}\p{Cf}\p{Co}]/gu, ""),
+  )
     .slice(0, length)
     .join("")
     .trim();

@@ -5,7 +5,8 @@
 export const withoutDisguise = (text: string): string =>
   text.replace(HIDDEN, (character) => `\\u{${character.codePointAt(0)!.toString(16)}}`);
 
-const HIDDEN = /(?![\n\t\u200d]|\r\n)[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\u115f\u1160\u2800\u3164\uffa0]/gu;
+const HIDDEN =
+  /(?![\n\t\u200d]|\r\n)[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\u115f\u1160\u2800\u3164\uffa0]|(?<!\p{sc=Han})[\u{e0100}-\u{e01ef}]/gu;
 
 /** What stands between two words and could push the second one out of sight. */
 export type Gap = { lines: number } | { blanks: number };
