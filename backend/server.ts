@@ -11,6 +11,7 @@ import { agents } from "./agents/routes.ts";
 import { apps } from "./apps/routes.ts";
 import { automations } from "./automations/routes.ts";
 import { billing } from "./billing/routes.ts";
+import { channels } from "./channels/routes.ts";
 import { chat } from "./chat/routes.ts";
 import { collaboration } from "./collab/collaboration.ts";
 import { comments } from "./comments/comments.ts";
@@ -88,6 +89,8 @@ export interface BackendOptions {
   gitHub?: GitHubApp | undefined;
   /** Where Feishu is; only tests have another place. */
   feishu?: FeishuAddresses | undefined;
+  /** Where Telegram is; only tests have another place. */
+  telegram?: string | undefined;
   /** The file with prices and the like; by default one in the data folder, which most installations lack. */
   termsFile?: string | undefined;
   /** Folders and addresses with things that people can take. */
@@ -132,6 +135,7 @@ export async function createBackend(options: BackendOptions) {
     sites({ passwordCost: options.passwordCost }),
     tasks,
     conversations,
+    channels({ telegram: options.telegram }),
     automations,
     apps({ catalogs: options.catalogs }),
     searching,

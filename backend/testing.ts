@@ -42,7 +42,7 @@ export async function startTestBackend(
   fill?: (dataDir: string) => void,
   /** The program that prints. */
   browser?: string,
-  more: Pick<BackendOptions, "gitHub" | "catalogs" | "feishu"> = {},
+  more: Pick<BackendOptions, "gitHub" | "catalogs" | "feishu" | "telegram"> = {},
 ) {
   const dataDir = mkdtempSync(join(tmpdir(), "norvane-backend-"));
   fill?.(dataDir);

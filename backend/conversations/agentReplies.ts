@@ -1,3 +1,4 @@
+import type { Context } from "hono";
 import { z } from "zod";
 import {
   AGENT_REPLY_FAILURES,
@@ -46,6 +47,9 @@ const update = z.object({
   status: z.enum(["working", "failed", "succeeded"]),
   failure: z.enum(AGENT_REPLY_FAILURES).optional(),
 });
+
+/** What a device tells of an answer. */
+export const readAgentReply = (c: Context) => readBody(c, update, UPDATE_BYTES);
 
 /** How far an answer is: passing, and told anew by its device. */
 interface Progress extends Pick<AgentReplyUpdate, "stage" | "summary" | "stream_seq" | "content"> {
@@ -123,7 +127,7 @@ export function createAgentReplies(backend: Backend) {
     api.put(route(IM.AGENT_REPLY, "id", "ref"), async (c) => {
       const { userId } = sessions.signedIn(c.req);
       if (!sessions.isHostItself(c.req)) throw failure("PERMISSION_DENIED");
-      const given = await readBody(c, update, UPDATE_BYTES);
+      const given = await readAgentReply(c);
       const reply = find(pathId(c, "id"), pathId(c, "ref"));
       const isCurrent = reply?.status === "working" && reply.attempt === given.attempt;
       // the device ends what nobody waits for any more

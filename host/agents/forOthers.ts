@@ -3,6 +3,7 @@ import type { SessionStreamMessage } from "#protocol/agent/events.ts";
 import { goesOn, type StoredMessage } from "#protocol/agent/messages.ts";
 import type { RunOptions } from "#protocol/agent/operations.ts";
 import { AGENT, type AgentRecord } from "#protocol/api/agent.ts";
+import { CHANNEL } from "#protocol/api/channel.ts";
 import { type AgentReplyOrder, type AgentReplyUpdate, IM, IM_LIMITS } from "#protocol/api/im.ts";
 import type { Page } from "../bridge/connectedPages.ts";
 import { HostFailure } from "../core/failure.ts";
@@ -85,7 +86,9 @@ export function answerForOthers({ link, engine, requests, patienceMs = PATIENCE_
     userId: string,
     { session, runId, listener }: { session: Session; runId: string; listener: Listener },
   ) {
-    const address = IM.AGENT_REPLY(order.conversation_id, order.message_ref);
+    const address = order.is_from_channel
+      ? CHANNEL.AGENT_REPLY(order.message_ref)
+      : IM.AGENT_REPLY(order.conversation_id, order.message_ref);
     let told: ReplyProgress | undefined;
     let number = 0;
     let tries = 0;

@@ -1,0 +1,49 @@
+import type { ChannelKind, ChannelProblem } from "#protocol/api/channel.ts";
+
+/** A chat platform that can be asked for news: none can deliver them to a backend that answers its own machine alone. */
+export interface ChannelAdapter {
+  kind: ChannelKind;
+  /** Whose token it is. */
+  identify(token: string): Promise<ChannelIdentity>;
+  /** Waits for messages from this number on; asking for them again is safe. */
+  listen(token: string, from: number, signal: AbortSignal): Promise<ChannelNews>;
+  /** Markdown, of any length. */
+  send(token: string, chatId: string, text: string): Promise<void>;
+  /** Shows for some seconds that an answer is on its way. */
+  showWorking(token: string, chatId: string): Promise<void>;
+  /** Where somebody begins to write to it, with a code. */
+  linkTo(handle: string, code: string): string;
+}
+
+export interface ChannelIdentity {
+  id: string;
+  name: string;
+  handle: string;
+}
+
+export interface ChannelNews {
+  messages: ChannelMessage[];
+  /** All before it need never come again. */
+  next: number;
+}
+
+/** What somebody has written to the account alone. */
+export interface ChannelMessage {
+  number: number;
+  chatId: string;
+  person: { id: string; name: string; language: string };
+  /** Empty for pictures and the like. */
+  text: string;
+}
+
+/** Never holds a token or an address, in which some platforms carry it. */
+export class ChannelTrouble extends Error {
+  readonly problem: ChannelProblem | "refused";
+  readonly retryAfterMs: number | undefined;
+
+  constructor(problem: ChannelTrouble["problem"], retryAfterMs?: number) {
+    super(`channel: ${problem}`);
+    this.problem = problem;
+    this.retryAfterMs = retryAfterMs;
+  }
+}
