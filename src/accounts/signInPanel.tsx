@@ -1,7 +1,8 @@
-import { type ReactNode, Suspense, useState } from "react";
+import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { Logo } from "#src/ui/logo.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { type LogoutReason, useAuthStore } from "./authStore.ts";
@@ -41,9 +42,9 @@ export function SidebarAuthInline({ footer }: { footer?: ReactNode }) {
         </header>
         {mode === "login" && <EndedSession />}
         {hasInvitation && (
-          <Suspense>
+          <LateParts>
             <InvitationSignInHint />
-          </Suspense>
+          </LateParts>
         )}
         <AuthForms mode={mode} onModeChange={switchTo} onResetSuccess={() => switchTo("login")} />
       </div>

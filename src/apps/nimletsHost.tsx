@@ -1,5 +1,4 @@
 import { Puzzle } from "lucide-react";
-import { Suspense } from "react";
 import { useTranslation } from "react-i18next";
 import { useShownPagesStore } from "#src/browser/webPanels.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -7,6 +6,7 @@ import { tabScopeKeyOf } from "#src/shell/conversationScopes.ts";
 import { openTab } from "#src/shell/openTab.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { useNimletStore } from "./nimlets/useNimletStore.ts";
 import { NIMLETS } from "./tabTypes.ts";
@@ -31,9 +31,9 @@ export function NimletsHost() {
   });
   return (
     (hasPanel || hasPage) && (
-      <Suspense>
+      <LateParts>
         <NimletsAtWork />
-      </Suspense>
+      </LateParts>
     )
   );
 }

@@ -1,5 +1,6 @@
-import { Suspense, useState } from "react";
+import { useState } from "react";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { useTrackerStore } from "./useTrackerStore.ts";
 
 const CreateTrackerDialog = late(() => import("./form/createTrackerDialog.tsx"));
@@ -17,13 +18,13 @@ export function TrackerDialogHost() {
   const shown = state ?? last;
   if (!shown) return null;
   return (
-    <Suspense>
+    <LateParts>
       <CreateTrackerDialog
         key={opened}
         {...shown}
         open={state !== null}
         onClose={() => useTrackerStore.setState({ dialogState: null })}
       />
-    </Suspense>
+    </LateParts>
   );
 }

@@ -1,9 +1,9 @@
-import { Suspense } from "react";
 import { useRemoteFolder } from "#src/opening/remoteFolder.ts";
 import { useWorkFolder } from "#src/opening/workFolder.ts";
 import { scopeSessionId } from "#src/shell/conversationScopes.ts";
 import type { TabContext } from "#src/shell/contextRegistry.ts";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 
 const BranchControl = late(() => import("./git/branches/branchControl.tsx"));
 const GitStatusCard = late(() => import("./remote/gitStatusCard.tsx"));
@@ -16,14 +16,14 @@ export function WorkBranch({ spaceId, tabScopeKey }: TabContext) {
     return (
       isElsewhere &&
       spaceId && (
-        <Suspense>
+        <LateParts>
           <GitStatusCard spaceId={spaceId} sessionId={scopeSessionId(tabScopeKey)} />
-        </Suspense>
+        </LateParts>
       )
     );
   return (
-    <Suspense>
+    <LateParts>
       <BranchControl key={rootPath} rootPath={rootPath} spaceId={spaceId} tabScopeKey={tabScopeKey} />
-    </Suspense>
+    </LateParts>
   );
 }

@@ -1,5 +1,5 @@
-import { Suspense } from "react";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { useResourceLightboxStore } from "./useResourceLightboxStore.ts";
 
 const LightboxOverlay = late(() => import("./lightbox/lightboxOverlay.tsx"));
@@ -9,9 +9,9 @@ export function ResourceLightbox() {
   const isOpen = useResourceLightboxStore((state) => state.isOpen);
   return (
     isOpen && (
-      <Suspense>
+      <LateParts>
         <LightboxOverlay />
-      </Suspense>
+      </LateParts>
     )
   );
 }

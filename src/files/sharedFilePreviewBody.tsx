@@ -1,10 +1,11 @@
 import { FileText } from "lucide-react";
-import { type ReactNode, Suspense, useMemo } from "react";
+import { type ReactNode, useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import type { SharedFilePreview } from "#protocol/api/sessionShare.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { MediaView } from "./formats/mediaView.tsx";
@@ -78,5 +79,5 @@ function SharedBytes({ url, fileName, format }: SharedBytesProps) {
 const drawn = (fileName: string) => ({ fileName, className: "min-h-0 flex-1" });
 
 const Waiting = ({ children }: { children: ReactNode }) => (
-  <Suspense fallback={<Spinner size={20} late className="m-auto text-muted" />}>{children}</Suspense>
+  <LateParts fallback={<Spinner size={20} late className="m-auto text-muted" />}>{children}</LateParts>
 );

@@ -1,5 +1,6 @@
-import { Suspense, useState } from "react";
+import { useState } from "react";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { useCreateSiteDialogStore } from "./sites/useCreateSiteDialogStore.ts";
 
 const CreateSiteDialog = late(() => import("./sites/createSiteDialog.tsx"));
@@ -11,8 +12,8 @@ export function CreateSiteDialogHost() {
   if (isOpen && !isNeeded) setNeeded(true);
   if (!isNeeded) return null;
   return (
-    <Suspense>
+    <LateParts>
       <CreateSiteDialog />
-    </Suspense>
+    </LateParts>
   );
 }

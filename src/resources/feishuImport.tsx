@@ -1,8 +1,9 @@
-import { Suspense, useState } from "react";
+import { useState } from "react";
 import { create } from "zustand";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { readFromWindow } from "#src/services/windowMemory.ts";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { RUNNING_IMPORT } from "./imports/runningImport.ts";
 import type { FolderTarget } from "./place.ts";
 
@@ -31,7 +32,7 @@ export function FeishuImportHost() {
   // it says the same while it closes
   const shown = target ?? last;
   return (
-    <Suspense>
+    <LateParts>
       {shown && (
         <FeishuImportDialog
           key={opened}
@@ -41,6 +42,6 @@ export function FeishuImportHost() {
         />
       )}
       <ImportPanels />
-    </Suspense>
+    </LateParts>
   );
 }

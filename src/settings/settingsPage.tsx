@@ -1,5 +1,5 @@
 import { ArrowLeft, LogOut } from "lucide-react";
-import { Suspense, useState } from "react";
+import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { endAgentsToSignOut } from "#src/accounts/contextSwitchGuard.ts";
@@ -11,6 +11,7 @@ import { cx } from "#src/ui/className.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { isFocusLost, tabStopsIn } from "#src/ui/focus.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { SidebarHeading, SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { useIsSectionOffered } from "./offeredSections.ts";
@@ -29,11 +30,11 @@ export default function SettingsPage() {
       <div className="min-w-0 flex-1 overflow-y-auto rounded-tl-sheet bg-surface">
         <div className="mx-auto max-w-200 p-8">
           <ErrorBoundary resetKeys={[Panel]}>
-            <Suspense fallback={<Spinner className="text-muted" />}>
+            <LateParts fallback={<Spinner className="text-muted" />}>
               <div ref={takeLostFocus} tabIndex={-1} className="outline-none">
                 <Panel />
               </div>
-            </Suspense>
+            </LateParts>
           </ErrorBoundary>
         </div>
       </div>

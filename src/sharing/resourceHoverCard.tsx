@@ -1,8 +1,9 @@
-import { type ReactNode, Suspense } from "react";
+import type { ReactNode } from "react";
 import { RESOURCE_ALIASES } from "#protocol/api/resource.ts";
 import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
 import { HoverCard, type HoverCardProps } from "#src/ui/hoverCard.tsx";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import type { ResourcePreviewProps } from "./preview/resourcePreview.tsx";
 
 const ResourcePreview = late(async () => ({
@@ -20,9 +21,9 @@ export function ResourceHoverCard({ children, side = "right", ...resource }: Res
       side={side}
       className="w-80"
       content={
-        <Suspense>
+        <LateParts>
           <ResourcePreview {...resource} />
-        </Suspense>
+        </LateParts>
       }
     >
       {children}

@@ -1,7 +1,7 @@
-import { Suspense } from "react";
 import { create } from "zustand";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { useLastGiven } from "#src/ui/useLastGiven.ts";
 import type { SharedResource } from "./dialog/shareDialog.tsx";
 
@@ -35,7 +35,7 @@ export function ShareDialogHost() {
   const shown = useLastGiven(resource);
   if (!shown) return null;
   return (
-    <Suspense>
+    <LateParts>
       <ShareDialog
         {...shown}
         key={`${shown.resourceType}/${shown.resourceId}`}
@@ -43,6 +43,6 @@ export function ShareDialogHost() {
         sender={sender}
         onOpenChange={(open) => !open && useShareDialogStore.setState({ resource: null })}
       />
-    </Suspense>
+    </LateParts>
   );
 }

@@ -1,10 +1,11 @@
 import { ArrowLeft } from "lucide-react";
-import { Activity, Suspense, useEffect, useEffectEvent } from "react";
+import { Activity, useEffect, useEffectEvent } from "react";
 import { useTranslation } from "react-i18next";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 import { AgentAvatar } from "#src/spaces/agentAvatar.tsx";
 import type { Agent } from "#src/spaces/useAgentStore.ts";
 import { Button } from "#src/ui/button.tsx";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { PanelErrorBoundary } from "#src/ui/panelErrorBoundary.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "#src/ui/tabs.tsx";
 import { capabilityTabs, useCapabilityPage } from "./marketTabs.ts";
@@ -49,9 +50,9 @@ export default function CapabilityMarketplacePage() {
         <TabPanel key={id} value={id} forceMount className="flex flex-col data-[state=inactive]:hidden">
           <Activity mode={id === current.id ? "visible" : "hidden"}>
             <PanelErrorBoundary name={id}>
-              <Suspense>
+              <LateParts>
                 <Panel agent={agent} />
-              </Suspense>
+              </LateParts>
             </PanelErrorBoundary>
           </Activity>
         </TabPanel>

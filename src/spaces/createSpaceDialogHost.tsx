@@ -1,5 +1,6 @@
-import { Suspense, useState } from "react";
+import { useState } from "react";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { useCreateSpaceDialogStore } from "./useCreateSpaceDialogStore.ts";
 
 const CreateSpaceDialog = late(() => import("./creation/createSpaceDialog.tsx"));
@@ -11,8 +12,8 @@ export function CreateSpaceDialogHost() {
   if (isOpen && !isNeeded) setIsNeeded(true);
   if (!isNeeded) return null;
   return (
-    <Suspense>
+    <LateParts>
       <CreateSpaceDialog />
-    </Suspense>
+    </LateParts>
   );
 }

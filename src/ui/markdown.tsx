@@ -1,7 +1,7 @@
-import { Suspense } from "react";
 import type { Components, Options } from "react-markdown";
 import { cx } from "./className.ts";
 import { late } from "./late.ts";
+import { LateParts } from "./lateParts.tsx";
 import { WHOLE_TEXT } from "./text/withinText.ts";
 
 export { showWithinText, WHOLE_TEXT } from "./text/withinText.ts";
@@ -36,9 +36,9 @@ export interface MarkdownProps {
 export function Markdown({ className, ...rest }: MarkdownProps) {
   return (
     <div {...WHOLE_TEXT} className={cx("space-y-2 [overflow-wrap:anywhere]", className)}>
-      <Suspense fallback={<p className="whitespace-pre-wrap">{rest.text}</p>}>
+      <LateParts fallback={<p className="whitespace-pre-wrap">{rest.text}</p>}>
         <MarkdownView {...rest} />
-      </Suspense>
+      </LateParts>
     </div>
   );
 }

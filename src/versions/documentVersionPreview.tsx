@@ -1,5 +1,5 @@
-import { Suspense } from "react";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import type { VersionPreviewProps } from "./versionSource.ts";
 
 const load = () => import("./preview/documentPreview.tsx");
@@ -7,7 +7,7 @@ const Preview = late(load);
 
 /** What a document was: its text, or the lines that changed with this version. */
 export const DocumentVersionPreview = (props: VersionPreviewProps) => (
-  <Suspense>
+  <LateParts>
     <Preview {...props} />
-  </Suspense>
+  </LateParts>
 );

@@ -1,5 +1,5 @@
-import { Suspense } from "react";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import type { VersionPanelProps } from "./panel/panel.tsx";
 
 export type { VersionPanelProps };
@@ -9,7 +9,7 @@ const Panel = late(load);
 
 /** Covers the positioned element in which it stands with what a resource was before. */
 export const VersionPanel = (props: VersionPanelProps) => (
-  <Suspense>
+  <LateParts>
     <Panel {...props} />
-  </Suspense>
+  </LateParts>
 );

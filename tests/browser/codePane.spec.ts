@@ -65,7 +65,7 @@ test("a file is found by some of its letters, and can be written in at once", as
   await openCode(page, demo);
   await page.keyboard.press("ControlOrMeta+p");
   await page.keyboard.type("invts");
-  await expect(page.getByRole("option")).toHaveText("invoice.tssrc/billing");
+  await expect(page.getByRole("option")).toHaveText(["invoice.tssrc/billing"]);
   await page.keyboard.press("Enter");
   await expect(editor(page, "invoice.ts").locator(".cm-content")).toBeFocused();
   await expect(row(page, "invoice.ts")).toHaveAttribute("aria-selected", "true");

@@ -1,5 +1,5 @@
-import { Suspense } from "react";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { useImportJobStore } from "./imports/useImportJobStore.ts";
 
 const ImportProgressFloatPanel = late(() => import("./imports/importProgressFloatPanel.tsx"));
@@ -9,8 +9,8 @@ export function ImportFloatPanelHost() {
   const isIdle = useImportJobStore(({ state }) => state === "idle");
   if (isIdle) return null;
   return (
-    <Suspense>
+    <LateParts>
       <ImportProgressFloatPanel />
-    </Suspense>
+    </LateParts>
   );
 }

@@ -1,6 +1,6 @@
-import { Suspense } from "react";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 
 const ImportedMessages = late(() => import("./imports/importedMessages.tsx"));
 
@@ -9,8 +9,8 @@ export function ImportedHistory({ sessionId }: { sessionId: string }) {
   const origin = useChatStore((state) => state.getSessionById(sessionId)?.imported_from);
   if (!origin) return null;
   return (
-    <Suspense>
+    <LateParts>
       <ImportedMessages sessionId={sessionId} origin={origin} />
-    </Suspense>
+    </LateParts>
   );
 }

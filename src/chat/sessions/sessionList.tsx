@@ -2,7 +2,6 @@ import { ArrowUpDown, Camera, GalleryVerticalEnd, Plus, SquarePen } from "lucide
 import {
   type MouseEvent,
   type ReactNode,
-  Suspense,
   useCallback,
   useEffect,
   useEffectEvent,
@@ -33,6 +32,7 @@ import { cx } from "#src/ui/className.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { useInlineEdit } from "#src/ui/inlineEdit.tsx";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { ContextMenuEntries, MenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
 import { SidebarHeading, SidebarRow } from "#src/ui/sidebarRow.tsx";
@@ -434,9 +434,9 @@ function RowMenu({ open, close, onRename }: RowMenuProps) {
       </ContextMenu>
       {spaceActions.dialogs}
       {browsed && (
-        <Suspense>
+        <LateParts>
           <CheckpointBrowseSheet space={browsed} onClose={() => setBrowsed(null)} />
-        </Suspense>
+        </LateParts>
       )}
     </>
   );

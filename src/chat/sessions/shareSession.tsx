@@ -1,9 +1,9 @@
-import { Suspense } from "react";
 import { create } from "zustand";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 
 const ShareSessionDialog = late(() => import("./share/shareSessionDialog.tsx"));
 
@@ -19,13 +19,13 @@ export function ShareSessionHost() {
   const { session } = useShareSessionStore();
   if (!session) return null;
   return (
-    <Suspense>
+    <LateParts>
       <ShareSessionDialog
         key={session.id}
         session={session}
         onClose={() => useShareSessionStore.setState({ session: null })}
       />
-    </Suspense>
+    </LateParts>
   );
 }
 

@@ -1,9 +1,10 @@
-import { Suspense, useEffect, useRef } from "react";
+import { useEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { isFocusLost, tabStopsIn } from "#src/ui/focus.ts";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { ANSWER_KEYS } from "./constants.ts";
 import { ApprovalDock } from "./approvals/approvalDock.tsx";
@@ -40,9 +41,9 @@ export function WaitingForPerson({ sessionId }: { sessionId: string }) {
       <div ref={box} className="empty:hidden">
         {approval && <ApprovalDock key={approval.batchId} approval={approval} />}
         {!approval && question && (
-          <Suspense>
+          <LateParts>
             <AgentQuestion key={question.interruptId} question={question} />
-          </Suspense>
+          </LateParts>
         )}
       </div>
     </>

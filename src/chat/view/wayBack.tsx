@@ -1,6 +1,7 @@
-import { Suspense, useState } from "react";
+import { useState } from "react";
 import { useTimelineStore } from "#src/chat/sessions/timeline.ts";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { RestoreProgressOverlay } from "./rewind/restoreProgressOverlay.tsx";
 import { RevertBanner } from "./rewind/revertBanner.tsx";
 
@@ -18,10 +19,10 @@ export function WayBack({ sessionId }: { sessionId: string }) {
     <>
       <RevertBanner sessionId={sessionId} onShowHistory={showHistory} />
       <RestoreProgressOverlay sessionId={sessionId} />
-      <Suspense>
+      <LateParts>
         {request && <RewindDialog request={request} onShowHistory={showHistory} />}
         {hasHistory && <RevertHistorySheet sessionId={sessionId} onClose={() => setHistory(false)} />}
-      </Suspense>
+      </LateParts>
     </>
   );
 }

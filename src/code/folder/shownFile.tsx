@@ -1,8 +1,9 @@
-import { Suspense, useState } from "react";
+import { useState } from "react";
 import { type ContextTabItem, contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
 import type { TextRequest } from "#src/files/textEditor.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 
 export interface ShownFileProps {
@@ -37,11 +38,11 @@ export function ShownFile({
   const shown = request ? { ...tab, meta: { ...tab.meta, request } } : tab;
   return (
     <ErrorBoundary variant="region">
-      <Suspense fallback={<Spinner late size={20} className="m-auto text-muted" />}>
+      <LateParts fallback={<Spinner late size={20} className="m-auto text-muted" />}>
         {contextRegistry
           .getHandler("file")
           ?.renderPane(shown, { ...context, isPaneActive, isGroupActive: isPaneActive, isVisible: true })}
-      </Suspense>
+      </LateParts>
     </ErrorBoundary>
   );
 }

@@ -33,7 +33,7 @@ export function GitPanel({ rootPath, spaceId, tabScopeKey, onOpenFile }: GitView
   const { entries, dialogs, refresh } = useBranchMenu({ rootPath, spaceId, tabScopeKey, branch });
   const byPath = useMemo(() => new Map(files.map((file) => [file.path, file])), [files]);
   const byKey = useMemo(() => new Map(groups.map((group) => [group.key, group])), [groups]);
-  const topName = t("gitFlow.rootFolder", "(根目录)");
+  const topName = t("gitFlow.rootFolder", "（根目录）");
   const sections = useMemo(
     () => [{ id: "all" as const, nodes: groups.map((group) => nodeOf(group, topName)) }],
     [groups, topName],
@@ -141,7 +141,7 @@ function stagingOf(facts: GitChangeFile | GitChangeGroup | undefined): [isStaged
 function UpstreamDistance({ upstream, ahead, behind }: BranchMeta) {
   const { t } = useTranslation("kivcode");
   if (!upstream || ahead + behind === 0) return null;
-  const title = t("gitFlow.distance", "比 {{upstream}} 多 {{ahead}} 个提交，少 {{behind}} 个", {
+  const title = t("gitFlow.distance", "领先 {{upstream}} {{ahead}} 个提交，落后 {{behind}} 个", {
     upstream,
     ahead,
     behind,

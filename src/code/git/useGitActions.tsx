@@ -69,7 +69,7 @@ const skippedText = (key: string, count: number) =>
     : i18n.t("kivcode:gitFlow.stageSkippedDenied", "已暂存。无权访问而跳过的路径：{{count}}", { count });
 
 const notRefreshedText = (action: string) =>
-  i18n.t("kivcode:gitFlow.actionSucceededRefreshFailed", "{{action}}。但 Git 状态未能刷新。", { action });
+  i18n.t("kivcode:gitFlow.actionSucceededRefreshFailed", "{{action}}，但 Git 状态未能刷新。", { action });
 
 /** Stage, unstage and discard, for files and folders by their paths below the root. */
 export function useChangeActions(rootPath: string) {
@@ -112,14 +112,14 @@ export function useChangeActions(rootPath: string) {
       }
       description={t(
         "discard.description",
-        "文件会恢复到已暂存或上次提交的内容，现在的内容会移到本机的回收站。",
+        "文件会恢复到已暂存或上次提交的内容，现在的内容会移到本机回收站。",
       )}
       confirmText={t("contextMenu.discardChanges", "放弃更改")}
       onConfirm={() =>
         runGitAction(
           "discard",
           () => git()?.discard?.(rootPath, discarding),
-          t("discard.done", "更改已放弃，原来的内容在本机的回收站里"),
+          t("discard.done", "更改已放弃，原来的内容在本机回收站里"),
         )
       }
     />

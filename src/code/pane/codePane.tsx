@@ -1,6 +1,7 @@
-import { Suspense, useCallback, useEffect, useEffectEvent, useState } from "react";
+import { useCallback, useEffect, useEffectEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { TextRequest } from "#src/files/textEditor.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { useOpenFiles } from "../documents.ts";
@@ -136,9 +137,9 @@ export default function CodePane({
             views &&
             git.isGitRepo && (
               // its code comes later than the rest, which stays in sight meanwhile
-              <Suspense fallback={<Spinner late size={16} className="m-auto text-muted" />}>
+              <LateParts fallback={<Spinner late size={16} className="m-auto text-muted" />}>
                 <views.GitPanel {...viewProps} />
-              </Suspense>
+              </LateParts>
             )
           }
           search={<KeywordSearchPanel rootPath={rootPath} focusToken={searchToken} onOpen={show} />}

@@ -1,5 +1,6 @@
-import { type ReactNode, Suspense } from "react";
+import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "#src/ui/tabs.tsx";
 
@@ -49,7 +50,7 @@ export function CodeSidebarTabs({ value, onChange, files, git, search }: CodeSid
           className="flex flex-col data-[state=inactive]:hidden"
         >
           {/* one that still loads hides none of the others, in which somebody may write */}
-          <Suspense fallback={<Spinner late size={16} className="m-auto text-muted" />}>{panel}</Suspense>
+          <LateParts fallback={<Spinner late size={16} className="m-auto text-muted" />}>{panel}</LateParts>
         </TabPanel>
       ))}
     </Tabs>

@@ -1,11 +1,12 @@
 import { CopyMinus, Ellipsis, FilePlus, FolderPlus, RefreshCw, Search } from "lucide-react";
-import { type ComponentType, Suspense, useEffect, useMemo, useState } from "react";
+import { type ComponentType, useEffect, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { listUnsavedResources } from "#src/shell/unsavedResources.ts";
 import { moveFileTabs } from "#src/spaces/moveFileTabs.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Keys } from "#src/ui/keys.tsx";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { MenuEntries } from "#src/ui/menuEntries.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -204,9 +205,9 @@ export function FilesTab({
         )}
       </div>
       {isChanged ? (
-        <Suspense fallback={<Spinner late size={16} className="m-auto text-muted" />}>
+        <LateParts fallback={<Spinner late size={16} className="m-auto text-muted" />}>
           <ChangedFiles {...viewProps} />
-        </Suspense>
+        </LateParts>
       ) : tree.isLoading ? (
         <Spinner late size={16} className="m-auto text-muted" />
       ) : (

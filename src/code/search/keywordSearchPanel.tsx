@@ -138,7 +138,7 @@ export function KeywordSearchPanel({ rootPath, focusToken, onOpen }: KeywordSear
   ] as const;
   const summary =
     error !== undefined
-      ? t("keywordSearch.invalid", "无法这样搜索")
+      ? t("keywordSearch.invalid", "搜索条件有误")
       : !options.query || isLoading
         ? ""
         : groups.length === 0

@@ -26,7 +26,7 @@ export function DeleteEntryDialog({ entry, onClose, onDeleted }: DeleteEntryDial
     onDeleted();
     if (!hasNoTrash)
       toast.success(
-        t("context:folder.status.trashed", { name, defaultValue: "「{{name}}」已移到这台电脑的回收站" }),
+        t("context:folder.status.trashed", { name, defaultValue: "「{{name}}」已移到本机回收站" }),
       );
   };
   const close = () => {
@@ -45,7 +45,7 @@ export function DeleteEntryDialog({ entry, onClose, onDeleted }: DeleteEntryDial
       description={
         hasNoTrash
           ? t("context:folder.status.noTrash", "这个磁盘没有回收站。删除后无法恢复。")
-          : t("context:folder.status.toTrash", "它会移到这台电脑的回收站，可以从那里恢复。")
+          : t("context:folder.status.toTrash", "它会移到本机回收站，可以从那里恢复。")
       }
       confirmText={t("fileOps.delete", "删除")}
       onConfirm={remove}

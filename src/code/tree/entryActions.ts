@@ -58,7 +58,7 @@ function tellFailure(error: unknown): void {
   const { message, tone } = describeFolderActionError(
     error,
     i18n.t("context:openFile.outside", "Norvane 只能打开工作空间文件夹里的文件"),
-    i18n.t("context:folder.errors.noPermission", "没有更改这里的权限"),
+    i18n.t("context:folder.errors.noPermission", "没有权限在这里进行更改"),
   );
   if (tone === "neutral") toast.warning(message);
   else toast.error(message);

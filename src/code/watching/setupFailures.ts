@@ -32,9 +32,7 @@ export function recordWatchSetupFailure({
   if (errorCode === "unknown" && text && !isTold) {
     isTold = true;
     // Linux has only so many watches
-    toast.info(
-      i18n.t("context:folder.status.notWatched", "这台电脑无法及时告知文件夹的变动，它们会晚几秒显示"),
-    );
+    toast.info(i18n.t("context:folder.status.notWatched", "无法实时监视此文件夹，其中的变动会晚几秒显示"));
   }
   const root = normalizeSlashPath(rootPath);
   const key = `${errorCode}\0${root}`;

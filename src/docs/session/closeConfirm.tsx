@@ -1,5 +1,5 @@
 import { FileText } from "lucide-react";
-import { Suspense, useRef } from "react";
+import { useRef } from "react";
 import { createRoot } from "react-dom/client";
 import { useTranslation } from "react-i18next";
 import { createStore, useStore } from "zustand";
@@ -13,6 +13,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from "#src/ui/dialog.tsx";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import type { CloseChoice } from "../closing.ts";
 
 interface Question {
@@ -29,9 +30,9 @@ export function requestKivdocCloseConfirm(name: string): Promise<CloseChoice> {
   // few windows ever ask
   if (!isDrawn)
     createRoot(document.body.appendChild(document.createElement("div"))).render(
-      <Suspense>
+      <LateParts>
         <KivdocCloseConfirmHost />
-      </Suspense>,
+      </LateParts>,
     );
   isDrawn = true;
   return new Promise((answer) => questions.setState([...questions.getState(), { name, answer }], true));

@@ -1,9 +1,10 @@
-import { Suspense, useMemo } from "react";
+import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { endingOf } from "#protocol/mediaTypes.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { cx } from "#src/ui/className.ts";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { printable } from "#src/ui/print.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { useKeptScroll } from "#src/ui/useKeptScroll.ts";
@@ -111,14 +112,14 @@ export function ReadingForm({
         className="relative min-h-0 flex-1 overflow-y-auto focus-visible:-outline-offset-2"
       >
         <div ref={printable}>
-          <Suspense>
+          <LateParts>
             <MarkdownViewer
               content={text}
               filePath={filePath}
               onLink={onLink}
               className="mx-auto max-w-190 px-5 py-4"
             />
-          </Suspense>
+          </LateParts>
         </div>
       </div>
       {isCut && <Cut />}

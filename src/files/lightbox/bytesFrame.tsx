@@ -1,8 +1,9 @@
 import { TriangleAlert } from "lucide-react";
-import { type ReactNode, Suspense } from "react";
+import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { useAttachmentBuffer } from "../useAttachmentBuffer.ts";
 import type { LightboxResource } from "../useResourceLightboxStore.ts";
@@ -42,7 +43,7 @@ export function LightboxBytesFrame({ item, maxBytes, beginning, children }: Ligh
   return (
     <ErrorBoundary resetKeys={[data]} fallback={notice(t("preview.officeRenderFailed", "预览渲染失败"))}>
       <div className="flex h-[90%] w-[min(1100px,100%)] flex-col overflow-hidden rounded-card bg-surface text-foreground">
-        <Suspense fallback={<Spinner size={24} late className="m-auto" />}>{children(data)}</Suspense>
+        <LateParts fallback={<Spinner size={24} late className="m-auto" />}>{children(data)}</LateParts>
       </div>
     </ErrorBoundary>
   );

@@ -1,10 +1,11 @@
 import { FileText } from "lucide-react";
-import { type ReactNode, Suspense, useMemo } from "react";
+import { type ReactNode, useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { failureText } from "#src/services/failureText.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { DownloadButton } from "../downloadButton.tsx";
 import { downloadUrlWithToasts } from "../downloadFile.ts";
@@ -59,9 +60,9 @@ function OssBinaryPreview({ file: { detail, format } }: { file: CloudFile }) {
   if (!data) return <Spinner size={20} late className="m-auto text-muted" />;
   return (
     <ErrorBoundary fallback={failed} resetKeys={[data]}>
-      <Suspense fallback={<Spinner size={20} late className="m-auto text-muted" />}>
+      <LateParts fallback={<Spinner size={20} late className="m-auto text-muted" />}>
         {format?.renderBinaryPreview?.({ data, fileName: detail.fileName, className: "min-h-0 flex-1" })}
-      </Suspense>
+      </LateParts>
     </ErrorBoundary>
   );
 }

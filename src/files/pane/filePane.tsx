@@ -1,5 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
-import { Fragment, type ReactNode, Suspense, useState } from "react";
+import { Fragment, type ReactNode, useState } from "react";
 import { text } from "#src/bridge/values.ts";
 import { openFolderInSpace } from "#src/opening/localFiles.ts";
 import { mentionTab } from "#src/opening/injectContext.ts";
@@ -9,6 +9,7 @@ import { fileNameOf } from "#src/services/paths.ts";
 import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import type { ContextTabItem, PaneContext } from "#src/shell/contextRegistry.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { CodeFilePreview } from "../formats/codeFilePreview.tsx";
 import type { ReadText } from "../formats/readText.ts";
@@ -76,7 +77,7 @@ function LocalFile({ path, tab, context }: FilePaneProps & { path: string }) {
   const isRead = readingSwitch?.isSource === false;
   return (
     <ErrorBoundary fallback={plain}>
-      <Suspense fallback={renderHeader()}>
+      <LateParts fallback={renderHeader()}>
         <TextEditor
           {...{ path, name, line, request, place, spaceId, tabScopeKey, renderHeader }}
           {...(isRead && { renderReading: (shown: string) => drawText({ text: shown, isCut: false }) })}
@@ -84,7 +85,7 @@ function LocalFile({ path, tab, context }: FilePaneProps & { path: string }) {
         >
           {plain}
         </TextEditor>
-      </Suspense>
+      </LateParts>
     </ErrorBoundary>
   );
 }
@@ -162,11 +163,11 @@ function LocalContent({ path, name, drawText }: LocalContentProps) {
         // whoever has written to it made another file
         <Fragment key={version}>
           <ErrorBoundary fallback={<Unreadable kind="binary" source={source} name={name} />}>
-            <Suspense fallback={<Spinner size={20} late className="m-auto text-muted" />}>
+            <LateParts fallback={<Spinner size={20} late className="m-auto text-muted" />}>
               {localFilePreviewRegistry
                 .getByPath(path)
                 ?.renderPreview({ filePath: path, fileName: name, className: "min-h-0 flex-1" })}
-            </Suspense>
+            </LateParts>
           </ErrorBoundary>
         </Fragment>
       ) : (

@@ -2,7 +2,6 @@ import { Cloud, SearchX } from "lucide-react";
 import {
   type KeyboardEvent,
   type MouseEvent,
-  Suspense,
   useEffect,
   useEffectEvent,
   useId,
@@ -23,6 +22,7 @@ import { isFocusLost } from "#src/ui/focus.ts";
 import { typedKey } from "#src/ui/ime.ts";
 import { useInlineEdit } from "#src/ui/inlineEdit.tsx";
 import { matchesKeys } from "#src/ui/keys.tsx";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { usePaused } from "#src/ui/usePaused.ts";
@@ -392,9 +392,9 @@ function LocalItemRows({ spaceId, tabScopeKey }: { spaceId: string; tabScopeKey:
   return (
     <div className="max-h-2/5 shrink-0 overflow-y-auto px-3 pb-2 empty:hidden">
       {localItems().map(({ id, Rows }) => (
-        <Suspense key={id}>
+        <LateParts key={id}>
           <Rows place={place} />
-        </Suspense>
+        </LateParts>
       ))}
     </div>
   );

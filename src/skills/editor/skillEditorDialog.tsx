@@ -1,5 +1,5 @@
 import { FilePlus, Trash2 } from "lucide-react";
-import { Suspense, useState } from "react";
+import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { SkillRecord } from "#protocol/api/skills.ts";
 import { isIgnoredInSkill, isSafeSkillPath, SKILL_MD } from "#protocol/skills/files.ts";
@@ -12,6 +12,7 @@ import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { Dialog, DialogContent, DialogFooter, DialogTitle, focusBox } from "#src/ui/dialog.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { openOutside } from "#src/ui/linkContext.ts";
 import { Markdown } from "#src/ui/markdown.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -287,7 +288,7 @@ function OpenFile({ files, isReadOnly, onSave }: { files: Files; isReadOnly: boo
         </div>
       ) : (
         <div className="min-h-0 flex-1 bg-surface">
-          <Suspense>
+          <LateParts>
             <CodeField
               key={path}
               name={path}
@@ -295,7 +296,7 @@ function OpenFile({ files, isReadOnly, onSave }: { files: Files; isReadOnly: boo
               onChange={isReadOnly ? undefined : files.write}
               onSave={isReadOnly ? undefined : onSave}
             />
-          </Suspense>
+          </LateParts>
         </div>
       )}
     </div>

@@ -1,5 +1,6 @@
-import { memo, Suspense } from "react";
+import { memo } from "react";
 import type { SlideElement, SlideTextElement } from "#protocol/slides/model.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { CanvasElementView } from "./canvasElementView.tsx";
 import { ChartElementView } from "./charts/chartElementView.tsx";
 import { LatexElementView } from "./formulas/latexElementView.tsx";
@@ -61,7 +62,7 @@ export const ElementContent = memo(function ElementContent({
 });
 
 const WrittenText = ({ element }: { element: SlideTextElement }) => (
-  <Suspense fallback={<TextElementView element={element} />}>
+  <LateParts fallback={<TextElementView element={element} />}>
     <TextElementEditor element={element} />
-  </Suspense>
+  </LateParts>
 );

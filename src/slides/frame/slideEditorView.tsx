@@ -1,9 +1,10 @@
-import { type CSSProperties, type ReactNode, Suspense, useEffect, useRef, useState } from "react";
+import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from "react";
 import type { SlideFonts } from "#protocol/slides/document.ts";
 import type { Presentation } from "#protocol/slides/model.ts";
 import type { CollabPeer } from "#src/realtime/collabProvider.ts";
 import { cx } from "#src/ui/className.ts";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { useElementSize } from "#src/ui/useElementSize.ts";
 import type { SlidePeer } from "../canvas/peers.ts";
 import { SlideCanvas, type SlideCanvasProps } from "../canvas/slideCanvas.tsx";
@@ -110,7 +111,7 @@ export function SlideEditorView({
 /** Draws the editor no more often than without it. */
 function DeckShow(props: Omit<SlideShowProps, "presentation">) {
   const presentation = useSlideEditorStore((deck) => deck.presentation);
-  return <Suspense>{presentation && <SlideShow {...props} presentation={presentation} />}</Suspense>;
+  return <LateParts>{presentation && <SlideShow {...props} presentation={presentation} />}</LateParts>;
 }
 
 /** However much happens within a frame, there is one report of it. */

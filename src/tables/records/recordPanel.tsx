@@ -1,7 +1,8 @@
-import { Fragment, type ReactNode, Suspense } from "react";
+import { Fragment, type ReactNode } from "react";
 import { TableScope, useTableSurface } from "#src/tables/data/scope.tsx";
 import { useOpenTable } from "#src/tables/data/useOpenTable.ts";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { closeRecord, goToRecord, RecordHost, useOpenRecords } from "./openRecord.ts";
 
 const load = () => import("./panel/recordDialog.tsx");
@@ -14,7 +15,7 @@ export function RecordPanel() {
   const records = useOpenRecords(surface);
   return (
     <RecordHost value={surface}>
-      <Suspense>
+      <LateParts>
         {records.map((record, index) => {
           const close = () => closeRecord(surface, record);
           const { otherTableId } = record;
@@ -39,7 +40,7 @@ export function RecordPanel() {
             <Fragment key={index}>{dialog}</Fragment>
           );
         })}
-      </Suspense>
+      </LateParts>
     </RecordHost>
   );
 }

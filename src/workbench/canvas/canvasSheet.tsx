@@ -1,7 +1,8 @@
-import { type ReactNode, Suspense } from "react";
+import type { ReactNode } from "react";
 import type { TabContext } from "#src/shell/contextRegistry.ts";
 import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import type { CanvasHome } from "./canvasHome.tsx";
 import { FileDropArea } from "./droppedFiles.tsx";
 import { Panes } from "./panes.tsx";
@@ -36,9 +37,9 @@ export function CanvasSheet({ spaceId, tabScopeKey, isInSight, home, children }:
         </div>
       ) : (
         activeKey === null && (
-          <Suspense>
+          <LateParts>
             <HomePage context={context} isInSight={isInSight} />
-          </Suspense>
+          </LateParts>
         )
       )}
       <Panes context={context} scope={scope} activeKey={activeKey} isInSight={isInSight} />

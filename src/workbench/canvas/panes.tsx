@@ -1,5 +1,5 @@
 import { FileQuestion } from "lucide-react";
-import { Activity, memo, Suspense, useEffect, useEffectEvent, useMemo, useState } from "react";
+import { Activity, memo, useEffect, useEffectEvent, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { recordResourceVisit } from "#src/resources/visits.ts";
 import { type ContextTabItem, contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
@@ -11,6 +11,7 @@ import { splitOf, type TabScope, useSpaceContextTabsStore } from "#src/shell/use
 import { cx } from "#src/ui/className.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { endTabDrag, startTabDrag } from "./tabDrag.ts";
 import { TabDropZone } from "./tabDropZone.tsx";
@@ -140,9 +141,9 @@ const Pane = memo(function Pane({
       {isBesideOthers && <PaneGrip scopeKey={scopeKey} tabKey={item.tabKey} />}
       <Activity mode={isVisible || staysLive ? "visible" : "hidden"}>
         <ErrorBoundary variant="region" resetKeys={[item.tabKey]}>
-          <Suspense fallback={<Spinner size={20} className="m-auto text-muted" />}>
+          <LateParts fallback={<Spinner late size={20} className="m-auto text-muted" />}>
             <PanePlace value={place}>{content}</PanePlace>
-          </Suspense>
+          </LateParts>
         </ErrorBoundary>
       </Activity>
     </div>

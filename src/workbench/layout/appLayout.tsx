@@ -1,7 +1,8 @@
-import { Suspense, useEffect } from "react";
+import { useEffect } from "react";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useInvitationLinkStore } from "#src/accounts/invitationLink.ts";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { preloadLater } from "#src/ui/preloadable.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
@@ -30,10 +31,10 @@ export default function AppLayout() {
         <Spinner size={20} className="flex h-full items-center justify-center text-muted" />
       )}
       {phase === "unauthenticated" && <SignedOutFrame />}
-      <Suspense>
+      <LateParts>
         {phase === "authenticated" && <SignedInFrame />}
         {hasInvitationLink && <InvitationLinkHost />}
-      </Suspense>
+      </LateParts>
     </TooltipProvider>
   );
 }

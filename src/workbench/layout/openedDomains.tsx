@@ -1,6 +1,7 @@
-import { Suspense, useState } from "react";
+import { useState } from "react";
 import { registeredDomains } from "#src/shell/domains.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { LateParts } from "#src/ui/lateParts.tsx";
 
 /** Each page stays from its first opening on, as it was left. */
 export function OpenedDomains({ currentTab }: { currentTab: string }) {
@@ -10,9 +11,9 @@ export function OpenedDomains({ currentTab }: { currentTab: string }) {
     .filter(({ id }) => opened.includes(id))
     .map(({ id, Page }) => (
       <ErrorBoundary key={id} variant="region">
-        <Suspense>
+        <LateParts>
           <Page isInSight={id === currentTab} />
-        </Suspense>
+        </LateParts>
       </ErrorBoundary>
     ));
 }

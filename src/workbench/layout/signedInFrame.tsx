@@ -1,4 +1,4 @@
-import { Suspense, useEffect } from "react";
+import { useEffect } from "react";
 import { GlobalAgentSettingsSheetHost } from "#src/agents/agentSettingsSheetHost.tsx";
 import { useConnectionRecovery } from "#src/accounts/connectionRecovery.ts";
 import { InvitationInboxHost } from "#src/accounts/invitationInbox.tsx";
@@ -22,6 +22,7 @@ import { CreateSpaceDialogHost } from "#src/spaces/createSpaceDialogHost.tsx";
 import { ProjectInvitationReminderHost } from "#src/spaces/projectInvitationReminders.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { preloadable, preloadLater } from "#src/ui/preloadable.tsx";
 import { UploadFloatPanel } from "#src/ui/uploadPanel.tsx";
 import { Palette, PaletteHost } from "../palette/searchField.tsx";
@@ -60,17 +61,17 @@ export default function SignedInFrame() {
       <div className="relative flex min-h-0 flex-1 overflow-clip">
         <ActivityRail />
         <ErrorBoundary variant="region">
-          <Suspense>
+          <LateParts>
             <TaskView isInSight={currentTab === "agent"} />
-          </Suspense>
+          </LateParts>
         </ErrorBoundary>
         <OpenedDomains currentTab={currentTab} />
         {currentTab === "me" && (
           <main className="min-w-0 flex-1">
             <ErrorBoundary variant="region">
-              <Suspense>
+              <LateParts>
                 <SettingsPage />
-              </Suspense>
+              </LateParts>
             </ErrorBoundary>
           </main>
         )}
@@ -93,9 +94,9 @@ export default function SignedInFrame() {
       <CreateSpaceDialogHost />
       <GlobalAgentSettingsSheetHost />
       <DirtyExitConfirmHost />
-      <Suspense>
+      <LateParts>
         <OnboardingTour />
-      </Suspense>
+      </LateParts>
     </div>
   );
 }

@@ -1,15 +1,15 @@
-import { Suspense } from "react";
 import { SidebarAuthInline } from "#src/accounts/signInPanel.tsx";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { Introduction } from "./introduction.tsx";
 
 const AuthPreferenceSwitch = late(() => import("./authPreferenceSwitch.tsx"));
 
 export function SignedOutFrame() {
   const preferences = (
-    <Suspense>
+    <LateParts>
       <AuthPreferenceSwitch />
-    </Suspense>
+    </LateParts>
   );
   return (
     <main className="flex h-full">

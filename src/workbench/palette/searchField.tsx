@@ -1,8 +1,9 @@
 import { Search } from "lucide-react";
-import { Suspense, useState } from "react";
+import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { Keys } from "#src/ui/keys.tsx";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { preloadable } from "#src/ui/preloadable.tsx";
 import { PALETTE_COMMAND, usePaletteStore } from "./paletteStore.ts";
 
@@ -15,9 +16,9 @@ export function PaletteHost() {
   if (isOpen && !wasOpen) setWasOpen(true);
   return (
     wasOpen && (
-      <Suspense>
+      <LateParts>
         <Palette />
-      </Suspense>
+      </LateParts>
     )
   );
 }

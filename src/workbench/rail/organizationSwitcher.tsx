@@ -1,5 +1,5 @@
 import { Building2, Link, Plus, Settings, UserPlus } from "lucide-react";
-import { Suspense, useState } from "react";
+import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useInvitationLinkStore } from "#src/accounts/invitationLink.ts";
 import { openOrganization } from "#src/accounts/openOrganization.ts";
@@ -10,6 +10,7 @@ import { invitePeople } from "#src/organization/invitePeople.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import {
   Menu,
   MenuContent,
@@ -105,9 +106,9 @@ export function OrganizationSwitcher() {
         </MenuContent>
       </Menu>
       {isCreating && (
-        <Suspense>
+        <LateParts>
           <CreateOrganizationDialogHost isOpen onClose={() => setIsCreating(false)} />
-        </Suspense>
+        </LateParts>
       )}
     </>
   );

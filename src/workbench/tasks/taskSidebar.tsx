@@ -1,5 +1,4 @@
 import { SquarePen } from "lucide-react";
-import { Suspense } from "react";
 import { useTranslation } from "react-i18next";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -9,6 +8,7 @@ import { openTaskPage, type TaskPage, taskPages } from "#src/shell/taskPages.ts"
 import { isProject, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { late } from "#src/ui/late.ts";
 import { Keys } from "#src/ui/keys.tsx";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { SidebarColumn } from "../layout/sidebarColumn.tsx";
 import { leaveProjectConversation } from "../projects/projectConversations.ts";
@@ -30,9 +30,9 @@ export function TaskSidebar() {
   if (space && isProject(space))
     return (
       <SidebarColumn>
-        <Suspense>
+        <LateParts>
           <ProjectConversations key={space.id} project={space} onLeave={leaveProjectConversation} />
-        </Suspense>
+        </LateParts>
       </SidebarColumn>
     );
   return (
@@ -46,9 +46,9 @@ export function TaskSidebar() {
       {organizationId && (
         <>
           <SessionList organizationId={organizationId} className="flex-1" />
-          <Suspense>
+          <LateParts>
             <SharedTasksSection organizationId={organizationId} />
-          </Suspense>
+          </LateParts>
         </>
       )}
     </SidebarColumn>
@@ -83,9 +83,9 @@ function PageRow({ page: { id, icon: Icon, label, Page, Hint } }: { page: TaskPa
       leading={<Icon />}
       trailing={
         Hint && (
-          <Suspense>
+          <LateParts>
             <Hint />
-          </Suspense>
+          </LateParts>
         )
       }
       active={isCurrent}

@@ -1,4 +1,4 @@
-import { Activity, Suspense, useState } from "react";
+import { Activity, useState } from "react";
 import { ChatPanel } from "#src/chat/panel/chatPanel.tsx";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { WorkBranch } from "#src/code/branchControl.tsx";
@@ -12,6 +12,7 @@ import { splitOf, useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { cx } from "#src/ui/className.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { AgentChatCapsuleHost } from "../capsule/agentChatCapsuleHost.tsx";
 import { CanvasSheet } from "../canvas/canvasSheet.tsx";
 import { Stage } from "../layout/stage.tsx";
@@ -43,9 +44,9 @@ export function TaskView({ isInSight }: { isInSight: boolean }) {
           <Activity mode={isInSight ? "visible" : "hidden"}>
             <section className={cx(SHEET, "flex-1")}>
               <ErrorBoundary key={page.id} variant="region">
-                <Suspense>
+                <LateParts>
                   <page.Page />
-                </Suspense>
+                </LateParts>
               </ErrorBoundary>
             </section>
           </Activity>

@@ -1,5 +1,5 @@
 import { GraduationCap } from "lucide-react";
-import { Suspense, useEffect } from "react";
+import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import type { ContentBlock } from "#protocol/agent/messages.ts";
 import { subagentOf } from "#protocol/agent/subagents.ts";
@@ -17,6 +17,7 @@ import { Chip } from "#src/ui/chips.tsx";
 import { cx } from "#src/ui/className.ts";
 import { CopyButton } from "#src/ui/copy.tsx";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { formatSmartTime } from "#src/ui/times.ts";
 import { LONG_MESSAGE } from "../constants.ts";
 import { useKeptOpen } from "../kept.ts";
@@ -120,9 +121,9 @@ function FilledPreset({ block, id }: { block: ContentBlock; id: string }) {
   if (prompt) return <Words id={id} title={title} text={prompt} />;
   return (
     preset && (
-      <Suspense>
+      <LateParts>
         <PresetAnswers preset={preset}>{(text) => <Words id={id} title={title} text={text} />}</PresetAnswers>
-      </Suspense>
+      </LateParts>
     )
   );
 }

@@ -1,4 +1,4 @@
-import { createElement, Suspense, useEffect } from "react";
+import { createElement, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { isRecord, text } from "#src/bridge/values.ts";
 import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
@@ -8,6 +8,7 @@ import { late } from "#src/ui/late.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { type EntryViewProps, registerEntryView } from "#src/chat/runtime/entryViews.ts";
 import { registerResultView, type ResultViewProps, resultViewOf } from "#src/chat/runtime/resultViews.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { PlanResult } from "../plans/planCard.tsx";
 import { isFirstOpening } from "./openOnce.ts";
 import { DocumentEntry, PictureEntry, RichImageCard } from "./pictureViews.tsx";
@@ -59,9 +60,9 @@ const ListResult = late(() => import("./listResults.tsx"));
 
 function ListView(props: ResultViewProps) {
   return (
-    <Suspense>
+    <LateParts>
       <ListResult {...props} />
-    </Suspense>
+    </LateParts>
   );
 }
 

@@ -1,5 +1,5 @@
 import { Bot, PanelRight } from "lucide-react";
-import { createContext, Suspense, useContext, useState } from "react";
+import { createContext, useContext, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { isBlock, type ToolResultBlock } from "#protocol/agent/messages.ts";
 import { hasSubagentEnded } from "#protocol/agent/subagents.ts";
@@ -10,6 +10,7 @@ import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import type { TurnEntry } from "../bubbles/groupBlocks.ts";
 import { StepLine } from "../bubbles/stepLine.tsx";
 import { useKeptOpen } from "../kept.ts";
@@ -192,9 +193,9 @@ function SubagentRow({ run, callId, sessionId, tabScopeKey, isOpen, onToggle }: 
       {id && isOpen && (
         <div className="px-3 py-2">
           <HeadersAbove value={top + ROW_PX}>
-            <Suspense fallback={<SubagentSkeleton />}>
+            <LateParts fallback={<SubagentSkeleton />}>
               <SubagentDetailPane subagentRunId={id} parentSessionId={sessionId} tabScopeKey={tabScopeKey} />
-            </Suspense>
+            </LateParts>
           </HeadersAbove>
         </div>
       )}

@@ -1,4 +1,3 @@
-import { Suspense } from "react";
 import type { ToolResultBlock } from "#protocol/agent/messages.ts";
 import type { MadePictures as Made } from "#protocol/agent/pictures.ts";
 import { norvane } from "#src/bridge/host.ts";
@@ -8,6 +7,7 @@ import type { ToolCall } from "#src/chat/runtime/toolCards.tsx";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { ToolPicture } from "./toolPicture.tsx";
 
 const ImageGeneratingCard = late(async () => ({
@@ -26,9 +26,9 @@ export function MadePictures({ call, result, sessionId }: MadePicturesProps) {
   const prompt = text(input["prompt"]) ?? text(input["description"]);
   if (phase === "running" && MAKES_PICTURES.test(name))
     return (
-      <Suspense>
+      <LateParts>
         <ImageGeneratingCard promptPreview={prompt} />
-      </Suspense>
+      </LateParts>
     );
   const pictures = picturesIn(result);
   if (pictures.length === 0) return null;

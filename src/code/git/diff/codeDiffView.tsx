@@ -1,8 +1,9 @@
 import { TriangleAlert } from "lucide-react";
-import { Suspense, useEffect, useEffectEvent, useMemo, useState } from "react";
+import { useEffect, useEffectEvent, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { fileNameOf } from "#src/services/paths.ts";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { normalizeLineEndings } from "../../lineEnds.ts";
 import { DiffRows } from "./diffRows.tsx";
@@ -74,8 +75,8 @@ export function KivCodeDiffView({ onStats, relativePath: path, ...request }: Kiv
       </div>
     );
   return (
-    <Suspense fallback={<Spinner late size={20} className="m-auto text-muted" />}>
+    <LateParts fallback={<Spinner late size={20} className="m-auto text-muted" />}>
       <MergedTexts left={left} right={right} name={fileNameOf(path)} />
-    </Suspense>
+    </LateParts>
   );
 }

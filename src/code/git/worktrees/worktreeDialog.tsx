@@ -118,7 +118,7 @@ export function WorktreeDialog({
           })}
           description={t(
             "worktree.removeDescription",
-            "文件夹会移到本机的回收站，分支会保留。其中有未提交的更改时不会移除。",
+            "文件夹会移到本机回收站，分支会保留。其中有未提交的更改时不会移除。",
           )}
           confirmText={t("worktree.remove", "移除")}
           onConfirm={() => removing && remove(removing)}

@@ -1,18 +1,10 @@
 import { NodeViewWrapper, type ReactNodeViewProps } from "@tiptap/react";
-import {
-  type ReactNode,
-  Suspense,
-  type SyntheticEvent,
-  use,
-  useEffect,
-  useId,
-  useRef,
-  useState,
-} from "react";
+import { type ReactNode, type SyntheticEvent, use, useEffect, useId, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { messageOf } from "#src/bridge/values.ts";
 import { PanePlace } from "#src/shell/panePlace.ts";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { scopeOf } from "../documentScope.ts";
@@ -76,7 +68,7 @@ export function KivDataBlockView({ node, editor, getPos, updateAttributes, delet
         ) : !hasBeenNear ? (
           loading
         ) : (
-          <Suspense fallback={loading}>
+          <LateParts fallback={loading}>
             <TableEmbedHost
               tableId={tableId}
               viewId={viewId}
@@ -89,7 +81,7 @@ export function KivDataBlockView({ node, editor, getPos, updateAttributes, delet
               isSurfaceActive={isVisible && isPaneActive}
               parentDocumentId={documentId}
             />
-          </Suspense>
+          </LateParts>
         )}
       </div>
       {canEdit && <HeightHandle {...resize} label={t("kivdataBlock.resizeHint", "拖拽调整高度")} />}

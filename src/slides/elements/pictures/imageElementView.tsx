@@ -1,11 +1,12 @@
 import { ImageIcon, ImageOff } from "lucide-react";
-import { type CSSProperties, Suspense } from "react";
+import type { CSSProperties } from "react";
 import { useTranslation } from "react-i18next";
 import { shadowToDropShadow } from "#protocol/slides/appearance.ts";
 import { cssColor } from "#protocol/slides/cssColor.ts";
 import type { SlideImageElement } from "#protocol/slides/model.ts";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import type { ElementMode } from "../frame.ts";
 import { outlineBorder } from "../strokes.ts";
 import { cropBoxOf, wholePicture } from "./crop.ts";
@@ -67,9 +68,9 @@ export function ImageElementView({ element, mode, isEditing = false }: ImageElem
   );
   if (!isEditing || !picture.address || picture.hasFailed) return still;
   return (
-    <Suspense fallback={still}>
+    <LateParts fallback={still}>
       <ImageCropEditor element={element} address={picture.address} />
-    </Suspense>
+    </LateParts>
   );
 }
 

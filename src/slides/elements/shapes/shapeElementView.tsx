@@ -1,8 +1,9 @@
-import { Suspense, useId, useState } from "react";
+import { useId, useState } from "react";
 import { shadowToDropShadow } from "#protocol/slides/appearance.ts";
 import { cssColor } from "#protocol/slides/cssColor.ts";
 import type { SlideShapeElement, SlideShapeText } from "#protocol/slides/model.ts";
 import { getPresetShapePath } from "#protocol/slides/shapes/shapes.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { useAssetAddress } from "../assets.ts";
 import { outlineStroke } from "../strokes.ts";
 import { GradientDefinition } from "./gradient.tsx";
@@ -80,9 +81,9 @@ export function ShapeElementView({ element: stored, isSelected, isEditing }: Sha
         />
       </svg>
       {isEditing && text ? (
-        <Suspense fallback={still}>
+        <LateParts fallback={still}>
           <ShapeTextEditor element={element} text={text} />
-        </Suspense>
+        </LateParts>
       ) : (
         still
       )}

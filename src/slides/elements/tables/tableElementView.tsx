@@ -1,5 +1,5 @@
-import { Suspense } from "react";
 import type { SlideTableElement } from "#protocol/slides/model.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import type { ElementMode } from "../frame.ts";
 import { useSettled } from "../useSettled.ts";
 // hears the press by which the editor opens
@@ -20,8 +20,8 @@ export function TableElementView({ element, mode, isEditing = false }: TableElem
   const still = <TableGrid element={element} />;
   if (!isEditing) return still;
   return (
-    <Suspense fallback={still}>
+    <LateParts fallback={still}>
       <TableEditor element={element} />
-    </Suspense>
+    </LateParts>
   );
 }

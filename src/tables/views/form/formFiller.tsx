@@ -1,4 +1,4 @@
-import { type ReactNode, Suspense, useEffect, useRef, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { FormMeta, FormSubmitAnswer, FormTableField } from "#protocol/api/form.ts";
 import { isRequiredInForm } from "#protocol/tables/form.ts";
@@ -12,6 +12,7 @@ import { Button } from "#src/ui/button.tsx";
 import { FieldTypeIcon } from "#src/ui/fieldIcons.tsx";
 import { Field } from "#src/ui/input.tsx";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { type FormValues, readForm, startingValues } from "./filledForm.ts";
 import { FormAttachmentInput } from "./formAttachmentInput.tsx";
 import { FormRefusal, type FormSource } from "./formSource.ts";
@@ -227,7 +228,7 @@ function FormLinkInput({ field, value, onChange, source, disabled }: FormLinkInp
         </span>
       </Button>
       {isOpen && (
-        <Suspense>
+        <LateParts>
           <LinkRecordPicker
             open
             onOpenChange={setIsOpen}
@@ -239,7 +240,7 @@ function FormLinkInput({ field, value, onChange, source, disabled }: FormLinkInp
               onChange(records.length > 0 ? records.map(({ id, title }) => ({ id, title })) : null)
             }
           />
-        </Suspense>
+        </LateParts>
       )}
     </>
   );

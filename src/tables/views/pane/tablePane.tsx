@@ -1,4 +1,4 @@
-import { Suspense, useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { useOpenLink } from "#src/opening/useOpenLink.ts";
 import { showOwnPlace } from "#src/tables/data/presence.ts";
 import { TableScope, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
@@ -9,6 +9,7 @@ import { openTableHistory, TableHistory } from "#src/tables/records/tableHistory
 import { PanelsHost } from "#src/tables/panels/panelsHost.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { LinkContext } from "#src/ui/linkContext.ts";
 import { OverlayContainerProvider } from "#src/ui/overlayContainer.tsx";
 import { OpenedTable } from "./openedTable.tsx";
@@ -94,11 +95,11 @@ function OpenTable({
       </ErrorBoundary>
       <TableHistory />
       <OverlayContainerProvider containerRef={pane}>
-        <Suspense>
+        <LateParts>
           {sheet?.kind === "import" && <ImportSheet onClose={close} />}
           {sheet?.kind === "export" && <ExportSheet view={sheet.view} onClose={close} />}
           {sheet?.kind === "api" && <ApiInfoDialog tableId={surface.session.tableId} onClose={close} />}
-        </Suspense>
+        </LateParts>
       </OverlayContainerProvider>
     </div>
   );

@@ -1,8 +1,9 @@
-import { type ComponentType, Fragment, Suspense } from "react";
+import { type ComponentType, Fragment } from "react";
 import type { ViewType } from "#protocol/tables/model.ts";
 import { useShownView, useTable } from "#src/tables/data/scope.tsx";
 import { GridView } from "#src/tables/grid/gridView.tsx";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { MissingSettingState } from "./missingSettingState.tsx";
 import { missingSetting } from "./viewSettings.ts";
@@ -36,9 +37,9 @@ export function ViewBody(props: ViewBodyProps) {
   const Body = BODIES[view.view_type];
   return (
     <Fragment key={view.id}>
-      <Suspense fallback={<Spinner size={20} late className="m-auto text-muted" />}>
+      <LateParts fallback={<Spinner size={20} late className="m-auto text-muted" />}>
         <Body {...props} />
-      </Suspense>
+      </LateParts>
     </Fragment>
   );
 }
