@@ -5,10 +5,7 @@ import { text } from "#src/bridge/values.ts";
 import type { LocalNotification } from "./useNotificationStore.ts";
 
 /** In the language of the window. What the server keeps bears its own words, for types that aren't known here. */
-export function wordsOf(
-  notification: Pick<LocalNotification, "type" | "title" | "body" | "metadata">,
-  t: TFunction,
-): { title: string; body: string } {
+export function wordsOf(notification: Noticed, t: TFunction): { title: string; body: string } {
   const { type, title, body, metadata = {} } = notification;
   const about = {
     name: text(metadata["by_name"]) ?? "",
@@ -43,6 +40,7 @@ export function wordsOf(
     return { title: t("common:notification.contacts.accepted", "{{name}} 接受了你的邀请", about), body };
   if (type === "organization.invitation.external_contact.rejected")
     return { title: t("common:notification.contacts.rejected", "联系人邀请被拒绝"), body };
+  if (type.startsWith("billing.")) return billingWords(notification, t);
   if (type === "im_agent_waiting") {
     const name = text(metadata["agent_name"]) ?? "";
     return { title: t("common:notification.automation.waiting", "「{{name}}」在等你处理", { name }), body };
@@ -83,6 +81,41 @@ export function wordsOf(
           about,
         ),
         body: "",
+      };
+    default:
+      return { title, body };
+  }
+}
+
+type Noticed = Pick<LocalNotification, "type" | "title" | "body" | "metadata">;
+
+function billingWords({ type, title, body, metadata = {} }: Noticed, t: TFunction) {
+  const amount = `¥${text(metadata["amount"]) ?? ""}`;
+  switch (type) {
+    case "billing.low_balance":
+      return {
+        title: metadata["is_critical"]
+          ? t("common:notification.billing.critical", "组织的 credits 即将用完")
+          : t("common:notification.billing.low", "组织的 credits 不多了"),
+        body: t("common:notification.billing.left", "剩余 credits：{{credits}}", {
+          credits: text(metadata["credits"]),
+        }),
+      };
+    case "billing.to_wallet":
+      return {
+        title: t("common:notification.billing.toWallet", "付款已存入现金钱包"),
+        body: t(
+          "common:notification.billing.toWalletHint",
+          "订单 {{order}} 付款时已无法开通，{{amount}} 已存入组织的现金钱包。",
+          { order: text(metadata["order_no"]), amount },
+        ),
+      };
+    case "billing.renewed":
+      return {
+        title: t("common:notification.billing.renewed", "「{{name}}」已续期", {
+          name: text(metadata["name"]),
+        }),
+        body: t("common:notification.billing.renewedHint", "已从现金钱包支付 {{amount}}。", { amount }),
       };
     default:
       return { title, body };

@@ -11,6 +11,7 @@ import { mayManageMembers } from "./members/rights.ts";
 import { ChoicesCard } from "./models/choicesCard.tsx";
 import { ConnectCard } from "./models/connectCard.tsx";
 import { useOrganizationModels } from "./models/organizationModels.ts";
+import { ProvidedModels } from "./models/providedModels.tsx";
 import { ProviderList } from "./models/providerList.tsx";
 
 /** The settings section with the models that agents think with. */
@@ -72,6 +73,7 @@ function Models({ organization }: { organization: Organization }) {
           mayShare={mayShare}
         />
       )}
+      <ProvidedModels models={data.settings.models} />
       {data.settings.models.length > 0 && (
         <ChoicesCard
           organizationId={organization.id}

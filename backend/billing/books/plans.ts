@@ -170,7 +170,7 @@ function tellRenewal(backend: Backend, organizationId: string, name: string, pri
       type: "billing.renewed",
       title: { zh: `「${name}」已续期`, en: `“${name}” was renewed` },
       body: { zh: `已从现金钱包支付 ${paid}。`, en: `${paid} was paid from the cash wallet.` },
-      metadata: { organization_id: organizationId },
+      metadata: { organization_id: organizationId, name, amount: yuanOf(price) },
       organizationId,
     });
   tellChange(backend, organizationId);

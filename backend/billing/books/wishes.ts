@@ -83,7 +83,7 @@ export function warnOfBalance(backend: Backend, organizationId: string): void {
           ? { zh: "组织的 credits 即将用完", en: "Your organization is almost out of credits" }
           : { zh: "组织的 credits 不多了", en: "Your organization is running low on credits" },
       body: { zh: `还剩 ${credits} credits。`, en: `Credits left: ${credits}.` },
-      metadata: { organization_id: organizationId },
+      metadata: { organization_id: organizationId, credits, is_critical: level === 2 },
       organizationId,
       key: `low-balance/${organizationId}`,
     });

@@ -235,7 +235,7 @@ export function createOrders(backend: Backend, service: PaymentService = payment
           zh: `订单 ${orderNo} 付款时已无法开通，¥${yuanOf(amount_fen)} 已存入组织的现金钱包。`,
           en: `Order ${orderNo} could no longer be filled, so ¥${yuanOf(amount_fen)} went to the organization’s cash wallet.`,
         },
-        metadata: { organization_id: organizationId },
+        metadata: { organization_id: organizationId, order_no: orderNo, amount: yuanOf(amount_fen) },
         organizationId,
         key: `order/${orderNo}`,
       });

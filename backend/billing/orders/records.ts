@@ -99,6 +99,7 @@ function orderEntry(db: Backend["db"], orderNo: string): BillingEntry {
     business_data: contentOf(JSON.parse(order.goods)),
     ...(order.payment_no && { third_party_no: order.payment_no }),
     ...(order.failure_reason && { failure_reason: order.failure_reason }),
+    ...(order.benefit_status === "to_wallet" && { is_in_wallet: true }),
     ...(order.paid_at && { paid_at: isoTime(order.paid_at) }),
   };
 }

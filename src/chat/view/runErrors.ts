@@ -17,6 +17,8 @@ export interface RunErrorText {
   isLimit?: boolean;
   /** What was used, and how much is allowed, shows on a page of its own. */
   isAboutUse?: boolean;
+  /** More can be bought, where somebody sells any. */
+  isAboutCredits?: boolean;
 }
 
 const TEXTS: Record<Exclude<RunErrorClass, "ABORT">, RunErrorText> = {
@@ -111,7 +113,7 @@ const BY_REASON: Partial<Record<RunErrorReason, RunErrorText>> = {
     title: "common:billing.organizationInsufficientCreditsTitle",
     help: "common:billing.organizationInsufficientCreditsDesc",
     canRetry: true,
-    isAboutUse: true,
+    isAboutCredits: true,
   },
   service_off: {
     title: "chat:runError.serviceOff",

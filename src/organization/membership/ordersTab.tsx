@@ -7,7 +7,9 @@ import {
   type CashMove,
   type CashTransaction,
   type EntryStatus,
+  ORDER_STATUSES,
   type OrderRecord,
+  type OrderStatus,
   PAYMENT,
   WALLET,
 } from "#protocol/api/payment.ts";
@@ -21,6 +23,7 @@ import { toastFailure } from "#src/ui/failureToast.ts";
 import { openOutside } from "#src/ui/linkContext.ts";
 import { LoadFailure } from "#src/ui/notices.tsx";
 import { ListCard } from "#src/ui/page.tsx";
+import { Select } from "#src/ui/select.tsx";
 import { PanelLoadingState } from "#src/ui/skeleton.tsx";
 import { formatMoment } from "#src/ui/times.ts";
 import { Pager, type PageSize } from "../usage/pager.tsx";
@@ -42,21 +45,39 @@ interface OrdersTabProps {
 export function OrdersTab({ organizationId, contact, onPay }: OrdersTabProps) {
   const { t } = useTranslation("settings");
   const [isAskingRefund, setIsAskingRefund] = useState(false);
+  const [status, setStatus] = useState<OrderStatus | "">("");
   return (
     <>
       <MoneyList
         title={t("wallet.ordersTab")}
         action={
-          contact && (
-            <Button size="small" onClick={() => setIsAskingRefund(true)}>
-              {t("billing.refund.dialogTitle")}
-            </Button>
-          )
+          <span className="flex items-center gap-1">
+            <Select
+              quiet
+              size="small"
+              aria-label={t("membership.orderStatus", "订单状态")}
+              value={status}
+              onValueChange={setStatus}
+              options={[
+                { value: "", label: t("wallet.tabs.all") },
+                ...ORDER_STATUSES.map((value) => ({ value, label: t(`wallet.orderStatus.${value}`) })),
+              ]}
+            />
+            {contact && (
+              <Button size="small" onClick={() => setIsAskingRefund(true)}>
+                {t("billing.refund.dialogTitle")}
+              </Button>
+            )}
+          </span>
         }
-        queryKey={billingQueryKeys.of(organizationId, "orders")}
+        // each choice begins on its first page
+        key={status}
+        queryKey={billingQueryKeys.of(organizationId, "orders", status)}
         load={async (page) => {
           const path = PAYMENT.ORGANIZATION_TRANSACTIONS(organizationId);
-          const { entries, total } = await apiService.call(path, { query: page });
+          const { entries, total } = await apiService.call(path, {
+            query: { ...page, ...(status && { status }) },
+          });
           return { rows: entries, total };
         }}
         emptyText={t("wallet.noOrders")}
@@ -172,6 +193,7 @@ function Entry({ entry, isOpen, onToggle, onPay }: EntryProps) {
       isOpen={isOpen}
       onToggle={onToggle}
     >
+      {entry.is_in_wallet && <p>{t("membership.payment.toWallet")}</p>}
       {status === "pending" && (
         <Button size="small" loading={isBusy} onClick={() => void pay()}>
           {t("membership.payNow")}

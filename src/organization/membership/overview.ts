@@ -14,15 +14,14 @@ export const billingQueryKeys = {
   of: (organizationId: string, ...what: unknown[]) => ["billing", organizationId, ...what],
 };
 
-const FRESH_MS = 60_000;
-
 /** The organisation's plan, what is left of it, and what else it could have. */
 export const useOrganizationMembership = (organizationId: string | undefined) =>
   useQuery({
     queryKey: membershipQueryKeys.status(organizationId),
     queryFn: () => apiService.call(MEMBERSHIP.OVERVIEW(organizationId!)),
     enabled: Boolean(organizationId),
-    staleTime: FRESH_MS,
+    // agents use credits all the time
+    refetchOnMount: "always",
   });
 
 /** Owner and admins buy; the cash wallet, and what is paid from it by itself, is the owner's. */

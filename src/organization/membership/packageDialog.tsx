@@ -125,7 +125,8 @@ function PackageDialog({ title, whatFailed, packages, order, onOrder, onClose }:
         options={packages.map(({ id, name, price, holds }) => ({
           value: id,
           label: name,
-          description: holds,
+          // many are named after what they hold
+          description: holds === name ? undefined : holds,
           aside: <span className="text-base text-foreground tabular-nums">{formatYuan(price)}</span>,
         }))}
       />

@@ -84,6 +84,8 @@ function ModelChoice({ label, kind, organizationId, isPersonal, settings }: Mode
 
   function headingOf({ provider_scope, provider_display_name }: ModelRecord): string {
     const source = t(`chat:model.source.${provider_scope}`);
+    // by which service they come concerns only whoever runs the installation
+    if (provider_scope === "global") return source;
     return isPersonal ? provider_display_name : `${source} · ${provider_display_name}`;
   }
 }

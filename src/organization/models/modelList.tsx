@@ -102,7 +102,7 @@ interface ModelRowProps {
 function ModelRow({ model, settings, entries }: ModelRowProps) {
   const { t, i18n } = useTranslation("organization");
   const kitTexts = useKitTexts();
-  const { id, name, display_name, is_ready, provider_enabled, max_tokens, price } = model;
+  const { id, name, display_name, is_ready, provider_enabled, max_tokens } = model;
   const readiness = is_ready
     ? t("llm.models.statusReady")
     : provider_enabled
@@ -120,8 +120,6 @@ function ModelRow({ model, settings, entries }: ModelRowProps) {
       {id === settings.user_default_model_id && <Badge>{t("llm.default.userLabel")}</Badge>}
       {!is_ready && <Badge>{readiness}</Badge>}
       <span className="ml-auto shrink-0 text-sm text-faint tabular-nums">
-        {price &&
-          `${t("llm.models.price", "每 1K tokens：读 {{input}}，写 {{output}} credits", { ...price })} · `}
         {t("chat:blockTimeline.thinking.tokenCount", "{{display}} tokens", {
           display: max_tokens.toLocaleString(i18n.language),
         })}

@@ -122,10 +122,7 @@ function Details({ provider }: { provider: ProviderRecord }) {
   const { t } = useTranslation("organization");
   const details = [
     provider.scope === "organization" && t("settings:subgroups.team"),
-    // how whoever runs the installation reaches it concerns nobody else
-    provider.scope === "global"
-      ? t("chat:model.source.global")
-      : (provider.api_key_preview ?? provider.base_url),
+    provider.api_key_preview ?? provider.base_url,
     t("llm.connect.modelCount", { count: provider.model_count }),
     !provider.is_enabled && t("llm.models.statusProviderDisabled"),
   ];

@@ -1,6 +1,8 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { resolveSessionScopeId } from "#protocol/agent/config.ts";
+import { useOrganizationServiceSwitch } from "#src/accounts/organizationServiceSwitch.ts";
+import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -22,6 +24,9 @@ export function RunError({ message, sessionId }: RunErrorProps) {
   const [isSending, setSending] = useState(false);
   const openSettings = useModelSettings();
   const openUsage = useSettingsPage("usage");
+  const openMembership = useSettingsPage("membership");
+  const organizationId = useOrganizationStore((state) => state.selectedOrganization?.id);
+  const { enabled: isSelling } = useOrganizationServiceSwitch("payments", organizationId);
   const workspaceId = useChatStore((state) => resolveSessionScopeId(state.getSessionById(sessionId)));
   const info = message.error_info_json;
   const error = describeRunError(info);
@@ -61,7 +66,12 @@ export function RunError({ message, sessionId }: RunErrorProps) {
               {t("runError.openLimits", "更改限制")}
             </Button>
           )}
-          {error.isAboutUse && openUsage && (
+          {error.isAboutCredits && isSelling && (
+            <Button size="small" onClick={openMembership}>
+              {t("common:billing.goTeamRecharge")}
+            </Button>
+          )}
+          {(error.isAboutUse || (error.isAboutCredits && !isSelling)) && openUsage && (
             <Button size="small" onClick={openUsage}>
               {t("common:billing.viewUsage")}
             </Button>
