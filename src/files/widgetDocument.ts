@@ -12,6 +12,9 @@ export const WIDGET_PROMPT = "norvane:sendPrompt";
 /** What it hears while its code is still being written. */
 export const WIDGET_WRITE = "norvane:write";
 
+/** In a conversation. What is higher scrolls in itself. */
+export const HIGHEST_WIDGET_PX = 2_000;
+
 /**
  * The page in which a diagram or small page is shown that an agent has written; for a `ForeignFrame`. It tells how high
  * it is, and what the person asks by a press in it.
@@ -50,8 +53,11 @@ ${lightboxViewport ? "" : AS_HIGH_AS_ITS_CONTENT}
   });
   // a page as high as its window would grow with it for ever
   let unexplained = 0;
+  let width = innerWidth;
   new MutationObserver(() => (unexplained = 0)).observe(document, { subtree: true, childList: true, attributes: true });
   new ResizeObserver(() => {
+    if (width !== innerWidth) unexplained = 0;
+    width = innerWidth;
     if (unexplained++ > 3) return;
     parent.postMessage({ type: "${WIDGET_RESIZE}", height: document.body.getBoundingClientRect().height }, "*");
   }).observe(document.body);
@@ -61,6 +67,11 @@ ${lightboxViewport ? "" : AS_HIGH_AS_ITS_CONTENT}
 </html>`;
 }
 
-/** Pages like to fill their window, which here is as high as they are. */
-const AS_HIGH_AS_ITS_CONTENT =
-  "<style>html, body { height: auto !important; min-height: 0 !important; }</style>";
+/**
+ * Pages like to fill their window, which here is as high as they are. A scrollbar would take width from them, and so
+ * change that height, for which there would then have to be one.
+ */
+const AS_HIGH_AS_ITS_CONTENT = `<style>
+html, body { height: auto !important; min-height: 0 !important; }
+@media (max-height: ${HIGHEST_WIDGET_PX - 1}px) { html { overflow-y: hidden; } }
+</style>`;

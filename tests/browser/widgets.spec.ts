@@ -18,7 +18,11 @@ test("a press in a chart asks the agent, in words that are marked as the chart's
   await composer(page).fill("Show me the figures");
   await composer(page).press("Enter");
   await expect(page.getByText("There it is.")).toBeVisible();
-  await page.frameLocator('iframe[title="Sales"]').locator("rect").click();
+  const frame = page.frameLocator('iframe[title="Sales"]');
+  const scrollbar = () =>
+    frame.locator("html").evaluate(({ clientWidth }) => window.innerWidth - clientWidth);
+  await expect.poll(scrollbar).toBe(0);
+  await frame.locator("rect").click();
   await expect(page.getByText("A large order.")).toBeVisible();
   await expect(page.getByText("From a widget click")).toHaveCount(1);
   const told = JSON.stringify(demo.models.requests.at(-1)!.body.messages.at(-1));

@@ -14,7 +14,7 @@ import { resolveRunLocation } from "#src/spaces/runLocation.ts";
 import { askElsewhere, worksElsewhere } from "./elsewhere.ts";
 import { addStreamingSession } from "./runState.ts";
 import { tellHostHowToThink } from "./sessionModel.ts";
-import { attachMainStream, whenWatched } from "./sessionStreams.ts";
+import { attachMainStream, hearWhatCame, whenWatched } from "./sessionStreams.ts";
 import type { SendRoute } from "./types.ts";
 import { writeInSharedTask } from "./sharedTaskWords.ts";
 import { guestShareOf } from "./sharedSessionAccess.ts";
@@ -115,10 +115,13 @@ export const getSessionController = (sessionId: string): SessionController => {
       return isElsewhere(answer) ? askElsewhere(sessionId, "dismiss", request) : answer;
     },
 
-    compact: async (request) =>
-      worksElsewhere(sessionId)
-        ? { success: false, code: "STILL_RUNNING" }
-        : engine().compactSession({ sessionId, ...request }),
+    async compact(request) {
+      if (worksElsewhere(sessionId)) return { success: false, code: "STILL_RUNNING" };
+      const answer = await engine().compactSession({ sessionId, ...request });
+      // that it has ended would otherwise wipe away why it failed
+      hearWhatCame();
+      return answer;
+    },
     retryTool: async (toolName, input) => engine().retryTool({ sessionId, toolName, input }),
     async cancelActiveRun(options = {}) {
       const answer = await engine().abortRun(sessionId, options);

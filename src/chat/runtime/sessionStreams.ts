@@ -113,6 +113,9 @@ export async function whenWatched(sessionId: string): Promise<void> {
     log.warn("watchSession confirm timed out; proceeding with send", sessionId.slice(0, 8));
 }
 
+/** Before an answer of the host is shown: all that it has told until then. */
+export const hearWhatCame = (): void => queue.flush();
+
 function open(sessionId: string, shareId = guestShareOf(sessionId)): SessionStream {
   const known = streams.get(sessionId);
   if (known) return known;

@@ -7,6 +7,7 @@ import { handleWidgetSendPrompt } from "#src/chat/runtime/widgetPrompt.ts";
 import { ForeignFrame } from "#src/files/foreignFrame.tsx";
 import {
   buildWidgetDocument,
+  HIGHEST_WIDGET_PX,
   WIDGET_PROMPT,
   WIDGET_RESIZE,
   WIDGET_WRITE,
@@ -15,7 +16,6 @@ import { Button } from "#src/ui/button.tsx";
 import { useIsDark } from "#src/ui/useIsDark.ts";
 import type { Widget } from "./readWidgetRecord.ts";
 
-const HIGHEST_PX = 2_000;
 const UNKNOWN_PX = 120;
 
 /** How high they were, so that nothing jumps when one comes into sight again. */
@@ -41,7 +41,7 @@ export function WidgetFrame({ widget, sessionId }: { widget: Widget; sessionId: 
     const { type, height: wanted } = data;
     if (type === WIDGET_PROMPT) void handleWidgetSendPrompt(data, { widgetId: id, sessionId, isPressed });
     if (type !== WIDGET_RESIZE || typeof wanted !== "number" || !(wanted > 0)) return;
-    const next = Math.min(Math.ceil(wanted), HIGHEST_PX);
+    const next = Math.min(Math.ceil(wanted), HIGHEST_WIDGET_PX);
     heights.set(id, next);
     setHeight(next);
   };

@@ -1,0 +1,39 @@
+import { afterEach, expect, test, vi } from "vitest";
+import type { ChatSession } from "#protocol/api/chat.ts";
+import { changeComposer } from "#src/chat/runtime/composerState.ts";
+import { attachMainStream, whenWatched } from "#src/chat/runtime/sessionStreams.ts";
+import { createStandInEngine } from "#src/chat/runtime/testing/standInEngine.ts";
+import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { runAllResetActions } from "#src/services/resets.ts";
+import { handleManualCompact } from "./compactCommand.ts";
+
+afterEach(async () => {
+  await runAllResetActions("logout");
+  delete window.Norvane;
+});
+
+test("why a conversation wasn't condensed stands below it, also when the host answers at once", async () => {
+  const { operations, emit } = createStandInEngine();
+  const tell = (phase: "start" | "end") =>
+    emit({
+      sessionId: "s",
+      event: { type: "agent.stream.compaction", payload: { phase, mode: "manual" } },
+    } as Parameters<typeof emit>[0]);
+  operations.compactSession = async () => {
+    tell("start");
+    tell("end");
+    return { success: false, error: "The model gave no summary." };
+  };
+  window.Norvane = { agentEngine: operations };
+  useChatStore.getState().upsertSessionInSpace("w", { id: "s", space_id: "w" } as ChatSession);
+  attachMainStream("s");
+  await whenWatched("s");
+  changeComposer("x", { text: "/compact" });
+  await handleManualCompact("x", "s", "");
+  const line = () => useChatRuntimeStore.getState().statusLineBySessionId.s;
+  expect(line()?.text).toContain("The model gave no summary.");
+  // the next frame changes nothing
+  await vi.waitFor(() => new Promise(requestAnimationFrame));
+  expect(line()?.text).toContain("The model gave no summary.");
+});
