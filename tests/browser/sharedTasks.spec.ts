@@ -49,6 +49,15 @@ async function offer(page: Page, how: RegExp, button: string) {
   await page.getByRole("dialog").getByRole("button", { name: button }).click();
 }
 
+/** What an agent asks takes no answer before it can have been read. */
+async function decide(page: Page, name: string) {
+  const button = page.getByRole("button", { name, exact: true });
+  await expect(async () => {
+    await button.click({ timeout: 1_000 });
+    await expect(button).toBeHidden({ timeout: 1_000 });
+  }).toPass();
+}
+
 async function openTalk(page: Page) {
   await (await inFront(page)).getByRole("button", { name: /Messages/ }).click();
   await page.getByRole("button", { name: /^Ada/ }).click();
@@ -61,16 +70,12 @@ test("a colleague joins a task, writes to its agent, reads its files, and is out
   const { ada, ben, close } = await startTwo(browser, [
     [{ call: "write_file", input: file }],
     [{ text: "I noted why." }],
+    [{ call: "ask_user", input: { questions: [{ prompt: "Which price?", options: [{ label: "Net" }] }] } }],
     [{ text: "So it is with two." }],
   ]);
   await composer(ada).fill("Why is the price wrong?");
   await composer(ada).press("Enter");
-  const allow = ada.getByRole("button", { name: "Allow", exact: true });
-  // it takes no answer before it can have been read
-  await expect(async () => {
-    await allow.click({ timeout: 1_000 });
-    await expect(allow).toBeHidden({ timeout: 1_000 });
-  }).toPass();
+  await decide(ada, "Allow");
   await expect(ada.getByText("I noted why.")).toBeVisible();
   await offer(ada, /Work together/, "Share");
   await expect(ada.getByText("Shared and sent to your direct chat")).toBeVisible();
@@ -82,6 +87,11 @@ test("a colleague joins a task, writes to its agent, reads its files, and is out
   const field = ben.getByRole("textbox", { name: "Write to this task’s Agent" });
   await field.fill("And with two articles?");
   await field.press("Enter");
+  await expect(ben.getByText("Which price?").last()).toBeVisible();
+  // whoever comes while the agent waits can answer, too
+  await ben.reload();
+  await ben.getByText("Net", { exact: true }).click();
+  await decide(ben, "Submit answer");
   await expect(ben.getByText("So it is with two.")).toBeVisible();
   await expect((await inFront(ada)).getByText("And with two articles?")).toBeVisible();
 

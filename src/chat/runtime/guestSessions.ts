@@ -1,8 +1,10 @@
-import { CHAT } from "#protocol/api/chat.ts";
+import { CHAT, isActiveRun } from "#protocol/api/chat.ts";
 import { GUEST_TOPIC_PREFIX, type SessionShareEvents } from "#protocol/api/sessionShare.ts";
 import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import { subscribeGatewayTopic } from "#src/realtime/topics.ts";
 import { apiService } from "#src/services/api.ts";
+import { createLogger } from "#src/services/log.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
 import { getMessagesEpoch } from "./messageWriteGate.ts";
 import { applySessionRunSnapshot } from "./serverRunState.ts";
 import { reconcileServerMessages } from "./serverMessages.ts";
@@ -12,6 +14,8 @@ import { useChatStore } from "./useChatStore.ts";
 
 /** Tasks of colleagues that this person follows: the server alone tells of them. */
 
+const log = createLogger("SharedTask");
+
 /** By which whoever reads the session names their right to it. */
 export function sharedQuery(sessionId: string): { share_id?: string } {
   const shareId = guestShareOf(sessionId);
@@ -20,19 +24,40 @@ export function sharedQuery(sessionId: string): { share_id?: string } {
 
 /** Keeps a shared task on screen level with its owner's, until the answer is called. */
 export function followGuestSession(sessionId: string, shareId: string): Unsubscribe {
-  const readNews = () =>
-    void reconcileSessionMessages(sessionId, { force: true, silentOnError: true, reason: "shared-task" });
-  let revision = 0;
+  /** Of what the window has read. */
+  let revision = -1;
+  const readNews = async (upTo = revision) => {
+    try {
+      await reconcileSessionMessages(sessionId, { force: true, reason: "shared-task" });
+      revision = Math.max(revision, upTo);
+    } catch (error) {
+      log.info("news of a shared task can't be read:", sessionId.slice(0, 8), error);
+    }
+  };
+  // no list of this window has the session: only this says that its agent works, or waits
+  const readRun = async () => {
+    const isSameAccount = watchAccount();
+    try {
+      const { run_state } = await apiService.call(CHAT.SESSION(sessionId), { query: { share_id: shareId } });
+      if (isSameAccount()) applySessionRunSnapshot(sessionId, run_state);
+    } catch (error) {
+      log.info("how a shared task's agent is can't be read:", sessionId.slice(0, 8), error);
+    }
+  };
+  void readRun();
   return subscribeGatewayTopic(`${GUEST_TOPIC_PREFIX}.${shareId}`, {
-    onReconnected: readNews,
+    onReconnected() {
+      void readRun();
+      void readNews();
+    },
     onEvent({ type, payload }) {
       if (type !== "session.guest.changed") return;
       const news = payload as unknown as SessionShareEvents["session.guest.changed"];
       useChatStore.getState().updateSessionInCaches(sessionId, { run_state: news.run_state });
       applySessionRunSnapshot(sessionId, news.run_state);
-      if (news.revision === revision) return;
-      revision = news.revision;
-      readNews();
+      // the end of a run leaves nothing out, whatever was missed while it went on
+      if (news.revision > revision || !news.run_state || !isActiveRun(news.run_state))
+        void readNews(news.revision);
     },
   });
 }

@@ -2,6 +2,7 @@ import { Eye, GitFork, MessagesSquare, Forward } from "lucide-react";
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import i18n from "#src/services/i18n.ts";
+import { Checkbox } from "#src/ui/choice.tsx";
 import { Select, type SelectOption } from "#src/ui/select.tsx";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 
@@ -85,11 +86,12 @@ interface ShareTierPickerProps {
   disabled?: boolean;
 }
 
+/** How a colleague shall have a task. Whoever only follows it may be let copy it. */
 export function ShareTierPicker({ value, onChange, disabled = false }: ShareTierPickerProps) {
-  const { t } = useTranslation("chat");
+  const { t } = useTranslation(["chat", "kivchat"]);
   const label = t("shareSession.tierLabel", "协作方式");
   return (
-    <section className="flex items-center gap-3">
+    <section className="flex flex-wrap items-center gap-x-3 gap-y-2">
       <span className="shrink-0 font-semibold">{label}</span>
       <Select
         aria-label={label}
@@ -99,6 +101,16 @@ export function ShareTierPicker({ value, onChange, disabled = false }: ShareTier
         disabled={disabled}
         className="min-w-0 flex-1"
       />
+      {(value === "view" || value === "fork") && (
+        <Checkbox
+          checked={value === "fork"}
+          disabled={disabled}
+          onCheckedChange={(mayCopy) => onChange(mayCopy ? "fork" : "view")}
+          className="w-full"
+        >
+          {t("kivchat:sessionShareAllowFork", "允许复制")}
+        </Checkbox>
+      )}
     </section>
   );
 }

@@ -13,7 +13,6 @@ import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { Button } from "#src/ui/button.tsx";
-import { Checkbox } from "#src/ui/choice.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
 import { Input } from "#src/ui/input.tsx";
@@ -122,16 +121,6 @@ export default function SessionSharePicker({ conversation, onClose }: SessionSha
           )}
           <ShareTierPicker value={tier} onChange={setTier} disabled={isBusy} />
           <DialogFooter>
-            {(tier === "view" || tier === "fork") && (
-              <Checkbox
-                checked={tier === "fork"}
-                disabled={isBusy}
-                onCheckedChange={(mayCopy) => setTier(mayCopy ? "fork" : "view")}
-                className="mr-auto"
-              >
-                {t("sessionShareAllowFork", "允许复制")}
-              </Checkbox>
-            )}
             <Button onClick={onClose}>{t("sessionSharePickerCancel", "取消")}</Button>
             <Button
               variant="primary"

@@ -1,5 +1,8 @@
+import { MessagesSquare } from "lucide-react";
+import { useTranslation } from "react-i18next";
 import { messagesScopeKey } from "#src/shell/conversationScopes.ts";
-import { splitOf, useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
+import { splitOf, useSpaceContextTabsStore, useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
+import { IconButton } from "#src/ui/button.tsx";
 import { CanvasSheet } from "../canvas/canvasSheet.tsx";
 import { useTabKeys } from "../canvas/useTabKeys.ts";
 import { FilesSheet } from "../tasks/sheets.tsx";
@@ -7,27 +10,36 @@ import { FilesSheet } from "../tasks/sheets.tsx";
 interface BesideMessagesProps {
   conversationId: string;
   isInSight: boolean;
+  /** There is room for one of the two: the conversation, as long as no tab is active. */
+  isNarrow: boolean;
 }
 
 /** A colleague's task that was opened from a conversation, and what has been opened from there. */
-export function BesideMessages({ conversationId, isInSight }: BesideMessagesProps) {
+export function BesideMessages({ conversationId, isInSight, isNarrow }: BesideMessagesProps) {
+  const { t } = useTranslation("kivchat");
   const tabScopeKey = messagesScopeKey(conversationId);
   const scope = useTabScope(tabScopeKey);
-  const activeKey = scope.activeKey ?? scope.order[0];
-  const isShown = activeKey !== undefined;
-  useTabKeys(
-    { spaceId: null, tabScopeKey },
-    { isActive: isInSight && isShown, isInSight: isInSight && isShown, hasHome: false },
-  );
-  if (!isShown) return null;
+  const activeKey = scope.activeKey ?? (isNarrow ? undefined : scope.order[0]);
+  const isShown = isInSight && activeKey !== undefined;
+  useTabKeys({ spaceId: null, tabScopeKey }, { isActive: isShown, isInSight: isShown });
+  if (activeKey === undefined) return null;
   return (
     <FilesSheet
       isInSight={isInSight}
-      isWide={false}
+      isWide={isNarrow}
       hasSplit={splitOf(scope, activeKey) !== undefined}
       needsWidth={false}
     >
-      <CanvasSheet spaceId={null} tabScopeKey={tabScopeKey} isInSight={isInSight} />
+      <CanvasSheet spaceId={null} tabScopeKey={tabScopeKey} isInSight={isInSight}>
+        {isNarrow && (
+          <IconButton
+            label={t("contentFilterMessages", "消息")}
+            onClick={() => useSpaceContextTabsStore.getState().setActiveKey(tabScopeKey, null)}
+          >
+            <MessagesSquare size={16} />
+          </IconButton>
+        )}
+      </CanvasSheet>
     </FilesSheet>
   );
 }

@@ -1,4 +1,4 @@
-import { Activity } from "react";
+import { Activity, useCallback, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ContactsPage } from "#src/im/contactsPage.tsx";
 import { isDetachedIMWindow } from "#src/im/detachedWindow.ts";
@@ -6,6 +6,8 @@ import { KivChatPanel } from "#src/im/kivChatPanel.tsx";
 import { MessagesSidebar } from "#src/im/messagesSidebar.tsx";
 import { useConversations, useCurrentConversation } from "#src/im/useConversations.ts";
 import { useIMStore } from "#src/im/useIMStore.ts";
+import { messagesScopeKey } from "#src/shell/conversationScopes.ts";
+import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
@@ -14,12 +16,21 @@ import { Stage } from "../layout/stage.tsx";
 import { SHEET } from "../tasks/sheets.tsx";
 import { BesideMessages } from "./besideMessages.tsx";
 
+/** Below this width either the conversation shows, or what is open beside it. */
+const LEAST_FOR_BOTH_PX = 760;
+
 /** Conversations with people, and with their agents. */
 export default function MessagesPage({ isInSight }: { isInSight: boolean }) {
   const { t } = useTranslation("kivchat");
   const conversation = useCurrentConversation();
   const hasAny = useConversations().length > 0;
   const showsContacts = useIMStore((state) => state.imSidebarView === "contacts");
+  const [isNarrow, setNarrow] = useState(false);
+  const noteWidth = useCallback((width: number) => setNarrow(width < LEAST_FOR_BOTH_PX), []);
+  const beside = useTabScope(messagesScopeKey(conversation?.id ?? ""));
+  // a window of their own leads elsewhere with all that isn't a message
+  const hasSide = !showsContacts && !isDetachedIMWindow();
+  const isCovered = isNarrow && hasSide && beside.activeKey !== null;
   return (
     <>
       <Activity mode={isInSight ? "visible" : "hidden"}>
@@ -27,12 +38,12 @@ export default function MessagesPage({ isInSight }: { isInSight: boolean }) {
           <MessagesSidebar />
         </SidebarColumn>
       </Activity>
-      <Stage isInSight={isInSight}>
-        <section className={cx(SHEET, "flex-1")}>
+      <Stage isInSight={isInSight} onWidth={noteWidth}>
+        <section className={cx(SHEET, "flex-1", isCovered && "hidden")}>
           {showsContacts ? (
             <ContactsPage />
           ) : conversation ? (
-            <KivChatPanel conversationId={conversation.id} isInSight={isInSight} />
+            <KivChatPanel conversationId={conversation.id} isInSight={isInSight && !isCovered} />
           ) : (
             <EmptyState
               className="m-auto"
@@ -47,8 +58,8 @@ export default function MessagesPage({ isInSight }: { isInSight: boolean }) {
             />
           )}
         </section>
-        {conversation && !showsContacts && !isDetachedIMWindow() && (
-          <BesideMessages conversationId={conversation.id} isInSight={isInSight} />
+        {conversation && hasSide && (
+          <BesideMessages conversationId={conversation.id} isInSight={isInSight} isNarrow={isNarrow} />
         )}
       </Stage>
     </>

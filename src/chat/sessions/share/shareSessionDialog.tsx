@@ -8,7 +8,6 @@ import { failureText } from "#src/services/failureText.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 import { Button } from "#src/ui/button.tsx";
-import { Checkbox } from "#src/ui/choice.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
@@ -41,7 +40,6 @@ export default function ShareSessionDialog({ session, onClose }: ShareSessionDia
     onDone: onClose,
   });
   const isHandOver = tier === "continue";
-  const isSeen = tier === "view" || tier === "fork";
   return (
     <>
       <Dialog open={!isHandedOver} onOpenChange={(open) => !open && onClose()}>
@@ -50,18 +48,7 @@ export default function ShareSessionDialog({ session, onClose }: ShareSessionDia
             <DialogTitle>{t("kivchat:shareSession", "共享任务")}</DialogTitle>
           </DialogHeader>
           <ShareSessionSummaryCard session={session} />
-          <div className="flex flex-col gap-2">
-            <ShareTierPicker value={tier} onChange={setTier} disabled={isBusy} />
-            {isSeen && (
-              <Checkbox
-                checked={tier === "fork"}
-                disabled={isBusy}
-                onCheckedChange={(mayCopy) => setTier(mayCopy ? "fork" : "view")}
-              >
-                {t("kivchat:sessionShareAllowFork", "允许复制")}
-              </Checkbox>
-            )}
-          </div>
+          <ShareTierPicker value={tier} onChange={setTier} disabled={isBusy} />
           <MemberChoice organizationId={organizationId} chosenId={memberId} onChoose={setMemberId} />
           {shares.length > 0 && (
             <section>
