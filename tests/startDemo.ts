@@ -25,7 +25,7 @@ export type Demo = Awaited<ReturnType<typeof startDemo>>;
 export async function startDemo({
   fill,
   ...more
-}: Pick<BackendOptions, "catalogs"> & { fill?: (dataDir: string) => void } = {}) {
+}: Pick<BackendOptions, "catalogs" | "telegram"> & { fill?: (dataDir: string) => void } = {}) {
   const backend = await startTestBackend(fill, undefined, more);
   const models = await startScriptedServer({ script: huntBug });
   let prepared: Awaited<ReturnType<typeof prepareDemo>> | undefined;

@@ -1,4 +1,4 @@
-import { CHANNEL } from "#protocol/api/channel.ts";
+import { CHANNEL, type ChannelKind } from "#protocol/api/channel.ts";
 import type { AgentReplyFailure, AgentReplyOrder } from "#protocol/api/im.ts";
 import { newId } from "#protocol/ids.ts";
 import { GROUP_SESSION, insertSession } from "../chat/create.ts";
@@ -19,6 +19,8 @@ const SILENT = 90 * SECOND;
 const LOOK = 15 * SECOND;
 /** The platform shows for five seconds that somebody writes. */
 const SHOWN = 4 * SECOND;
+
+const PLATFORMS: Record<ChannelKind, string> = { telegram: "Telegram" };
 
 interface Surroundings {
   find(accountId: string): AccountRow | undefined;
@@ -91,7 +93,7 @@ export function createChannelReplies(backend: Backend, { find, say, showWorking 
     const isActive = db.get`SELECT 1 FROM agents WHERE id = ${agent_id} AND is_active = 1`;
     if (!workspace || !isActive) return undefined;
     const chat = `${account.channel}/${account.id}/${chat_id}`;
-    const group = { id: chat, name: account.name };
+    const group = { id: chat, name: `${PLATFORMS[account.channel]} @${account.handle}` };
     const draft = `${GROUP_SESSION}${chat}:${agent_id}:${workspace_id}`;
     const standing = db.get<{ id: string }>`UPDATE chat_sessions SET status = 'active'
       WHERE user_id = ${userId} AND organization_id = ${organization_id} AND draft_message_id = ${draft}
@@ -136,7 +138,7 @@ export function createChannelReplies(backend: Backend, { find, say, showWorking 
     notify(backend, account.user_id, {
       type: "im_agent_waiting",
       title: { zh: `「${name}」在等你处理`, en: `“${name}” is waiting for you` },
-      body: account.name,
+      body: PLATFORMS[account.channel],
       metadata: { session_id: session?.id, agent_name: name },
       organizationId: account.organization_id,
       key: noticeOf(reply),

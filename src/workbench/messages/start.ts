@@ -1,5 +1,6 @@
 import { MessagesSquare } from "lucide-react";
 import { isRecord, text } from "#src/bridge/values.ts";
+import { registerChannelSettings } from "#src/im/channelSettings.ts";
 import { chooseConversation, MESSAGES } from "#src/im/openMessages.ts";
 import { useMessagesSummary, useUnreadMessages } from "#src/im/summary.ts";
 import { accounts } from "#src/services/accountsPort.ts";
@@ -9,6 +10,7 @@ import { preloadable } from "#src/ui/preloadable.tsx";
 
 /** Called once, when the window starts. */
 export function start(): void {
+  registerChannelSettings();
   registerDomain({
     id: MESSAGES,
     order: 10,
