@@ -45,9 +45,10 @@ function Materials({ id, conversationId }: { id: string; conversationId: string 
         variant="quiet"
         size="small"
         aria-expanded={isOpen}
-        icon={isOpen ? <ChevronDown size={14} /> : <ChevronRight size={14} />}
+        icon={isOpen ? <ChevronDown size={16} /> : <ChevronRight size={16} />}
         onClick={() => setOpen(!isOpen)}
-        className="-ml-2"
+        // in one column with the card's other signs
+        className="-ml-2 gap-2"
       >
         {t("context:sharedWorkbench.materials", "任务资料")}
       </Button>
