@@ -160,6 +160,7 @@ export function servePeople(backend: Backend) {
           project_name: project.name,
           invitation_id: row.id,
           organization_id: project.organization_id,
+          by_name: name,
         },
         organizationId: project.organization_id,
         key: invitationKey(project.id),

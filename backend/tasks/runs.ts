@@ -36,7 +36,7 @@ export function startTaskRun(backend: Backend, project: ProjectRow, task: TaskRo
       organization_id: project.organization_id,
       workspace_id: workspaceId,
       agent_id: task.agent_id!,
-      task_run: { project_id: project.id, task_id: task.id, task_run_id: id, title: `[Task] ${task.title}` },
+      task_run: { project_id: project.id, task_id: task.id, task_run_id: id, title: task.title },
     });
     db.run`INSERT INTO project_task_runs (id, task_id, session_id, rerun_of_id, created_at)
       VALUES (${id}, ${task.id}, ${sessionId}, ${last?.id ?? null}, ${isoTime(now())})`;

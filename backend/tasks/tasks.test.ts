@@ -102,7 +102,7 @@ test("an agent's run moves its task on, and the others see its result when they 
   const sessionId = await begin();
   const session = await as<ChatSession>(editor, "GET", CHAT.SESSION(sessionId));
   expect(session.data).toMatchObject({
-    title: "[Task] Booking form",
+    title: "Booking form",
     space_id: project.id,
     task_run: { task_id: task.id },
   });

@@ -41,6 +41,15 @@ export function wordsOf(notification: Noticed, t: TFunction): { title: string; b
   if (type === "organization.invitation.external_contact.rejected")
     return { title: t("common:notification.contacts.rejected", "联系人邀请被拒绝"), body };
   if (type.startsWith("billing.")) return billingWords(notification, t);
+  if (type === "project_invitation")
+    return {
+      title: t("common:notification.project.invited", "{{name}} 邀请你加入 Project「{{title}}」", {
+        name: about.name,
+        title: text(metadata["project_name"]) ?? "",
+      }),
+      body,
+    };
+  if (type === "project_task") return { title: taskTitle(metadata, about.name, t) ?? title, body };
   if (type === "im_agent_waiting") {
     const name = text(metadata["agent_name"]) ?? "";
     return { title: t("common:notification.automation.waiting", "「{{name}}」在等你处理", { name }), body };
@@ -119,6 +128,28 @@ function billingWords({ type, title, body, metadata = {} }: Noticed, t: TFunctio
       };
     default:
       return { title, body };
+  }
+}
+
+function taskTitle(metadata: Record<string, unknown>, name: string, t: TFunction) {
+  const about = { name, title: text(metadata["task_title"]) ?? "" };
+  switch (metadata["event"]) {
+    case "assigned":
+      return t("common:notification.projectTask.assigned", "{{name}} 请你负责任务「{{title}}」", about);
+    case "accepted":
+      return t("common:notification.projectTask.accepted", "{{name}} 接受了任务「{{title}}」", about);
+    case "rejected":
+      return t("common:notification.projectTask.rejected", "{{name}} 拒绝了任务「{{title}}」", about);
+    case "completed":
+      return t("common:notification.projectTask.completed", "{{name}} 完成了任务「{{title}}」", about);
+    case "mentioned":
+      return t(
+        "common:notification.projectTask.mentioned",
+        "{{name}} 在任务「{{title}}」的评论中提到了你",
+        about,
+      );
+    default:
+      return undefined;
   }
 }
 

@@ -58,7 +58,7 @@ export function ProjectConversations({ project, onLeave }: ProjectConversationsP
   const { t } = useTranslation("project");
   const tasks = useProjectTaskStore((state) => state.getTasks(project.id));
   const isOnPage = useMainNavStore((state) => state.currentTab !== "agent");
-  const leave = t("session.leave", "退出 {{name}}", { name: project.name });
+  const leave = t("session.leave", "关闭 {{name}}", { name: project.name });
   const begin = async () => {
     try {
       await ensureProjectWorkspace(project);

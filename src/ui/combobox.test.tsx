@@ -30,7 +30,7 @@ test("typing finds entries by their label alone, and Enter picks the one that is
   expect(screen.getByRole("dialog").style.width).toBe("20rem");
 
   await user.keyboard("xyz");
-  expect([screen.queryAllByRole("option"), screen.getByText("No results")]).toHaveLength(2);
+  expect([screen.queryAllByRole("option"), screen.getByText("没有结果")]).toHaveLength(2);
   expect(screen.queryAllByRole("option")).toHaveLength(0);
   await user.keyboard("{Backspace>3/}name");
   expect(screen.queryAllByRole("option")).toHaveLength(0);

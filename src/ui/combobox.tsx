@@ -3,6 +3,7 @@ import { type KeyboardEvent, type ReactNode, useId, useMemo, useState } from "re
 import { Button, type ButtonProps } from "./button.tsx";
 import { cx } from "./className.ts";
 import { useFieldControl, useFieldLabelId } from "./field.tsx";
+import { useKitTexts } from "./kitTexts.ts";
 import { type PickEntry, PickList, type PickOption } from "./overlay/pickList.tsx";
 import { Popover, PopoverContent, type PopoverContentProps, PopoverTrigger } from "./popover.tsx";
 
@@ -47,8 +48,8 @@ export function ComboboxSelect<Value extends string>({
   onSelect,
   onOpen,
   placeholder = "",
-  searchPlaceholder = "Search...",
-  noResults = "No results",
+  searchPlaceholder,
+  noResults,
   searchFrom,
   footer,
   disabled,
@@ -61,7 +62,9 @@ export function ComboboxSelect<Value extends string>({
   className,
   ...rest
 }: ComboboxSelectProps<Value>) {
+  const t = useKitTexts();
   const [open, setOpen] = useState(false);
+  const searchLabel = searchPlaceholder ?? t("common.search");
   const changeOpen = (next: boolean) => {
     if (next && !open) onOpen?.();
     setOpen(next);
@@ -117,7 +120,7 @@ export function ComboboxSelect<Value extends string>({
         id={listId}
         align={popoverAlign}
         {...(portalContainer !== undefined && { container: portalContainer })}
-        aria-label={rest["aria-label"] ?? searchPlaceholder}
+        aria-label={rest["aria-label"] ?? searchLabel}
         className="flex flex-col overflow-hidden p-0"
         style={{ width: popoverWidth }}
       >
@@ -125,8 +128,8 @@ export function ComboboxSelect<Value extends string>({
           entries={entries}
           value={value}
           onPick={pick}
-          searchLabel={searchPlaceholder}
-          noResults={noResults}
+          searchLabel={searchLabel}
+          noResults={noResults ?? t("common.noResults")}
           searchFrom={searchFrom}
         />
         {footer && <div className="border-t border-line p-1">{footer}</div>}

@@ -5,7 +5,6 @@ import { cx } from "./className.ts";
 import { ComboboxSelect } from "./combobox.tsx";
 import { useFieldControl, useFieldLabelId } from "./field.tsx";
 import { CONTROL_BOX } from "./input.tsx";
-import { useKitTexts } from "./kitTexts.ts";
 import { FLOATING_BOX, OPTION_ROW } from "./overlay/floatingBox.ts";
 import { useOverlayContainer } from "./overlayContainer.tsx";
 
@@ -47,7 +46,6 @@ export interface SelectProps<Value extends string> {
 const SEARCHED_FROM = 150;
 
 export function Select<Value extends string>(props: SelectProps<Value>) {
-  const t = useKitTexts();
   const count = props.options.reduce(
     (sum, entry) => sum + ("options" in entry ? entry.options.length : 1),
     0,
@@ -61,8 +59,6 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
       variant={quiet ? "ghost" : "secondary"}
       popoverAlign={align}
       popoverWidth="max(var(--radix-popover-trigger-width), 14rem)"
-      searchPlaceholder={t("common.search")}
-      noResults={t("common.noResults")}
     />
   );
 }

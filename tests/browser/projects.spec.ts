@@ -49,6 +49,7 @@ test("a colleague is invited, takes a task and hands over what came of it", asyn
   await openAs(ben, neighbour, theirs);
   for (const window of [page, theirs]) await enterTeam(await inFront(window));
 
+  await openProjects(theirs);
   await inFront(page);
   await createProject(page, "Launch");
   await page.getByRole("tab", { name: /^Members/ }).click();
@@ -57,7 +58,6 @@ test("a colleague is invited, takes a task and hands over what came of it", asyn
   await page.getByRole("button", { name: "Invite", exact: true }).click();
 
   await inFront(theirs);
-  await openProjects(theirs);
   await theirs.getByRole("button", { name: "Accept" }).click();
   await expect(theirs.getByRole("heading", { name: "Launch", level: 1 })).toBeVisible();
 

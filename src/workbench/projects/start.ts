@@ -6,6 +6,7 @@ import { registerDomain } from "#src/shell/domains.ts";
 import { PROJECTS } from "#src/shell/navigation.ts";
 import { PROJECT_OVERVIEW, useProjectStore } from "#src/spaces/useProjectStore.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
+import { useWaitingInProjects } from "./projectConversations.ts";
 
 /** Called once, when the window starts. */
 export function start(): void {
@@ -15,6 +16,7 @@ export function start(): void {
     icon: Layers,
     label: "sidebar:rail.domains.projects",
     Page: preloadable(() => import("./projectsPage.tsx")),
+    useWaiting: useWaitingInProjects,
     holdsScope: (scopeKey) => scopeProjectId(scopeKey) !== null,
     place: {
       current: () => ({ organizationId: accounts().organizationId(), ...useProjectStore.getState() }),

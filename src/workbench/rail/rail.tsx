@@ -9,7 +9,11 @@ import { UserAvatar } from "#src/ui/avatar.tsx";
 import { Badge } from "#src/ui/badge.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Tooltip } from "#src/ui/tooltip.tsx";
-import { leaveProjectConversation, useIsInProjectConversation } from "../projects/projectConversations.ts";
+import {
+  leaveProjectConversation,
+  useIsInProjectConversation,
+  useWaitingInProjects,
+} from "../projects/projectConversations.ts";
 import { NotificationBell } from "./notificationBell.tsx";
 import { OrganizationSwitcher } from "./organizationSwitcher.tsx";
 
@@ -27,7 +31,7 @@ export function ActivityRail() {
     closeSettings();
     setCurrentTab(id);
   };
-  const waiting = useWaitingSessions().length;
+  const waiting = useWaitingSessions().length - useWaitingInProjects();
   return (
     <div className="flex w-(--rail-width) shrink-0 flex-col items-center gap-1 border-r border-line pt-1 pb-3 select-none">
       <OrganizationSwitcher />
@@ -64,15 +68,21 @@ interface RegisteredDomainProps {
 
 function DomainOfRoom({ domain, ...rest }: RegisteredDomainProps) {
   const { t, i18n } = useTranslation("sidebar");
-  const { icon, useUnread = useNothing } = domain;
+  const { icon, useUnread = useNothing, useWaiting = useNothing } = domain;
   const label = i18n.t(domain.label);
   const count = useUnread();
+  const waiting = useWaiting();
   return (
     <Domain
       icon={icon}
       label={label}
-      count={count}
-      countLabel={t("mainNav.unreadLabel", "{{label}}，{{count}} 条未读", { label, count })}
+      count={count + waiting}
+      countLabel={[
+        count > 0 && t("mainNav.unreadLabel", "{{label}}，{{count}} 条未读", { label, count }),
+        waiting > 0 && t("rail.waiting", "等你处理：{{count}}", { count: waiting }),
+      ]
+        .filter(Boolean)
+        .join(" ")}
       {...rest}
     />
   );

@@ -5,6 +5,7 @@ import { groupByTask, taskSessionLabel } from "./taskGroups.ts";
 test.each([
   ["", "Launch", "执行"],
   ["", "", "执行"],
+  ["Launch", "Launch", "执行"],
   ["[Task] Launch", "Launch", "执行"],
   [" [Task] Launch ", "Launch", "执行"],
   ["[Task] Launch · dates", "Launch", "对话 · dates"],

@@ -31,6 +31,7 @@ export function groupByTask(
   return { groups: [...groups.values()], sessionsByGroupId };
 }
 
+/** Conversations of the first projects begin with it. */
 const MARK = "[Task] ";
 
 const withoutMark = (title: string) => (title.startsWith(MARK) ? title.slice(MARK.length) : title);
@@ -40,8 +41,9 @@ export function taskSessionLabel(sessionTitle: string, taskTitle: string): strin
   const [title, task] = [sessionTitle.trim(), taskTitle.trim()];
   const work = i18n.t("project:session.work", "执行");
   if (!title) return work;
-  if (!task || !title.startsWith(MARK + task)) return title;
-  const rest = title.slice(MARK.length + task.length).trimStart();
+  const plain = withoutMark(title);
+  if (!task || !plain.startsWith(task)) return title;
+  const rest = plain.slice(task.length).trimStart();
   if (!rest) return work;
   if (!rest.startsWith("·")) return title;
   const talk = i18n.t("project:session.talk", "对话");
