@@ -11,7 +11,6 @@ import type { StoredInteraction } from "#protocol/agent/messages.ts";
 import { without } from "#src/services/byId.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
-import { useSharedSessionAccessStore } from "./sharedSessionAccess.ts";
 import type { ApprovalActionRequest, PendingApproval, PendingAskUser } from "./types.ts";
 import { useChatStore } from "./useChatStore.ts";
 
@@ -163,7 +162,6 @@ function actionOf({ tool_input, subagent_context, ...action }: ApprovalAction): 
 function questionOf(sessionId: string, kind: QuestionKind, request: QuestionRequest): PendingAskUser {
   const { title, message, message_id, submit_label, decline_label } = request as QuestionRequest &
     Pick<ConfirmationRequest, "submit_label" | "decline_label">;
-  const access = useSharedSessionAccessStore.getState().bySessionId[sessionId];
   const base = {
     sessionId,
     threadId: threadOf(sessionId),
@@ -176,7 +174,6 @@ function questionOf(sessionId: string, kind: QuestionKind, request: QuestionRequ
     ...(submit_label && { submitLabel: submit_label }),
     ...(decline_label && { declineLabel: decline_label }),
     messageId: message_id,
-    ...(access && { sharedSessionGrantee: access.role !== "owner" }),
     openedAt: Date.now(),
   };
   if (kind === "choice") return { ...base, kind, questions: (request as ChoiceRequest).questions };

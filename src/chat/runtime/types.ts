@@ -194,8 +194,6 @@ interface PendingAskUserBase {
   messageId?: string;
   teamSpaceExecution?: TeamSpaceExecution;
   canResolve?: boolean;
-  sharedSessionReply?: { shareId: string; initiatorUserId: string; canRespond?: boolean };
-  sharedSessionGrantee?: boolean;
   contextHint?: Record<string, unknown>;
   openedAt: number;
   expiresAt?: number;
