@@ -82,16 +82,18 @@ const Lines = ({ lines }: { lines: readonly string[] }) => (
 function useCompactionDetail(stats: CompactionStats | undefined): string {
   const { t } = useTranslation("chat");
   if (!stats) return "";
-  const thousands = (tokens: number) => Math.round(tokens / 1_000);
+  const [before, after] = [stats.tokens_before, stats.tokens_after].map((tokens) =>
+    Math.round(tokens / 1_000),
+  );
   return [
     t("agentSteps.compactionDetailMessages", "消息: {{before}} → {{after}} 条", {
       before: stats.messages_before,
       after: stats.messages_after,
     }),
     t("agentSteps.compactionDetailTokens", "Token: {{before}}K → {{after}}K（释放 {{freed}}K）", {
-      before: thousands(stats.tokens_before),
-      after: thousands(stats.tokens_after),
-      freed: thousands(stats.tokens_freed),
+      before,
+      after,
+      freed: before! - after!,
     }),
   ].join(" | ");
 }

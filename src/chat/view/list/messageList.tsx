@@ -150,7 +150,7 @@ export function MessageList({
           ))}
           <div style={{ height: drawn.below }} />
           {isBusy && rows.at(-1)?.kind !== "turn" && <AwaitedTurn sessionId={sessionId} />}
-          {!isBusy && <Status sessionId={sessionId} />}
+          {!isBusy && <Status sessionId={sessionId} onLine={viewport.followLatest} />}
         </div>
       </div>
       {turns.length > 1 && (
@@ -211,9 +211,12 @@ export function EmbeddedMessageTimeline({ sessionId, tabScopeKey = null }: Embed
   );
 }
 
-/** What Norvane says of the conversation right now. */
-function Status({ sessionId }: { sessionId: string }) {
+/** What Norvane says of the conversation right now: it answers a command, for which the person looks here. */
+function Status({ sessionId, onLine }: { sessionId: string; onLine: () => void }) {
   const line = useChatRuntimeStore((state) => state.statusLineBySessionId[sessionId]);
+  useLayoutEffect(() => {
+    if (line) onLine();
+  }, [line, onLine]);
   return (
     <p
       role="status"
