@@ -2,6 +2,7 @@ import { hasHiddenLetters } from "#protocol/hiddenLetters.ts";
 import type { SkillDoubt } from "#protocol/host/skills.ts";
 import { describeSkill } from "#protocol/skills/describe.ts";
 import { SKILL_MD } from "#protocol/skills/files.ts";
+import { hiddenCommentsIn } from "#protocol/skills/hiddenComments.ts";
 import type { CollectedFile } from "./collect.ts";
 
 const MOST = 100;
@@ -28,11 +29,11 @@ export function findDoubts(files: readonly CollectedFile[], slug: string): Skill
     if (!isText) continue;
     const words = textOf(file);
     if (hasHiddenLetters(words)) doubts.push({ kind: "invisible_characters", path });
-    const comment = /\.(md|markdown|txt)$/i.test(path) ? commentIn(words) : "";
-    if (comment) doubts.push({ kind: "hidden_comment", path, detail: comment.slice(0, 300) });
+    const comment = /\.(md|markdown|txt)$/i.test(path) ? hiddenCommentsIn(words) : "";
+    if (comment) doubts.push({ kind: "hidden_comment", path, detail: cut(comment) });
     if (ENCODED.test(words)) doubts.push({ kind: "encoded_text", path });
     const piped = PIPED.exec(words)?.[0];
-    if (piped) doubts.push({ kind: "pipe_to_shell", path, detail: piped.slice(0, 300) });
+    if (piped) doubts.push({ kind: "pipe_to_shell", path, detail: cut(piped) });
     for (const [, host = ""] of words.matchAll(ADDRESS))
       if (hosts.size < MOST && !hosts.has(host.toLowerCase())) hosts.set(host.toLowerCase(), path);
   }
@@ -40,11 +41,7 @@ export function findDoubts(files: readonly CollectedFile[], slug: string): Skill
   return doubts.slice(0, MOST);
 }
 
-/** People who look at the page see neither comments nor links that nothing points to, and agents read both. */
-const commentIn = (words: string): string =>
-  [...words.matchAll(/<!--([^]*?)(?:-->|$(?![^]))|^ {0,3}\[[^\]\n]+\]:[ \t]*(?:#|<>)[ \t]+(.+)$/gm)]
-    .map(([, comment = "", link = ""]) => (comment + link).trim())
-    .filter(Boolean)
-    .join("\n");
+/** It shows that there is more. */
+const cut = (text: string) => (text.length > 300 ? `${text.slice(0, 300)}…` : text);
 
 const textOf = ({ bytes }: CollectedFile) => Buffer.from(bytes).toString();

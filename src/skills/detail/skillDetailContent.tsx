@@ -1,8 +1,11 @@
 import { useTranslation } from "react-i18next";
 import type { SkillRecord } from "#protocol/api/skills.ts";
+import { hasHiddenLetters } from "#protocol/hiddenLetters.ts";
 import { parseSkillFrontmatter } from "#protocol/skills/frontmatter.ts";
+import { hiddenCommentsIn } from "#protocol/skills/hiddenComments.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Markdown } from "#src/ui/markdown.tsx";
+import { StatusNotice } from "#src/ui/notices.tsx";
 import { PanelLoadingState } from "#src/ui/skeleton.tsx";
 import { useSkillContentQuery } from "../catalog/queries.ts";
 
@@ -41,7 +44,10 @@ export function SkillDetailContent({
           </Button>
         </p>
       ) : body ? (
-        <Markdown text={body} />
+        <>
+          <HiddenWords text={body} />
+          <Markdown text={body} />
+        </>
       ) : (
         <p className="text-muted">
           {t("skills.detail.empty", "此 Skill 没有说明")}{" "}
@@ -53,5 +59,30 @@ export function SkillDetailContent({
         </p>
       )}
     </section>
+  );
+}
+
+/** Agents read them, too, and whoever switches a skill on says yes to all of it. */
+function HiddenWords({ text }: { text: string }) {
+  const { t } = useTranslation("context");
+  const comments = hiddenCommentsIn(text);
+  return (
+    <>
+      {comments && (
+        <StatusNotice
+          tone="warning"
+          className="mb-3"
+          title={t("skills.importDialog.doubts.hidden_comment")}
+          description={<span className="font-mono break-words whitespace-pre-wrap">{comments}</span>}
+        />
+      )}
+      {hasHiddenLetters(text) && (
+        <StatusNotice
+          tone="warning"
+          className="mb-3"
+          title={t("skills.importDialog.doubts.invisible_characters")}
+        />
+      )}
+    </>
   );
 }
