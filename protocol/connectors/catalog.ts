@@ -4,6 +4,8 @@ import type { McpTransport } from "./records.ts";
 export interface McpCatalogEntry {
   id: string;
   name: string;
+  /** By which people know it who don't read Chinese. */
+  latinName?: string;
   /** Of its description in the window's language. */
   descriptionKey: McpDescriptionKey;
   category: "dev" | "system" | "collab" | "storage";
@@ -148,6 +150,7 @@ export const MCP_CATALOG: readonly McpCatalogEntry[] = [
   {
     id: "tianyancha",
     name: "天眼查",
+    latinName: "Tianyancha",
     descriptionKey: "tianyancha",
     category: "system",
     transport: remote("https://mcp.tianyancha.com/mcp"),
@@ -161,6 +164,7 @@ export const MCP_CATALOG: readonly McpCatalogEntry[] = [
   {
     id: "hithink-a-share",
     name: "同花顺 · A股数据",
+    latinName: "Hithink",
     descriptionKey: "hithinkAShare",
     category: "storage",
     transport: remote("https://mcp.10jqka.com.cn/mcp", { "X-api-key": "YOUR_HITHINK_API_KEY" }),
@@ -171,6 +175,7 @@ export const MCP_CATALOG: readonly McpCatalogEntry[] = [
   {
     id: "dingtalk",
     name: "钉钉",
+    latinName: "DingTalk",
     descriptionKey: "dingtalk",
     category: "collab",
     transport: {

@@ -21,6 +21,7 @@ import { useConnectorFlow } from "../flow/useConnectorFlow.tsx";
 import { ConnectorBrandIcon } from "../icons/connectorBrandIcon.tsx";
 import { ConnectionSheet } from "../panel/connectorSheet.tsx";
 import { type McpPickerItem, McpToolPickerDialog } from "./mcpToolPickerDialog.tsx";
+import { serviceName } from "../data/serviceName.ts";
 
 const NONE: readonly McpConnection[] = [];
 const NONE_SHARED: readonly OrgMcpConnection[] = [];
@@ -83,7 +84,7 @@ export default function AgentToolsCard({ agent, mayChange }: AgentCardProps) {
       kind: "recommended" as const,
       entry,
       id: entry.id,
-      name: entry.name,
+      name: serviceName(entry),
       description: i18n.t(`space:mcpConnections.catalog.${entry.descriptionKey}`),
       sourceLabel: t("mcpConnections.marketplace.source.recommended", "推荐"),
       icon: { catalogId: entry.id },

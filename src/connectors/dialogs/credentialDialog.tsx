@@ -12,6 +12,7 @@ import { toast } from "#src/ui/toast.tsx";
 import { connectorErrorText } from "../data/errors.ts";
 import { localMcp } from "../data/queries.ts";
 import { runManagedAction } from "../flow/actions.ts";
+import { serviceName } from "../data/serviceName.ts";
 
 interface CredentialDialogProps {
   entry: McpCatalogEntry;
@@ -68,7 +69,9 @@ export function CredentialDialog({ entry, connection, onClose, onConnected }: Cr
       <DialogContent aria-describedby={undefined} className="max-w-[440px]">
         <DialogHeader>
           <DialogTitle>
-            {t("mcpConnections.marketplace.credentialDialog.title", "接入「{{name}}」", { name: entry.name })}
+            {t("mcpConnections.marketplace.credentialDialog.title", "接入「{{name}}」", {
+              name: serviceName(entry),
+            })}
           </DialogTitle>
         </DialogHeader>
         <Field

@@ -12,6 +12,7 @@ import {
 } from "#src/ui/dialog.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { Card } from "#src/ui/page.tsx";
+import { serviceName } from "../data/serviceName.ts";
 
 const GATES: Record<VendorGate, TextKey> = {
   github_app: "space:mcpConnections.marketplace.vendorGate.github",
@@ -37,7 +38,7 @@ export function VendorGateDialog({ open, entry, onClose }: VendorGateDialogProps
         <DialogHeader>
           <DialogTitle>
             {t("mcpConnections.marketplace.vendorGate.dialogTitle", "{{name}} 即将开放", {
-              name: entry.name,
+              name: serviceName(entry),
             })}
           </DialogTitle>
           <DialogDescription>

@@ -36,6 +36,7 @@ import {
 } from "./actions.ts";
 import { type Need, probe } from "./probe.ts";
 import { shareConnection, unshareConnection } from "./sharing.ts";
+import { serviceName } from "../data/serviceName.ts";
 
 const log = createLogger("Connectors");
 
@@ -137,7 +138,8 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
       if (isVendorPending(entry)) return setOpen({ kind: "vendor", entry });
       let made: McpConnection | undefined;
       await runManagedAction(`import:${entry.id}`, async () => {
-        const { name, transport, descriptionKey } = entry;
+        const { transport, descriptionKey } = entry;
+        const name = serviceName(entry);
         const description = t(`mcpConnections.catalog.${descriptionKey}`);
         made = await localMcp().saveManualConnection({ name, description, enabled: true, transport });
       });
@@ -341,7 +343,9 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
     const count = await applyPending(authorization);
     close();
     toast.success(
-      t("mcpConnections.marketplace.credentialDialog.probeSuccess", "{{name}} 已连接", { name: entry.name }),
+      t("mcpConnections.marketplace.credentialDialog.probeSuccess", "{{name}} 已连接", {
+        name: serviceName(entry),
+      }),
       {
         description:
           count > 0
@@ -349,7 +353,7 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
                 "mcpConnections.marketplace.oauthDialog.successAssigned",
                 "{{name}} 已配置给 {{count}} 个 Agent。",
                 {
-                  name: entry.name,
+                  name: serviceName(entry),
                   count,
                 },
               )

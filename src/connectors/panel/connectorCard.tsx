@@ -1,5 +1,6 @@
+import { Trash2 } from "lucide-react";
 import { useTranslation } from "react-i18next";
-import { Button } from "#src/ui/button.tsx";
+import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { OverflowTooltipText } from "#src/ui/overflowText.tsx";
 import type { McpLifecycleState } from "../data/lifecycle.ts";
@@ -102,15 +103,15 @@ export function ConnectorCard({
           )}
         </span>
         {onUninstall && (
-          <Button
-            variant="quiet"
+          <IconButton
             size="small"
+            label={t("mcpConnections.marketplace.uninstallAction", "卸载")}
             disabled={busy}
             onClick={onUninstall}
             className="opacity-0 group-hover/card:opacity-100 focus-visible:opacity-100"
           >
-            {t("mcpConnections.marketplace.uninstallAction", "卸载")}
-          </Button>
+            <Trash2 size={14} />
+          </IconButton>
         )}
         {!hideAction && (
           <Button

@@ -18,6 +18,7 @@ import { McpConnectionDetailPane } from "./mcpConnectionDetailPane.tsx";
 import { McpProbeSummary } from "./mcpProbeSummary.tsx";
 import { ReachSection } from "./reachSection.tsx";
 import { ToolList } from "./toolList.tsx";
+import { serviceName } from "../data/serviceName.ts";
 
 interface ConnectionSheetProps {
   connection: McpConnection;
@@ -157,7 +158,7 @@ export function RecommendedSheet({
   const { t, i18n } = useTranslation("space");
   return (
     <Frame
-      name={entry.name}
+      name={serviceName(entry)}
       label={t("mcpConnections.marketplace.source.recommended", "推荐")}
       icon={{ catalogId: entry.id }}
       onClose={onClose}

@@ -35,6 +35,7 @@ import { ConnectorCard } from "./connectorCard.tsx";
 import { ConnectionSheet, OrganizationSheet, RecommendedSheet } from "./connectorSheet.tsx";
 import { DiscoveryRow } from "./discoveryRow.tsx";
 import { McpAgentAttachPopover } from "./mcpAgentAttachPopover.tsx";
+import { serviceName } from "../data/serviceName.ts";
 
 const log = createLogger("Connectors");
 
@@ -77,7 +78,9 @@ export function McpPanel({ canManage, leads, organizationId, agent = null }: Mcp
   const picks = shared.filter((each) => !mirrorOf(each, connections) && isHit(each.name, each.description));
   // those that one has stand above
   const recommended = MCP_CATALOG.filter(
-    (entry) => !matchCatalogConnection(entry, connections) && isHit(entry.name, descriptionOf(entry)),
+    (entry) =>
+      !matchCatalogConnection(entry, connections) &&
+      isHit(entry.name, serviceName(entry), descriptionOf(entry)),
   );
   const candidates = (foundQuery.data?.candidates ?? []).filter((each) =>
     isHit(each.name, each.source.label),
@@ -159,7 +162,7 @@ export function McpPanel({ canManage, leads, organizationId, agent = null }: Mcp
           const isComing = isVendorPending(entry);
           return (
             <ConnectorCard
-              name={entry.name}
+              name={serviceName(entry)}
               description={descriptionOf(entry)}
               sourceLabel={t("mcpConnections.marketplace.source.recommended", "推荐")}
               iconQuery={{ catalogId: entry.id }}
