@@ -189,8 +189,9 @@ describe("an automation", () => {
     const other = await connect(await onOtherDevice(ada), begins);
     expect(await ada.now()).toMatchObject({ run: { status: "waiting_device" } });
     const device = await connect(ada, begins);
-    await device.order();
-    await expect.poll(async () => (await ada.now()).run?.status).toBe("running");
+    const { missed_at } = await device.order();
+    expect(backend.now() - Date.parse(missed_at!)).toBeGreaterThan(2 * DAY);
+    await expect.poll(async () => (await ada.now()).run).toMatchObject({ status: "running", missed_at });
     expect(other.orders).toEqual([]);
     other.close();
     expect(device.orders).toHaveLength(1);

@@ -10,7 +10,7 @@ import {
 import { readSession } from "../chat/records.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
-import type { Trigger } from "./schedule.ts";
+import { missedAt, type Trigger } from "./schedule.ts";
 
 export interface TrackerRow {
   id: string;
@@ -127,6 +127,7 @@ export function runOf(backend: Pick<Backend, "db">, row: RunRow): TrackerRun {
     is_unread: session?.has_unread_reply ?? false,
     session_id: row.session_id,
     created_at: row.created_at,
+    missed_at: missedAt(row.due_at, Date.parse(row.started_at ?? row.created_at)),
     started_at: row.started_at,
     ended_at: row.ended_at,
     report: row.report,

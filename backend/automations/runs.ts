@@ -17,7 +17,7 @@ import {
   type TrackerRow,
   triggerOf,
 } from "./records.ts";
-import { isMissed } from "./schedule.ts";
+import { isMissed, missedAt } from "./schedule.ts";
 
 /** Agents at work at the same time on one device, beside those whom its person has asked. */
 const AT_ONCE = 2;
@@ -175,6 +175,10 @@ export function createRuns(backend: Backend) {
         tracker_run: { tracker_id, tracker_name: tracker.name, run_index: run.run_index },
       });
     db.run`UPDATE tracker_runs SET session_id = ${session_id} WHERE id = ${run.id}`;
+    const last = db.get<{ started_at: string }>`SELECT started_at FROM tracker_runs
+      WHERE tracker_id = ${tracker_id} AND run_index < ${run.run_index} AND started_at IS NOT NULL
+      ORDER BY run_index DESC LIMIT 1`;
+    const missed_at = missedAt(run.due_at, now());
     return {
       run_id: run.id,
       tracker_id,
@@ -185,6 +189,8 @@ export function createRuns(backend: Backend) {
       working_dir: run.working_dir,
       agent_id,
       instructions,
+      ...(last && { last_run_at: last.started_at }),
+      ...(missed_at && { missed_at }),
       ...(run.material && { material: JSON.parse(run.material) as Record<string, unknown> }),
     };
   }

@@ -69,6 +69,10 @@ export function takeDue(
   };
 }
 
+/** For when a run was planned that began only later. */
+export const missedAt = (dueAt: string | null, begunAt: number): string | null =>
+  dueAt !== null && Date.parse(dueAt) < begunAt - MISSED_AFTER ? dueAt : null;
+
 /** Whether a run that waited for its device has come too late to be of use. */
 export const isMissed = ({ config }: Trigger, dueAt: number, now: number): boolean =>
   config["catchup_policy"] === "skip" && dueAt < now - MISSED_AFTER;

@@ -89,6 +89,11 @@ it("works by itself in the words that its person has confirmed here", async () =
   expect(await device.test.openPage().ask.watchSession(last_run!.session_id!)).toMatchObject({
     approvalMode: "auto",
   });
+  // "what is new" begins there
+  await device.trigger();
+  await expect
+    .poll(() => JSON.stringify(device.test.models.requests.at(-1)?.body.messages))
+    .toContain("last_run: ");
 });
 
 it.each([

@@ -125,9 +125,20 @@ function optionsOf(order: AutomationOrder, agent: AgentRecord, isConfirmed: bool
     workspaceId: order.workspace_id,
     ...(order.working_dir && { workingDir: order.working_dir }),
     agentId: order.agent_id,
+    ...((order.last_run_at || order.missed_at) && { contextBlocks: [timesOf(order)] }),
     ...(agent.preferred_model_id && { modelId: agent.preferred_model_id }),
     agentMode: "agent" as const,
     // addresses in it are the person's own only where they have confirmed the words
     ...(!isConfirmed && { triggeredBy: "automation" }),
   };
 }
+
+/** "Since yesterday" means something else after a weekend on which the computer slept. */
+const timesOf = ({ last_run_at, missed_at }: AutomationOrder) => ({
+  type: "automation",
+  ...(last_run_at && { last_run: last_run_at }),
+  ...(missed_at && {
+    planned_for: missed_at,
+    note: "Norvane was closed then. This run makes up for all that were missed: cover the whole time since the last one.",
+  }),
+});

@@ -106,6 +106,8 @@ export interface TrackerRun {
   is_unread: boolean;
   session_id: string | null;
   created_at: string;
+  /** For when it was planned, where nobody was there to begin it then. */
+  missed_at: string | null;
   started_at: string | null;
   ended_at: string | null;
   /** The end of its last answer. */
@@ -128,6 +130,9 @@ export interface AutomationOrder {
   working_dir: string | null;
   agent_id: string;
   instructions: string;
+  /** When the run before it began, and since when this one has waited for Norvane. */
+  last_run_at?: string;
+  missed_at?: string;
   /** What whoever began it gives along. Nobody has confirmed these words. */
   material?: Record<string, unknown>;
 }

@@ -13,13 +13,9 @@ import { resolveSpaceExecutionControl } from "#src/spaces/runLocation.ts";
 import { Button } from "#src/ui/button.tsx";
 import { ListCard, TitledCard } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
+import { formatMoment } from "#src/ui/times.ts";
 import { toast } from "#src/ui/toast.tsx";
-import {
-  formatNextRun,
-  formatRelativeRunTime,
-  formatScheduleTime,
-  trackerNextRunAt,
-} from "./scheduledAutomation.ts";
+import { formatNextRun, formatRelativeRunTime, trackerNextRunAt } from "./scheduledAutomation.ts";
 import { performTrackerAction } from "./trackerActions.ts";
 import {
   confirmHere,
@@ -97,7 +93,7 @@ function Facts({ tracker }: { tracker: TrackerRecord }) {
       t("detail.missed", "已跳过"),
       t("detail.missedCount", "{{count}} 次，最近一次 {{at}}", {
         count: missed.count,
-        at: formatScheduleTime(missed.lastAt),
+        at: formatMoment(missed.lastAt, i18n.language),
       }),
     ],
   ].filter((fact) => fact !== null);
@@ -190,6 +186,11 @@ function RunRow({ run, tracker }: { run: TrackerRun; tracker: TrackerRecord }) {
             {run.is_waiting ? t("run.waitsForYou", "在等你处理") : t(`run.status.${run.status}`)}
           </span>
         </span>
+        {run.missed_at && (
+          <span className="block text-sm text-muted">
+            {t("run.madeUp", "补执行，原定于 {{at}}", { at: formatMoment(run.missed_at, i18n.language) })}
+          </span>
+        )}
         {said && <span className="line-clamp-2 text-sm break-words text-muted">{said}</span>}
       </span>
       <span className="shrink-0 text-sm text-faint tabular-nums">
