@@ -34,6 +34,9 @@ test("what a member may use is set in their row, and they read it beside their o
   const team = await norvane.backend.createTeam();
   const eve = await named(norvane, await team.add("editor"), "Eve");
   await openSettings(team.owner, norvane, page, "Team 1");
+  // nobody sells anything on one's own installation
+  await expect(page.getByRole("button", { name: "Usage Overview" })).toBeVisible();
+  await expect(page.getByRole("button", { name: "Subscription & Billing" })).toBeHidden();
   await openPage(page, "Members");
 
   await page.getByRole("button", { name: "Edit limit", exact: true }).click();

@@ -9,6 +9,8 @@ import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
 import { ListCard } from "#src/ui/page.tsx";
 import { toast } from "#src/ui/toast.tsx";
+import { useOrganizationMembership } from "../membership/overview.ts";
+import { formatCredits } from "../usage/labels.ts";
 import { goForGood } from "./leaving.ts";
 import { TransferOwnershipDialog } from "./transferOwnershipDialog.tsx";
 
@@ -130,6 +132,8 @@ function DeleteDialog({ organization: { id, name }, onClose }: DialogProps) {
   const { t } = useTranslation("organization");
   const [typed, setTyped] = useState("");
   const isSame = typed.trim() === name.trim();
+  const { wallet } = useOrganizationMembership(id).data ?? {};
+  const credits = Number(wallet?.available_credits_precise ?? 0);
   const end = async () => {
     try {
       if (await goForGood(() => useOrganizationStore.getState().deleteOrganization(id)))
@@ -156,6 +160,13 @@ function DeleteDialog({ organization: { id, name }, onClose }: DialogProps) {
         <li>{t("settings.confirm.items.records")}</li>
         <li>{t("settings.confirm.items.members")}</li>
         <li>{t("settings.confirm.items.userPortrait")}</li>
+        {credits > 0 && (
+          <li>
+            {t("settings.confirm.items.credits", "剩余的 credits：{{credits}}", {
+              credits: formatCredits(credits),
+            })}
+          </li>
+        )}
       </ul>
       <p className="font-semibold">{t("settings.confirm.warning")}</p>
       <Field

@@ -148,7 +148,7 @@ export function CreditsTab({ organizationId, canDispute }: CreditsTabProps) {
                 <TableHeader>{t("wallet.transactions.columns.type")}</TableHeader>
                 <TableHeader>{t("wallet.transactions.columns.description")}</TableHeader>
                 <TableHeader numeric sort={sortOf("amount")} onSort={() => sortBy("amount")}>
-                  credits
+                  {t("usage.ledger.credits")}
                 </TableHeader>
                 <TableHeader numeric>{t("wallet.transactions.columns.balanceAfter")}</TableHeader>
                 <TableHeader numeric sort={sortOf("created_at")} onSort={() => sortBy("created_at")}>

@@ -66,7 +66,9 @@ export function PlanSelectionDialog({
         setQuoted({ plan, quote: await apiService.call(preview(organizationId), { body }) });
       }
     } catch (error) {
-      setProblem(failureText(error, t("membership.errors.purchaseFailed")));
+      const whatFailed =
+        plan.action === "new" ? t("membership.errors.purchaseFailed") : t("membership.errors.previewFailed");
+      setProblem(failureText(error, whatFailed));
     }
     setLoadingPlanId(undefined);
   };
@@ -240,12 +242,19 @@ function QuoteDialog({ organizationId, plan, quote, onOrder, onChanged, onClose 
         return onOrder(await apiService.call(MEMBERSHIP.ORGANIZATION_UPGRADE(organizationId), { body }));
       await apiService.call(MEMBERSHIP.DOWNGRADE(organizationId), { body });
     } catch (error) {
-      toastFailure(error, t("membership.errors.purchaseFailed"));
+      const whatFailed = isUpgrade
+        ? t("membership.errors.purchaseFailed")
+        : t("membership.change.failed", "预约降级失败");
+      toastFailure(error, whatFailed);
       // a quote that no longer holds never will
       return onClose();
     }
     window.dispatchEvent(new Event(BILLING_REFRESH));
-    toast.success(t("membership.change.scheduled", "已预约下周期变更，当前周期继续使用原套餐。"));
+    toast.success(
+      action === "switch"
+        ? t("membership.change.switched", "已预约下周期切换，当前周期继续使用原套餐。")
+        : t("membership.change.downgraded", "已预约下周期降级，当前周期继续使用原套餐。"),
+    );
     return onChanged();
   };
   const lines = isUpgrade
@@ -268,7 +277,9 @@ function QuoteDialog({ organizationId, plan, quote, onOrder, onChanged, onClose 
       title={
         isUpgrade
           ? t("membership.change.upgradeTitle", "升级到「{{name}}」？", { name })
-          : t("membership.change.laterTitle", "确认预约变更为「{{name}}」？", { name })
+          : action === "switch"
+            ? t("membership.change.switchTitle", "确认预约切换到{{name}}？", { name })
+            : t("membership.change.downgradeTitle", "确认预约降级到{{name}}？", { name })
       }
       description={lines.join(" ")}
       confirmText={

@@ -129,7 +129,7 @@ function AccountOverviewCard({ organizationId, overview, onBuy }: AccountOvervie
   return (
     <TitledCard title={t("membership.accountOverview.title", "账户与用量")}>
       <div className="divide-y divide-line [&>*]:px-4 [&>*]:py-4">
-        {offers.length > 0 && (
+        {(offers.length > 0 || !isFree) && (
           <div>
             {isFree ? (
               <FreePlanCard {...plans} />
@@ -167,7 +167,7 @@ function AccountOverviewCard({ organizationId, overview, onBuy }: AccountOvervie
             balance={wallet.available_cny}
             isOwner={isOwner}
             onRecharge={sells ? () => onBuy("cash") : undefined}
-            canTopUp={sells && packages.length > 0}
+            canTopUp={packages.length > 0}
           />
         )}
       </div>

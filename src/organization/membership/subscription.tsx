@@ -18,7 +18,7 @@ interface PlanCardProps {
 }
 
 /** Nobody pays for this plan, and it never ends. */
-export function FreePlanCard({ membership, onOpenPlans, canManageOrganization }: PlanCardProps) {
+export function FreePlanCard({ membership, ...plans }: PlanCardProps) {
   const { t } = useTranslation("settings");
   const name = membership.tier?.name ?? t("membership.tierNames.free");
   const badge = t("membership.currentSubscription.freeBadge");
@@ -34,11 +34,7 @@ export function FreePlanCard({ membership, onOpenPlans, canManageOrganization }:
           {t("membership.currentSubscription.freeDescription")}
         </p>
       </div>
-      {onOpenPlans && (
-        <Button variant="primary" disabled={!canManageOrganization} onClick={onOpenPlans}>
-          {t("membership.currentSubscription.upgrade", "立即升级")}
-        </Button>
-      )}
+      <PlansButton {...plans} isUrgent label={t("membership.currentSubscription.upgrade", "立即升级")} />
     </div>
   );
 }
@@ -53,8 +49,7 @@ export function CurrentSubscriptionCard({
   organizationId,
   membership,
   scheduledChange,
-  onOpenPlans,
-  canManageOrganization,
+  ...plans
 }: CurrentSubscriptionCardProps) {
   const { t, i18n } = useTranslation("settings");
   const { tier, is_expired, start_date = "", end_date = "", days_until_expiry = 0 } = membership;
@@ -84,25 +79,39 @@ export function CurrentSubscriptionCard({
             {facts.filter(Boolean).join(" · ")}
           </p>
         </div>
-        {onOpenPlans && (
-          <Button
-            variant={is_expired ? "primary" : "secondary"}
-            disabled={!canManageOrganization}
-            onClick={onOpenPlans}
-          >
-            {t("membership.currentSubscription.manage")}
-          </Button>
-        )}
+        <PlansButton {...plans} isUrgent={is_expired} label={t("membership.currentSubscription.manage")} />
       </div>
       {scheduledChange && (
         <ScheduledChange
           organizationId={organizationId}
           change={scheduledChange}
           currentTierId={tier?.id}
-          canManageOrganization={canManageOrganization}
+          canManageOrganization={plans.canManageOrganization}
         />
       )}
     </div>
+  );
+}
+
+interface PlansButtonProps extends Omit<PlanCardProps, "membership"> {
+  isUrgent: boolean;
+  label: string;
+}
+
+function PlansButton({ onOpenPlans, canManageOrganization, isUrgent, label }: PlansButtonProps) {
+  const { t } = useTranslation("settings");
+  if (!onOpenPlans) return null;
+  return (
+    <Button
+      variant={isUrgent ? "primary" : "secondary"}
+      disabled={!canManageOrganization}
+      title={
+        canManageOrganization ? undefined : t("membership.managersOnly", "只有所有者和管理员可以更改套餐")
+      }
+      onClick={onOpenPlans}
+    >
+      {label}
+    </Button>
   );
 }
 
@@ -131,7 +140,7 @@ function ScheduledChange({
       await apiService.call(MEMBERSHIP.DOWNGRADE(organizationId), { body: { target_tier_id, quote_token } });
       window.dispatchEvent(new Event(BILLING_REFRESH));
     } catch (error) {
-      toastFailure(error, t("membership.errors.purchaseFailed"));
+      toastFailure(error, t("billing.errors.saveFailed"));
     }
     setIsBusy(false);
   };

@@ -79,7 +79,8 @@ function ServiceCatalogItemRow({ organizationId, item, mayChange }: ServiceCatal
   const { t } = useTranslation("settings");
   const client = useQueryClient();
   const [isBusy, setIsBusy] = useState(false);
-  const { service_key, name, description, unit, unit_price, is_enabled, can_switch } = item;
+  const { service_key, unit_price, is_enabled, can_switch } = item;
+  const { name, description, unit } = useServiceTexts(item);
   const turn = async (isOn: boolean) => {
     setIsBusy(true);
     try {
@@ -125,6 +126,27 @@ function ServiceCatalogItemRow({ organizationId, item, mayChange }: ServiceCatal
       </span>
     </SettingRow>
   );
+}
+
+/** The server's own words for a service that the texts don't know. */
+function useServiceTexts({
+  service_key,
+  ...own
+}: CatalogService): Pick<CatalogService, "name" | "description" | "unit"> {
+  const { t } = useTranslation("settings");
+  if (service_key === "llm.tokens")
+    return {
+      name: t("organizationServices.catalog.llm.tokens.name"),
+      description: t("organizationServices.aboutModels", "Agent 思考时使用的模型"),
+      unit: t("organizationServices.catalog.llm.tokens.unit"),
+    };
+  if (service_key === "storage")
+    return {
+      name: t("organizationServices.category.storage"),
+      description: t("organizationServices.aboutStorage", "文件、文档和表格"),
+      unit: t("organizationServices.catalog.storage.unit"),
+    };
+  return own;
 }
 
 /** What happens without anybody: buying credits, and telling that few are left. */

@@ -7,6 +7,7 @@ import { keyedQueue } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { useUploadQueueStore } from "#src/services/uploadQueue.ts";
+import { showBillingErrorToast } from "#src/shell/billingToast.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { openTab } from "#src/shell/openTab.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -84,6 +85,7 @@ async function importFile(file: File, editor: FileEditor, target: FolderTarget, 
     log.warn("a file was not imported:", error);
     if (!isSameAccount()) return;
     queue.removeTask(id);
+    if (showBillingErrorToast(error)) return;
     toast.error(messageOf(error), { title: i18n.t("context:home.assetBrowser.importFailed", "导入失败") });
   }
 }

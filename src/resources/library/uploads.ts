@@ -13,6 +13,7 @@ import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { useUploadQueueStore } from "#src/services/uploadQueue.ts";
+import { showBillingErrorToast } from "#src/shell/billingToast.ts";
 import type { FolderTarget } from "../place.ts";
 import { tellLists } from "../serverChanges.ts";
 
@@ -110,8 +111,11 @@ async function run({ id, file, target, tell }: Upload): Promise<void> {
 /** Where there is no room for one, there is none for the others that wait. */
 function fail(id: string, error: unknown): void {
   log.warn("a file was not uploaded:", error);
-  const reason = failureText(error, i18n.t("context:library.uploadFailed", "上传失败"));
   const isFull = error instanceof StorageQuotaExceededError || error instanceof BillingBlockedError;
+  // the server's refusal says what is full
+  const refusal = isFull ? error.cause : error;
+  const reason = failureText(refusal, i18n.t("context:library.uploadFailed", "上传失败"));
+  if (isFull) showBillingErrorToast(refusal);
   const others = isFull ? waiting.splice(0) : [];
   for (const each of [id, ...others.map((upload) => upload.id)])
     queue().updateTask(each, { status: "failed", error: reason });

@@ -3,6 +3,7 @@ import { norvane } from "#src/bridge/host.ts";
 import { openLocalFileInSpace } from "#src/opening/localFiles.ts";
 import { mentionTab } from "#src/opening/injectContext.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { showBillingErrorToast } from "#src/shell/billingToast.ts";
 import i18n from "#src/services/i18n.ts";
 import { closeContextTab } from "#src/shell/closeContextTab.ts";
 import {
@@ -90,6 +91,7 @@ export async function beginTab({ type, labelKey, create }: QuickAction, context:
     const made = await create(context);
     if (made) openTab(context.tabScopeKey, { type, ...made });
   } catch (error) {
+    if (showBillingErrorToast(error)) return;
     const appName = i18n.t(labelKey);
     toast.error(
       failureText(error, i18n.t("context:apps.createFailed", "无法在 {{appName}} 中新建", { appName })),

@@ -1,0 +1,86 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "@playwright/test";
+import { test as base } from "@playwright/test";
+import { startDemo } from "../startDemo.ts";
+import { startPayments } from "../startPayments.ts";
+import { expect, open } from "./demo.ts";
+import { enterTeam, openAs, organizationMenu } from "./norvane.ts";
+
+const plan = (id: string, name: string, monthly_price: string, included_credits: string) => ({
+  id,
+  tier_type: id,
+  name,
+  monthly_price,
+  included_credits,
+  max_members: null,
+  storage_bytes: null,
+  max_documents: null,
+  max_tables: null,
+  max_groups: null,
+});
+
+/** An installation that sells two plans, by a payment service that takes no money. */
+const test = base.extend<{ shop: Awaited<ReturnType<typeof startShop>> }>({
+  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from it that no other fixture is needed
+  shop: async ({}, provide) => {
+    const shop = await startShop();
+    await provide(shop);
+    await shop.demo.close();
+    await shop.payments.close();
+  },
+});
+
+async function startShop() {
+  const payments = await startPayments();
+  const { url, secret } = payments;
+  const terms = {
+    payments: { url, secret, methods: ["alipay", "wechat"] },
+    plans: [plan("free", "Free", "0", "500"), plan("team", "Team", "49.90", "5000")],
+  };
+  const demo = await startDemo({
+    fill: (dataDir) => writeFileSync(join(dataDir, "billing.json"), JSON.stringify(terms), { mode: 0o600 }),
+  });
+  payments.state.backendUrl = demo.norvane.backend.url;
+  return { demo, payments };
+}
+
+test.use({ locale: "en-US" });
+
+async function openMembership(page: Page) {
+  await organizationMenu(page).click();
+  await page.getByRole("menuitem", { name: /settings/i }).click();
+  await page.getByRole("button", { name: "Subscription & Billing" }).click();
+}
+
+test("whoever presses twice, changes the method and closes the dialog too early has one plan, paid once", async ({
+  shop: { demo, payments },
+  page,
+}) => {
+  const orders = (status: string) => [...payments.orders.values()].filter((order) => order.status === status);
+  await open(page, demo);
+  await openMembership(page);
+  await page.getByRole("button", { name: "Upgrade now" }).click();
+  await page.getByRole("button", { name: "Buy", exact: true }).dblclick();
+  await expect(page.getByRole("img", { name: "QR code to pay with" })).toBeVisible();
+  await page.getByRole("radio", { name: "WeChat Pay" }).click();
+  await expect.poll(() => orders("open").map(({ method }) => method)).toEqual(["wechat"]);
+  await page.getByRole("button", { name: "Close" }).click();
+  await expect(page.getByText("An order waits for payment")).toBeVisible();
+
+  await payments.act(orders("open")[0]!.order_no, "pay");
+  await expect(page.getByText("An order waits for payment")).toBeHidden();
+  await expect(page.getByRole("button", { name: "Manage subscription" })).toBeVisible();
+  await expect(page.getByText("Used: 0 / 5,500")).toBeVisible();
+  expect(orders("paid")).toHaveLength(1);
+});
+
+test("members see the plan, and neither amounts nor a way to buy", async ({ shop: { demo }, page }) => {
+  const team = await demo.norvane.backend.createTeam();
+  await openAs(await team.add("editor"), demo.norvane, page);
+  await enterTeam(page);
+  await openMembership(page);
+  await expect(page.getByText("Your organization has credits left.")).toBeVisible();
+  await expect(page.getByRole("button", { name: "Upgrade now" })).toBeDisabled();
+  await expect(page.getByText("¥")).toBeHidden();
+});
