@@ -24,6 +24,7 @@ export function readEnvironment(settings: Settings, root: string): PageEnvironme
     BUILD_PUBLIC_WEB_BASE_URL: settings.NORVANE_PUBLIC_WEB_BASE_URL || web,
     BUILD_WEBSITE_BASE_URL: settings.NORVANE_WEBSITE_BASE_URL || web,
     BUILD_DEVELOPER: settings.NORVANE_DEVELOPER === "1" ? "true" : "",
+    BUILD_CHILD_LEARNING: settings.NORVANE_CHILD_LEARNING === "1" ? "true" : "",
     BUILD_FIRST_TASK: settings.NORVANE_FIRST_TASK ?? "",
     BUILD_APP_VERSION: JSON.parse(readFileSync(join(root, "package.json"), "utf8")).version,
     BUILD_GIT_COMMIT: git(root, "rev-parse", "--short=12", "HEAD"),

@@ -164,6 +164,7 @@ export function createOperations(host: HostServices, page: Page): HostOperations
       skills,
     ),
     pty: host.terminals.operationsFor(page),
+    rescueGame: host.rescueGames.operationsFor(host.auth.accountId),
     skill: skills,
     space: {
       setActive(spaceId, activeOrganizationId, workingDir) {

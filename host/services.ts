@@ -36,6 +36,7 @@ import { createUpdater, type Restart } from "./desktop/updater.ts";
 import { createWorkbench } from "./desktop/workbench.ts";
 import { answerForOthers } from "./agents/forOthers.ts";
 import { answerOtherDevices } from "./agents/otherDevices.ts";
+import { createRescueGames } from "./agents/rescueGames.ts";
 import { answerTaskFiles } from "./agents/taskFiles.ts";
 import { answerFolderQueries } from "./link/folderQueries.ts";
 import { createLink } from "./link/link.ts";
@@ -195,6 +196,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     onChanged: (snapshot) => pages.emit("appCenter:onChanged", snapshot),
   });
   const archives = createArchives(people);
+  const rescueGames = createRescueGames(accounts);
   const agents = createEngine({
     accounts,
     archives,
@@ -216,6 +218,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
       carriedTools: createConnectorTools(connectors, accounts),
       workbench: workbench.ask,
       confirmAutomation: confirmations.confirm,
+      ...(environment.BUILD_CHILD_LEARNING === "true" && { rescueGames }),
       ...(webPages.isThere && { sessions: webPages, readPage: pageReader.read }),
     }),
   });
@@ -292,6 +295,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     identity,
     confirmations,
     saveBundle: createSaveBundle(userFolder("downloads"), dataDir),
+    rescueGames,
     sites,
     packages,
     localApps,

@@ -54,6 +54,8 @@ export interface OptionalSettings {
   NORVANE_CATALOG?: string;
   /** "1" keeps what models are sent, and shows it: for whoever works on agents themselves. */
   NORVANE_DEVELOPER?: string;
+  /** "1" shows the agent lab and the forest rescue, by which children learn how agents work. */
+  NORVANE_CHILD_LEARNING?: string;
   /** Another backend than the local one; the address ends in "/api". The ones below follow from it. */
   NORVANE_API_BASE_URL?: string;
   NORVANE_CHAT_API_URL?: string;

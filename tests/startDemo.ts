@@ -7,6 +7,7 @@ import { DEVICE } from "#protocol/api/device.ts";
 import { LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import { ORGANIZATION, type OrganizationRecord } from "#protocol/api/organization.ts";
 import { WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
+import type { OptionalSettings } from "#protocol/settings.ts";
 import type { BackendOptions } from "../backend/server.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../backend/testing.ts";
 import { writePrivately } from "../host/core/files.ts";
@@ -24,14 +25,19 @@ export type Demo = Awaited<ReturnType<typeof startDemo>>;
  */
 export async function startDemo({
   fill,
+  settings,
   ...more
-}: Pick<BackendOptions, "catalogs" | "telegram"> & { fill?: (dataDir: string) => void } = {}) {
+}: Pick<BackendOptions, "catalogs" | "telegram"> & {
+  fill?: (dataDir: string) => void;
+  settings?: OptionalSettings;
+} = {}) {
   const backend = await startTestBackend(fill, undefined, more);
   const models = await startScriptedServer({ script: huntBug });
   let prepared: Awaited<ReturnType<typeof prepareDemo>> | undefined;
-  const norvane = await startNorvane(backend, async (dataDir) => {
+  const prepare = async (dataDir: string) => {
     prepared = await prepareDemo(backend, models.url, dataDir);
-  });
+  };
+  const norvane = await startNorvane(backend, prepare, settings);
   return {
     norvane,
     models,

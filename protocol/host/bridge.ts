@@ -30,6 +30,7 @@ import type { OssOperations } from "./oss.ts";
 import type { OverlayOperations } from "./overlay.ts";
 import type { PtyOperations } from "./pty.ts";
 import type { NimletOperations } from "./nimlets.ts";
+import type { RescueGameOperations } from "./rescueGame.ts";
 import type { SkillOperations } from "./skills.ts";
 import type { StorageManagerOperations } from "./storage.ts";
 import type { WorkbenchOperations } from "./workbench.ts";
@@ -81,6 +82,7 @@ export interface NorvaneBridge {
   personalPlugins: PersonalPluginOperations;
   pty: PtyOperations;
   nimlets: NimletOperations;
+  rescueGame: RescueGameOperations;
   skill: SkillOperations;
   space: SpaceOperations;
   storageManager: StorageManagerOperations;

@@ -17,6 +17,8 @@ export interface PageEnvironment {
   BUILD_FIRST_TASK: string;
   /** "true" for whoever works on agents themselves. */
   BUILD_DEVELOPER: string;
+  /** "true" shows what teaches children how agents work. */
+  BUILD_CHILD_LEARNING: string;
   BUILD_APP_VERSION: string;
   /** Twelve hexadecimal digits, or empty outside a checkout. */
   BUILD_GIT_COMMIT: string;

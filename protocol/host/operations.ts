@@ -254,6 +254,7 @@ export const OPERATIONS = {
     onAgentSessionClosed: "event",
     onAutoRespondTriggered: "event",
   },
+  rescueGame: { read: "call", restart: "call" },
   skill: {
     list: "call",
     readContent: "secret",

@@ -6,6 +6,8 @@ import { registerWebPanel } from "#src/browser/webPanels.ts";
 import { registerToolCards } from "#src/chat/runtime/toolCards.tsx";
 import { getGateway } from "#src/realtime/gateway.ts";
 import i18n from "#src/services/i18n.ts";
+import { CHILD_LEARNING_FEATURES_ENABLED } from "#src/services/featureFlags.ts";
+import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { late } from "#src/ui/late.ts";
@@ -15,6 +17,8 @@ import { LOCAL_APP, NIMLETS } from "./tabTypes.ts";
 
 const LocalAppPane = late(() => import("./center/localAppPane.tsx"));
 const NimletPanel = preloadable(() => import("./nimlets/nimletPanel.tsx"));
+
+const log = createLogger("Apps");
 
 /** Called once, when the window starts. */
 export function start(): void {
@@ -47,6 +51,11 @@ export function start(): void {
       subject: ({ name }) => text(name),
     },
   });
+  if (CHILD_LEARNING_FEATURES_ENABLED)
+    void import("./learning/register.ts").then(
+      ({ registerLearning }) => registerLearning(),
+      (error) => log.error("the agent lab did not start:", error),
+    );
   getGateway().on(NIMLET_EVENT.CHANGED, () => void refreshNimlets());
   registerResetAction("nimlets", "reconnected", () => refreshNimlets());
 }

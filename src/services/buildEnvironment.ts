@@ -32,6 +32,8 @@ const DEFAULTS = {
   BUILD_FIRST_TASK: "",
   /** "true": shows what models are sent. */
   BUILD_DEVELOPER: "",
+  /** "true": shows what teaches children how agents work. */
+  BUILD_CHILD_LEARNING: "",
   BUILD_ENABLE_OPENAI_CODEX_BYOK_UI: "true",
   /** A language that this build always starts in; empty: the user's own. */
   BUILD_UI_LANGUAGE: "",

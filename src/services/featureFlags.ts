@@ -9,9 +9,5 @@ export const LOCAL_MODE = BUILD_PROFILE === "local" || buildEnvironment.BUILD_LO
 
 export const PROJECT_INVITATION_REMINDERS_ENABLED = LOCAL_MODE;
 
-/** Features that teach children how agents work. No build offers them yet. */
-export const CHILD_LEARNING_FEATURES_ENABLED = false;
-
-const CHILD_LEARNING_FEATURE_IDS = ["agent-lab", "rescue-game"];
-
-export const isNotChildLearningFeature = (id: string): boolean => !CHILD_LEARNING_FEATURE_IDS.includes(id);
+/** The agent lab and the forest rescue, which teach children how agents work. */
+export const CHILD_LEARNING_FEATURES_ENABLED = buildEnvironment.BUILD_CHILD_LEARNING === "true";

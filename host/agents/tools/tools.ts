@@ -1,4 +1,6 @@
 import { join } from "node:path";
+import { AGENT_LAB_PRESET_ID } from "#protocol/agent/lab.ts";
+import { RESCUE_GAME_PRESET_ID } from "#protocol/agent/rescue.ts";
 import { RESOURCE_READERS } from "#protocol/api/resource.ts";
 import type { Checkpoints } from "../../checkpoints/checkpoints.ts";
 import { isFolder } from "../../core/files.ts";
@@ -17,12 +19,14 @@ import { findRegistries } from "../../processes/registries.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
 import type { WatchCommand } from "../../terminals/agentCommands.ts";
 import type { Confirmations } from "../automations.ts";
+import type { RescueGames } from "../rescueGames.ts";
 import { agentTool } from "./agent.ts";
 import { createAutomationTool } from "./automations.ts";
 import { changeFileTools } from "./changeFiles.ts";
 import type { CarriedBy } from "./connectors.ts";
 import { documentTools } from "./documents.ts";
 import { createKnownFiles } from "./knownFiles.ts";
+import { labTools } from "./lab.ts";
 import { listDirectoryTool } from "./listDirectory.ts";
 import { memoryTools } from "./memory.ts";
 import { createNimletTool } from "./nimlets.ts";
@@ -30,6 +34,7 @@ import { proposePlanTool, switchModeTool } from "./planning.ts";
 import { projectTools } from "./projects.ts";
 import { readFileTool } from "./readFile.ts";
 import { questionTools } from "./questions.ts";
+import { rescueTools } from "./rescue.ts";
 import { createRunner } from "./runner.ts";
 import { globSearchTool, grepSearchTool } from "./searchFiles.ts";
 import { webPageTool } from "./webPage.ts";
@@ -63,6 +68,8 @@ export interface ToolOptions {
   watchCommand?: WatchCommand;
   /** Beside those that all agents have: what this run's agent carries. Answers none rather than failing. */
   carriedTools?: (run: RunRef, by: CarriedBy) => Promise<readonly Tool[]>;
+  /** Missing where nobody learns by them. */
+  rescueGames?: RescueGames | undefined;
   /** Where commands get packages without a question. */
   registries?: () => Promise<readonly string[]>;
   /** Whether commands can be held in a box on this computer. */
@@ -132,6 +139,7 @@ export function createTools(options: ToolOptions) {
         ...((await ofSkills?.of(run)) ?? []),
         ...memoryTools(options.requests, await surroundings.memoryOf(run)),
         ...(await carriedBy(run)),
+        ...(await forLearning(run)),
       ],
       prepare(run) {
         void findBox().then((box) => (box ? registries() : []));
@@ -155,6 +163,18 @@ export function createTools(options: ToolOptions) {
     async function carriedBy(run: RunRef): Promise<readonly Tool[]> {
       const by = { agentId: surroundings.agentIdOf(run), messages: () => messages(run) };
       return (await options.carriedTools?.(run, by)) ?? [];
+    }
+
+    /** Small tools by which people see how agents act. Only conversations about that have them. */
+    async function forLearning(run: RunRef): Promise<readonly Tool[]> {
+      const { rescueGames } = options;
+      if (!rescueGames) return [];
+      const blocks = (await messages(run)).flatMap(({ content_blocks_json: own = [] }) => own);
+      const began = (presetId: string) =>
+        blocks.some((block) => "preset_id" in block && block.preset_id === presetId);
+      // people may have the board open before they write to the agent
+      const plays = began(RESCUE_GAME_PRESET_ID) || (await rescueGames.isThere(run.session));
+      return [...(plays ? rescueTools(rescueGames) : []), ...(began(AGENT_LAB_PRESET_ID) ? labTools : [])];
     }
 
     /** The first state of a large folder takes seconds, which the model's first answer takes, too. */

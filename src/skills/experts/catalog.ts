@@ -1,4 +1,6 @@
 import type { Expert } from "#src/chat/runtime/experts.ts";
+import { AGENT_LAB } from "#src/chat/sessions/openAgentLab.ts";
+import { CHILD_LEARNING_FEATURES_ENABLED } from "#src/services/featureFlags.ts";
 import i18n from "#src/services/i18n.ts";
 
 export const EXPERT_CATEGORIES = [
@@ -35,7 +37,7 @@ const EXPERTS = [
   { id: "why-explorer", category: "explore", emoji: "🔭" },
 ] as const satisfies readonly Pick<ExpertEntry, "id" | "category" | "emoji">[];
 
-/** In the person's language now, or in another one. */
+/** Those with a skill, in the person's language now, or in another one. */
 export const expertCatalog = (lng?: string): ExpertEntry[] =>
   EXPERTS.map((expert) => {
     const { id } = expert;
@@ -70,3 +72,20 @@ export function filterExperts({ experts, query, category, favorites }: ExpertFil
     return words.every((word) => said.includes(word));
   });
 }
+
+/** A place to look at how agents work, which stands among the experts for children. */
+export const labEntry = (lng?: string): ExpertEntry[] =>
+  CHILD_LEARNING_FEATURES_ENABLED
+    ? [
+        {
+          id: AGENT_LAB,
+          category: "lab",
+          emoji: "🤖",
+          skillKey: "",
+          name: i18n.t("context:agentLab.title", lng ? { lng } : {}),
+          summary: i18n.t("context:agentLab.intro", lng ? { lng } : {}),
+          tags: [],
+          starter: i18n.t("context:agentLab.placeholder", lng ? { lng } : {}),
+        },
+      ]
+    : [];

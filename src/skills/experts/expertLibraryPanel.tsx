@@ -15,6 +15,7 @@ import {
   expertCatalog,
   type ExpertEntry,
   filterExperts,
+  labEntry,
 } from "./catalog.ts";
 import { ExpertAvatar } from "./expertAvatar.tsx";
 import { ExpertSheet } from "./expertSheet.tsx";
@@ -24,7 +25,10 @@ import { toggleFavoriteExpert, useFavoriteExperts } from "./useFavoriteExperts.t
 /** As whom an agent can work: found, looked at, begun with. */
 export default function ExpertLibraryPanel({ agent }: CapabilityTabProps) {
   const { t, i18n } = useTranslation("context");
-  const experts = useMemo(() => expertCatalog(i18n.language), [i18n.language]);
+  const experts = useMemo(
+    () => [...expertCatalog(i18n.language), ...labEntry(i18n.language)],
+    [i18n.language],
+  );
   const favorites = useFavoriteExperts(({ ids }) => ids);
   const [query, setQuery] = useState("");
   const [category, setCategory] = useState<ExpertCategory | "all">("all");
@@ -41,9 +45,9 @@ export default function ExpertLibraryPanel({ agent }: CapabilityTabProps) {
   const scenes = [
     {
       title: t("experts.sceneSchool", "教学与成长"),
-      experts: found.filter((expert) => !isForChildren(expert)),
+      experts: found.filter((expert) => !isForKids(expert)),
     },
-    { title: t("experts.sceneKids", "给孩子的伙伴"), experts: found.filter(isForChildren) },
+    { title: t("experts.sceneKids", "给孩子的伙伴"), experts: found.filter(isForKids) },
   ];
   const start = async (expert: ExpertEntry) => {
     setStarting(expert.id);
@@ -126,6 +130,8 @@ export default function ExpertLibraryPanel({ agent }: CapabilityTabProps) {
     </div>
   );
 }
+
+const isForKids = (expert: ExpertEntry) => isForChildren(expert) || expert.category === "lab";
 
 interface ExpertCardProps {
   expert: ExpertEntry;

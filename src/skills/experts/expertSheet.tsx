@@ -45,11 +45,13 @@ export function ExpertSheet({ expert, isStarting, onStart, onClose }: ExpertShee
           <Button variant="primary" loading={isStarting} onClick={onStart}>
             {t("experts.start", "开始")}
           </Button>
-          <p className="text-sm text-muted">
-            {t("experts.startHint", "会打开一个新任务。你的 AI 分身会先读这套方法，再以专家身份回答。")}
-          </p>
+          {skillKey && (
+            <p className="text-sm text-muted">
+              {t("experts.startHint", "会打开一个新任务。你的 AI 分身会先读这套方法，再以专家身份回答。")}
+            </p>
+          )}
         </div>
-        <Method skillKey={skillKey} />
+        {skillKey && <Method skillKey={skillKey} />}
       </SheetContent>
     </Sheet>
   );

@@ -1,5 +1,6 @@
 import { createExpertPreset, type Expert } from "#src/chat/runtime/experts.ts";
 import { registerComposerPreset } from "#src/chat/runtime/presets.ts";
+import { AGENT_LAB, openAgentLab } from "#src/chat/sessions/openAgentLab.ts";
 import { openTaskWith } from "#src/chat/sessions/openTaskWith.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { singleFlight } from "#src/services/flow.ts";
@@ -24,6 +25,7 @@ export const startExpert = (expert: Expert, chosen: Agent | null): Promise<boole
       return false;
     };
     if (!resolveWorkspaceSpaceId()) return noWorkspace();
+    if (expert.id === AGENT_LAB) return openAgentLab() || noWorkspace();
     if (!agent) {
       toast.error(t("context:experts.noAgent", "没有可用的 Agent 来担任该专家"));
       return false;

@@ -1,11 +1,15 @@
+import { useTranslation } from "react-i18next";
 import { addPreset } from "#src/chat/runtime/addPreset.ts";
 import { createExpertPreset, type Expert, isForChildren, listExperts } from "#src/chat/runtime/experts.ts";
 import { registerComposerPreset } from "#src/chat/runtime/presets.ts";
+import { openAgentLab } from "#src/chat/sessions/openAgentLab.ts";
+import { CHILD_LEARNING_FEATURES_ENABLED } from "#src/services/featureFlags.ts";
 import { Button } from "#src/ui/button.tsx";
 import { useKidsModeStore } from "./useKidsModeStore.ts";
 
 /** Large buttons, each of which begins something with a companion. */
 export default function KidsAppRow({ scopeKey }: { scopeKey: string }) {
+  const { t } = useTranslation("context");
   const isOn = useKidsModeStore((state) => state.isOn);
   const companions = isOn ? listExperts().filter(isForChildren) : [];
   if (companions.length === 0) return null;
@@ -16,6 +20,12 @@ export default function KidsAppRow({ scopeKey }: { scopeKey: string }) {
   };
   return (
     <div className="flex flex-wrap gap-2">
+      {CHILD_LEARNING_FEATURES_ENABLED && (
+        <Button variant="primary" size="large" className="rounded-full" onClick={() => openAgentLab()}>
+          <span aria-hidden>🤖</span>
+          {t("agentLab.title", "Agent 实验室")}
+        </Button>
+      )}
       {companions.map((expert) => (
         <Button key={expert.id} size="large" className="rounded-full" onClick={() => begin(expert)}>
           {expert.emoji && <span aria-hidden>{expert.emoji}</span>}

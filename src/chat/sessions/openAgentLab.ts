@@ -1,0 +1,14 @@
+import { openTab } from "#src/shell/openTab.ts";
+import { draftScopeKey } from "#src/shell/conversationScopes.ts";
+import { resolveWorkspaceSpaceId } from "#src/spaces/activeSpace.ts";
+import { openDraftConversation } from "./newTask.ts";
+
+/** Of the tab, and of the expert that leads there. */
+export const AGENT_LAB = "agent-lab";
+
+/** Beside a new task in this space, or in the one where the person works. False while there is none. */
+export function openAgentLab(spaceId = resolveWorkspaceSpaceId()): boolean {
+  if (!spaceId || !openDraftConversation(spaceId)) return false;
+  openTab(draftScopeKey(spaceId), { type: AGENT_LAB, id: AGENT_LAB });
+  return true;
+}
