@@ -19,7 +19,7 @@ import { isAtLeast, projectRoleOf } from "../projects/rights.ts";
 import type { ProjectRow } from "../projects/schema.ts";
 import type { ItemRow } from "../resources/schema.ts";
 import { taskFailure } from "./failures.ts";
-import { tellPerson } from "./notices.ts";
+import { tellPerson, withdrawQuestion } from "./notices.ts";
 import { isActive, runsOf, statusOf } from "./records.ts";
 import type { TaskRow } from "./schema.ts";
 
@@ -109,6 +109,8 @@ export function updateTask(
       Object.assign(next, configure(backend, project, next, { agent_id, workspace_id }));
     }
     save(backend, next);
+    const isAsked = task.assignment_status === "pending";
+    if (isAsked && (isHandedOn || next.work_status === "cancelled")) withdrawQuestion(backend, task);
     if (isReopened) note(backend, next, by, "reopened");
     else if (request.work_status === "cancelled") note(backend, next, by, "cancelled");
     if (isHandedOn || isAskedAgain) {
@@ -143,6 +145,7 @@ export function respondToTask(
   };
   backend.db.transaction(() => {
     save(backend, next);
+    withdrawQuestion(backend, task);
     note(backend, next, by, assignment, { ...(reason && !accept && { reason }) });
     if (task.created_by !== by) tellPerson(backend, project, next, assignment, by);
   });
@@ -196,6 +199,7 @@ export function releaseTasks(backend: Backend, projectId: string, userId: string
   for (const task of tasks) {
     backend.db.run`UPDATE project_task_runs SET status = 'cancelled', ended_at = ${isoTime(backend.now())}
       WHERE task_id = ${task.id} AND status IN ('preparing', 'pending', 'running')`;
+    withdrawQuestion(backend, task);
     save(backend, { ...task, assignment_status: "rejected", work_status: "todo" });
   }
 }

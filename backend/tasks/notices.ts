@@ -1,5 +1,5 @@
 import type { Backend } from "../core/backend.ts";
-import { notify } from "../notifications/notify.ts";
+import { notify, withdraw } from "../notifications/notify.ts";
 import { personIn } from "../projects/people.ts";
 import type { ProjectRow } from "../projects/schema.ts";
 import type { TaskRow } from "./schema.ts";
@@ -28,6 +28,12 @@ export function tellPerson(
     metadata: { event, project_id: project.id, task_id: task.id, task_title: task.title, by_name: name },
     organizationId: project.organization_id,
     // only how it is now counts
-    key: `project_task:${task.id}`,
+    key: keyOf(task),
   });
 }
+
+/** Whoever was asked to take it has answered, or isn't asked any more. */
+export const withdrawQuestion = (backend: Backend, task: TaskRow): void =>
+  withdraw(backend, task.responsible_id, keyOf(task));
+
+const keyOf = ({ id }: TaskRow) => `project_task:${id}`;

@@ -4,9 +4,10 @@ import { useTranslation } from "react-i18next";
 import { PROJECT_TASK } from "#protocol/api/projectTask.ts";
 import { ComposerParts } from "#src/chat/composer/attachmentChips.tsx";
 import { addFiles } from "#src/chat/runtime/chatAttachments.ts";
-import { changeComposer, useComposerContent } from "#src/chat/runtime/composerState.ts";
+import { changeComposer, moveComposer, useComposerContent } from "#src/chat/runtime/composerState.ts";
 import { apiService } from "#src/services/api.ts";
 import { createLogger } from "#src/services/log.ts";
+import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { ensureProjectWorkspace } from "#src/spaces/projectWorkspaces.ts";
 import { agentsOf, useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
@@ -39,10 +40,15 @@ export function RunCard({ project, task, isOwn }: TaskPart) {
         .loadAgents(project.organization_id)
         .catch((error) => log.warn("the agents could not be listed", error));
   }, [isOpen, project.organization_id]);
-  if (!isOpen) return null;
-
   const run = task.latest_run;
   const current = run && isActiveRun(run.status) ? run.chat_session_id : "";
+  const ended = isOpen && run && !current ? run.chat_session_id : "";
+  useEffect(() => {
+    // written where nothing can be sent any more
+    if (ended) moveComposer(conversationScopeKey(ended), scopeKey);
+  }, [ended, scopeKey]);
+  if (!isOpen) return null;
+
   if (current)
     return (
       <TitledCard title={t("run.atWork", "Agent 正在处理")}>

@@ -40,7 +40,7 @@ export function TaskConversations({ project, task }: TaskPart) {
               </span>
               <span className="block truncate text-sm text-muted">
                 {[
-                  kinds[kind],
+                  title && kinds[kind],
                   statuses[run_status],
                   formatMoment(created_at, getCurrentLanguage()),
                   !session_id && t("run.ownOnly", "仅责任人可打开"),

@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { useTranslation } from "react-i18next";
-import { PROJECT_TASK, type ProjectTaskEventType } from "#protocol/api/projectTask.ts";
+import { PROJECT_TASK, type ProjectTaskEvent, type ProjectTaskEventType } from "#protocol/api/projectTask.ts";
 import { formatSessionRelativeTime } from "#src/chat/sessions/sessionAge.ts";
 import { apiService } from "#src/services/api.ts";
 import { Button } from "#src/ui/button.tsx";
@@ -36,7 +36,7 @@ export function TaskHistory({ project, task }: TaskPart) {
   return (
     <TitledCard title={t("activity", "动态")}>
       <ol className="flex flex-col gap-3 px-4 py-3">
-        {events.toReversed().map((event) => {
+        {withoutPreparations(events).map((event) => {
           const sessionId = resolveTaskEventSessionId(event, task);
           return (
             <li key={event.id} className="text-sm">
@@ -68,4 +68,14 @@ export function TaskHistory({ project, task }: TaskPart) {
       </ol>
     </TitledCard>
   );
+}
+
+/** A run that has begun needn't be told twice. The latest stands first. */
+function withoutPreparations(events: readonly ProjectTaskEvent[]): ProjectTaskEvent[] {
+  const begun = new Set(
+    events.flatMap(({ event_type, payload }) => (event_type === "run_started" ? payload["run_id"] : [])),
+  );
+  return events
+    .filter(({ event_type, payload }) => event_type !== "run_prepared" || !begun.has(payload["run_id"]))
+    .reverse();
 }

@@ -97,7 +97,7 @@ export function TaskProperties({ project, task }: TaskPart) {
 function Property({ label, children }: { label: string; children: ReactNode }) {
   return (
     <div className="flex min-h-7 items-center gap-3">
-      <dt className="w-24 shrink-0 truncate text-muted">{label}</dt>
+      <dt className="w-28 shrink-0 truncate text-muted">{label}</dt>
       <dd className="min-w-0 flex-1 truncate">{children}</dd>
     </div>
   );
