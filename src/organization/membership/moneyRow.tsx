@@ -47,7 +47,7 @@ export function MoneyRow(props: MoneyRowProps) {
         <span className={cx("shrink-0 tabular-nums", comesIn && "text-success")}>{amount}</span>
       </button>
       {isOpen && (
-        <div className="flex flex-col items-start gap-3 pr-4 pb-3 pl-11 text-sm">
+        <div className="flex flex-col items-start gap-3 pt-2 pr-4 pb-3 pl-11 text-sm">
           <dl className="grid grid-cols-[auto_1fr] gap-x-6 gap-y-1 select-text">
             {details
               .filter(([, value]) => value)

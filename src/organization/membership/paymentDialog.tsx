@@ -122,7 +122,7 @@ export function PaymentDialog({ organizationId, order: ordered, onClose }: Payme
               </Button>
             </>
           ) : (
-            <Button variant="primary" onClick={onClose}>
+            <Button ref={takeFocus} variant="primary" onClick={onClose}>
               {t("membership.payment.done", "完成")}
             </Button>
           )}
@@ -131,6 +131,9 @@ export function PaymentDialog({ organizationId, order: ordered, onClose }: Payme
     </Dialog>
   );
 }
+
+/** What had it has gone with the ways to pay. */
+const takeFocus = (button: HTMLButtonElement | null) => button?.focus();
 
 /** Minutes and seconds: "14:59". */
 const clockText = (seconds: number): string =>

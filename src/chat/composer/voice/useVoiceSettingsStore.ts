@@ -83,8 +83,10 @@ function known(stored: unknown): VoiceSettings {
   };
 }
 
-const listOf = <Item>(stored: unknown, read: (item: unknown) => Item | null): Item[] =>
-  Array.isArray(stored) ? stored.map(read).filter((item) => item !== null) : [];
+/** The store reads what was kept while it is made, further up: a constant wouldn't be there yet. */
+function listOf<Item>(stored: unknown, read: (item: unknown) => Item | null): Item[] {
+  return Array.isArray(stored) ? stored.map(read).filter((item) => item !== null) : [];
+}
 
 registerSyncedSetting(SETTING, {
   read: () => useVoiceSettingsStore.getState(),
