@@ -1,7 +1,7 @@
 import { Folder } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { ChatSession } from "#protocol/api/chat.ts";
-import { termsOf } from "#protocol/search/terms.ts";
+import { hasAll, termsOf } from "#protocol/search/terms.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { inSessionOrder } from "#src/chat/runtime/sessionOrder.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -54,8 +54,9 @@ export function useLocalGroups(query: string): PaletteGroup[] {
     items: readonly Item[],
     entryOf: (item: Item, name: string) => PaletteEntry,
     nameOfItem: (item: Item) => string,
+    isAskedFor = false,
   ): PaletteGroup => {
-    const found = isSearch ? matching(items, terms, nameOfItem) : items;
+    const found = isSearch && !isAskedFor ? matching(items, terms, nameOfItem) : items;
     return {
       id,
       label,
@@ -94,6 +95,8 @@ export function useLocalGroups(query: string): PaletteGroup[] {
         open: () => useSettingsSpaceStore.getState().setRoute({ category, section }),
       }),
       ({ titleKey }) => i18n.t(titleKey),
+      // no page is called "settings"
+      hasAll(t("groups.settings", "设置"), terms),
     ),
   ];
   return [

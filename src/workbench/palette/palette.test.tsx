@@ -76,6 +76,14 @@ it("finds commands at once and messages a moment later, and never shows the answ
   vi.useRealTimers();
 });
 
+it("lists the pages of the settings for whoever types that word", () => {
+  vi.spyOn(apiService, "call").mockResolvedValue(found() as never);
+  usePaletteStore.setState({ isOpen: true });
+  render(<Palette />);
+  fireEvent.change(screen.getByRole("combobox"), { target: { value: "设置" } });
+  expect(screen.getAllByRole("option").length).toBeGreaterThan(1);
+});
+
 test.each([
   ["hello in:pro", "space", "pro", 6],
   ["in:", "space", "", 0],
