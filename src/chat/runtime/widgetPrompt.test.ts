@@ -1,5 +1,6 @@
-import { expect, test } from "vitest";
-import { findLimit, readWidgetPrompt } from "./widgetPrompt.ts";
+import { expect, test, vi } from "vitest";
+import { registerChatActions } from "./chatActions.ts";
+import { findLimit, handleWidgetSendPrompt, readWidgetPrompt } from "./widgetPrompt.ts";
 
 test.each([
   [
@@ -21,4 +22,12 @@ test("one widget tires before its conversation does", () => {
   expect(findLimit(three, at(12, "a"))).toBeNull();
   const many = Array.from({ length: 10 }, (_, place) => at(place, `w${place}`));
   expect(findLimit(many, at(30, "new"))).toBe("sessionRateLimited");
+});
+
+test("one press asks one thing, however often the widget says it", async () => {
+  const sendMessage = vi.fn(async () => ({ accepted: true as const }));
+  registerChatActions({ sendMessage });
+  const press = { widgetId: "greedy", sessionId: "s", isPressed: true };
+  for (let time = 0; time < 100; time++) await handleWidgetSendPrompt({ text: `Again ${time}` }, press);
+  expect(sendMessage).toHaveBeenCalledOnce();
 });

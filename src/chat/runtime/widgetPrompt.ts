@@ -20,6 +20,8 @@ const LONGEST_TEXT = 4_000;
 const LONGEST_META = 16_000;
 const PER_WIDGET = { most: 3, within: 10_000 };
 const PER_SESSION = { most: 10, within: 60_000 };
+/** One press asks one thing, however often the widget says it. */
+const ONE_PRESS_MS = 500;
 
 type Refusal = "invalidText" | "invalidMeta" | "rateLimited" | "sessionRateLimited";
 
@@ -59,12 +61,16 @@ export async function handleWidgetSendPrompt(
   data: unknown,
   { widgetId, sessionId, isPressed }: { widgetId: string; sessionId: string; isPressed: boolean },
 ): Promise<void> {
-  if (!isPressed) return log.warn("a widget wanted to send something by itself");
+  if (!isPressed) return noteUnpressed(widgetId);
+  const now = { widgetId, sessionId, at: Date.now() };
+  if (sent.some((before) => before.widgetId === widgetId && now.at - before.at < ONE_PRESS_MS)) return;
   const prompt = readWidgetPrompt(data);
   if (typeof prompt === "string") return tell(prompt);
   if (isSessionBusy(sessionId))
-    return void toast.info(i18n.t("chat:widgetSendPrompt.sessionBusy", "当前对话正在发送中，请稍后再试"));
-  const now = { widgetId, sessionId, at: Date.now() };
+    return void toast.info(
+      i18n.t("chat:widgetSendPrompt.sessionBusy", "当前对话正在发送中，请稍后再试"),
+      NOTICE,
+    );
   const limit = findLimit(sent, now);
   if (limit) return tell(limit);
   sent = [...sent.filter(({ at }) => now.at - at < PER_SESSION.within), now];
@@ -74,6 +80,16 @@ export async function handleWidgetSendPrompt(
   await chatActions().sendMessage(text, [], about, sessionId, { triggeredBy: FROM_WIDGET });
 }
 
+/** One that never tires must not fill the log. */
+const unpressed = new Set<string>();
+function noteUnpressed(widgetId: string): void {
+  if (!unpressed.has(widgetId)) log.warn("a widget wanted to send something by itself");
+  unpressed.add(widgetId);
+}
+
+/** Each takes the place of the last one. */
+const NOTICE = { id: "widget-prompt" };
+
 function tell(refusal: Refusal): void {
   const { t } = i18n;
   const words = {
@@ -82,5 +98,5 @@ function tell(refusal: Refusal): void {
     rateLimited: t("chat:widgetSendPrompt.rateLimited", "Widget 触发过于频繁，已限流"),
     sessionRateLimited: t("chat:widgetSendPrompt.sessionRateLimited", "本轮 widget 操作过于频繁，请稍后再试"),
   };
-  toast.warning(words[refusal]);
+  toast.warning(words[refusal], NOTICE);
 }
