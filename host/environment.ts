@@ -5,6 +5,8 @@ import type { PageEnvironment } from "#protocol/host/environment.ts";
 import { IM_PATH } from "#protocol/im.ts";
 import { type OptionalSettings, SETTINGS } from "#protocol/settings.ts";
 
+import { readPlanService } from "./auth/planSignIn.ts";
+
 type Settings = OptionalSettings & { NORVANE_BACKEND_PORT?: string };
 
 /** The backend's addresses: each as set, else derived from the API's. */
@@ -24,6 +26,7 @@ export function readEnvironment(settings: Settings, root: string): PageEnvironme
     BUILD_PUBLIC_WEB_BASE_URL: settings.NORVANE_PUBLIC_WEB_BASE_URL || web,
     BUILD_WEBSITE_BASE_URL: settings.NORVANE_WEBSITE_BASE_URL || web,
     BUILD_DEVELOPER: settings.NORVANE_DEVELOPER === "1" ? "true" : "",
+    BUILD_ENABLE_OPENAI_CODEX_BYOK_UI: readPlanService(settings) ? "true" : "",
     BUILD_CHILD_LEARNING: settings.NORVANE_CHILD_LEARNING === "1" ? "true" : "",
     BUILD_FIRST_TASK: settings.NORVANE_FIRST_TASK ?? "",
     BUILD_APP_VERSION: JSON.parse(readFileSync(join(root, "package.json"), "utf8")).version,

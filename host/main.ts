@@ -4,6 +4,7 @@ import { join, resolve } from "node:path";
 import { readFrameOrigins } from "#machine/frameHeaders.ts";
 import { surviveLostOutput } from "#machine/output.ts";
 import { SETTINGS } from "#protocol/settings.ts";
+import { readPlanService } from "./auth/planSignIn.ts";
 import { messageOf } from "./core/failure.ts";
 import { readEnvironment } from "./environment.ts";
 import { userFolder } from "./files/userFolders.ts";
@@ -44,6 +45,7 @@ const host = await startHost({
   pagesDir: resolve(process.env.NORVANE_PAGES_DIR || join(root, "dist")),
   documentsDir: resolve(process.env.NORVANE_DOCUMENTS_DIR || (existsSync(documents) ? documents : homedir())),
   environment,
+  planService: readPlanService(process.env),
   browser: process.env.NORVANE_BROWSER ? { path: process.env.NORVANE_BROWSER } : undefined,
   frameOrigins: readFrameOrigins(process.env.NORVANE_FRAME_ORIGINS),
   localBackend:

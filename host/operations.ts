@@ -142,6 +142,7 @@ export function createOperations(host: HostServices, page: Page): HostOperations
         return { success: true };
       },
     },
+    openaiCodex: host.planAccounts.operationsFor(host.auth.accountId),
     organization: {
       setSelected: async (organizationId) => host.tellSelectedOrganization(organizationId, page),
     },

@@ -36,6 +36,8 @@ import { createUpdater, type Restart } from "./desktop/updater.ts";
 import { createWorkbench } from "./desktop/workbench.ts";
 import { answerForOthers } from "./agents/forOthers.ts";
 import { answerOtherDevices } from "./agents/otherDevices.ts";
+import { createPlanAccounts } from "./auth/planAccounts.ts";
+import type { PlanService } from "./auth/planSignIn.ts";
 import { createRescueGames } from "./agents/rescueGames.ts";
 import { answerTaskFiles } from "./agents/taskFiles.ts";
 import { answerFolderQueries } from "./link/folderQueries.ts";
@@ -60,6 +62,8 @@ import { createTerminals } from "./terminals/terminals.ts";
 import { createSites } from "./server/sites.ts";
 
 export interface ServiceOptions {
+  /** Where people may sign in with a plan of their own. */
+  planService?: PlanService | undefined;
   /** The installation's data folder; the host keeps to "host" in it. */
   dataDir: string;
   /** Where the folders of agents are made, in "Norvane". */
@@ -196,6 +200,14 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     onChanged: (snapshot) => pages.emit("appCenter:onChanged", snapshot),
   });
   const archives = createArchives(people);
+  const planAccounts = createPlanAccounts({
+    service: options.planService,
+    requests: ownRequests,
+    identity,
+    openAddress: openExternal,
+    onChanged: () => pages.emit("openaiCodex:onStatusChanged"),
+    log,
+  });
   const rescueGames = createRescueGames(accounts);
   const agents = createEngine({
     accounts,
@@ -205,6 +217,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     transcripts,
     requests: ownRequests,
     send: http.send,
+    planAccounts,
     keepsRequests: environment.BUILD_DEVELOPER === "true",
     offers: skills.offers,
     createTools: createTools({
@@ -295,6 +308,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     identity,
     confirmations,
     saveBundle: createSaveBundle(userFolder("downloads"), dataDir),
+    planAccounts,
     rescueGames,
     sites,
     packages,

@@ -54,6 +54,13 @@ export interface OptionalSettings {
   NORVANE_CATALOG?: string;
   /** "1" keeps what models are sent, and shows it: for whoever works on agents themselves. */
   NORVANE_DEVELOPER?: string;
+  /**
+   * All three let people use the models of their own ChatGPT plan on this computer. Who may offer that, the service
+   * says: for software that people run themselves the id is "dynamic_agent_client".
+   */
+  NORVANE_CODEX_CLIENT_ID?: string;
+  NORVANE_CODEX_ISSUER?: string;
+  NORVANE_CODEX_API_URL?: string;
   /** "1" shows the agent lab and the forest rescue, by which children learn how agents work. */
   NORVANE_CHILD_LEARNING?: string;
   /** Another backend than the local one; the address ends in "/api". The ones below follow from it. */

@@ -1,6 +1,7 @@
 import { ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
 import { CHAT } from "#protocol/api/chat.ts";
 import { LLM_ORGANIZATION } from "#protocol/api/llm.ts";
+import type { PlanAccounts } from "../auth/planAccounts.ts";
 import type { ConnectedPages, Page } from "../bridge/connectedPages.ts";
 import { messageOf } from "../core/failure.ts";
 import type { Log } from "../core/log.ts";
@@ -55,6 +56,8 @@ export interface EngineOptions {
   pages: Pick<ConnectedPages, "emitTo">;
   requests: OwnRequests;
   send: SendRequest;
+  /** By which people's own plans answer; missing where there are none. */
+  planAccounts?: Pick<PlanAccounts, "send">;
   log: Log;
   transcripts: Transcripts;
   /** Conversations from other programs, from which people go on here. */
@@ -80,6 +83,7 @@ export function createEngine({
   pages: nearPages,
   requests,
   send,
+  planAccounts,
   log,
   transcripts,
   archives,
@@ -110,6 +114,7 @@ export function createEngine({
   const models = createModels(requests, {
     resultForModel: (session, name, content) => wordsForModel(accounts, session, name, content),
     attachments,
+    planAccounts,
     log,
   });
   const skills =

@@ -30,6 +30,7 @@ import type { OssOperations } from "./oss.ts";
 import type { OverlayOperations } from "./overlay.ts";
 import type { PtyOperations } from "./pty.ts";
 import type { NimletOperations } from "./nimlets.ts";
+import type { OpenaiCodexOperations } from "./openaiCodex.ts";
 import type { RescueGameOperations } from "./rescueGame.ts";
 import type { SkillOperations } from "./skills.ts";
 import type { StorageManagerOperations } from "./storage.ts";
@@ -76,6 +77,7 @@ export interface NorvaneBridge {
   localMcp: LocalMcpOperations;
   network: NetworkOperations;
   notification: NotificationOperations;
+  openaiCodex: OpenaiCodexOperations;
   organization: OrganizationOperations;
   oss: OssOperations;
   overlay: OverlayOperations;

@@ -17,6 +17,8 @@ export interface PageEnvironment {
   BUILD_FIRST_TASK: string;
   /** "true" for whoever works on agents themselves. */
   BUILD_DEVELOPER: string;
+  /** "true" where people can sign in with their own ChatGPT plan. */
+  BUILD_ENABLE_OPENAI_CODEX_BYOK_UI: string;
   /** "true" shows what teaches children how agents work. */
   BUILD_CHILD_LEARNING: string;
   BUILD_APP_VERSION: string;

@@ -214,6 +214,14 @@ export const OPERATIONS = {
   // what pages say may be private
   nimlets: { refresh: "call", tell: "secret", onCall: "event" },
   notification: { onNotice: "event" },
+  // how far a sign-in is says who somebody is elsewhere
+  openaiCodex: {
+    getStatus: "secret",
+    onStatusChanged: "event",
+    loginBrowser: "call",
+    cancelLogin: "call",
+    logout: "call",
+  },
   organization: { setSelected: "call", onSelected: "event" },
   oss: { putPresignedObject: "page", cancelPresignedObject: "call" },
   overlay: {

@@ -34,7 +34,8 @@ const DEFAULTS = {
   BUILD_DEVELOPER: "",
   /** "true": shows what teaches children how agents work. */
   BUILD_CHILD_LEARNING: "",
-  BUILD_ENABLE_OPENAI_CODEX_BYOK_UI: "true",
+  /** "true" where people can sign in with their own ChatGPT plan. */
+  BUILD_ENABLE_OPENAI_CODEX_BYOK_UI: "",
   /** A language that this build always starts in; empty: the user's own. */
   BUILD_UI_LANGUAGE: "",
   /** Connection key of an error-reporting service; empty: reports go to the backend only. */

@@ -5,8 +5,16 @@ import type { StoredMessage } from "#protocol/agent/messages.ts";
 import type { ModelRequestRecord } from "#protocol/agent/modelRequests.ts";
 import type { ModelParamOverrides } from "#protocol/agent/operations.ts";
 import { USE_HEADER, type UsageScene, type UsePurpose } from "#protocol/api/billing.ts";
-import { DEFAULT_EFFORT, LLM_CATALOG, LLM_MODEL, type ModelRoute } from "#protocol/api/llm.ts";
-import { messageOf } from "../../core/failure.ts";
+import {
+  DEFAULT_EFFORT,
+  LLM_CATALOG,
+  LLM_MODEL,
+  type ModelRoute,
+  SERVICE_ANSWER_HEADER,
+} from "#protocol/api/llm.ts";
+import { DEVICE_MODEL_WINDOW, deviceModelName, isDeviceModel } from "#protocol/host/openaiCodex.ts";
+import type { PlanAccounts } from "../../auth/planAccounts.ts";
+import { errorCode, messageOf } from "../../core/failure.ts";
 import type { Log } from "../../core/log.ts";
 import { BackendRefusal, type OwnRequests } from "../../requests/ownRequests.ts";
 import { readBy } from "#protocol/agent/size.ts";
@@ -16,6 +24,7 @@ import { callModel, type CallSettings, PATIENCE } from "./call.ts";
 import { asModelFailure, ModelFailure } from "./failures.ts";
 import { heldWindow } from "./heldWindow.ts";
 import type { ToolWords } from "../tools/result.ts";
+import { asPlanRequest } from "./planRequest.ts";
 import { type Shortcoming, shortcomingsOf } from "./shortcomings.ts";
 
 /** A model that a run can ask. */
@@ -46,6 +55,8 @@ export interface ModelChoice {
 export type Models = ReturnType<typeof createModels>;
 
 interface ModelSettings {
+  /** By which people's own plans answer; missing where there are none. */
+  planAccounts?: Pick<PlanAccounts, "send"> | undefined;
   /** What a tool's stored answer says to a model. */
   resultForModel(session: SessionRef, toolName: string, content: string): ToolWords;
   attachments: Pick<Attachments, "pictures" | "needsTools">;
@@ -64,7 +75,11 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
     async open({ session, runId, scene, modelId, overrides, note }: ModelChoice): Promise<OpenModel> {
       const { userId } = session;
       const id = modelId || (await defaultModel(session));
-      const [found, { openService }] = await Promise.all([readRoute(userId, id), import("./services.ts")]);
+      const isOnPlan = isDeviceModel(id);
+      const [found, { openService }] = await Promise.all([
+        isOnPlan ? routeOfPlan(id) : readRoute(userId, id),
+        import("./services.ts"),
+      ]);
       let route = found;
       const { capabilities } = route;
       const effort = capabilities.supports_reasoning ? effortOf(overrides) : undefined;
@@ -115,6 +130,11 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
       }
 
       function speak({ isForCompaction }: Prompt, hear: () => void) {
+        if (isOnPlan)
+          return openService(route.protocol, route.model_name, {
+            baseURL: RELAY_ORIGIN,
+            fetch: (input, init) => askPlan(userId, input, init, hear),
+          });
         const purpose: UsePurpose = {
           organization_id: session.organizationId,
           scene: isForCompaction ? "compact" : scene,
@@ -161,6 +181,7 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
       function noteHeld(held_tokens: number | null | undefined) {
         if (!held_tokens || held_tokens >= route.context_window_tokens) return;
         route = { ...route, context_window_tokens: held_tokens };
+        if (isOnPlan) return;
         requests
           .call(userId, LLM_MODEL.HELD(id), { method: "PUT", body: { held_tokens } })
           .catch((error) =>
@@ -169,6 +190,31 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
       }
     },
   };
+
+  async function askPlan(
+    userId: string,
+    input: Parameters<typeof fetch>[0],
+    init: RequestInit = {},
+    hear: () => void,
+  ): Promise<Response> {
+    const { pathname } = new URL(input instanceof Request ? input.url : input);
+    const body = JSON.stringify(asPlanRequest(JSON.parse(String(init.body))));
+    const answer = await settings.planAccounts!.send(userId, pathname, { ...init, body }).catch((error) => {
+      if (errorCode(error) !== "SIGNED_OUT") throw error;
+      throw new ModelFailure("You are signed out of ChatGPT.", "key");
+    });
+    const headers = new Headers(answer.headers);
+    headers.set(SERVICE_ANSWER_HEADER, "1");
+    // it came packed, and is unpacked by now
+    headers.delete("content-encoding");
+    const heard = new TransformStream<Uint8Array, Uint8Array>({
+      transform(piece, controller) {
+        hear();
+        controller.enqueue(piece);
+      },
+    });
+    return new Response(answer.body?.pipeThrough(heard) ?? null, { status: answer.status, headers });
+  }
 
   async function readRoute(userId: string, modelId: string): Promise<ModelRoute> {
     try {
@@ -215,6 +261,24 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
     return new Response(body, { status: answer.status, headers });
   }
 }
+
+/** Its service tells nothing of a model but its name. */
+const routeOfPlan = (id: string): ModelRoute => ({
+  protocol: "openai",
+  model_name: deviceModelName(id),
+  display_name: deviceModelName(id),
+  provider_id: "openai-codex",
+  context_window_tokens: DEVICE_MODEL_WINDOW,
+  is_window_known: true,
+  max_output_tokens: null,
+  capabilities: {
+    supports_streaming: true,
+    supports_vision: true,
+    supports_function_calling: true,
+    supports_reasoning: true,
+  },
+  is_local: false,
+});
 
 /** Never reached: only the path behind it goes to the backend. */
 const RELAY_ORIGIN = "http://relay.invalid";
