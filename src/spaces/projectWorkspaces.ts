@@ -67,7 +67,10 @@ export async function acceptProjectInvitation({
 }
 
 /** A folder of its own on this device, beside those in which other workspaces with such a name work. */
-async function prepareWorkspace(organizationId: string, name: string): Promise<ProjectWorkspaceRequest> {
+export async function prepareWorkspace(
+  organizationId: string,
+  name: string,
+): Promise<ProjectWorkspaceRequest> {
   const device = useDeviceStore.getState().currentDevice;
   for (let count = 1; ; count++) {
     const folder = await prepareDefaultFolder(organizationId, count === 1 ? name : `${name} ${count}`);

@@ -8,6 +8,7 @@ import { Card } from "#src/ui/page.tsx";
 import { formatSmartTime } from "#src/ui/times.ts";
 import { openRun } from "../tasks/startRun.ts";
 import { ItemButton } from "./itemButton.tsx";
+import { canTake, takeResults } from "./takeResults.ts";
 
 interface DeliverableCardProps {
   projectId: string;
@@ -52,6 +53,11 @@ export function DeliverableCard({ projectId, deliverable }: DeliverableCardProps
           <Button variant="quiet" onClick={() => openProjectTask(projectId, task_id)}>
             {t("deliverable.task", "查看任务")}
           </Button>
+          {assets.some(canTake) && (
+            <Button variant="quiet" onClick={() => takeResults(projectId, task_title, assets)}>
+              {t("context:tab.menu.addToChat", "添加到对话")}
+            </Button>
+          )}
           {sessionId && (
             <Button variant="quiet" onClick={() => void openRun(projectId, sessionId)}>
               {t("deliverable.session", "查看执行会话")}

@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import type { TaskDeliverable } from "#protocol/api/projectTask.ts";
 import type { ResourceType } from "#protocol/api/resource.ts";
 import { kindOf } from "#src/resources/kinds.ts";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { hasPreview, ResourceHoverCard } from "#src/sharing/resourceHoverCard.tsx";
 import { openInProject } from "../scope.ts";
 
@@ -37,11 +38,11 @@ export function ItemButton({ projectId, item }: ItemButtonProps) {
   );
 }
 
-/** How a kind of resource is called; nothing for one that can't be opened here. */
+/** How one resource of a kind is called; nothing for files, whose names tell it. */
 export function useNameOfKind(): (type: ResourceType) => string {
   const { i18n } = useTranslation("context");
   return (type) => {
-    const kind = kindOf(type);
-    return kind ? i18n.t(kind.label) : "";
+    const action = contextRegistry.getQuickActions().find((each) => each.type === type);
+    return action ? i18n.t(action.shortLabelKey) : "";
   };
 }

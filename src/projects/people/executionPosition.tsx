@@ -4,6 +4,7 @@ import { useTranslation } from "react-i18next";
 import type { ProjectRecord } from "#protocol/api/project.ts";
 import { ensureProjectWorkspace } from "#src/spaces/projectWorkspaces.ts";
 import { useAgentSettingsSheetStore } from "#src/spaces/useAgentSettingsSheetStore.ts";
+import { useRemoteViewerState } from "#src/spaces/useRemoteViewerState.ts";
 import { useSpaceStore, workplaceOf } from "#src/spaces/useSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { TitledCard } from "#src/ui/page.tsx";
@@ -13,6 +14,11 @@ import { toast } from "#src/ui/toast.tsx";
 export function DefaultExecutionPosition({ project }: { project: ProjectRecord }) {
   const { t } = useTranslation("project");
   const workspace = useSpaceStore(({ spaces }) => workplaceOf(spaces, project.id));
+  const { isRemoteViewer, controlDeviceName: device } = useRemoteViewerState(project.id);
+  const place = [
+    isRemoteViewer && device && t("space:profilePane.previewHints.workingDirRemoteWithDevice", { device }),
+    workspace?.working_dir || t("execution.noFolder", "尚未设置 Agent 工作目录"),
+  ].filter(Boolean);
   const [isPreparing, setIsPreparing] = useState(false);
   const prepare = async () => {
     setIsPreparing(true);
@@ -38,7 +44,7 @@ export function DefaultExecutionPosition({ project }: { project: ProjectRecord }
           </div>
           <div className="truncate text-sm text-muted" title={workspace?.working_dir}>
             {workspace
-              ? workspace.working_dir || t("execution.noFolder", "尚未设置 Agent 工作目录")
+              ? place.join(" · ")
               : t(
                   "execution.noneHint",
                   "这只为你准备个人执行现场，不会创建项目专属 Agent，也不会共享本地目录。",
@@ -46,9 +52,7 @@ export function DefaultExecutionPosition({ project }: { project: ProjectRecord }
           </div>
         </div>
         {workspace ? (
-          <Button
-            onClick={() => useAgentSettingsSheetStore.getState().open("profile-identity", workspace.id)}
-          >
+          <Button onClick={() => useAgentSettingsSheetStore.getState().open("working-dir", workspace.id)}>
             {t("execution.settings", "设置…")}
           </Button>
         ) : (

@@ -51,7 +51,11 @@ export function RunCard({ project, task, isOwn }: TaskPart) {
 
   if (current)
     return (
-      <TitledCard title={t("run.atWork", "Agent 正在处理")}>
+      <TitledCard
+        title={
+          run!.status === "preparing" ? t("run.start", "交给 Agent 执行") : t("run.atWork", "Agent 正在处理")
+        }
+      >
         <div className="flex items-center gap-3 px-4 py-3">
           <p className="min-w-0 flex-1 text-muted">
             {run!.status === "preparing"

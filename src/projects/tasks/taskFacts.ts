@@ -6,6 +6,7 @@ import type {
   TaskRunConversation,
   TaskRunStatus,
 } from "#protocol/api/projectTask.ts";
+import { plaintextFromMarkdown } from "#protocol/docs/plaintext.ts";
 import { priorityLabel } from "./status.tsx";
 
 /** What a task's page reads from the task and its history. */
@@ -76,7 +77,7 @@ export function describeTaskEvent(
         ];
       case "result_accepted":
         return [
-          line(t("event.conclusion", "结论"), task.result_summary.trim()),
+          line(t("event.conclusion", "结论"), plaintextFromMarkdown(task.result_summary)),
           task.deliverables.length > 0
             ? t("event.deliverables", "发布交付物 {{count}} 项", { count: task.deliverables.length })
             : "",

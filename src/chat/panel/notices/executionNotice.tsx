@@ -6,6 +6,7 @@ import { norvane } from "#src/bridge/host.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { shortenPath } from "#src/services/paths.ts";
 import { chooseWorkFolder, type WorkFolder } from "#src/spaces/chooseFolder.ts";
+import { prepareWorkspace } from "#src/spaces/projectWorkspaces.ts";
 import { resolveRunLocation } from "#src/spaces/runLocation.ts";
 import { runHere } from "#src/spaces/runHere.ts";
 import { type SpaceRecord, useSpaceStore, workplaceOf } from "#src/spaces/useSpaceStore.ts";
@@ -45,6 +46,11 @@ function Notice({ space }: { space: SpaceRecord }) {
   const findFolder = async () => {
     const found = await norvane()?.fileSystem?.pathExists?.(folder);
     if (found?.success && found.isDirectory) return undefined;
+    // its folder was made without a question, too
+    if (space.project_id && space.working_dir_type !== "code") {
+      const { working_dir } = await prepareWorkspace(space.organization_id, space.name);
+      return { path: working_dir, type: "mixed" as const };
+    }
     // nobody has opened it to Norvane on this device
     if (!found?.success) return chooseFolder();
     setNeedsFolder(true);
