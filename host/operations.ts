@@ -9,6 +9,7 @@ import { findBox, findBoxProblem } from "./processes/box.ts";
 import type { Page } from "./bridge/connectedPages.ts";
 import { createConnectorOperations } from "./connectors/operations.ts";
 import { openExternal } from "./desktop/openExternal.ts";
+import { createFileClipboard } from "./desktop/clipboard.ts";
 import { createFileOpener } from "./desktop/openFile.ts";
 import { awaitChoices } from "./files/awaitedChoices.ts";
 import { createFileDialog } from "./files/fileDialog.ts";
@@ -86,6 +87,7 @@ export function createOperations(host: HostServices, page: Page): HostOperations
       openSite: async (folder, organizationId) =>
         host.sites.open({ accountId: await host.auth.accountId(), organizationId }, folder),
     },
+    clipboard: createFileClipboard(host.grants, owner),
     contextMenu: {
       async setLocale(language) {
         host.language.current = language;

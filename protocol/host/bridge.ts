@@ -7,6 +7,7 @@ import type { CodeRootOperations } from "./codeRoots.ts";
 import type { ContentOperations } from "./content.ts";
 import type {
   AgentSecurityOperations,
+  ClipboardOperations,
   ContextMenuOperations,
   DesktopOperations,
   DiagnosticsOperations,
@@ -64,6 +65,7 @@ export interface NorvaneBridge {
   browserEnv: BrowserEnvironmentOperations;
   browserView: BrowserViewOperations;
   checkpoint: CheckpointOperations;
+  clipboard: ClipboardOperations;
   content: ContentOperations;
   contextMenu: ContextMenuOperations;
   desktop: DesktopOperations;

@@ -19,6 +19,11 @@ export interface DesktopOperations {
   showWindow(): Promise<{ success: boolean }>;
 }
 
+export interface ClipboardOperations {
+  /** The file itself, for other programs to paste. */
+  writeFile(path: string): Promise<{ success: boolean; error?: string }>;
+}
+
 export interface DeviceIdentity {
   fingerprint: string;
   name: string;

@@ -128,6 +128,7 @@ export const OPERATIONS = {
     siteAddress: "page",
     storedFileAddress: "page",
   },
+  clipboard: { writeFile: "legacy" },
   contextMenu: { setLocale: "call" },
   desktop: { getDeviceIdentity: "call", openWindow: "call", showWindow: "call" },
   devInspector: { subscribeIpcCalls: "page", subscribeHttpCalls: "page" },

@@ -1,13 +1,19 @@
-import { Copy, Download, ExternalLink, FolderOpen } from "lucide-react";
+import { Copy, Download, ExternalLink, Files, FolderOpen } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { MESSAGE_TYPE } from "#protocol/api/im.ts";
 import { fetchAttachmentBuffer } from "#src/files/attachmentBuffer.ts";
 import { copyImageWithToasts } from "#src/files/copyImage.ts";
 import { downloadUrlWithToasts } from "#src/files/downloadFile.ts";
 import { openOutside } from "#src/opening/openOutside.ts";
+import { norvane } from "#src/bridge/host.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { toast } from "#src/ui/toast.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { getIMMessageKey, type IMMessage } from "../messages.ts";
 import { resolveIMAttachmentUrl, useAttachmentAvailabilityStore } from "./availability.ts";
+
+const log = createLogger("KivChat");
 
 /** What can be done with the picture or file of a message, in all of its menus; nothing where there is none. */
 export function useFileEntries(message: IMMessage): readonly MenuEntry[] {
@@ -38,6 +44,11 @@ export function useFileEntries(message: IMMessage): readonly MenuEntry[] {
       icon: <FolderOpen />,
       onSelect: () => void openOutside("showItemInFolder", localPath),
     },
+    localPath !== undefined && {
+      label: t("copyFile", "复制文件"),
+      icon: <Files />,
+      onSelect: () => void copyFile(localPath),
+    },
   ];
 }
 
@@ -57,4 +68,11 @@ async function copyPicture({ metadata: { file_id: fileId, file_type: mimeType } 
   const displayUrl = `norvane-file://asset/${fileId}`;
   const loadBytes = () => fetchAttachmentBuffer({ url: displayUrl, fileId });
   await copyImageWithToasts({ displayUrl, mimeType, loadBytes });
+}
+
+async function copyFile(path: string): Promise<void> {
+  const copied = await norvane()?.clipboard?.writeFile?.(path);
+  if (copied?.success) return void toast.success(i18n.t("kivchat:copyFileSuccess", "已复制文件"));
+  log.warn("copy downloaded file failed", copied?.error ?? "clipboard write failed");
+  toast.error(i18n.t("kivchat:copyFileFailed", "复制文件失败"));
 }
