@@ -1,7 +1,11 @@
 /** A path with ids in it: path`/records/${recordId}`. An id can never reach beyond its own segment. */
 export function path(fixed: TemplateStringsArray, ...ids: string[]): string {
-  return String.raw({ raw: fixed }, ...ids.map(encodeURIComponent));
+  return String.raw({ raw: fixed }, ...ids.map(segment));
 }
+
+/** Whoever reads an address takes dots for the way up, also encoded ones: encoded twice they are a name like any other. */
+const segment = (id: string): string =>
+  id === "." || id === ".." ? id.replaceAll(".", "%252E") : encodeURIComponent(id);
 
 declare const use: unique symbol;
 
