@@ -39,6 +39,7 @@ import { answerOtherDevices } from "./agents/otherDevices.ts";
 import { createPlanAccounts } from "./auth/planAccounts.ts";
 import type { PlanService } from "./auth/planSignIn.ts";
 import { createRescueGames } from "./agents/rescueGames.ts";
+import { answerRefreshes } from "./agents/refreshSessions.ts";
 import { answerTaskFiles } from "./agents/taskFiles.ts";
 import { answerFolderQueries } from "./link/folderQueries.ts";
 import { createLink } from "./link/link.ts";
@@ -236,6 +237,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     }),
   });
   answerAutomations({ link, engine: agents, requests: ownRequests, confirmations });
+  answerRefreshes({ link, transcripts, log });
   answerOtherDevices({ link, engine: agents, requests: ownRequests, confirmations, accounts });
   answerForOthers({ link, engine: agents, requests: ownRequests });
   answerFolderQueries({ link, grants, git });

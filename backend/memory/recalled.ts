@@ -3,6 +3,7 @@ import type { Backend } from "../core/backend.ts";
 import { inSlices } from "../core/slices.ts";
 import { DAY, isoTime } from "../core/time.ts";
 import { putMessage } from "../chat/messages.ts";
+import { tellDevices } from "./devices.ts";
 import { type Owner, PORTRAIT } from "./schema.ts";
 
 /**
@@ -43,7 +44,7 @@ export const recalledIn = ({ db }: Pick<Backend, "db">, sessionId: string): numb
 
 /** Everything, or one note. */
 export function eraseRecalled(
-  backend: Pick<Backend, "db" | "now">,
+  backend: Backend,
   { userId, agentId }: { userId?: string; agentId: string },
   memoryId: number | null = null,
 ) {
@@ -51,7 +52,10 @@ export function eraseRecalled(
   db.run`UPDATE memory_recalls SET forgotten_at = ${isoTime(now())}
     WHERE agent_id = ${agentId} AND (${userId ?? null} IS NULL OR user_id = ${userId ?? null})
       AND (${memoryId} IS NULL OR memory_id = ${memoryId}) AND forgotten_at IS NULL`;
-  db.afterCommit(() => void inSlices(eraseForgotten(backend)).catch(console.error));
+  db.afterCommit(() => {
+    const erasing = inSlices(eraseForgotten(backend));
+    void erasing.then(() => tellDevices(backend)).catch(console.error);
+  });
 }
 
 /** A device that was away may still bring the message as it was. */

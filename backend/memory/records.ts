@@ -64,7 +64,7 @@ export function addMemory(
 }
 
 /** The person says how it really is: running conversations hear that at their next message. */
-export function correctMemory(backend: Pick<Backend, "db" | "now">, row: MemoryRow, content: string) {
+export function correctMemory(backend: Backend, row: MemoryRow, content: string) {
   const { db, now } = backend;
   return db.transaction(() => {
     leaveConversations(backend, row);
@@ -76,14 +76,14 @@ export function correctMemory(backend: Pick<Backend, "db" | "now">, row: MemoryR
 }
 
 /** For good: also what was made of it, and what conversations have heard of it. */
-export function forgetMemory(backend: Pick<Backend, "db" | "now">, row: MemoryRow) {
+export function forgetMemory(backend: Backend, row: MemoryRow) {
   backend.db.transaction(() => {
     leaveConversations(backend, row);
     backend.db.run`DELETE FROM memories WHERE id = ${row.id}`;
   });
 }
 
-export function forgetAll(backend: Pick<Backend, "db" | "now">, { userId, agentId }: Owner) {
+export function forgetAll(backend: Backend, { userId, agentId }: Owner) {
   const { db } = backend;
   db.transaction(() => {
     eraseRecalled(backend, { userId, agentId });
@@ -93,7 +93,7 @@ export function forgetAll(backend: Pick<Backend, "db" | "now">, { userId, agentI
   });
 }
 
-function leaveConversations(backend: Pick<Backend, "db" | "now">, row: MemoryRow) {
+function leaveConversations(backend: Backend, row: MemoryRow) {
   const owner = { userId: row.user_id, agentId: row.agent_id };
   eraseRecalled(backend, owner, row.id);
   if (!isInPortrait(row.memory_type)) return;

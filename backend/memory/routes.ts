@@ -11,6 +11,7 @@ import { readAgent } from "../agents/records.ts";
 import { requireOwnSession } from "../chat/rights.ts";
 import { requireRole } from "../organizations/rights.ts";
 import { closestMemories } from "./closeness.ts";
+import { tellDevices } from "./devices.ts";
 import { memoryFailure } from "./failures.ts";
 import { observeConversations } from "./observe.ts";
 import { createPortraits } from "./portrait.ts";
@@ -67,6 +68,7 @@ export const memory: BackendPart = (backend) => {
   const endErasing = every(HOUR, () => void inSlices(eraseForgotten(backend)).catch(console.error));
   const warming = setTimeout(() => void warmUp().catch(console.error), WARMS_AFTER).unref();
   hooks.on("agentGone", ({ agentId }) => eraseRecalled(backend, { agentId }));
+  hooks.on("deviceOnLine", (device) => tellDevices(backend, device));
   hooks.on("memberGone", ({ organizationId, userId }) => switchOff(userId, organizationId));
 
   api.get(MEMORY.PREFERENCES, (c) => {

@@ -35,11 +35,19 @@ export interface DeviceOrders {
   "agent.reply.stop": { input: { message_ref: string }; answer: null };
   "automation.run": { input: AutomationOrder; answer: AutomationStarted };
   "automation.stop": { input: AutomationStop; answer: null };
+  /** Something was taken out of these conversations, which may lie on the device. */
+  "chat.refresh": { input: { sessions: StandingSession[] }; answer: null };
   "chat.call": { input: ChatOrder; answer: unknown };
   "task.files": { input: TaskFilesOrder; answer: TaskFiles };
   "task.send_file": { input: SendFileOrder; answer: { version: string; size_bytes: number } };
   "task.continue": { input: ContinueOrder; answer: { session_id: string } };
   "folder.query": { input: FolderOrder; answer: FolderQueries[keyof FolderQueries]["answer"] };
+}
+
+interface StandingSession {
+  organization_id: string;
+  session_id: string;
+  revision: number;
 }
 
 /** What the device's own person wants of an agent there, from another of their devices; or a colleague in a shared task. */

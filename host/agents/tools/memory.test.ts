@@ -2,6 +2,9 @@ import { afterEach, expect, it } from "vitest";
 import { AGENT, type AgentRecord, ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
 import { MEMORY, type MemoryRecord } from "#protocol/api/memory.ts";
 import { type ModelRequest, textOf } from "../../../tests/models/scriptedServer.ts";
+import { createLog } from "../../core/log.ts";
+import { createLink } from "../../link/link.ts";
+import { answerRefreshes } from "../refreshSessions.ts";
 import type { TestEngine } from "../../../tests/startEngine.ts";
 import { startWork } from "../../../tests/startWork.ts";
 
@@ -67,4 +70,16 @@ it("an agent knows its notes, forgets what the person lets go, and hears nothing
   const after = await say("And now?");
   expect(after.all).not.toContain(`[${yard.id}] 20`);
   expect(after.all).toContain("sold with tax");
+
+  // nobody goes on with the conversation, and its copy on this computer forgets as well
+  const log = createLog(test.dataDir);
+  const identity = async () => ({ fingerprint: `device of ${person.id}` }) as never;
+  const link = createLink({ requests: test.requests, accountId: async () => person.id, identity, log });
+  answerRefreshes({ link, transcripts: test.engine.transcripts, log });
+  await link.open();
+  await ask("DELETE", MEMORY.FORGET_ALL(agentId));
+  const { sessionId } = test;
+  const here = () => test.engine.transcripts.readLocal({ userId: person.id, organizationId, sessionId });
+  await expect.poll(async () => JSON.stringify(await here())).not.toContain("sold with tax");
+  link.close();
 });

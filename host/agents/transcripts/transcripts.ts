@@ -60,6 +60,12 @@ export function createTranscripts({ accounts, requests, log, now = Date.now }: T
       return record.exists() ? record.messages() : null;
     },
 
+    async refresh(session, revision) {
+      const record = await recordOf(session);
+      if (!record.exists() || record.revision() === revision || atWork.has(record)) return;
+      await inTurn(`level ${keyOf(session)}`, () => level(record));
+    },
+
     onUnseen: (listener) => void unseenListeners.push(listener),
 
     async forget({ userId, organizationId }) {
