@@ -37,12 +37,9 @@ export function AgentMemoryGovernance({ agent }: AgentCardProps) {
         ? "records"
         : (chosen?.tab ?? "overview");
   const { data: isEnabled } = useMemoryEnabled(organizationId);
+  const choose = (next: MemoryTab) => setChosen({ tab: next, focus: focusMemoryId });
   return (
-    <Tabs
-      look="segmented"
-      value={tab}
-      onValueChange={(next) => setChosen({ tab: next, focus: focusMemoryId })}
-    >
+    <Tabs look="segmented" value={tab} onValueChange={choose}>
       <TitledCard
         title={t("settings:myAgents.memoryTitle", "记忆")}
         aside={<MemorySwitch organizationId={organizationId} isEnabled={isEnabled} />}
@@ -67,7 +64,11 @@ export function AgentMemoryGovernance({ agent }: AgentCardProps) {
           />
         )}
         <TabPanel value="overview">
-          {isEnabled === false ? <div className="h-3" /> : <UserPortraitSection agent={agent} />}
+          {isEnabled === false ? (
+            <div className="h-3" />
+          ) : (
+            <UserPortraitSection agent={agent} onShowRecords={() => choose("records")} />
+          )}
         </TabPanel>
         <TabPanel value="records">
           <AgentMemoryRecords agent={agent} highlightMemoryId={focusMemoryId} />

@@ -1,5 +1,5 @@
 import { Sprout } from "lucide-react";
-import { useEffect, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { Portrait } from "#protocol/api/memory.ts";
 import { failureText } from "#src/services/failureText.ts";
@@ -13,6 +13,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { ScrollArea } from "#src/ui/scrollArea.tsx";
 import { formatAgo } from "#src/ui/times.ts";
 import { PortraitHintInput } from "./portraitHintInput.tsx";
+import { useAgentMemoryList } from "./useAgentMemoryList.ts";
 import { useUserPortrait } from "./useUserPortrait.ts";
 
 interface Notice {
@@ -24,8 +25,9 @@ interface Notice {
 const NOTICE_MS = 6_000;
 
 /** What an agent thinks of who its person is, who can have it made anew and say what is wrong. */
-export function UserPortraitSection({ agent }: { agent: Agent }) {
-  const { t } = useTranslation("space");
+export function UserPortraitSection({ agent, onShowRecords }: { agent: Agent; onShowRecords: () => void }) {
+  const { t } = useTranslation(["space", "agentMemory"]);
+  const { memos } = useAgentMemoryList({ organizationId: agent.organization_id, agentId: agent.id });
   const { portrait, isLoading, loadError, isDistilling, isStillDistilling, ...service } = useUserPortrait({
     organizationId: agent.organization_id,
     agentId: agent.id,
@@ -120,7 +122,13 @@ export function UserPortraitSection({ agent }: { agent: Agent }) {
         <StatusNotice tone={notice.tone} description={notice.text} />
       )}
       <div className="relative min-h-[200px]">
-        <PortraitText portrait={portrait} name={name} />
+        <PortraitText portrait={portrait} name={name}>
+          {memos && memos.length > 0 && (
+            <Button size="small" onClick={onShowRecords}>
+              {t("agentMemory:governance.tabs.records", "全部记录")}
+            </Button>
+          )}
+        </PortraitText>
         {isDistilling && (
           <div className="absolute inset-0 flex items-center justify-center bg-surface/85">
             <EmptyState
@@ -136,7 +144,14 @@ export function UserPortraitSection({ agent }: { agent: Agent }) {
   );
 }
 
-function PortraitText({ portrait, name }: { portrait: Portrait | undefined; name: string }) {
+interface PortraitTextProps {
+  portrait: Portrait | undefined;
+  name: string;
+  /** The way to what the agent knows already, while no portrait was made of it. */
+  children: ReactNode;
+}
+
+function PortraitText({ portrait, name, children }: PortraitTextProps) {
   const { t } = useTranslation("space");
   if (!portrait)
     return (
@@ -151,11 +166,12 @@ function PortraitText({ portrait, name }: { portrait: Portrait | undefined; name
       </ScrollArea>
     );
   return (
-    <div className="flex h-[200px] items-center justify-center">
+    <div className="flex min-h-[200px] items-center justify-center">
       <EmptyState
         icon={<Sprout size={28} strokeWidth={1.5} aria-hidden />}
         title={t("userPortrait.empty.title", { name })}
         description={<span className="whitespace-pre-line">{t("userPortrait.empty.hint", { name })}</span>}
+        action={children}
       />
     </div>
   );
