@@ -3,6 +3,7 @@ import { ORGANIZATION, type OrganizationServices } from "#protocol/api/organizat
 import { apiService } from "#src/services/api.ts";
 import { createLogger } from "#src/services/log.ts";
 import { queryClient } from "#src/services/queryClient.ts";
+import { registerResetAction } from "#src/services/resets.ts";
 
 export interface ServiceSwitch {
   enabled: boolean;
@@ -11,6 +12,8 @@ export interface ServiceSwitch {
 }
 
 type OrganizationId = string | null | undefined;
+
+const KEY = "organization-services";
 
 /** What isn't known to be on is off. */
 const UNKNOWN: ServiceSwitch = { enabled: false, reason: "" };
@@ -58,7 +61,7 @@ function useServices(organizationId: OrganizationId) {
   );
 }
 
-const keyOf = (organizationId: OrganizationId) => ["organization-services", organizationId];
+const keyOf = (organizationId: OrganizationId) => [KEY, organizationId];
 
 type Services = OrganizationServices["services"];
 
@@ -70,3 +73,6 @@ async function readServices(organizationId: string): Promise<Services> {
     throw error;
   }
 }
+
+// whoever starts the server anew may offer other services
+registerResetAction(KEY, "reconnected", () => queryClient.invalidateQueries({ queryKey: [KEY] }));

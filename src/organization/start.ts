@@ -15,6 +15,7 @@ import { openOrganization } from "#src/accounts/openOrganization.ts";
 import { registerNotificationTarget } from "#src/notifications/useNotificationStore.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
 import { accounts } from "#src/services/accountsPort.ts";
+import { registerResetAction } from "#src/services/resets.ts";
 import { registerSettingsSections } from "#src/shell/settingsSections.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
@@ -113,9 +114,11 @@ export function start(): void {
 
 /** What the organisation buys and pays, also in another window or on another device. */
 function followBilling(): void {
+  const refresh = () => void window.dispatchEvent(new Event(BILLING_REFRESH));
   getGateway().on(PAYMENT_EVENT.CHANGED, ({ organization_id }) => {
-    if (organization_id === accounts().organizationId()) window.dispatchEvent(new Event(BILLING_REFRESH));
+    if (organization_id === accounts().organizationId()) refresh();
   });
+  registerResetAction("organization-billing", "reconnected", refresh);
   for (const [type, tab] of Object.entries(NOTICES))
     registerNotificationTarget(type, async ({ organizationId }) => {
       const isElsewhere = organizationId && organizationId !== accounts().organizationId();
