@@ -63,6 +63,15 @@ export function createChannelReplies(backend: Backend, { find, say, showWorking 
         VALUES (${reply.ref}, ${reply.account_id}, ${reply.person_id}, ${chatId}, ${reply.language})`;
       db.afterCommit(() => void send(reply, account, { name: person.name, text }));
     },
+    /** Nobody there may have an answer any more, or this person. Their devices learn it with the next piece. */
+    forget({ id, user_id: ownerId }: AccountRow, personId: string | null = null) {
+      const gone = db.all<ReplyRow>`DELETE FROM channel_replies
+        WHERE account_id = ${id} AND (${personId} IS NULL OR person_id = ${personId}) RETURNING *`;
+      for (const reply of gone) {
+        heard.delete(reply.ref);
+        withdraw(backend, ownerId, noticeOf(reply));
+      }
+    },
     close: every(LOOK, endSilent),
   };
 

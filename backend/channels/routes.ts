@@ -146,8 +146,10 @@ export const channels =
             agent_id = ${next.agent_id}, workspace_id = ${next.workspace_id}
           WHERE id = ${account.id} RETURNING *`;
         if (!changed) throw failure("NOT_FOUND");
-        if (!changed.enabled) listeners.stop(changed.id);
-        else if (!account.enabled || changes.token) listen(changed);
+        if (!changed.enabled) {
+          listeners.stop(changed.id);
+          replies.forget(changed);
+        } else if (!account.enabled || changes.token) listen(changed);
         return answer<typeof CHANNEL.UPDATE>(c, recordOf(changed));
       });
 
@@ -170,8 +172,7 @@ export const channels =
         const account = requireAccount(sessions.signedIn(c.req).userId, pathId(c, "id"), { isOwn: false });
         const personId = pathId(c, "person");
         db.run`DELETE FROM channel_people WHERE account_id = ${account.id} AND id = ${personId}`;
-        // what is under way for them goes to nobody
-        db.run`DELETE FROM channel_replies WHERE account_id = ${account.id} AND person_id = ${personId}`;
+        replies.forget(account, personId);
         return answer<typeof CHANNEL.REMOVE_PERSON>(c);
       });
 
@@ -232,6 +233,7 @@ export const channels =
 
     function remove(account: AccountRow) {
       listeners.stop(account.id);
+      replies.forget(account);
       db.run`DELETE FROM channel_accounts WHERE id = ${account.id}`;
       dropFromVault(backend, account.user_id, account.vault_id);
     }
