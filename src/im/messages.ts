@@ -138,6 +138,10 @@ export function buildIMPreviewText(messageType: number, preview: string): string
   return preview;
 }
 
+/** Whose words they are, in one line with them. */
+export const saidBy = (name: string, words: string): string =>
+  i18n.t("kivchat:saidBy", "{{name}}：{{words}}", { name, words });
+
 /** A reply that an agent is still working on. */
 export const isUnderWay = ({ metadata }: IMMessage): boolean =>
   metadata.kind === "agent_progress" || metadata.kind === "agent_stream";

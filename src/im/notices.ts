@@ -7,7 +7,7 @@ import { loadTexts } from "#src/services/i18n.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { READ_REPORT_MS } from "./constants.ts";
 import { type IMConversation, isGroup } from "./conversations.ts";
-import { buildIMPreviewText } from "./messages.ts";
+import { buildIMPreviewText, saidBy } from "./messages.ts";
 import { isOnScreen, useIMStore } from "./useIMStore.ts";
 
 /** On the way between two windows. */
@@ -33,7 +33,7 @@ export async function tellOfMessage(update: UnreadUpdate): Promise<void> {
   const words = buildIMPreviewText(update.message_type ?? MESSAGE_TYPE.TEXT, preview);
   notificationEmitter.imMessage({
     title: titleOf(latest) || sender_name,
-    body: isGroup(latest) && sender_name ? `${sender_name}: ${words}` : words,
+    body: isGroup(latest) && sender_name ? saidBy(sender_name, words) : words,
     conversationId,
     organizationId: latest.organization_id,
     sessionId: update.session_id,

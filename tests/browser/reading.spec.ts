@@ -116,6 +116,28 @@ test("whoever comes back to a conversation reads on where they were", async ({ p
   await expect.poll(async () => Math.round((await place()) - before)).toBe(0);
 });
 
+test("what comes while a question above the composer closes is followed", async ({ page }) => {
+  await start(page);
+  await open(page, "one", 40);
+  const give = (height: string) =>
+    page.evaluate((height) => {
+      document.querySelector<HTMLElement>("[role=log]")!.style.maxHeight = height;
+    }, height);
+  const isAtEnd = () => list(page).evaluate((box) => box.scrollHeight - box.clientHeight - box.scrollTop < 2);
+  await give("300px");
+  await expect.poll(isAtEnd).toBe(true);
+  await page.evaluate(() => {
+    const box = document.querySelector<HTMLElement>("[role=log]")!;
+    box.style.maxHeight = "";
+    // the browser moves the end up before the next words are there
+    const top = box.scrollTop;
+    const { chat, longConversation } = window.conversation;
+    const answer = { ...longConversation(42).at(-1)!, id: `after-${top}` };
+    chat.getState().ensureAssistantMessage("one", answer);
+  });
+  await expect.poll(isAtEnd).toBe(true);
+});
+
 test("notes lead to their words and back, and their coming moves nothing", async ({ page }) => {
   await start(page);
   // until its parser has loaded, Markdown is plain for a moment

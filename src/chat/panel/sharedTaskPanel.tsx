@@ -9,9 +9,12 @@ import {
   openAttempt,
   useComposerContent,
 } from "#src/chat/runtime/composerState.ts";
+import { removeMessages } from "#src/chat/runtime/messageWriteGate.ts";
 import { getSessionController } from "#src/chat/runtime/sessionController.ts";
 import { reconcileSessionMessages } from "#src/chat/runtime/sessionMessages.ts";
 import { attachMainStream } from "#src/chat/runtime/sessionStreams.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { buildUserContentBlocks } from "#src/chat/runtime/userMessages.ts";
 import { loadMoreMessages, openSessionMessages } from "#src/chat/sessions/messageLoading.ts";
 import { MessagesPending } from "#src/chat/sessions/messagesPending.tsx";
 import { MessageView } from "#src/chat/view/messageView.tsx";
@@ -70,6 +73,7 @@ function SharedTaskComposer({ sessionId, shareId }: { sessionId: string; shareId
     const attempt = message && openAttempt(scopeKey);
     if (!attempt) return;
     let isAccepted = false;
+    showOwn(sessionId, attempt.messageId, message);
     try {
       const options = { clientMessageId: attempt.messageId, organizationId: "" };
       const answer = await getSessionController(sessionId).startRun({ message, options });
@@ -78,6 +82,7 @@ function SharedTaskComposer({ sessionId, shareId }: { sessionId: string; shareId
       await reconcileSessionMessages(sessionId, { force: true, silentOnError: true, reason: "sent" });
     } catch (error) {
       log.warn("a message to a shared task did not go:", error);
+      if (!isAccepted) removeMessages(sessionId, [attempt.messageId], "not-sent");
       toast.error(t("messages.sendFailed", "发送失败：{{message}}", { message: messageOf(error) }));
     } finally {
       closeAttempt(attempt.messageId, isAccepted);
@@ -114,4 +119,17 @@ function SharedTaskComposer({ sessionId, shareId }: { sessionId: string; shareId
       </div>
     </div>
   );
+}
+
+/** At once, until the agent's own copy is there. */
+function showOwn(sessionId: string, id: string, content: string): void {
+  useChatStore.getState().upsertObservedUserMessage(sessionId, {
+    id,
+    client_event_id: id,
+    role: "user",
+    content,
+    created_at: new Date().toISOString(),
+    sendStatus: "sending",
+    content_blocks_json: buildUserContentBlocks(content),
+  });
 }

@@ -21,7 +21,7 @@ import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { archiveSessionWithUndo, restoreWithNotice } from "./archiveWithUndo.tsx";
 import { forkSession, unforkSession } from "./forkSession.ts";
 import { togglePinned } from "./pinWithNotice.ts";
-import { openShareSession, useCanShareSessions } from "./shareSession.tsx";
+import { openShareSession, useCanShareSession } from "./shareSession.tsx";
 
 /** The keys of a row in lists. */
 const ROW_KEYS = { rename: "F2", archive: "Delete" };
@@ -33,7 +33,7 @@ export function useSessionMenu(
   { isRow = false } = {},
 ): MenuEntry[] {
   const { t } = useTranslation("chat");
-  const canShare = useCanShareSessions(session?.organization_id);
+  const canShare = useCanShareSession(session);
   // below its first conversation it has no place among the pinned ones
   const isNested = useChatStore(({ getSessionById }) =>
     Boolean(getSessionById(session?.forked_from_id ?? "")),

@@ -29,8 +29,8 @@ export function ShareSessionHost() {
   );
 }
 
-/** Nobody else belongs to a personal account. */
-export const useCanShareSessions = (organizationId: string | undefined): boolean =>
+/** Nobody else belongs to a personal account, and a group's agent is asked in the group. */
+export const useCanShareSession = (session: ChatSession | undefined): boolean =>
   useOrganizationStore(({ organizations }) =>
-    organizations.some(({ id, type }) => id === organizationId && type === "team"),
-  );
+    organizations.some(({ id, type }) => id === session?.organization_id && type === "team"),
+  ) && !session?.is_of_group;

@@ -8,7 +8,7 @@ import { cx } from "#src/ui/className.ts";
 import { IMMessageActionBar } from "../actions/actionBar.tsx";
 import { MessageHandlersContext } from "../handlers.ts";
 import { jumpToMessage } from "../jump.ts";
-import { buildIMPreviewText, type IMMessage } from "../messages.ts";
+import { buildIMPreviewText, type IMMessage, saidBy } from "../messages.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { IMAgentReplyStatus } from "./agentReplyStatus.tsx";
 import { IMMessageBody } from "./messageBody.tsx";
@@ -98,7 +98,7 @@ function Quote({ message }: { message: IMMessage }) {
       <span className="truncate">
         {is_deleted
           ? t("messageRecalled", "{{name}} 撤回了一条消息", { name })
-          : `${name}: ${buildIMPreviewText(message_type, content)}`}
+          : saidBy(name, buildIMPreviewText(message_type, content))}
       </span>
     </button>
   );

@@ -9,7 +9,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { Spoken } from "#src/ui/spoken.tsx";
 import { createViewport, createWayToStart, type Viewport } from "#src/ui/reading.ts";
 import { KEPT_MESSAGES, LOAD_MORE_PX, ROW_PX } from "../constants.ts";
-import { buildIMPreviewText, type IMMessage, previewOf } from "../messages.ts";
+import { buildIMPreviewText, type IMMessage, previewOf, saidBy } from "../messages.ts";
 import { useOfConversation } from "../useConversations.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { IMMessageRow } from "./messageRow.tsx";
@@ -216,7 +216,7 @@ function News({ messages, ownId }: { messages: readonly IMMessage[]; ownId: stri
   const [first] = useState(newest?.id ?? 0);
   const isNews = newest && newest.id > first && newest.sender_id !== ownId && !newest.is_deleted;
   const words = isNews ? buildIMPreviewText(newest.message_type, previewOf(newest)) : "";
-  return <Spoken words={words && `${newest!.sender_name}: ${words}`} />;
+  return <Spoken words={words && saidBy(newest!.sender_name, words)} />;
 }
 
 /** Brings the message into sight to which somebody has jumped. */

@@ -98,7 +98,7 @@ function ContactRow({ member, organizationId }: { member: OrganizationMember; or
   return (
     <ConversationRowBox
       face={<IMAvatar name={name} seed={userId} imageUrl={picture || user.avatar} className="self-center" />}
-      name={isSelf ? `${name} (${t("you", "你")})` : name}
+      name={isSelf ? `${name}${t("thatIsYou", "（你）")}` : name}
       preview={user.username && `@${user.username}`}
       mark={isBusy && <Spinner size={14} />}
       title={isSelf ? undefined : t("contactCardOpenConversation", "打开与 {{name}} 的私信", { name })}

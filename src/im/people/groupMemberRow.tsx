@@ -53,7 +53,7 @@ export function GroupMemberRow({ conversation, member, work }: GroupMemberRowPro
       />
       <span className={cx("min-w-0 flex-1 truncate", isAway && "text-muted")} title={name}>
         {name}
-        {isSelf && <span className="text-muted"> ({t("you", "你")})</span>}
+        {isSelf && <span className="text-muted">{t("thatIsYou", "（你）")}</span>}
       </span>
     </>
   );

@@ -16,7 +16,6 @@ export function IMConversationList({ organizationId }: { organizationId: string 
   const { t } = useTranslation("kivchat");
   const conversations = useConversations();
   const isLoading = useIMStore((state) => state.isLoadingConversations);
-  const isFiltered = useIMStore((state) => state.activeLabelFilters.length > 0);
   const hasMore = useIMStore((state) => Boolean(state.olderConversations[organizationId]));
   const loadMore = () =>
     void useIMStore
@@ -38,11 +37,7 @@ export function IMConversationList({ organizationId }: { organizationId: string 
     return isLoading || !hasLoaded ? (
       <Spinner late label={t("loading", "加载中…")} className="m-auto" />
     ) : (
-      <EmptyState
-        className="mt-8"
-        title={t("noConversations", "暂无会话")}
-        description={!isFiltered && t("welcome", "和同事聊聊吧")}
-      />
+      <EmptyState className="mt-8" title={t("noConversations", "暂无会话")} />
     );
   return (
     <VirtualList

@@ -11,7 +11,7 @@ import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { ContextMenuEntries, MenuEntries } from "#src/ui/menuEntries.tsx";
 import { IMAvatar } from "../avatar.tsx";
 import { type IMConversation, isGroup, isMentioned } from "../conversations.ts";
-import { buildIMPreviewText } from "../messages.ts";
+import { buildIMPreviewText, saidBy } from "../messages.ts";
 import { IMTime } from "../time.tsx";
 import { useConversationName } from "../useConversations.ts";
 import { useIMStore } from "../useIMStore.ts";
@@ -202,7 +202,7 @@ function Preview({ conversation }: { conversation: IMConversation }) {
   if (!conversation.last_message_reference) return t("previewNoMessages", "暂无消息");
   const words = buildIMPreviewText(type, preview) || t("resourceCard", "[资源]");
   const who = isOwn ? t("you", "你") : isGroup(conversation) && firstNameOf(sender);
-  return who ? `${who}: ${words}` : words;
+  return who ? saidBy(who, words) : words;
 }
 
 /** There is little room. Names in Chinese are one word. */

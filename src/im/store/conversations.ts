@@ -7,6 +7,7 @@ import { accounts } from "#src/services/accountsPort.ts";
 import { apiService } from "#src/services/api.ts";
 import { type ById, keepEntries, without } from "#src/services/byId.ts";
 import { singleFlight } from "#src/services/flow.ts";
+import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { NAMES_OF_GROUP, READ_REPORT_MS, RELOAD_MS } from "../constants.ts";
@@ -273,8 +274,10 @@ async function nameOfGroup(
       .filter(({ contact_id: id }) => contactIds.includes(id))
       .map(({ display_name: name }) => name),
   ];
-  const shown = names.filter(Boolean).slice(0, NAMES_OF_GROUP).join("、");
-  return shown.slice(0, IM_LIMITS.name) || "Group";
+  await loadTexts(["kivchat"]);
+  const between = i18n.t("kivchat:systemNote.comma", "、");
+  const shown = names.filter(Boolean).slice(0, NAMES_OF_GROUP).join(between);
+  return shown.slice(0, IM_LIMITS.name) || i18n.t("kivchat:group", "群组");
 }
 
 /** What is kept of each conversation. */

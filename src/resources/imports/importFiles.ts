@@ -39,7 +39,7 @@ function problemWith(
     return {
       title: t("context:home.assetBrowser.importInvalidType", "不支持的文件类型"),
       text: t("context:home.assetBrowser.importInvalidTypeDesc", "支持的格式：{{formats}}", {
-        formats: new Intl.ListFormat(i18n.language, { type: "unit" }).format(formats),
+        formats: new Intl.ListFormat(i18n.language, { style: "narrow" }).format(formats),
       }),
     };
   }

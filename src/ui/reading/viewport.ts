@@ -52,6 +52,8 @@ export function createViewport<Row extends { key: string }>(
   /** The rows end before the newest words: nobody is at the end there. */
   let hasNewer = false;
   let lastTop = 0;
+  /** Of the box, when all was last in its place. */
+  let lastHeight = 0;
   /** Somebody scrolls: the browser holds the place itself, and a position that is set here would end the movement. */
   let isMoving = false;
   /** The list stays where somebody drags the scrollbar to, whatever its rows turn out to measure. */
@@ -71,6 +73,10 @@ export function createViewport<Row extends { key: string }>(
 
   const distanceToEnd = () =>
     scroller ? scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop : 0;
+
+  /** A box that has grown ends further up by itself, and nobody has scrolled. */
+  const isBackUp = (atLeast: number) =>
+    scroller !== undefined && scroller.scrollTop < lastTop - atLeast && scroller.clientHeight <= lastHeight;
 
   /** Whatever it evens out while nobody reads back would look as if somebody had scrolled up. */
   function letBrowserHold(): void {
@@ -139,7 +145,7 @@ export function createViewport<Row extends { key: string }>(
     if (isFollowing && distanceToEnd() > END_PX) {
       if (pressed) follow(false);
       // somebody scrolls up, of which the browser tells only before the next picture
-      else if (scroller.scrollTop < lastTop - 1) onScroll();
+      else if (isBackUp(1)) onScroll();
     }
     if (isFollowing) scrollTo(scroller.scrollHeight - scroller.clientHeight);
     else if (isBarHeld) notePlace();
@@ -150,6 +156,7 @@ export function createViewport<Row extends { key: string }>(
       const shift = measureAnchorShift(scroller, anchor);
       if (shift) scrollTo(scroller.scrollTop + shift);
     }
+    lastHeight = scroller.clientHeight;
     drawMissing();
   }
 
@@ -165,7 +172,7 @@ export function createViewport<Row extends { key: string }>(
     // still from before the jump
     if (sought) return;
     const { scrollTop } = scroller!;
-    const isUp = scrollTop < lastTop;
+    const isUp = isBackUp(0);
     lastTop = scrollTop;
     const distance = distanceToEnd();
     if (isFollowing ? isUp && distance > 1 : !isUp && distance <= END_PX) follow(!isFollowing);

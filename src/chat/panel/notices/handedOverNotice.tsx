@@ -1,7 +1,7 @@
 import { Forward } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
-import { useCanShareSessions } from "#src/chat/sessions/shareSession.tsx";
+import { useCanShareSession } from "#src/chat/sessions/shareSession.tsx";
 import { useSessionContinuations } from "#src/chat/sessions/useSessionShares.ts";
 import { workbench } from "#src/shell/workbenchPort.ts";
 import { Button } from "#src/ui/button.tsx";
@@ -10,8 +10,8 @@ import { StatusNotice } from "#src/ui/notices.tsx";
 /** A task that was handed over stays where it is, and says who has it now. */
 export function HandedOverNotice({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation("kivchat");
-  const organizationId = useChatStore((state) => state.getSessionById(sessionId)?.organization_id);
-  const canShare = useCanShareSessions(organizationId);
+  const session = useChatStore((state) => state.getSessionById(sessionId));
+  const canShare = useCanShareSession(session);
   const { data = [] } = useSessionContinuations(sessionId, { isWanted: canShare });
   const latest = data.find(({ status }) => status === "open");
   if (!latest) return null;

@@ -2,13 +2,13 @@ import { UserRoundPlus, UsersRound } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { Button } from "#src/ui/button.tsx";
-import { openShareSession, useCanShareSessions } from "../shareSession.tsx";
+import { openShareSession, useCanShareSession } from "../shareSession.tsx";
 import { useSessionShares } from "../useSessionShares.ts";
 
 /** Above a task: who else follows it, and the way to share it. */
 export function SharingButton({ session }: { session: ChatSession }) {
   const { t } = useTranslation("kivchat");
-  const canShare = useCanShareSessions(session.organization_id);
+  const canShare = useCanShareSession(session);
   const { data: shares = [] } = useSessionShares({ session_id: session.id }, { isWanted: canShare });
   if (!canShare) return null;
   const names = shares
