@@ -1,7 +1,8 @@
-import { Trash2 } from "lucide-react";
+import { Search, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ExternalArchiveRef } from "#protocol/host/import.ts";
+import { hasAll, termsOf } from "#protocol/search/terms.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { useExternalArchiveIndexStore } from "#src/spaces/useExternalArchiveIndexStore.ts";
@@ -9,6 +10,7 @@ import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
+import { Input } from "#src/ui/input.tsx";
 import { LoadFailure } from "#src/ui/notices.tsx";
 import { PanelLoadingState } from "#src/ui/skeleton.tsx";
 import { formatSmartTime } from "#src/ui/times.ts";
@@ -19,12 +21,17 @@ import { useExternalArchives } from "./queries.ts";
 import { externalSourceLabel } from "./sourceLabels.ts";
 
 const ROW_PX = 52;
+/** As many as are seen at a glance. */
+const FEW = 10;
 
 /** What came from other programs. A press goes on with it in a task. */
 export function ExternalArchiveHub({ organizationId }: { organizationId: string }) {
   const { t } = useTranslation(["import", "common"]);
   const { data, error, refetch } = useExternalArchives(organizationId);
   const [deleted, setDeleted] = useState<ExternalArchiveRef | null>(null);
+  const [words, setWords] = useState("");
+  const terms = termsOf(words);
+  const shown = data?.filter(({ title, cwd }) => hasAll(`${title} ${cwd}`, terms)) ?? [];
   const remove = async ({ source, sourceSessionId }: ExternalArchiveRef) => {
     try {
       await norvane()?.import?.deleteArchive?.({ organizationId, source, sourceSessionId });
@@ -51,10 +58,24 @@ export function ExternalArchiveHub({ organizationId }: { organizationId: string 
           description={t("conversations.noHistoryHint", "从其他工具导入的对话会出现在这里。")}
         />
       )}
-      {data && data.length > 0 && (
+      {data && (data.length > FEW || words) && (
+        <div className="pb-3">
+          <Input
+            icon={<Search />}
+            value={words}
+            onChange={({ target }) => setWords(target.value)}
+            placeholder={t("conversations.filter", "搜索目录或对话")}
+            aria-label={t("conversations.filter", "搜索目录或对话")}
+          />
+        </div>
+      )}
+      {data && data.length > 0 && shown.length === 0 && (
+        <EmptyState className="py-10" icon="search" title={t("conversations.noMatch", "无匹配对话")} />
+      )}
+      {shown.length > 0 && (
         <VirtualList
           inPage
-          items={data}
+          items={shown}
           keyOf={({ source, sourceSessionId }) => `${source}:${sourceSessionId}`}
           rowHeight={ROW_PX}
           role="list"
