@@ -94,7 +94,7 @@ test.each([
   await Promise.all(told);
   vi.useRealTimers();
   const bodies = useNotificationStore.getState().notifications.map(({ body }) => body);
-  expect(bodies).toEqual(Array(count).fill("Ann: message 2"));
+  expect(bodies).toEqual(Array(count).fill("Ann：message 2"));
 });
 
 test("somebody who changes their profile keeps the name that they carry in the organisation", async () => {
