@@ -1,6 +1,7 @@
 import { ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
 import { CHAT } from "#protocol/api/chat.ts";
 import { LLM_ORGANIZATION } from "#protocol/api/llm.ts";
+import { deviceModelName, isDeviceModel } from "#protocol/host/openaiCodex.ts";
 import type { PlanAccounts } from "../auth/planAccounts.ts";
 import type { ConnectedPages, Page } from "../bridge/connectedPages.ts";
 import { messageOf } from "../core/failure.ts";
@@ -287,9 +288,11 @@ export function createEngine({
     const described = subagents.find((each) => each === found);
     // a model that is gone by now keeps nobody from working
     const own = settings.models.find(({ id, is_ready }) => is_ready && id === described?.model_id);
-    const chosen = chooseModel(model ?? own?.id, settings, options.modelId);
+    const here = model || own ? undefined : options.subagentModelId;
+    const chosen = here ? { id: here, name: "" } : chooseModel(model ?? own?.id, settings, options.modelId);
     return {
-      modelName: chosen.name,
+      // no list of the organisation has one of this computer
+      modelName: isDeviceModel(chosen.id) ? deviceModelName(chosen.id) : chosen.name,
       ...(chosen.id && { modelId: chosen.id }),
       ...(described ? { role: described } : found && { agentId: found.id }),
     };

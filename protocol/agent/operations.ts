@@ -130,6 +130,8 @@ export interface RunOptions {
   workingDir?: string;
   agentId?: string;
   modelId?: string;
+  /** One of this computer, where the person has chosen it for whoever works for their agents. */
+  subagentModelId?: string;
   agentMode?: AgentMode;
   approvalMode?: ApprovalMode;
   attachments?: MessageAttachment[];

@@ -154,7 +154,7 @@ export interface CatalogModel extends ModelCapabilities {
   /** Of one that costs the organisation credits. */
   price?: ModelPrice;
   /** Whether it costs the organisation credits. */
-  billing_type: "own_key" | "credits";
+  billing_type: "own_key" | "credits" | "chatgpt_subscription";
   /** The service runs on this machine or beside it. */
   is_local: boolean;
   is_default: boolean;

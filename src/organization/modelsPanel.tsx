@@ -1,6 +1,8 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { isDeviceModel } from "#protocol/host/openaiCodex.ts";
+import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
 import { IS_BACKEND_HERE } from "#src/services/apiConfig.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
@@ -37,6 +39,9 @@ function Models({ organization }: { organization: Organization }) {
   const { t } = useTranslation("organization");
   const role = useOrganizationStore((state) => state.currentUserRole);
   const { data, error, isFetching, refetch } = useOrganizationModels(organization.id);
+  const hasDeviceModels = useModelStore(({ availableModels }) =>
+    availableModels.some(({ id }) => isDeviceModel(id)),
+  );
   const closeSettings = useSettingsSpaceStore((state) => state.closeSettings);
   const [connectedId, setConnectedId] = useState<string>();
   if (!data)
@@ -74,7 +79,7 @@ function Models({ organization }: { organization: Organization }) {
         />
       )}
       <ProvidedModels models={data.settings.models} />
-      {data.settings.models.length > 0 && (
+      {(data.settings.models.length > 0 || hasDeviceModels) && (
         <ChoicesCard
           organizationId={organization.id}
           isPersonal={isPersonal}

@@ -1,5 +1,6 @@
 import { messageOf } from "#src/bridge/values.ts";
 import { changeComposer, composerContent } from "#src/chat/runtime/composerState.ts";
+import { modelIdOf } from "#src/chat/runtime/deviceModels.ts";
 import { getSessionController } from "#src/chat/runtime/sessionController.ts";
 import { writeStatusLine } from "#src/chat/runtime/statusLine.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -31,7 +32,7 @@ export async function handleManualCompact(
     return tell(i18n.t("chat:compact.wordsOnly", "/compact 只压缩当前会话历史，请先移除附件和上下文引用"));
   if (hasNoModel(useModelStore.getState()))
     return tell(i18n.t("chat:compact.noModel", "请先选择模型后再压缩上下文"));
-  const modelId = modelFor(session.current_model_id, session.agent_id)?.id;
+  const modelId = modelFor(modelIdOf(session), session.agent_id)?.id;
   const answer = await getSessionController(session.id)
     .compact({ organizationId: session.organization_id, focus, ...(modelId && { modelId }) })
     .catch((error) => ({ success: false, error: messageOf(error), code: undefined }));

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ModelParamOverrides } from "#protocol/agent/operations.ts";
 import type { ChatSession, SessionModel } from "#protocol/api/chat.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
+import { modelIdOf } from "./deviceModels.ts";
 import { applySessionModelEvent, chooseHowToAnswer, switchModel } from "./sessionModel.ts";
 import { useChatStore } from "./useChatStore.ts";
 
@@ -73,4 +74,19 @@ test("what another window chose shows, but not over a choice that is on its way 
   expect(session().current_model_id).toBe("b");
   await own;
   expect(session().current_model_id).toBe("b");
+});
+
+test("a model of this computer is told to no server, and only who is signed in can take it", async () => {
+  const plan = { connected: false, models: [] };
+  window.Norvane!.openaiCodex = { getStatus: async () => plan };
+  await expect(switchModel("s", "codex:plan")).rejects.toThrow();
+  expect(modelIdOf(session())).toBe("a");
+
+  plan.connected = true;
+  await switchModel("s", "codex:plan");
+  await chooseHowToAnswer("s", "codex:plan", effort("high"));
+  expect([modelIdOf(session()), host?.reasoning_effort]).toEqual(["codex:plan", "high"]);
+  expect(server).toEqual({ current_model_id: "a", context_tier_id: null, model_param_overrides: null });
+  await switchModel("s", "a");
+  expect([modelIdOf(session()), host?.reasoning_effort]).toEqual(["a", undefined]);
 });

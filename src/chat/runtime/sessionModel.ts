@@ -1,10 +1,14 @@
+import type { ModelParamOverrides } from "#protocol/agent/operations.ts";
 import { CHAT, type ChatSession, type SessionModel } from "#protocol/api/chat.ts";
+import { isDeviceModel } from "#protocol/host/openaiCodex.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { apiService } from "#src/services/api.ts";
 import { keyedQueue } from "#src/services/flow.ts";
+import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { clearCapabilityBanners } from "./capabilityBanners.ts";
+import { keepSessionModel, modelIdOf } from "./deviceModels.ts";
 import { type ModelChoice, overridesFor, withChoice } from "./thinking.ts";
 import { useChatStore } from "./useChatStore.ts";
 import { habitOf } from "./useModelHabitsStore.ts";
@@ -28,17 +32,44 @@ const pending = new Map<string, Pending>();
 
 export function switchModel(sessionId: string, modelId: string): Promise<void> {
   const { current_model_id, model_param_overrides } = modelOf(sessionId);
-  if (current_model_id === modelId) return Promise.resolve();
+  const current = modelIdOf({ id: sessionId, current_model_id });
+  if (current === modelId) return Promise.resolve();
   const agentId = useChatStore.getState().getSessionById(sessionId)?.agent_id;
   const overrides = overridesFor(model_param_overrides, modelId, habitOf(agentId, modelId));
+  if (isDeviceModel(modelId)) return switchToDeviceModel(sessionId, modelId, overrides);
+  if (isDeviceModel(current)) keepSessionModel(sessionId, null);
+  // the server has kept it all the while
+  if (current_model_id === modelId) {
+    write(sessionId, { current_model_id, model_param_overrides: overrides });
+    return Promise.resolve();
+  }
   const chosen = { current_model_id: modelId, context_tier_id: null, model_param_overrides: overrides };
   const body = { model_id: modelId, model_param_overrides: overrides };
   return choose(sessionId, chosen, () => apiService.call(CHAT.MODEL(sessionId), { method: "PUT", body }));
 }
 
+/** The server hears nothing of it. */
+async function switchToDeviceModel(
+  sessionId: string,
+  modelId: string,
+  model_param_overrides: ModelParamOverrides | null,
+): Promise<void> {
+  if (!(await norvane()?.openaiCodex?.getStatus?.())?.connected)
+    throw new Error(
+      i18n.t("chat:model.signInToPlan", "请先在「订阅套餐」中登录 ChatGPT，才能使用 Codex 模型。"),
+    );
+  keepSessionModel(sessionId, modelId);
+  write(sessionId, { model_param_overrides });
+  clearCapabilityBanners(sessionId, modelId);
+}
+
 export function chooseHowToAnswer(sessionId: string, modelId: string, choice: ModelChoice): Promise<void> {
   const model_param_overrides = withChoice(modelOf(sessionId).model_param_overrides, modelId, choice);
   const body = { model_param_overrides };
+  if (isDeviceModel(modelId)) {
+    write(sessionId, body);
+    return Promise.resolve();
+  }
   return choose(sessionId, body, () =>
     apiService.call(CHAT.MODEL_PARAMS(sessionId), { method: "PUT", body }),
   );

@@ -8,6 +8,7 @@ import { setOpenSession } from "#src/realtime/presence.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { createLogger } from "#src/services/log.ts";
 import { guardAgentsAtWork } from "./closingGuard.ts";
+import { IS_PLAN_OFFERED } from "./deviceModels.ts";
 import { followGateway } from "./gatewayFollower.ts";
 import { followCodeRoots, hydrateShownCodeRoots } from "./sessionCodeRoots.ts";
 import { getSessionController } from "./sessionController.ts";
@@ -34,6 +35,10 @@ export function start(): void {
     const { loadedOrganizationId, refreshModelsIfStale } = useModelStore.getState();
     if (organization_id === loadedOrganizationId) void refreshModelsIfStale({ force: true });
   });
+  if (IS_PLAN_OFFERED)
+    norvane()?.openaiCodex?.onStatusChanged?.(
+      () => void useModelStore.getState().refreshModelsIfStale({ force: true }),
+    );
   getGateway().on(BILLING_EVENT.MEMBER_LIMIT, ({ organization_id }) => {
     if (organization_id === accounts().organizationId()) void refreshMemberLimitFlag(organization_id);
   });

@@ -7,6 +7,7 @@ import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
+import { readDeviceModels, useDeviceModels } from "./deviceModels.ts";
 
 interface ModelState {
   /** Those that the person can talk to, in the catalogue's order. */
@@ -88,8 +89,14 @@ export const useModelStore = create<ModelState>()((set, get) => ({
   },
 }));
 
-const fetchCatalog = (organization_id: string) =>
-  apiService.call(LLM_CATALOG.LIST, { query: { organization_id, use_case: "chat" } });
+/** With the models that answer on this computer alone. */
+async function fetchCatalog(organization_id: string): Promise<ModelCatalog> {
+  const [catalog, here] = await Promise.all([
+    apiService.call(LLM_CATALOG.LIST, { query: { organization_id, use_case: "chat" } }),
+    readDeviceModels(),
+  ]);
+  return here.length > 0 ? { ...catalog, models: [...catalog.models, ...here] } : catalog;
+}
 
 const listed = ({ models, default_model_id, user_default_model_id }: ModelCatalog) => ({
   availableModels: models,
@@ -115,7 +122,9 @@ export function modelFor(
   chosenId: string | null | undefined,
   agentId?: string | null,
 ): CatalogModel | undefined {
-  return pickModel(useModelStore.getState(), chosenId, preferredModelId(useAgentStore.getState(), agentId));
+  const models = useModelStore.getState();
+  const here = useDeviceModels.getState().main[models.loadedOrganizationId ?? ""];
+  return pickModel(models, chosenId, here, preferredModelId(useAgentStore.getState(), agentId));
 }
 
 /** The same for a screen. */
@@ -124,7 +133,10 @@ export function useModelFor(
   agentId?: string | null,
 ): CatalogModel | undefined {
   const preferredId = useAgentStore((state) => preferredModelId(state, agentId));
-  return useModelStore((state) => pickModel(state, chosenId, preferredId));
+  const preferredHere = useDeviceModels(({ main }) => main);
+  return useModelStore((state) =>
+    pickModel(state, chosenId, preferredHere[state.loadedOrganizationId ?? ""], preferredId),
+  );
 }
 
 const preferredModelId = (

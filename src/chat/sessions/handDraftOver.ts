@@ -1,4 +1,6 @@
 import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
+import { isDeviceModel } from "#protocol/host/openaiCodex.ts";
+import { modelIdOf } from "#src/chat/runtime/deviceModels.ts";
 import { handApprovalModeOver } from "#src/chat/runtime/useApprovalModeStore.ts";
 import { overridesFor } from "#src/chat/runtime/thinking.ts";
 import { habitOf } from "#src/chat/runtime/useModelHabitsStore.ts";
@@ -14,7 +16,8 @@ export async function handDraftOver(scopeKey: string, session: ChatSession): Pro
   const draft = useDraftMessageStore.getState().draftMessages[scopeKey];
   if (!draft) return;
   const { agentId, mode, contextTierId } = draft;
-  const { agent_id, current_model_id: modelId } = session;
+  const { agent_id } = session;
+  const modelId = modelIdOf(session);
   const habit = modelId ? overridesFor(null, modelId, habitOf(agentId ?? agent_id, modelId)) : null;
   const modelParamOverrides = draft.modelParamOverrides ?? habit;
   const { updateSessionInCaches } = useChatStore.getState();
@@ -36,7 +39,9 @@ export async function handDraftOver(scopeKey: string, session: ChatSession): Pro
         body: { context_tier_id: contextTierId },
       }),
     );
-  if (modelParamOverrides)
+  if (modelParamOverrides && isDeviceModel(modelId))
+    updateSessionInCaches(session.id, { model_param_overrides: modelParamOverrides });
+  else if (modelParamOverrides)
     updateSessionInCaches(
       session.id,
       await apiService.call(CHAT.MODEL_PARAMS(session.id), {

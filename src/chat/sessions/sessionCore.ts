@@ -1,5 +1,7 @@
 import { CHAT, isOfNoList } from "#protocol/api/chat.ts";
+import { isDeviceModel } from "#protocol/host/openaiCodex.ts";
 import type { SelectSessionOptions } from "#src/chat/runtime/chatActions.ts";
+import { keepSessionModel } from "#src/chat/runtime/deviceModels.ts";
 import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
 import type { DraftMessage } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -116,11 +118,12 @@ async function createFromDraft(
   draft: DraftMessage,
 ): Promise<EnsuredSession> {
   const isSameAccount = watchAccount();
+  const modelId = modelFor(draft.modelId, draft.agentId)?.id ?? null;
   const session = await apiService.call(CHAT.QUICK_START, {
     body: {
       organization_id: organizationId,
       agent_id: draft.agentId ?? selectedAgentOf(organizationId),
-      model_id: modelFor(draft.modelId, draft.agentId)?.id ?? null,
+      model_id: isDeviceModel(modelId) ? null : modelId,
       workspace_id: draft.executionWorkspaceId ?? spaceId,
       draft_message_id: draft.draftMessageId,
     },
@@ -128,6 +131,7 @@ async function createFromDraft(
   if (!isSameAccount()) throw new Error("The account has ended.");
   const { upsertSessionInSpace, messagesBySessionId, applyLoadedMessages } = useChatStore.getState();
   noteListChange();
+  keepSessionModel(session.id, modelId);
   upsertSessionInSpace(spaceId, session);
   // there is nothing to load; a message that comes first must not be taken for the whole
   if (!messagesBySessionId[session.id] && !session.message_count) applyLoadedMessages(session.id, [], false);

@@ -1,4 +1,6 @@
 import { LLM_ORGANIZATION, type ModelSettings } from "#protocol/api/llm.ts";
+import { isDeviceModel } from "#protocol/host/openaiCodex.ts";
+import { preferDeviceModel, type useDeviceModels } from "#src/chat/runtime/deviceModels.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
@@ -28,10 +30,22 @@ export function chosenIn(settings: ModelSettings, kind: ChoiceKind): string | un
   }
 }
 
+/** Of the person's own choices, those that hold on this computer alone. */
+const HERE = { own: "main", ownSubagents: "subagents" } as const;
+
+/** A model of this computer, which the person has chosen for it. */
+export const chosenHere = (
+  choices: ReturnType<typeof useDeviceModels.getState>,
+  organizationId: string,
+  kind: ChoiceKind,
+): string | undefined =>
+  kind === "own" || kind === "ownSubagents" ? choices[HERE[kind]][organizationId] : undefined;
+
 /** Never fails: a failure is told, and the lists then show what holds. */
 export async function choose(organizationId: string, kind: ChoiceKind, choice: string): Promise<void> {
   try {
-    await save(organizationId, kind, choice);
+    if (!isDeviceModel(choice)) await save(organizationId, kind, choice);
+    if (kind === "own" || kind === "ownSubagents") preferDeviceModel(HERE[kind], organizationId, choice);
   } catch (error) {
     toast.error(failureText(error, i18n.t(FAILURES[kind])));
   }

@@ -1,9 +1,19 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ModelRecord, ModelSettings } from "#protocol/api/llm.ts";
+import { isDeviceModel } from "#protocol/host/openaiCodex.ts";
+import { useDeviceModels } from "#src/chat/runtime/deviceModels.ts";
+import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
 import { TitledCard } from "#src/ui/page.tsx";
 import { Select, type SelectOption, type SelectSection } from "#src/ui/select.tsx";
-import { type ChoiceKind, choose, chosenIn, FOLLOW_MAIN, FOLLOW_ORGANIZATION } from "./choices.ts";
+import {
+  type ChoiceKind,
+  choose,
+  chosenHere,
+  chosenIn,
+  FOLLOW_MAIN,
+  FOLLOW_ORGANIZATION,
+} from "./choices.ts";
 
 interface ChoicesCardProps {
   organizationId: string;
@@ -60,7 +70,12 @@ function ModelChoice({ label, kind, organizationId, isPersonal, settings }: Mode
   if (isForSubagents) follow.push({ value: FOLLOW_MAIN, label: t("llm.defaultConfig.subagentInherit") });
 
   const usable = settings.models.filter(({ provider_scope }) => !isShared || provider_scope !== "user");
-  const chosen = pending ?? chosenIn(settings, kind);
+  const here = useDeviceModels((choices) => chosenHere(choices, organizationId, kind));
+  const all = useModelStore((state) => state.availableModels);
+  const ofDevice = isShared ? [] : all.filter(({ id }) => isDeviceModel(id));
+  // one whose plan is signed out answers nobody
+  const isHere = ofDevice.some(({ id }) => id === here);
+  const chosen = pending ?? (isHere ? here : chosenIn(settings, kind));
   // somebody's own organisation has nobody else to follow
   const shown = isPersonal && chosen === FOLLOW_ORGANIZATION ? follow[0]?.value : chosen;
   return (
@@ -73,7 +88,21 @@ function ModelChoice({ label, kind, organizationId, isPersonal, settings }: Mode
         placeholder={
           isForSubagents ? t("llm.defaultConfig.pickSubagentModel") : t("llm.defaultConfig.pick", "选择模型")
         }
-        options={[...follow, ...sectionsOf(usable, headingOf)]}
+        options={[
+          ...follow,
+          ...(ofDevice.length > 0
+            ? [
+                {
+                  heading: t("llm.defaultConfig.deviceModelGroup", "本机模型 · ChatGPT"),
+                  options: ofDevice.map(({ id, display_name }) => ({
+                    value: id,
+                    label: `${display_name} · ${t("llm.defaultConfig.currentDevice", "仅当前设备")}`,
+                  })),
+                },
+              ]
+            : []),
+          ...sectionsOf(usable, headingOf),
+        ]}
         onValueChange={(next) => {
           setPending(next);
           void choose(organizationId, kind, next).then(() => setPending(undefined));

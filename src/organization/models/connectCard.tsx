@@ -4,8 +4,9 @@ import { useTranslation } from "react-i18next";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { TitledCard } from "#src/ui/page.tsx";
+import { CodexLoginPanel } from "./codexLoginPanel.tsx";
 import { ConnectForm, type ConnectFormProps } from "./connectForm.tsx";
-import type { OrganizationModels } from "./organizationModels.ts";
+import { type OrganizationModels, reloadModels } from "./organizationModels.ts";
 import { OwnKeysHint } from "./ownKeysHint.tsx";
 import { type ServiceEntry, serviceEntries } from "./services.ts";
 import { ServiceSign } from "./serviceSign.tsx";
@@ -48,7 +49,12 @@ export function ConnectCard({ services, onConnected, ...rest }: ConnectCardProps
           {t("llm.connect.more", "更多服务")}
         </Button>
       </div>
-      {chosen && (
+      {chosen?.isPlan && (
+        <div className="border-t border-line p-4">
+          <CodexLoginPanel onConnected={() => reloadModels(rest.organization.id)} />
+        </div>
+      )}
+      {chosen && !chosen.isPlan && (
         <ConnectForm
           {...rest}
           key={chosen.id}

@@ -1,5 +1,6 @@
 import type { TFunction } from "i18next";
 import type { ModelCatalog } from "#protocol/api/llm.ts";
+import { IS_PLAN_OFFERED } from "#src/chat/runtime/deviceModels.ts";
 
 /** Something that people can connect, as they choose it. */
 export interface ServiceEntry {
@@ -14,6 +15,8 @@ export interface ServiceEntry {
   keyUrl?: string | undefined;
   /** Shown only when somebody looks for more. */
   isRare: boolean;
+  /** The person signs in there, in the place of a key. */
+  isPlan?: boolean;
 }
 
 /** Has neither a name nor an address of its own: any server that speaks the common language. */
@@ -42,8 +45,18 @@ export function serviceEntries(
         }),
     }));
   const own = { providerName: ANY_SERVICE, baseUrl: "" };
+  const plan: ServiceEntry = {
+    id: "chatgpt_codex",
+    providerName: "openai",
+    name: t("organization:llm.codex.vendorLabel", "ChatGPT（Codex 登录）"),
+    baseUrl: "",
+    key: "none",
+    isRare: false,
+    isPlan: true,
+  };
   return [
     ...known.filter(({ isRare }) => !isRare),
+    ...(IS_PLAN_OFFERED ? [plan] : []),
     {
       ...own,
       id: "local",

@@ -1,10 +1,12 @@
 import type { ModelParamOverrides } from "#protocol/agent/operations.ts";
 import type { CatalogModel } from "#protocol/api/llm.ts";
+import { isDeviceModel } from "#protocol/host/openaiCodex.ts";
+import { modelIdOf, preferDeviceModel, useDeviceModels } from "#src/chat/runtime/deviceModels.ts";
 import { chooseHowToAnswer, switchModel } from "#src/chat/runtime/sessionModel.ts";
 import { type ModelChoice, overridesFor, withChoice } from "#src/chat/runtime/thinking.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { habitOf, keepHabit, useHabit } from "#src/chat/runtime/useModelHabitsStore.ts";
-import { modelFor, useModelFor } from "#src/chat/runtime/useModelStore.ts";
+import { modelFor, useModelFor, useModelStore } from "#src/chat/runtime/useModelStore.ts";
 import { useDraftMessageStore } from "#src/chat/sessions/useDraftMessageStore.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
@@ -31,7 +33,8 @@ export function useTurnModel({ scopeKey, sessionId }: WritingPlace): TurnModel {
   const draft = useDraftMessageStore((state) => (sessionId ? undefined : state.draftMessages[scopeKey]));
   const selectedAgentId = useAgentStore((state) => state.selectedAgent?.id);
   const agentId = session ? session.agent_id : draft?.agentId;
-  const model = useModelFor(session ? session.current_model_id : draft?.modelId, agentId);
+  const here = useDeviceModels(({ bySession }) => bySession[sessionId ?? ""]?.modelId);
+  const model = useModelFor(session ? (here ?? session.current_model_id) : draft?.modelId, agentId);
   const habit = useHabit(agentId ?? selectedAgentId, model?.id);
   return {
     model,
@@ -49,7 +52,9 @@ export async function chooseModel(place: WritingPlace, modelId: string): Promise
       modelId,
       modelParamOverrides: overridesFor(overrides, modelId, habitOf(agentId, modelId)) ?? {},
     });
-  if (agentId) useAgentStore.getState().setPreferredModel(agentId, modelId);
+  const organizationId = useModelStore.getState().loadedOrganizationId;
+  if (organizationId) preferDeviceModel("main", organizationId, modelId);
+  if (agentId && !isDeviceModel(modelId)) useAgentStore.getState().setPreferredModel(agentId, modelId);
 }
 
 /** The next new task with this agent and model begins with it, too. */
@@ -70,7 +75,7 @@ function chosenAt({ scopeKey, sessionId }: WritingPlace) {
   const session = sessionId ? useChatStore.getState().getSessionById(sessionId) : undefined;
   const draft = sessionId ? undefined : useDraftMessageStore.getState().draftMessages[scopeKey];
   return {
-    chosenId: session ? session.current_model_id : draft?.modelId,
+    chosenId: session ? modelIdOf(session) : draft?.modelId,
     agentId: (session ? session.agent_id : draft?.agentId) ?? useAgentStore.getState().selectedAgent?.id,
     overrides: session ? session.model_param_overrides : draft?.modelParamOverrides,
   };

@@ -1,6 +1,7 @@
 import type { ContentBlock } from "#protocol/agent/messages.ts";
 import type { RunOptions } from "#protocol/agent/operations.ts";
 import type { ChatSession } from "#protocol/api/chat.ts";
+import { modelIdOf, useDeviceModels } from "#src/chat/runtime/deviceModels.ts";
 import { promptOfPreset } from "#src/chat/runtime/presets.ts";
 import type { ChatAttachment, ChatMessage, SendOptions } from "#src/chat/runtime/types.ts";
 import { buildUserContentBlocks, messageAttachment } from "#src/chat/runtime/userMessages.ts";
@@ -68,8 +69,8 @@ export function runOptions(
     workingDir: workspace?.working_dir?.trim() || undefined,
     agentId: session.agent_id ?? undefined,
     // the one that the composer shows, where the session's own is gone
-    modelId:
-      modelFor(session.current_model_id, session.agent_id)?.id ?? session.current_model_id ?? undefined,
+    modelId: modelFor(modelIdOf(session), session.agent_id)?.id ?? session.current_model_id ?? undefined,
+    subagentModelId: useDeviceModels.getState().subagents[session.organization_id],
     agentMode: options.agentMode ?? session.agent_mode ?? modes.agentMode,
     approvalMode: chosenMode(useApprovalModeStore.getState(), session.id),
     attachments: attachments.length > 0 ? attachments.map(messageAttachment) : undefined,

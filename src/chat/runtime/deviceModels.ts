@@ -1,0 +1,113 @@
+import { create } from "zustand";
+import { persist } from "zustand/middleware";
+import type { ChatSession } from "#protocol/api/chat.ts";
+import { type CatalogModel, DEFAULT_EFFORT } from "#protocol/api/llm.ts";
+import { type CodexModel, DEVICE_MODEL_WINDOW, isDeviceModel } from "#protocol/host/openaiCodex.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { buildEnvironment } from "#src/services/buildEnvironment.ts";
+import { type ById, without } from "#src/services/byId.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { PERSIST_KEYS, shareBetweenWindows, withPersistSafety } from "#src/services/persist.ts";
+import { registerStoreReset } from "#src/services/resets.ts";
+
+/**
+ * Models that answer on this computer alone, with the person's own ChatGPT plan. No server knows them, so that what is
+ * chosen among them is kept here.
+ */
+
+interface DeviceModelChoices {
+  /** Conversations that go on with one. */
+  bySession: ById<{ modelId: string; updatedAt: number }>;
+  /** By organisation: before what its server has for new tasks, and for subagents. */
+  main: ById<string>;
+  subagents: ById<string>;
+}
+
+const MOST_SESSIONS = 200;
+const log = createLogger("DeviceModels");
+
+export const useDeviceModels = create<DeviceModelChoices>()(
+  persist(
+    (): DeviceModelChoices => ({ bySession: {}, main: {}, subagents: {} }),
+    withPersistSafety<DeviceModelChoices>({ name: PERSIST_KEYS.deviceModels, version: 1 }),
+  ),
+);
+registerStoreReset("device-models", useDeviceModels);
+shareBetweenWindows(useDeviceModels);
+
+/** Whoever runs this installation lets people sign in with their plan. */
+export const IS_PLAN_OFFERED = buildEnvironment.BUILD_ENABLE_OPENAI_CODEX_BYOK_UI === "true";
+
+/** None where nobody is signed in, or the host doesn't say. */
+export async function readDeviceModels(): Promise<CatalogModel[]> {
+  if (!IS_PLAN_OFFERED) return [];
+  try {
+    const status = await norvane()?.openaiCodex?.getStatus?.();
+    return status?.connected ? status.models.map(buildLocalCodexModel) : [];
+  } catch (error) {
+    log.warn("读取 ChatGPT Codex 本机登录状态失败:", error);
+    return [];
+  }
+}
+
+export const buildLocalCodexModel = ({ id, displayName }: CodexModel): CatalogModel => ({
+  id,
+  name: id,
+  model_name: id,
+  display_name: displayName,
+  provider: "openai-codex",
+  provider_id: "openai-codex",
+  provider_display_name: "OpenAI Codex / ChatGPT",
+  provider_scope: "user",
+  description: i18n.t("chat:model.planDescription", "使用已登录的 ChatGPT 订阅套餐运行"),
+  max_tokens: DEVICE_MODEL_WINDOW,
+  context_window_tokens: DEVICE_MODEL_WINDOW,
+  max_output_tokens: null,
+  supports_streaming: true,
+  supports_vision: true,
+  supports_function_calling: true,
+  supports_reasoning: true,
+  cost_per_1k_tokens: 0,
+  billing_type: "chatgpt_subscription",
+  is_local: false,
+  is_default: false,
+  runtime_controls: [],
+  runtime_profile: {
+    thinking: {
+      supported: true,
+      effort_levels: ["low", "medium", "high", "xhigh"],
+      off_supported: false,
+      default_effort: DEFAULT_EFFORT,
+    },
+  },
+});
+
+/** With which model a conversation goes on. */
+export const modelIdOf = ({ id, current_model_id }: Pick<ChatSession, "id" | "current_model_id">) =>
+  useDeviceModels.getState().bySession[id]?.modelId ?? current_model_id;
+
+/** Anything but a model of this computer leaves the conversation to what its server knows. */
+export function keepSessionModel(sessionId: string, modelId: string | null | undefined): void {
+  const { bySession } = useDeviceModels.getState();
+  if (!isDeviceModel(modelId)) {
+    if (bySession[sessionId]) useDeviceModels.setState({ bySession: without(bySession, sessionId) });
+    return;
+  }
+  const next = Object.entries({ ...bySession, [sessionId]: { modelId, updatedAt: Date.now() } });
+  next.sort(([, one], [, other]) => other.updatedAt - one.updatedAt);
+  useDeviceModels.setState({ bySession: Object.fromEntries(next.slice(0, MOST_SESSIONS)) });
+}
+
+/** For all new tasks of the organisation, or its subagents; anything else ends that. */
+export function preferDeviceModel(
+  kind: "main" | "subagents",
+  organizationId: string,
+  modelId: string | null | undefined,
+): void {
+  const standing = useDeviceModels.getState()[kind];
+  const next = isDeviceModel(modelId)
+    ? { ...standing, [organizationId]: modelId }
+    : without(standing, organizationId);
+  useDeviceModels.setState({ [kind]: next });
+}
