@@ -25,7 +25,8 @@ test("Enter saves the trimmed text once, except the Enter of an input method", a
   const input = await vi.waitFor(() => type("  名称 "));
   fireEvent.keyDown(input, { key: "Enter", isComposing: true });
   expect(save).not.toHaveBeenCalled();
-  fireEvent.keyDown(input, { key: "Enter" });
+  // or the key would press the name to which the focus goes back, and begin anew
+  expect(fireEvent.keyDown(input, { key: "Enter" })).toBe(false);
   expect(await edit().commit(save)).toBe(false);
   expect(save.mock.calls).toEqual([["名称", "7", undefined]]);
   expect(screen.getByText("idle")).toBeTruthy();

@@ -99,7 +99,11 @@ export function useInlineEdit<Meta = unknown>() {
     onKeyDown: (event: KeyboardEvent<HTMLInputElement>) => {
       const key = typedKey(event);
       isEndedByKey.current = key === "Enter" || key === "Escape";
-      if (key === "Enter") event.currentTarget.blur();
+      if (key === "Enter") {
+        // the focus goes back to what began the edit, which the key would press
+        event.preventDefault();
+        event.currentTarget.blur();
+      }
       if (key === "Escape") cancel();
     },
     onClick: (event: MouseEvent) => event.stopPropagation(),

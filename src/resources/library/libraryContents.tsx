@@ -390,7 +390,7 @@ export function LibraryContents(props: LibraryContentsProps) {
 function LocalItemRows({ spaceId, tabScopeKey }: { spaceId: string; tabScopeKey: string }) {
   const place = useMemo(() => ({ spaceId, tabScopeKey }), [spaceId, tabScopeKey]);
   return (
-    <div className="max-h-2/5 shrink-0 overflow-y-auto px-3 pb-2 empty:hidden">
+    <div className="peer max-h-2/5 shrink-0 overflow-y-auto px-3 pb-2 empty:hidden">
       {localItems().map(({ id, Rows }) => (
         <LateParts key={id}>
           <Rows place={place} />
@@ -427,7 +427,8 @@ function NothingHere({ isSearch, isTop }: { isSearch: boolean; isTop: boolean })
     );
   return (
     <EmptyState
-      className="m-auto"
+      // beside what lies on this computer the list isn't empty
+      className="m-auto peer-not-empty:hidden"
       icon={<Cloud size={28} strokeWidth={1.5} aria-hidden />}
       title={isTop ? t("library.empty", "这里还没有内容") : t("library.folderEmpty", "这个文件夹是空的")}
       description={t(

@@ -70,7 +70,7 @@ export function SiteAccessPassword({
               disabled={isArchived}
               placeholder={t("settings.passwordPlaceholder", "设置访问密码")}
               aria-label={t("settings.passwordPlaceholder", "设置访问密码")}
-              boxClassName="flex-1"
+              boxClassName="min-w-0 flex-1"
               onChange={({ target }) => setTyped(target.value)}
               onEnter={save}
             />

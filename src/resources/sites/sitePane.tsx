@@ -18,6 +18,7 @@ import { Button, IconButton } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { CopyButton } from "#src/ui/copy.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
+import { useInlineEdit } from "#src/ui/inlineEdit.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { toast } from "#src/ui/toast.tsx";
@@ -51,6 +52,17 @@ function SitePane({ site, context }: { site: SiteRecord; context: TabContext }) 
   const root = workFolder && `${workFolder}/${folder}`;
   const preview = useSitePreview(root, organization_id);
   const [isPublishing, setPublishing] = useState(false);
+  const rename = useInlineEdit();
+  const saveName = async (next: string) => {
+    try {
+      const renamed = await apiService.call(SITE.UPDATE(id), { method: "PATCH", body: { name: next } });
+      queryClient.setQueryData(["site", id], renamed);
+      void queryClient.invalidateQueries({ queryKey: ["sites"] });
+      useSpaceContextTabsStore.getState().syncOpenResourceTabTitle({ type: "kivsite", id, title: next });
+    } catch (error) {
+      toast.error(messageOf(error), { title: t("settings.updateFailed", "设置失败") });
+    }
+  };
   const publish = async () => {
     setPublishing(true);
     try {
@@ -64,9 +76,25 @@ function SitePane({ site, context }: { site: SiteRecord; context: TabContext }) 
   return (
     <div className="flex h-full min-h-0 flex-col">
       <div className="flex h-10 shrink-0 items-center gap-1 border-b border-line px-2">
-        <span title={name} className="min-w-0 flex-1 truncate px-1 font-semibold">
-          {name}
-        </span>
+        {rename.isActive ? (
+          <input
+            {...rename.getInputProps(saveName)}
+            aria-label={t("dialog.siteName", "站点名称")}
+            maxLength={200}
+            className="h-7 w-48 rounded-control border border-line bg-surface px-1.5 font-semibold"
+          />
+        ) : (
+          <button
+            type="button"
+            title={name}
+            disabled={is_archived}
+            className="min-w-0 truncate px-1 font-semibold"
+            onClick={() => rename.start(name, id)}
+          >
+            {name}
+          </button>
+        )}
+        <span className="flex-1" />
         {url && (
           <>
             <CopyButton text={url} label={t("pane.copyLink", "复制链接")} />
