@@ -1,7 +1,10 @@
 import { fireEvent, render, screen } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { ContentBlock } from "#protocol/agent/messages.ts";
+import type { ChatSession } from "#protocol/api/chat.ts";
+import type { DeviceRecord } from "#protocol/api/device.ts";
 import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
+import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
@@ -57,6 +60,22 @@ test("a table that the agent has made stands below its turn, and opens on a pres
   fireEvent.click(screen.getByRole("button", { name: "Prices 2027" }));
   await vi.waitFor(() => expect(openKeys()).toEqual(["table:t1"]));
   expect(tabs().scopes[SCOPE]?.items["table:t1"]).toMatchObject({ title: "Prices 2027" });
+});
+
+test("a file stands there once, also where the agent works on another device", () => {
+  const device = (id: string) => ({ id, fingerprint: id, status: "online" }) as unknown as DeviceRecord;
+  useDeviceStore.setState({ currentDevice: device("here"), devices: [device("here"), device("there")] });
+  const space = { id: "space1", device_id: "there", working_dir: "/work" } as WorkspaceRecord;
+  useSpaceStore.setState({ spaces: [space] });
+  useChatStore.getState().upsertSessionInSpace("space1", { id: "s", space_id: "space1" } as ChatSession);
+  const payload = { artifact_kind: "local_file", relative_path: "a.md" };
+  const block = { type: "norvane_rich_content", kind: "file", summary: "", payload };
+  const diff_summary = { files: [{ file: "/work/a.md", status: "added" }] };
+  const message = { id: "m", role: "assistant", created_at: "", content_blocks_json: [block], diff_summary };
+  useChatStore.getState().setSessionMessages("s", [message as unknown as ChatMessage]);
+  render(<TurnArtifactsCard sessionId="s" messageId="m" tabScopeKey={SCOPE} />);
+  expect(screen.getAllByRole("listitem")).toHaveLength(1);
+  useDeviceStore.setState({ currentDevice: null, devices: [] });
 });
 
 test("what the agent lists among the tabs stays closed once the person has closed it", async () => {

@@ -2,6 +2,7 @@ import { ChevronDown } from "lucide-react";
 import { type ReactNode, useId } from "react";
 import { useTranslation } from "react-i18next";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { useRemoteFolder } from "#src/opening/remoteFolder.ts";
 import { useWorkFolder } from "#src/opening/workFolder.ts";
 import { cx } from "#src/ui/className.ts";
 import { useKeptOpen } from "../kept.ts";
@@ -28,7 +29,9 @@ export function TurnArtifactsCard({ sessionId, messageId, tabScopeKey }: TurnArt
     const session = getSessionById(sessionId);
     return session?.workspace_id ?? session?.space_id ?? null;
   });
-  const folder = useWorkFolder(spaceId, tabScopeKey ?? "");
+  // an agent on another device names its files from its folder, too
+  const remoteFolder = useRemoteFolder(spaceId);
+  const folder = useWorkFolder(spaceId, tabScopeKey ?? "") ?? remoteFolder;
   const { own, earlier } = useTurnArtifacts(sessionId, messageId, folder);
   const [isWhole, setWhole] = useKeptOpen(`artifacts:${messageId}`);
   const [isEarlierOpen, setEarlierOpen] = useKeptOpen(`artifacts-earlier:${messageId}`);
