@@ -13,6 +13,7 @@ import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { TitledCard } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { toast } from "#src/ui/toast.tsx";
+import { VirtualList } from "#src/ui/virtualList.tsx";
 import { useSkillLibraryContextSpaceId } from "../catalog/contextSpace.ts";
 import { refreshSkills } from "../catalog/keys.ts";
 import { useAgentSkillsQuery, useSkillLocalChanges, useSkillsQuery } from "../catalog/queries.ts";
@@ -58,12 +59,17 @@ export default function AgentSkillsCard({ agent }: AgentCardProps) {
       }
     >
       {carried?.length ? (
-        <ul className="max-h-96 overflow-y-auto py-1">
-          {carried.map((link) => {
+        <VirtualList
+          role="list"
+          items={carried}
+          keyOf={(link) => link.skill_canonical_key}
+          rowHeight={44}
+          className="max-h-96 py-1"
+        >
+          {(link) => {
             const skill = known.get(link.skill_canonical_key) ?? recordOf(link);
             return (
               <CarriedSkillRow
-                key={link.skill_canonical_key}
                 link={{ ...link, enabled: pending[pendingKey(skill, agent.id)] ?? link.enabled }}
                 skill={skill}
                 userId={userId}
@@ -80,8 +86,8 @@ export default function AgentSkillsCard({ agent }: AgentCardProps) {
                 onDetach={() => setDetached(link)}
               />
             );
-          })}
-        </ul>
+          }}
+        </VirtualList>
       ) : (
         <div className="flex items-center gap-2 px-4 py-3 text-muted">
           {carried ? (

@@ -35,7 +35,10 @@ export function CarriedSkillRow({
   const isOn = link.enabled && link.user_enabled && skill.meta?.["has_changed"] !== true;
   const gate = !link.user_enabled && t("skills.agentSkills.userGateOff", "总闸关");
   return (
-    <li className="group/skill relative flex min-h-11 items-center gap-3 px-4 hover:bg-hover">
+    <div
+      role="listitem"
+      className="group/skill relative flex min-h-11 items-center gap-3 px-4 hover:bg-hover"
+    >
       <SkillSign skill={skill} />
       <div className={cx("min-w-0 flex-1", !isOn && "text-muted")}>
         <button
@@ -80,6 +83,6 @@ export function CarriedSkillRow({
           disabled={!link.user_enabled}
         />
       </div>
-    </li>
+    </div>
   );
 }
