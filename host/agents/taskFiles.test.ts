@@ -92,9 +92,10 @@ async function startComputer(name: string) {
   });
   const archives = createArchives(join(data, "people"));
   const steps = new Array<FileStep>();
-  answerTaskFiles({ link, grants, archives, requests, files: { steps: async () => steps } });
+  const line = { call: requests.call, download: requests.download };
+  answerTaskFiles({ link, grants, archives, requests: line, files: { steps: async () => steps } });
   await link.open();
-  return { person, workspace, folder, link, archives, steps };
+  return { person, workspace, folder, link, archives, steps, line };
 }
 
 async function need<Data>({ token }: TestPerson, method: string, path: string, body?: object): Promise<Data> {
@@ -180,6 +181,26 @@ it("a task that is handed over goes on in a new folder of the colleague, with it
     token: ann.person.token,
   });
   expect(late.code).toBe("ALREADY_CONTINUED");
+});
+
+it("files that were interrupted on their way go on into the same folder", async () => {
+  const { data } = await handOver(await startTask({ "a.md": "a", "b.md": "b" }));
+  const { id } = data!;
+  await expect.poll(async () => (await read(id)).transfer.status).toBe("ready");
+  const before = readdirSync(ben.folder);
+  const { download } = ben.line;
+  let count = 0;
+  ben.line.download = (...asked) =>
+    ++count === 2 ? Promise.reject(new Error("The backend has ended.")) : download(...asked);
+  const body = { workspace_id: ben.workspace.id };
+  const goOn = () => need(ben.person, "POST", SESSION_CONTINUATION.CONTINUE(id), body);
+  await goOn();
+  await expect.poll(async () => (await read(id)).transfer.status).toBe("failed");
+  await goOn();
+  await expect.poll(async () => (await read(id)).creation_status).toBe("created");
+  const [folder, ...others] = readdirSync(ben.folder).filter((name) => !before.includes(name));
+  expect([others, readdirSync(join(ben.folder, folder!))]).toEqual([[], ["a.md", "b.md"]]);
+  expect(count).toBe(3);
 });
 
 it("asks before it leaves a file behind that is too large", async () => {

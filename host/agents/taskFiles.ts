@@ -1,6 +1,6 @@
 import { lstat } from "node:fs/promises";
 import { homedir } from "node:os";
-import { isAbsolute, join, relative, resolve, sep } from "node:path";
+import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import { CHAT } from "#protocol/api/chat.ts";
 import {
   type ContinueOrder,
@@ -12,6 +12,7 @@ import type { ExternalArchiveMessage } from "#protocol/host/import.ts";
 import { errorCode, HostFailure } from "../core/failure.ts";
 import { isFolder, isInside, realPath } from "../core/files.ts";
 import { sensitiveKindOf } from "../core/guarded.ts";
+import { createQueues } from "../core/queue.ts";
 import { safeName } from "../core/safeName.ts";
 import type { Grants, Place } from "../files/grants.ts";
 import { readInside, writeInside } from "../files/inside.ts";
@@ -36,6 +37,10 @@ const MOST_FILES = 2_000;
  * holds keys.
  */
 export function answerTaskFiles({ link, grants, archives, requests, files }: Surroundings): void {
+  const inTurn = createQueues();
+  /** By task that is handed over: the folder that is being filled, and what lies in it already. */
+  const begun = new Map<string, { folder: string; brought: Set<string> }>();
+
   link.on("task.files", async (order, userId) => {
     const root = await folderOf(order);
     const files = (await writtenFiles(order, userId)).map(({ place, size }) => ({
@@ -57,8 +62,10 @@ export function answerTaskFiles({ link, grants, archives, requests, files }: Sur
     return { version, size_bytes: size };
   });
 
-  /** Asked again, it answers the task that it has made. */
-  link.on("task.continue", async (order, userId) => {
+  /** Asked again, it answers the task that it has made, or goes on where it was interrupted. */
+  link.on("task.continue", (order, userId) => inTurn(order.continuation_id, () => goOn(order, userId)));
+
+  async function goOn(order: ContinueOrder, userId: string) {
     const { organization_id: organizationId, continuation_id: id } = order;
     const materials = await requests.call(userId, TASK_FILE.MATERIALS(id), { method: "GET" });
     const name = { source: "colleague", sourceSessionId: id } as const;
@@ -90,8 +97,9 @@ export function answerTaskFiles({ link, grants, archives, requests, files }: Sur
       },
     });
     await archives.bind(userId, { ...name, organizationId, sessionId: session.id });
+    begun.delete(id);
     return { session_id: session.id };
-  });
+  }
 
   /** The latest first, each once, as they lie there now. */
   async function writtenFiles(order: TaskFilesOrder, userId: string) {
@@ -125,11 +133,20 @@ export function answerTaskFiles({ link, grants, archives, requests, files }: Sur
     const root = order.working_dir && (await grants.find(owner, order.working_dir));
     if (!root || !(await isFolder(root.path)))
       throw new HostFailure("FOLDER_CLOSED", "The folder of this workspace isn't open on this computer.");
-    const folder = await freeFolder(root, safeName(title || "Task").slice(0, 80));
+    const last = begun.get(order.continuation_id);
+    const isThere = last && dirname(last.folder) === root.path && (await isFolder(last.folder));
+    const { folder, brought } = isThere
+      ? last
+      : {
+          folder: await freeFolder(root, safeName(title || "Task").slice(0, 80)),
+          brought: new Set<string>(),
+        };
+    begun.set(order.continuation_id, { folder, brought });
     for (const { id, path } of files) {
       const target = resolve(folder, path);
-      if (!isInside(folder, target) || target === folder) continue;
+      if (brought.has(id) || !isInside(folder, target) || target === folder) continue;
       await writeInside(root.root, target, await requests.download(userId, TASK_FILE.CONTENT(id)));
+      brought.add(id);
     }
     return folder;
   }
