@@ -47,18 +47,24 @@ export async function askElsewhere<Kind extends keyof CallsElsewhere>(
   }
 }
 
-/** Tells what an agent says and does while it works on another device, until the returned function is called. */
+/**
+ * Tells what an agent says and does while it works on another device, until the returned function is called. With the
+ * end of its run it falls silent, before that run is closed here.
+ */
 export function hearElsewhere(
   sessionId: string,
   receive: (message: SessionStreamMessage) => void,
+  onSilence: () => void,
 ): Unsubscribe {
   let endHearing: Unsubscribe | undefined;
   const follow = () => {
     const isThere = worksElsewhere(sessionId);
     if (isThere) endHearing ??= watch(sessionId, receive);
     else if (endHearing) {
-      endHearing();
+      const end = endHearing;
       endHearing = undefined;
+      end();
+      onSilence();
     }
   };
   follow();

@@ -72,7 +72,8 @@ export function attachMainStream(sessionId: string, { shareId }: { shareId?: str
   void watch(stream).then(() => {
     queue.flush();
     // by now this computer's engine has said whether it works here
-    if (isAttached) endElsewhere = hearElsewhere(sessionId, receiveFromElsewhere);
+    // a message that waited any longer would begin after the end, and stay open for ever
+    if (isAttached) endElsewhere = hearElsewhere(sessionId, receiveFromElsewhere, queue.flush);
     return doubtServer(stream);
   });
   return () => {

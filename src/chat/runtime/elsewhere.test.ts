@@ -1,0 +1,52 @@
+import { expect, test, vi } from "vitest";
+import type { CallsElsewhere } from "#protocol/agent/elsewhere.ts";
+import type { RunState, RunStatus } from "#protocol/api/chat.ts";
+import type { GatewayMessage } from "#protocol/gateway.ts";
+import { subscribeGatewayTopic } from "#src/realtime/topics.ts";
+import { apiService } from "#src/services/api.ts";
+import { applySessionRunSnapshot } from "./serverRunState.ts";
+import { attachMainStream } from "./sessionStreams.ts";
+import { createStandInEngine } from "./testing/standInEngine.ts";
+import { useChatRuntimeStore } from "./useChatRuntimeStore.ts";
+import { useChatStore } from "./useChatStore.ts";
+
+vi.mock("#src/realtime/topics.ts", { spy: true });
+
+test("the last words from another device aren't left open by the end of their run", async () => {
+  window.Norvane = { agentEngine: createStandInEngine().operations };
+  const asked = vi
+    .spyOn(apiService, "call")
+    .mockResolvedValue({ isHeard: true, run_state: runOf("running") });
+  let tell: ((message: GatewayMessage) => void) | undefined;
+  vi.mocked(subscribeGatewayTopic).mockImplementation((_topic, { onStatus, onEvent }) => {
+    tell = onEvent;
+    onStatus?.("connected");
+    return () => undefined;
+  });
+  useChatStore.getState().setSessionMessages("s", []);
+  applySessionRunSnapshot("s", runOf("running"));
+  const detach = attachMainStream("s");
+  await vi.waitUntil(() => tell);
+
+  const bodies = asked.mock.calls.flatMap(([, options]) => (options?.body as { input: Watch }) ?? []);
+  const { watcher } = bodies[0]!.input;
+  const begin = { message_id: "m", role: "assistant", started_at: new Date().toISOString(), _seq: 1 };
+  const message = { sessionId: "s", event: { type: "agent.stream.message_start", payload: begin } };
+  const payload = { session_id: "s", watcher, number: 1, messages: [message] };
+  tell!({ type: "chat.session.stream", payload } as unknown as GatewayMessage);
+  applySessionRunSnapshot("s", runOf("completed"));
+  expect(useChatStore.getState().messagesBySessionId.s).toMatchObject([{ id: "m" }]);
+  expect(useChatRuntimeStore.getState().openMessagesBySessionId.s).toEqual({});
+  detach();
+});
+
+type Watch = CallsElsewhere["watch"]["input"];
+
+const runOf = (status: RunStatus): RunState => ({
+  run_id: "r",
+  sequence: 1,
+  revision: status === "running" ? 1 : 2,
+  status,
+  queue_depth: 0,
+  state_changed_at: new Date().toISOString(),
+});
