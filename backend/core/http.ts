@@ -88,7 +88,7 @@ export function answerFailure(error: unknown, c: Context) {
     error instanceof ApiFailure ? error : failure(isDiskFull(error) ? "DISK_FULL" : "INTERNAL_ERROR");
   if (refusal !== error) console.error(`[backend] ${c.req.method} ${routePath(c, -1)}`, error);
 
-  const { retryAfterSeconds, data } = refusal.details;
+  const { retryAfterSeconds, data, values } = refusal.details;
   if (retryAfterSeconds) c.header("Retry-After", String(retryAfterSeconds));
   const envelope: ApiEnvelope = {
     success: false,
@@ -96,6 +96,7 @@ export function answerFailure(error: unknown, c: Context) {
     message: refusal.messageIn(languageOf(c)),
     code: refusal.code,
     error_code: refusal.code,
+    ...(values && { values }),
     ...(retryAfterSeconds ? { retry_after_seconds: retryAfterSeconds } : {}),
   };
   return c.json(envelope, refusal.text.status);

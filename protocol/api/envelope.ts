@@ -8,6 +8,8 @@ export interface ApiEnvelope<Data = unknown> {
   /** The same reason, where older callers look for it. */
   error_code?: string;
   detail?: string;
+  /** Of a failure: what its sentence names, for windows that say it in another language. */
+  values?: Record<string, string | number>;
   /** Only with status 429. */
   retry_after_seconds?: number;
 }

@@ -8,11 +8,12 @@ test.each([
   ["TOO_MANY_ATTEMPTS", undefined, "Fordern Sie einen neuen an."],
   ["RATE_LIMITED", 45, "in 45 Sekunden"],
   ["RATE_LIMITED", undefined, "Bitte warten Sie einen Moment."],
+  ["TABLE_FULL", undefined, "höchstens 7 Datensätze"],
   ["UNHEARD_OF", undefined, "The server's words"],
 ])("a refusal by %s with a wait of %s says what helps", async (code, retryAfter, words) => {
   await i18n.changeLanguage("de-DE");
   await loadTexts(["common"]);
-  const refusal = new ApiError("The server's words", 429, { code }, retryAfter);
+  const refusal = new ApiError("The server's words", 429, { code, values: { limit: 7 } }, retryAfter);
   expect(failureText(refusal, "It didn't work")).toContain(words);
 });
 

@@ -17,7 +17,9 @@ export function failureText(error: unknown, whatFailed: string): string {
   const wait = waitOf(error);
   if (code === "RATE_LIMITED" && wait)
     return i18n.t("common:apiErrors.RATE_LIMITED_FOR", "操作过于频繁，请在{{wait}}后再试", { wait });
-  return i18n.t(`common:apiErrors.${code}`, { defaultValue: (error as Error).message || whatFailed, wait });
+  const { values } = ((error as ApiError).data ?? {}) as ApiEnvelope;
+  const defaultValue = (error as Error).message || whatFailed;
+  return i18n.t(`common:apiErrors.${code}`, { ...values, defaultValue, wait });
 }
 
 /** An administrator has switched the service off; one that the texts have no name for is just "this service". */
