@@ -65,6 +65,8 @@ const NO_CREDIT_CODES = new Set([
   "billing_not_active",
   "exceeded_current_quota_error",
   "insufficient_balance",
+  // of a plan
+  "usage_limit_reached",
   "Arrearage",
   // GLM, MiniMax, SiliconFlow
   "1113",
@@ -73,7 +75,10 @@ const NO_CREDIT_CODES = new Set([
 ]);
 const NO_CREDIT =
   /credit balance|(insufficient|not enough|no|any|out of) (account )?(balance|credits?|funds)|balance is (too low|insufficient)|arrear|余额不足|欠费/i;
-const NO_CREDIT_LEFT = new RegExp(`${NO_CREDIT.source}|current quota|per ?day|resource package`, "i");
+const NO_CREDIT_LEFT = new RegExp(
+  `${NO_CREDIT.source}|current quota|usage limit|per ?day|resource package`,
+  "i",
+);
 const RATE = /rate.?limit|too many requests|per (second|minute)|\b(RPM|TPM)\b/i;
 const INVALID_KEY =
   /(api|access).?key.{0,20}(not valid|invalid)|(invalid|incorrect).{0,10}(api|access).?key/i;

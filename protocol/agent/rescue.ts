@@ -177,5 +177,8 @@ function obstacleAt(cell: Cell, bridgeBuilt: boolean): RescueObstacle | undefine
   return undefined;
 }
 
+/** Of its tab. */
+export const RESCUE_GAME = "rescue-game";
+
 /** Of the form by which people write to the agent that plays. */
 export const RESCUE_GAME_PRESET_ID = "rescue-game-instruction";

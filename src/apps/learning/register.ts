@@ -1,7 +1,7 @@
 import { FlaskConical, Trees } from "lucide-react";
 import { createElement } from "react";
 import { AGENT_LAB_PRESET_ID } from "#protocol/agent/lab.ts";
-import { RESCUE_GAME_PRESET_ID } from "#protocol/agent/rescue.ts";
+import { RESCUE_GAME, RESCUE_GAME_PRESET_ID } from "#protocol/agent/rescue.ts";
 import { text } from "#src/bridge/values.ts";
 import { type PresetState, registerComposerPreset } from "#src/chat/runtime/presets.ts";
 import { registerToolCards } from "#src/chat/runtime/toolCards.tsx";
@@ -10,8 +10,6 @@ import i18n from "#src/services/i18n.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { late } from "#src/ui/late.ts";
 import { describeAbilities } from "./lab/capabilities.ts";
-
-export const RESCUE_GAME = "rescue-game";
 
 const AgentLabPane = late(() => import("./lab/agentLabPane.tsx"));
 const RescueGamePane = late(() => import("./rescue/rescueGamePane.tsx"));

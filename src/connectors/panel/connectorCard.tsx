@@ -1,6 +1,7 @@
 import { Trash2 } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { Button, IconButton } from "#src/ui/button.tsx";
+import { CardName } from "#src/ui/cardName.tsx";
 import { cx } from "#src/ui/className.ts";
 import { OverflowTooltipText } from "#src/ui/overflowText.tsx";
 import type { McpLifecycleState } from "../data/lifecycle.ts";
@@ -59,13 +60,7 @@ export function ConnectorCard({
       <div className="flex min-w-0 gap-3">
         <ConnectorBrandIcon query={iconQuery} />
         <div className="min-w-0 flex-1">
-          <button
-            type="button"
-            onClick={onOpen}
-            className="block max-w-full truncate text-left font-semibold outline-none after:absolute after:inset-0 focus-visible:after:rounded-card focus-visible:after:outline-2 focus-visible:after:outline-ring"
-          >
-            {name}
-          </button>
+          <CardName onOpen={onOpen}>{name}</CardName>
           <OverflowTooltipText
             text={description || sourceLabel}
             lines={credentialUrl ? 1 : 2}

@@ -3,6 +3,7 @@ import { useDeferredValue, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { isForChildren } from "#src/chat/runtime/experts.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
+import { CardName } from "#src/ui/cardName.tsx";
 import { cx } from "#src/ui/className.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Input } from "#src/ui/input.tsx";
@@ -149,13 +150,7 @@ function ExpertCard({ expert, isFavorite, isStarting, onOpen, onStart }: ExpertC
       <div className="flex min-w-0 gap-3">
         <ExpertAvatar category={category} />
         <div className="min-w-0 flex-1">
-          <button
-            type="button"
-            onClick={onOpen}
-            className="block max-w-full truncate text-left font-semibold outline-none after:absolute after:inset-0 focus-visible:after:rounded-card focus-visible:after:outline-2 focus-visible:after:outline-ring"
-          >
-            {name}
-          </button>
+          <CardName onOpen={onOpen}>{name}</CardName>
           <OverflowTooltipText text={summary} lines={2} className="min-h-9 text-sm text-muted" />
         </div>
       </div>

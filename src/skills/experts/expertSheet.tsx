@@ -1,13 +1,10 @@
 import { useTranslation } from "react-i18next";
-import { parseSkillFrontmatter } from "#protocol/skills/frontmatter.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
-import { Markdown } from "#src/ui/markdown.tsx";
 import { Sheet, SheetContent } from "#src/ui/sheet.tsx";
-import { PanelLoadingState } from "#src/ui/skeleton.tsx";
-import { useSkillContentQuery } from "../catalog/queries.ts";
+import { SkillText } from "../detail/skillText.tsx";
 import type { ExpertEntry } from "./catalog.ts";
 import { ExpertAvatar } from "./expertAvatar.tsx";
 
@@ -60,26 +57,11 @@ export function ExpertSheet({ expert, isStarting, onStart, onClose }: ExpertShee
 function Method({ skillKey }: { skillKey: string }) {
   const { t } = useTranslation("context");
   const organizationId = useOrganizationStore((state) => state.getEffectiveOrganizationId());
-  const { data, isPending, isError, refetch } = useSkillContentQuery(organizationId ?? "", {
-    skill_key: skillKey,
-  });
   const title = t("experts.howItWorks", "它的工作方法");
   return (
     <section aria-label={title} className="border-t border-line pt-3">
       <h3 className="mb-2 font-semibold">{title}</h3>
-      {isPending ? (
-        <PanelLoadingState />
-      ) : isError ? (
-        <p className="text-muted">
-          {t("skills.detail.readError", "无法读取 Skill 内容")}{" "}
-          <Button variant="link" onClick={() => void refetch()}>
-            {t("skills.panel.retry", "重试")}
-          </Button>
-        </p>
-      ) : (
-        // its first heading is the name
-        <Markdown text={parseSkillFrontmatter(data ?? "").body.replace(/^\s*# .*\n/, "")} />
-      )}
+      <SkillText withoutTitle skill={{ skill_key: skillKey }} organizationId={organizationId ?? ""} />
     </section>
   );
 }

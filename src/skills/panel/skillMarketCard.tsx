@@ -4,6 +4,7 @@ import type { SkillRecord } from "#protocol/api/skills.ts";
 import { formatSkillVersionLabel } from "#protocol/skills/skillSemver.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { Button } from "#src/ui/button.tsx";
+import { CardName } from "#src/ui/cardName.tsx";
 import { OverflowTooltipText } from "#src/ui/overflowText.tsx";
 import { getSkillDisplayName } from "../catalog/records.ts";
 import { HomepageLink } from "./homepageLink.tsx";
@@ -34,13 +35,7 @@ export function SkillMarketCard({
     <article className="relative flex w-full flex-col gap-2 rounded-card border border-line p-3 hover:bg-hover">
       <div className="flex min-w-0 items-center gap-2">
         <SkillSign skill={skill} />
-        <button
-          type="button"
-          onClick={onOpen}
-          className="min-w-0 truncate text-left font-semibold outline-none after:absolute after:inset-0 focus-visible:after:rounded-card focus-visible:after:outline-2 focus-visible:after:outline-ring"
-        >
-          {name}
-        </button>
+        <CardName onOpen={onOpen}>{name}</CardName>
         {version && <span className="shrink-0 text-xs text-faint tabular-nums">{version}</span>}
         {skill.homepage && (
           <span className="ml-auto">

@@ -2,17 +2,17 @@ import { Volume2 } from "lucide-react";
 import { useEffect, useMemo, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { AGENT_LAB_PRESET_ID } from "#protocol/agent/lab.ts";
-import { addPreset } from "#src/chat/runtime/addPreset.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { AGENT_LAB } from "#src/chat/sessions/openAgentLab.ts";
 import { useHasSearchConnector } from "#src/connectors/useHasSearchConnector.ts";
 import { getCurrentLanguage } from "#src/services/i18n.ts";
 import { scopeSessionId } from "#src/shell/conversationScopes.ts";
-import { workbench } from "#src/shell/workbenchPort.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Textarea } from "#src/ui/input.tsx";
+import { putIntoComposer } from "../putIntoComposer.ts";
 import { AGENT_LAB_CAPABILITIES, type LabCapability } from "./capabilities.ts";
 import { AgentLabRobot } from "./labRobot.tsx";
 import { type LabStep, labSteps } from "./labSteps.ts";
@@ -33,9 +33,7 @@ export default function AgentLabPane({ tabScopeKey }: { tabScopeKey: string }) {
 
   const ask = () => {
     const initialState = { question: question.trim(), capabilities: chosen };
-    addPreset(tabScopeKey, { presetId: AGENT_LAB_PRESET_ID, initialState });
-    workbench().revealConversation(tabScopeKey);
-    setReady(true);
+    setReady(putIntoComposer(tabScopeKey, AGENT_LAB, { presetId: AGENT_LAB_PRESET_ID, initialState }));
   };
   return (
     <div className="h-full overflow-y-auto">

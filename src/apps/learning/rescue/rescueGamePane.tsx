@@ -2,6 +2,7 @@ import { Check, Footprints, RotateCcw, TreePine } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import {
+  RESCUE_GAME,
   RESCUE_GAME_PRESET_ID,
   type RescueEvent,
   rescueStageIndex,
@@ -9,14 +10,13 @@ import {
 } from "#protocol/agent/rescue.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { messageOf } from "#src/bridge/values.ts";
-import { addPreset } from "#src/chat/runtime/addPreset.ts";
 import { isSessionBusy, useSessionBusy } from "#src/chat/runtime/runState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { scopeSessionId } from "#src/shell/conversationScopes.ts";
-import { workbench } from "#src/shell/workbenchPort.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Textarea } from "#src/ui/input.tsx";
+import { putIntoComposer } from "../putIntoComposer.ts";
 import { RescueBoard } from "./rescueBoard.tsx";
 import { useRescueGame } from "./useRescueGame.ts";
 
@@ -49,11 +49,12 @@ export default function RescueGamePane({ tabScopeKey, spaceId }: RescueGamePaneP
     setProblem("");
   };
   const prompt = () => {
-    addPreset(tabScopeKey, {
+    const initialState = { instruction: instruction.trim() };
+    const isThere = putIntoComposer(tabScopeKey, RESCUE_GAME, {
       presetId: RESCUE_GAME_PRESET_ID,
-      initialState: { instruction: instruction.trim() },
+      initialState,
     });
-    workbench().revealConversation(tabScopeKey);
+    if (!isThere) return setProblem(t("rescue.noWorkspace", "请先选择一个工作空间。"));
     tell(t("rescue.inComposer", "已放入聊天框。点击左侧「发送」，看看 Agent 的观察与行动。"));
   };
   const startAnew = async () => {
