@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { BILLING_ORGANIZATION, USE_HEADER } from "#protocol/api/billing.ts";
 import { LLM_CATALOG, LLM_MODEL, type ModelCatalog } from "#protocol/api/llm.ts";
+import { ORGANIZATION, type OrganizationRecord } from "#protocol/api/organization.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import {
   MEMBERSHIP,
@@ -85,6 +86,19 @@ async function startWork() {
     );
   return { id, owner, ask, ledger };
 }
+
+it("gives free credits once a month for all the organisations that somebody owns", async () => {
+  const owner = await backend.signUp();
+  const own = (await as<OrganizationRecord>(owner, "GET", ORGANIZATION.DEFAULT)).data!;
+  const [first, second] = [await backend.createTeam(owner), await backend.createTeam(owner)];
+  const creditsOf = async ({ id }: { id: string }) =>
+    (await as<MembershipOverview>(owner, "GET", MEMBERSHIP.OVERVIEW(id))).data!.credits;
+  expect([await creditsOf(own), await creditsOf(second), await creditsOf(first)]).toMatchObject([
+    { remaining: "3", are_elsewhere: false },
+    { remaining: "3", are_elsewhere: false },
+    { remaining: "0", are_elsewhere: true },
+  ]);
+});
 
 it("answers one of many requests at once when next to nothing is left", async () => {
   const { ask } = await startWork();

@@ -134,6 +134,11 @@ function membershipRecordOf(
   };
 }
 
+function getsFreeCredits(backend: Backend, organizationId: string): boolean {
+  const free = freePlan(backend.terms);
+  return Boolean(free && partsOf(free.included_credits) > 0 && !membershipOf(backend, organizationId));
+}
+
 const tierOf = ({ id, name, tier_type, monthly_price }: Plan) => ({
   id,
   name,
@@ -162,6 +167,7 @@ function amountsOf(
       included: textOf(lots.included),
       consumed: textOf(lots.included - remaining),
       remaining: textOf(remaining),
+      are_elsewhere: lots.included === 0 && getsFreeCredits(backend, organizationId),
     },
     wallet: {
       available_credits_precise: textOf(lots.bought - fromWallet),

@@ -242,11 +242,12 @@ describe("a plan", () => {
     expect((await order(admin, MEMBERSHIP.PAYMENT_ORDERS(other.id), { tier_id: "team" })).status).toBe(200);
   });
 
-  it("that two windows buy at once is the first that is paid, and the other's money lies in the wallet", async () => {
+  it("that two windows buy at once is the last one, and money for the other lies in the wallet", async () => {
     const { id, owner } = await backend.createTeam();
     const buy = async (tier_id: string) =>
       (await order(owner, MEMBERSHIP.PAYMENT_ORDERS(id), { tier_id })).data!;
-    const [team, large] = [await buy("team"), await buy("large")];
+    const [large, team] = [await buy("large"), await buy("team")];
+    await becomes(owner, large, "cancelled");
     await payments.act(team.order_no, "pay");
     await becomes(owner, team, "completed");
     await payments.act(large.order_no, "pay");

@@ -129,7 +129,13 @@ export interface MembershipOverview {
   scheduled_change: { target_tier: PlanName; effective_at: string } | null;
   has_credits: boolean;
   /** What the plan includes in this period; for owner and admins, as all amounts. */
-  credits?: { included: string; consumed: string; remaining: string };
+  credits?: {
+    included: string;
+    consumed: string;
+    remaining: string;
+    /** Another organisation of the same owner has this month's free ones. */
+    are_elsewhere: boolean;
+  };
   wallet?: {
     /** Credits that were bought, and those of them that agents at work may still need. */
     available_credits_precise: string;

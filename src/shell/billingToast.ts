@@ -119,6 +119,12 @@ export function showBillingErrorToast(
   return true;
 }
 
+/** The button that helps, for whoever says a refusal in a dialog of their own. */
+export function billingWayOut(failure: unknown): { label: string; onClick: () => void } | undefined {
+  const way = REFUSALS[errorCodeOf(failure)]?.way;
+  return way && actionFor(way);
+}
+
 /** Where nothing can be bought, nobody is sent to buy. */
 function actionFor({ label, page }: NonNullable<Refusal["way"]>) {
   const organizationId = accounts().organizationId();

@@ -72,11 +72,21 @@ export function bringUpToDate(backend: Backend, organizationId: string): void {
       type: "grant",
       organizationId,
       amount: partsOf(free.included_credits),
-      cause: `${organizationId}/${monthBegins}`,
+      cause: `${whoseFreeCredits(backend, organizationId)}/${monthBegins}`,
       description: free.name,
       endsAt: monthEnds,
     });
   });
+}
+
+/**
+ * Free credits come once a month for each person's own account, and once for all the organisations that they own: the
+ * first that is at work gets them. Else whoever makes ten organisations had ten times as many.
+ */
+function whoseFreeCredits({ db }: Pick<Backend, "db">, organizationId: string): string {
+  const team = db.get<{ owner_id: string }>`SELECT owner_id FROM organizations
+    WHERE id = ${organizationId} AND type = 'team'`;
+  return team?.owner_id ?? organizationId;
 }
 
 /** Also one that has expired. */

@@ -102,9 +102,17 @@ export function createOrders(backend: Backend, service: PaymentService = payment
     if (same?.payment_data) return same;
     // the service heard of it, and Norvane ended before its answer came
     if (same) return offer(same);
+    if (goods.type === "membership") await endOtherPlans(organizationId);
     return amount === 0 || method === FROM_WALLET
       ? payFromWallet(wish)
       : offer(insert({ ...wish, method }, "paying"));
+  }
+
+  /** Nobody pays for two plans, as from two windows: the last choice counts, unless the first is paid by now. */
+  async function endOtherPlans(organizationId: string): Promise<void> {
+    const open = db.all<OrderRow>`SELECT * FROM orders WHERE organization_id = ${organizationId}
+      AND order_type = 'membership' AND status = 'paying' AND payment_data IS NOT NULL`;
+    for (const order of open) if ((await close(order)).paid_at) throw billingFailure("QUOTE_OUTDATED");
   }
 
   function insert({ organizationId, userId, goods, amount, method }: Wish, status: OrderStatus): OrderRow {

@@ -4,6 +4,7 @@ import { IM_LIMITS } from "#protocol/api/im.ts";
 import { newId } from "#protocol/ids.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { billingWayOut } from "#src/shell/billingToast.ts";
 import { Button } from "#src/ui/button.tsx";
 import {
   Dialog,
@@ -30,7 +31,8 @@ export function CreateConversationDialog({ organizationId, onClose }: CreateConv
   const [choices, setChoices] = useState<readonly Choice[]>([]);
   const [name, setName] = useState("");
   const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState("");
+  const [failure, setFailure] = useState<unknown>(null);
+  const wayOut = billingWayOut(failure);
   // a second press after a lost answer finds the same group
   const [requestId] = useState(newId);
 
@@ -38,7 +40,7 @@ export function CreateConversationDialog({ organizationId, onClose }: CreateConv
     event.preventDefault();
     if (isBusy || choices.length === 0) return;
     setBusy(true);
-    setError("");
+    setFailure(null);
     const { user_ids, external_contact_ids, agents } = toMembers(choices);
     try {
       await useIMStore.getState().createConversationAndActivate({
@@ -51,8 +53,8 @@ export function CreateConversationDialog({ organizationId, onClose }: CreateConv
         clientRequestId: requestId,
       });
       onClose();
-    } catch (failure) {
-      setError(failureText(failure, t("createFailed", "创建会话失败，请稍后重试")));
+    } catch (error) {
+      setFailure(error);
       setBusy(false);
     }
   };
@@ -73,7 +75,25 @@ export function CreateConversationDialog({ organizationId, onClose }: CreateConv
           <Field label={t("groupNameLabel", "群组名称")} hint={t("groupNameHint", "留空则使用成员姓名")}>
             <Input value={name} maxLength={IM_LIMITS.name} onChange={({ target }) => setName(target.value)} />
           </Field>
-          {error && <StatusNotice tone="danger" description={error} />}
+          {failure !== null && (
+            <StatusNotice
+              tone="danger"
+              description={failureText(failure, t("createFailed", "创建会话失败，请稍后重试"))}
+              actions={
+                wayOut && (
+                  <Button
+                    size="small"
+                    onClick={() => {
+                      onClose();
+                      wayOut.onClick();
+                    }}
+                  >
+                    {wayOut.label}
+                  </Button>
+                )
+              }
+            />
+          )}
           <DialogFooter>
             <Button disabled={isBusy} onClick={onClose}>
               {t("cancel", "取消")}

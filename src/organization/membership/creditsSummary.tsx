@@ -23,8 +23,16 @@ export function CreditsSummaryCard({ credits, wallet, action }: CreditsSummaryCa
 
 function PlanCreditsCard({ credits }: Required<Pick<MembershipOverview, "credits">>) {
   const { t } = useTranslation("settings");
-  const { included, consumed, remaining } = credits;
+  const { included, consumed, remaining, are_elsewhere } = credits;
   const percent = usagePercent(consumed, included);
+  if (are_elsewhere)
+    return (
+      <Tile
+        label={t("membership.creditsSummary.planCredits")}
+        value={formatCredits(included)}
+        hint={t("membership.creditsSummary.elsewhere", "本月的免费 credits 已用于同一所有者的另一个组织")}
+      />
+    );
   return (
     <Tile
       label={t("membership.creditsSummary.planCredits")}

@@ -10,17 +10,23 @@ import {
   type StorageShare,
   type StorageStatistics,
 } from "#protocol/api/storage.ts";
-import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { useOrganizationServiceSwitch } from "#src/accounts/organizationServiceSwitch.ts";
+import {
+  type Organization,
+  useOrganizationStore,
+  useSelectedOrganizationId,
+} from "#src/accounts/organizationStore.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { openInDrive } from "#src/resources/driveScope.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
+import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { MeterBar } from "#src/ui/meter.tsx";
-import { LoadFailure } from "#src/ui/notices.tsx";
+import { LoadFailure, StatusNotice } from "#src/ui/notices.tsx";
 import { Card, ListCard, Page, TitledCard } from "#src/ui/page.tsx";
 import { PanelLoadingState } from "#src/ui/skeleton.tsx";
 
@@ -101,10 +107,15 @@ function Storage({ organization: { id, type } }: { organization: Organization })
   );
 }
 
+/** From these shares on people are told; the second is urgent. */
+const [TIGHT, NEARLY_FULL] = [0.8, 0.95];
+
 function Overview({ storage: { used, disk_free, file_count } }: { storage: StorageStatistics }) {
   const { t } = useTranslation("settings");
+  const share = used / Math.max(1, used + disk_free);
   return (
     <Card className="flex flex-col gap-3 p-4">
+      {share >= TIGHT && <NarrowNotice isUrgent={share >= NEARLY_FULL} />}
       <div className="flex items-baseline gap-2">
         <span className="text-xl font-semibold tabular-nums">{formatFileSize(used)}</span>
         <span className="text-sm text-muted">{t("storage.fileCount", { count: file_count })}</span>
@@ -114,6 +125,26 @@ function Overview({ storage: { used, disk_free, file_count } }: { storage: Stora
       </div>
       <MeterBar aria-label={t("storage.overview")} value={used} max={used + disk_free} />
     </Card>
+  );
+}
+
+function NarrowNotice({ isUrgent }: { isUrgent: boolean }) {
+  const { t } = useTranslation("settings");
+  const organizationId = useSelectedOrganizationId();
+  const isForSale = useOrganizationServiceSwitch("payments", organizationId).enabled;
+  const setRoute = useSettingsSpaceStore((state) => state.setRoute);
+  return (
+    <StatusNotice
+      tone={isUrgent ? "danger" : "warning"}
+      description={isUrgent ? t("storage.criticalBanner") : t("storage.warningBanner")}
+      actions={
+        isForSale && (
+          <Button size="small" onClick={() => setRoute({ category: "organization", section: "membership" })}>
+            {t("storage.upgradePlan")}
+          </Button>
+        )
+      }
+    />
   );
 }
 

@@ -82,13 +82,16 @@ export function Overview({ organization }: { organization: Organization }) {
 }
 
 function Totals({ usage }: { usage: UsageDashboard }) {
-  const { t } = useTranslation("settings");
+  const { t } = useTranslation(["settings", "organization"]);
   const { total_credits, total_tokens, event_count } = usage;
   return (
     <Card className="flex flex-col gap-4 p-4">
       <dl className="flex gap-10">
         <Figure name="credits" value={formatCredits(total_credits)} />
-        <Figure name="tokens" value={total_tokens.toLocaleString(getCurrentLanguage())} />
+        <Figure
+          name={t("organization:llm.models.contextUnit")}
+          value={total_tokens.toLocaleString(getCurrentLanguage())}
+        />
       </dl>
       {event_count > 0 ? (
         <DayBars days={usage.by_day} />
