@@ -166,7 +166,9 @@ export type MessageSearch = ReturnType<typeof createMessageSearch>;
 const floorOf = ({ from_seq, cleared_seq }: MemberRow) => Math.max(from_seq, cleared_seq);
 
 function resultOf(row: MessageRow, conversationId: string, title: string, q: string): UnifiedSearchResult {
-  const text = row.content || nameOf(row.type, row.metadata);
+  const name = nameOf(row.type, row.metadata);
+  // the name of a file that came with other words
+  const text = row.content && (!name || hasAll(row.content, termsOf(q))) ? row.content : name;
   const marked = buildHighlightedSnippet(text, q);
   return {
     id: `${conversationId}/${seqOf(row.key)}`,

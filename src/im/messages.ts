@@ -142,6 +142,10 @@ export function buildIMPreviewText(messageType: number, preview: string): string
 export const saidBy = (name: string, words: string): string =>
   i18n.t("kivchat:saidBy", "{{name}}：{{words}}", { name, words });
 
+/** Names in one line. */
+export const listed = (names: readonly string[]): string =>
+  names.join(i18n.t("kivchat:systemNote.comma", "、"));
+
 /** A reply that an agent is still working on. */
 export const isUnderWay = ({ metadata }: IMMessage): boolean =>
   metadata.kind === "agent_progress" || metadata.kind === "agent_stream";

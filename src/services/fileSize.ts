@@ -13,6 +13,6 @@ export function formatFileSize(bytes: number): string {
     unitDisplay: step === 0 ? "narrow" : "short",
     maximumFractionDigits: step > 0 && value < 100 ? 1 : 0,
   }).format(value);
-  // "0B" reads like a word
-  return text.replace(/(\d)(\p{L})/u, "$1\u00a0$2");
+  // "0B" reads like a word, and "750 byte" stands in no Chinese or Korean text
+  return text.replace("byte", "B").replace(/(\d)(\p{L})/u, "$1\u00a0$2");
 }

@@ -13,6 +13,7 @@ import { Switch } from "#src/ui/switch.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { type IMConversation, isGroup } from "../conversations.ts";
 import { LeaveDialog } from "../leaveDialog.tsx";
+import { listed } from "../messages.ts";
 import { useOwnActions } from "../ownActions.ts";
 import { mayManage } from "../people/memberRights.ts";
 import { renderSquarePng } from "../people/squarePicture.ts";
@@ -106,9 +107,7 @@ function Labels({ conversation }: SettingsProps) {
           <SidebarRow
             leading={<Tag />}
             label={t("labels", "标签")}
-            trailing={
-              <span className="block max-w-32 truncate">{held.map(({ name }) => name).join(", ")}</span>
-            }
+            trailing={<span className="block max-w-32 truncate">{listed(held.map(({ name }) => name))}</span>}
             onClick={() => undefined}
             className={ROW}
           />

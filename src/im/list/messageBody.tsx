@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import { MESSAGE_TYPE } from "#protocol/api/im.ts";
 import { useDisplayNames } from "#src/accounts/userProfileCache.ts";
 import { ChatMarkdown } from "#src/chat/view/chatMarkdown.tsx";
+import { cx } from "#src/ui/className.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { linkMentions, MENTION_ALL } from "../mentions.ts";
 import { getIMMessageKey, type IMMessage, isUnderWay } from "../messages.ts";
@@ -12,6 +13,9 @@ import { IMMessageCard } from "./cards/messageCard.tsx";
 import { IMCollapsibleContent, isLong } from "./collapsible.tsx";
 import { isPlain } from "./plain.ts";
 import { isTaskUpdate, TaskUpdate } from "./taskUpdate.tsx";
+
+/** The sheet on which one's own words stand. */
+export const OWN_WORDS = "rounded-dialog rounded-tr-[4px] bg-hover px-3 py-2";
 
 /** What a message says or brings. One that can't be drawn takes none of the others with it. */
 export function IMMessageBody(props: { message: IMMessage; isMine: boolean }) {
@@ -41,11 +45,12 @@ function Body({ message, isMine }: { message: IMMessage; isMine: boolean }) {
     );
   const isFile =
     (type === MESSAGE_TYPE.IMAGE || type === MESSAGE_TYPE.FILE) && metadata.file_name !== undefined;
+  if (!isFile && !metadata.file_id) return words;
   return (
-    <>
-      {(isFile || metadata.file_id) && <IMAttachment message={message} />}
-      {words && (metadata.file_id ? <div className="mt-1">{words}</div> : words)}
-    </>
+    <div className={cx("flex flex-col gap-1", isMine ? "items-end" : "items-start")}>
+      {words && <div className={cx("max-w-full", isMine && OWN_WORDS)}>{words}</div>}
+      <IMAttachment message={message} />
+    </div>
   );
 }
 

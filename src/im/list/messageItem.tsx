@@ -11,7 +11,7 @@ import { jumpToMessage } from "../jump.ts";
 import { buildIMPreviewText, type IMMessage, saidBy } from "../messages.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { IMAgentReplyStatus } from "./agentReplyStatus.tsx";
-import { IMMessageBody } from "./messageBody.tsx";
+import { IMMessageBody, OWN_WORDS } from "./messageBody.tsx";
 import { IMReactions } from "./reactions.tsx";
 import { ThreadLink } from "./threadLink.tsx";
 
@@ -37,7 +37,7 @@ export function MessageItem({ message, isMine, canWrite }: MessageItemProps) {
       <div
         className={cx(
           "max-w-full min-w-0",
-          hasBubble && "rounded-dialog rounded-tr-[4px] bg-hover px-3 py-2",
+          hasBubble && OWN_WORDS,
           message._optimistic && !_failed && "opacity-70",
         )}
       >

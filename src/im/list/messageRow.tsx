@@ -119,7 +119,7 @@ function Items({ row, ...rest }: IMMessageRowProps) {
     <MessageItem key={message.metadata.message_ref} message={message} {...rest} />
   ));
   if (items.length === 1) return items;
-  return <div className={cx("flex flex-wrap gap-2", rest.isMine && "justify-end")}>{items}</div>;
+  return <div className={cx("flex flex-wrap items-end gap-2", rest.isMine && "justify-end")}>{items}</div>;
 }
 
 function Owner({ message: { conversation_id, sender_id } }: { message: IMMessage }) {

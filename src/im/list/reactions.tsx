@@ -4,7 +4,7 @@ import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useDisplayNames } from "#src/accounts/userProfileCache.ts";
 import { cx } from "#src/ui/className.ts";
 import { Tooltip } from "#src/ui/tooltip.tsx";
-import type { IMMessage } from "../messages.ts";
+import { type IMMessage, listed } from "../messages.ts";
 import { toggleReaction } from "../toggleReaction.ts";
 
 /** Below a message: a press adds one's own, or takes it back. */
@@ -34,7 +34,7 @@ function Reaction({ message, emoji }: { message: IMMessage; emoji: string }) {
   const count = countOf(message, emoji);
   const others = count - Object.keys(names).length;
   return (
-    <Tooltip content={Object.values(names).join(", ") + (others > 0 ? ` +${others}` : "")}>
+    <Tooltip content={listed(Object.values(names)) + (others > 0 ? ` +${others}` : "")}>
       <button
         type="button"
         aria-pressed={isMine}

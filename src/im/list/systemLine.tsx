@@ -1,7 +1,7 @@
 import type { TFunction } from "i18next";
 import { useTranslation } from "react-i18next";
 import type { SystemNote } from "#protocol/api/im.ts";
-import type { IMMessage } from "../messages.ts";
+import { type IMMessage, listed } from "../messages.ts";
 
 /** What the system notes in a conversation: who came, who left. */
 export function SystemLine({ message }: { message: IMMessage }) {
@@ -18,11 +18,11 @@ export function wordsOf(
   { event, user_id, user_name: name, members = [], others = 0, ...note }: SystemNote,
   t: TFunction,
 ): string {
-  const listed = members.map((member) => member.name).join(t("kivchat:systemNote.comma", "、"));
+  const known = listed(members.map((member) => member.name));
   const names =
     others > 0
-      ? t("kivchat:systemNote.andOthers", "{{names}}等另外 {{count}} 人", { names: listed, count: others })
-      : listed;
+      ? t("kivchat:systemNote.andOthers", "{{names}}等另外 {{count}} 人", { names: known, count: others })
+      : known;
   const isAlone = members.length === 1 && members[0]!.id === user_id;
   switch (event) {
     case "created":

@@ -9,6 +9,7 @@ import { cx } from "#src/ui/className.ts";
 import { IMAvatar } from "../avatar.tsx";
 import type { IMConversation, IMConversationMember } from "../conversations.ts";
 import { getAgentOwnerName, idOfMember, isAgentMember, isAgentOffline } from "../members.ts";
+import { listed } from "../messages.ts";
 import { PersonCard } from "../personCard.tsx";
 import { memberRights } from "./memberRights.ts";
 
@@ -123,7 +124,7 @@ function AgentPlace({ member }: { member: IMConversationMember }) {
     isUsable === false
       ? t("workspaceStale", "工作空间「{{name}}」已不可用", { name })
       : name || t("workspaceUnbound", "未选择工作空间");
-  const words = [place, getAgentOwnerName(member)].filter(Boolean).join(", ");
+  const words = listed([place, getAgentOwnerName(member)].flatMap((word) => word || []));
   return (
     <span className={cx("truncate", isUsable === false && "text-warning")} title={words}>
       {words}

@@ -23,6 +23,7 @@ import { useForwardTargets } from "../actions/forwardTargets.ts";
 import { IMAvatar } from "../avatar.tsx";
 import { resourceCard } from "../cards.ts";
 import { isGroup } from "../conversations.ts";
+import { listed } from "../messages.ts";
 import { type SendResult, sendToConversations, type SendTarget } from "../sendToConversations.ts";
 import type { ResourceToSend } from "../sendToHost.tsx";
 import { useIMStore } from "../useIMStore.ts";
@@ -78,7 +79,7 @@ export function SendToDialog({ resource, isOpen, onClose }: SendToDialogProps) {
         memberIds: people.map((person) => person.id),
         activate: false,
       });
-      const group: SendTarget = { kind: "group", id, label: people.map(({ label }) => label).join(", ") };
+      const group: SendTarget = { kind: "group", id, label: listed(people.map(({ label }) => label)) };
       setChosen([group]);
       await send([group]);
     } catch (error) {

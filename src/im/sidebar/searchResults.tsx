@@ -154,11 +154,18 @@ function Hit({ message, words }: { message: IMMessage; words: string }) {
         <IMTime iso={message.created_at} format="conversation" />
       </span>
       <span className="line-clamp-2 text-sm text-muted [overflow-wrap:anywhere]">
-        <MarkedWords text={partWith(plainWords(message.content) || (name ?? ""), words)} words={words} />
+        <MarkedWords
+          text={partWith(foundIn([plainWords(message.content), name ?? ""], words), words)}
+          words={words}
+        />
       </span>
     </button>
   );
 }
+
+/** What somebody has looked for may stand in the name of a file that came with other words. */
+const foundIn = (texts: readonly string[], words: string): string =>
+  texts.find((text) => text.toLowerCase().includes(words.toLowerCase())) ?? (texts.find(Boolean) || "");
 
 const BEFORE = 24;
 

@@ -14,6 +14,7 @@ import { NAMES_OF_GROUP, READ_REPORT_MS, RELOAD_MS } from "../constants.ts";
 import { byActivity, type IMConversation, isGroup } from "../conversations.ts";
 import { dropDrafts } from "../drafts.ts";
 import { clearLog } from "../log.ts";
+import { listed } from "../messages.ts";
 import { openMessages } from "../openMessages.ts";
 import { referenceTo, withConversation, withConversations, withLog } from "./changes.ts";
 import type { ConversationActions, IMData, IMStoreApi } from "./state.ts";
@@ -275,8 +276,7 @@ async function nameOfGroup(
       .map(({ display_name: name }) => name),
   ];
   await loadTexts(["kivchat"]);
-  const between = i18n.t("kivchat:systemNote.comma", "、");
-  const shown = names.filter(Boolean).slice(0, NAMES_OF_GROUP).join(between);
+  const shown = listed(names.flatMap((name) => name || []).slice(0, NAMES_OF_GROUP));
   return shown.slice(0, IM_LIMITS.name) || i18n.t("kivchat:group", "群组");
 }
 
