@@ -417,7 +417,7 @@ export interface Transcripts {
   /** What this computer has, without asking anybody; null when the session has never been here. */
   readLocal(session: SessionRef): Promise<StoredMessage[] | null>;
   /** Reads anew what lies here of a session, unless it is the same or an agent works in it. */
-  refresh(session: SessionRef, revision: number): Promise<void>;
+  refresh(session: SessionRef, revision?: number): Promise<void>;
   /**
    * Its person has deleted or archived the session, or gone on with it on another device, while an agent worked in it
    * here.

@@ -171,9 +171,10 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
       context.change(sessionId, { place });
       return { success: true };
     },
-    async readTranscript({ sessionId, organizationId, limit = Infinity }) {
+    async readTranscript({ sessionId, organizationId, limit = Infinity, isLevel = false }) {
       const userId = await accountId();
       const session = { userId, organizationId, sessionId };
+      if (userId && isLevel) await engine.transcripts.refresh(session);
       const messages = userId ? await engine.transcripts.readLocal(session) : null;
       const first = Math.max(0, (messages?.length ?? 0) - limit);
       return { exists: messages !== null, messages: messages?.slice(first) ?? [], hasEarlier: first > 0 };

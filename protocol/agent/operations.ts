@@ -89,6 +89,8 @@ export interface AgentRunOperations {
     organizationId: string;
     /** Of the newest ones only this many. */
     limit?: number;
+    /** Without what was taken back on another device: the server is asked first. */
+    isLevel?: boolean;
   }): Promise<{ exists: boolean; messages: StoredMessage[]; hasEarlier?: boolean }>;
   retryTool(request: {
     sessionId: string;

@@ -153,6 +153,20 @@ it("refuses what the person has not seen so, and changes nothing", async () => {
   expect(read("a.txt")).toBe("2\n");
 });
 
+it("this computer follows a rewind on another device once somebody looks", async () => {
+  await open({ "a.txt": "0" });
+  const first = await say("echo 1 > a.txt");
+  const { revision } = await preview(first);
+  const body = { id: crypto.randomUUID(), target_message_id: first, keep: "before" as const, revision };
+  const rest = { leave: [], records_too: false, reason: "", restored: 0, left: [] };
+  await test.requests.call(test.person.id, CHAT.REWIND(test.sessionId), {
+    method: "POST",
+    body: { ...body, ...rest },
+  });
+  expect((await page().ask.readTranscript(at())).messages).toHaveLength(4);
+  expect((await page().ask.readTranscript({ ...at(), isLevel: true })).messages).toEqual([]);
+});
+
 it("writes nothing through a folder that has become a link", async () => {
   const { read } = await open({ "a.txt": "0" });
   const inside = join(work.workingDir, "inside");

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
+import type { AgentRunOperations } from "#protocol/agent/operations.ts";
 import { CHAT, type ChatSession, type MessagePage } from "#protocol/api/chat.ts";
 import { setSessionMessageSource } from "#src/chat/runtime/sessionMessages.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -7,7 +8,10 @@ import { apiService } from "#src/services/api.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { fetchLatestMessages, openSessionMessages } from "./messageLoading.ts";
 
-afterEach(() => runAllResetActions("logout"));
+afterEach(async () => {
+  await runAllResetActions("logout");
+  delete window.Norvane;
+});
 
 test("a conversation that nobody has named gets its name when it is opened", async () => {
   const at = "2027-01-01T00:00:00Z";
@@ -27,4 +31,20 @@ test("a conversation that nobody has named gets its name when it is opened", asy
   expect(asked).toEqual([
     [CHAT.GENERATE_TITLE("unnamed"), { body: { user_message: "Sort my receipts", force: false } }],
   ]);
+});
+
+test("what was taken back on another device isn't there when a conversation is opened, and what waits to be sent is", async () => {
+  const at = "2027-01-01T00:00:00Z";
+  const message = (id: string): StoredMessage => ({ id, role: "user", content: id, created_at: at });
+  vi.spyOn(apiService, "call").mockResolvedValue({ messages: [], has_more: false } as never);
+  setSessionMessageSource(fetchLatestMessages);
+  const readTranscript: AgentRunOperations["readTranscript"] = async ({ isLevel }) => ({
+    exists: true,
+    messages: isLevel ? [message("unsent")] : [message("taken back"), message("unsent")],
+  });
+  window.Norvane = { agentEngine: { readTranscript } };
+  const session = { id: "s", organization_id: "o", space_id: "w", status: "active" } as ChatSession;
+  useChatStore.getState().upsertSessionInSpace("w", session);
+  await openSessionMessages("s");
+  expect(useChatStore.getState().messagesBySessionId.s).toMatchObject([{ id: "unsent" }]);
 });

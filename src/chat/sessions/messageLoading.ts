@@ -3,11 +3,13 @@ import { CHAT, type MessagePage, type MessageQuery } from "#protocol/api/chat.ts
 import { subagentOf } from "#protocol/agent/subagents.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { commitServerMerge, getMessagesEpoch, removeMessages } from "#src/chat/runtime/messageWriteGate.ts";
+import { isSessionBusy } from "#src/chat/runtime/runState.ts";
 import { reconcileServerMessages } from "#src/chat/runtime/serverMessages.ts";
 import { reconcileSessionMessages } from "#src/chat/runtime/sessionMessages.ts";
 import { applyStoredInteraction } from "#src/chat/runtime/sessionQuestions.ts";
 import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
 import { fetchSubagentMessages } from "#src/chat/runtime/subagents.ts";
+import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { useBillingStore } from "#src/chat/runtime/useBillingStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
@@ -68,6 +70,7 @@ export async function fetchLatestMessages(sessionId: string) {
     if (!isSameAccount()) return { newCount: 0, changed: false };
     const { dropped, ...result } = reconcileServerMessages(sessionId, epoch, page);
     if (dropped) throw new Error("messages were taken out meanwhile");
+    await dropWithdrawn(sessionId, page);
     openQuestionsOf(sessionId, page);
     return result;
   } catch (error) {
@@ -87,16 +90,34 @@ export async function reloadMessages(sessionId: string): Promise<void> {
   try {
     const page = await readMessages(sessionId, { limit: FIRST_PAGE });
     if (!isSameAccount()) return;
-    const known = new Set(page.messages.map(({ id }) => id));
-    const first = before.findIndex(({ id }) => known.has(id));
-    const gone = before
-      .slice(Math.max(first, 0))
-      .flatMap(({ id, sendStatus }) => (known.has(id) || sendStatus === "sending" ? [] : [id]));
+    const gone = lackingIn(page, before);
     if (gone.length > 0) removeMessages(sessionId, gone, "no longer on the server");
     reconcileServerMessages(sessionId, getMessagesEpoch(sessionId), page);
   } catch (error) {
     log.warn("messages could not be read anew", sessionId.slice(0, 8), error);
   }
+}
+
+/** Messages that the newest page would have, if the server had them. */
+function lackingIn(page: MessagePage, shown: readonly ChatMessage[]): string[] {
+  const known = new Set(page.messages.map(({ id }) => id));
+  const first = shown.findIndex(({ id }) => known.has(id));
+  return shown
+    .slice(Math.max(first, 0))
+    .filter(({ id, sendStatus = "sent" }) => !known.has(id) && sendStatus === "sent")
+    .map(({ id }) => id);
+}
+
+/**
+ * What the server lacks may only not have reached it yet, or was taken back on another device while this one was away:
+ * the host finds out.
+ */
+async function dropWithdrawn(sessionId: string, page: MessagePage): Promise<void> {
+  const lacking = lackingIn(page, useChatStore.getState().messagesBySessionId[sessionId] ?? []);
+  if (lacking.length === 0 || isSessionBusy(sessionId)) return;
+  const kept = await readKept(sessionId, { limit: page.messages.length + lacking.length, isLevel: true });
+  const gone = lacking.filter((id) => !kept?.messages.some((message) => message.id === id));
+  if (kept?.exists && gone.length > 0) removeMessages(sessionId, gone, "taken back elsewhere");
 }
 
 /** The page before the oldest message that is shown. Never fails: whoever scrolls up again tries again. */
@@ -133,18 +154,26 @@ export async function readMessages(sessionId: string, query: MessageQuery): Prom
 
 /** What the host has on its disk is there at once, also without a connection. */
 async function showKeptMessages(sessionId: string): Promise<void> {
+  const epoch = getMessagesEpoch(sessionId);
+  const { messages, hasEarlier = false } = (await readKept(sessionId, { limit: FIRST_PAGE })) ?? {
+    messages: [],
+  };
+  if (messages.length > 0)
+    reconcileServerMessages(sessionId, epoch, { messages, has_more: hasEarlier, total: messages.length });
+}
+
+/** Nothing where the host can't be asked, or for an account that has ended meanwhile. */
+async function readKept(sessionId: string, options: { limit: number; isLevel?: boolean }) {
   const organizationId = useChatStore.getState().getSessionById(sessionId)?.organization_id;
   const readTranscript = norvane()?.agentEngine?.readTranscript;
-  if (!organizationId || !readTranscript) return;
+  if (!organizationId || !readTranscript) return undefined;
   const isSameAccount = watchAccount();
-  const epoch = getMessagesEpoch(sessionId);
   try {
-    const kept = await readTranscript({ sessionId, organizationId, limit: FIRST_PAGE });
-    const { messages, hasEarlier = false } = kept;
-    if (messages.length === 0 || !isSameAccount()) return;
-    reconcileServerMessages(sessionId, epoch, { messages, has_more: hasEarlier, total: messages.length });
+    const kept = await readTranscript({ sessionId, organizationId, ...options });
+    return isSameAccount() ? kept : undefined;
   } catch (error) {
     log.warn("the host's copy of a session could not be read", sessionId.slice(0, 8), error);
+    return undefined;
   }
 }
 
