@@ -1,23 +1,30 @@
 import { ChevronRight, CircleCheckBig, Folder, type LucideIcon } from "lucide-react";
+import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ProjectRecord } from "#protocol/api/project.ts";
+import type { ProjectTaskRecord } from "#protocol/api/projectTask.ts";
 import { openProjectTask, PROJECT_TASKS, useProjectStore } from "#src/spaces/useProjectStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { LoadFailure } from "#src/ui/notices.tsx";
 import { ListCard } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
+import { inInbox } from "./tasks/boardOrder.ts";
 import { OwnStatusTag } from "./tasks/status.tsx";
 import { useProjectTaskStore } from "./useProjectTaskStore.ts";
 
-/** The board has the rest. */
-const MOST_SHOWN = 5;
+/** Until the person wants to see the others. */
+const SHOWN_AT_ONCE = 5;
+
+const NONE: readonly ProjectTaskRecord[] = [];
 
 /** What waits for the person in this project, and where to begin. */
 export function ProjectOverviewTab({ project }: { project: ProjectRecord }) {
   const { t } = useTranslation("project");
   const slot = useProjectTaskStore((state) => state.byProjectId[project.id]);
-  const { inbox = [], inboxLoading = true, inboxError = "" } = slot ?? {};
+  const { inbox = NONE, inboxLoading = true, inboxError = "" } = slot ?? {};
+  const [most, setMost] = useState(SHOWN_AT_ONCE);
+  const waiting = useMemo(() => inInbox(inbox), [inbox]);
   const show = (tab: string) => useProjectStore.setState({ tab, taskId: null });
   return (
     <div className="@container min-h-0 flex-1 overflow-y-auto">
@@ -59,7 +66,7 @@ export function ProjectOverviewTab({ project }: { project: ProjectRecord }) {
               />
             </li>
           )}
-          {inbox.slice(0, MOST_SHOWN).map((task) => (
+          {waiting.slice(0, most).map((task) => (
             <li key={task.id} className="flex min-h-13 items-center gap-3 px-4">
               <span className="truncate font-semibold">{task.title}</span>
               <OwnStatusTag task={task} />
@@ -73,6 +80,13 @@ export function ProjectOverviewTab({ project }: { project: ProjectRecord }) {
               </Button>
             </li>
           ))}
+          {waiting.length > most && (
+            <li className="px-1 py-1">
+              <Button variant="quiet" onClick={() => setMost(waiting.length)}>
+                {t("board.more", "显示更多（还有 {{count}} 项）", { count: waiting.length - most })}
+              </Button>
+            </li>
+          )}
         </ListCard>
         <ListCard title={t("overview.quickStart", "快速开始")}>
           <WayRow

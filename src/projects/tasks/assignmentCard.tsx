@@ -6,6 +6,7 @@ import { Button } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { Field, Textarea } from "#src/ui/input.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
+import { useProjectMembers } from "../queries.ts";
 import type { TaskPart } from "./taskPage.tsx";
 import { useTaskAction } from "./useTask.ts";
 
@@ -17,6 +18,7 @@ export function AssignmentCard({ project, task, isOwn }: TaskPart) {
   const { busyKey, act } = useTaskAction();
   const [isDeclining, setIsDeclining] = useState(false);
   const [reason, setReason] = useState("");
+  const { members, isPending } = useProjectMembers(project.id);
   const { assignment_status: assignment, responsible_user: person, created_by: maker } = task;
   const isOver = task.work_status === "done" || task.work_status === "cancelled";
   if (assignment === "accepted" || isOver) return null;
@@ -27,11 +29,16 @@ export function AssignmentCard({ project, task, isOwn }: TaskPart) {
         body: { accept, ...(reason.trim() && { reason: reason.trim() }) },
       }),
     );
+  const hasLeft = !isPending && !members.some(({ user_id }) => user_id === person.id);
   if (assignment === "rejected")
     return (
       <StatusNotice
         tone="warning"
-        title={t("assignment.declined", "{{name}} 没有接受这个任务", { name: person.name })}
+        title={
+          hasLeft
+            ? t("assignment.left", "{{name}} 已不在 Project 中", { name: person.name })
+            : t("assignment.declined", "{{name}} 没有接受这个任务", { name: person.name })
+        }
         description={task.rejection_reason || t("assignment.declinedHint", "可以在属性中指派给其他成员。")}
         actions={
           isOwn && (

@@ -8,12 +8,20 @@ import { type BoardColumn, columnOf } from "./status.tsx";
 export function inColumn(tasks: readonly ProjectTaskRecord[], column: BoardColumn): ProjectTaskRecord[] {
   const own = tasks.filter(({ work_status }) => columnOf(work_status) === column);
   if (column === "done") return own.sort((one, other) => order(other.updated_at, one.updated_at));
-  return own.sort(
-    (one, other) =>
-      TASK_PRIORITIES.indexOf(other.priority) - TASK_PRIORITIES.indexOf(one.priority) ||
-      order(one.id, other.id),
-  );
+  return own.sort(byPriority);
 }
+
+/** Of a person's own: first what needs a yes or no, then results to look at, then what nobody has begun. */
+export const inInbox = (tasks: readonly ProjectTaskRecord[]): ProjectTaskRecord[] =>
+  tasks.toSorted((one, other) => stepOf(one) - stepOf(other) || byPriority(one, other));
+
+function stepOf({ assignment_status, work_status }: ProjectTaskRecord): number {
+  if (assignment_status !== "accepted") return 0;
+  return columnOf(work_status) === "in_review" ? 1 : 2;
+}
+
+const byPriority = (one: ProjectTaskRecord, other: ProjectTaskRecord): number =>
+  TASK_PRIORITIES.indexOf(other.priority) - TASK_PRIORITIES.indexOf(one.priority) || order(one.id, other.id);
 
 const order = (one: string, other: string): number => (one < other ? -1 : Number(one > other));
 
