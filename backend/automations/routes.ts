@@ -216,7 +216,10 @@ export const automations: BackendPart = (backend) => {
     ),
   );
 
-  return clock.end;
+  return () => {
+    clock.end();
+    runs.end();
+  };
 
   function admit(c: Context) {
     const { userId } = sessions.signedIn(c.req);

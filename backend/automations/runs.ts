@@ -44,6 +44,9 @@ export function createRuns(backend: Backend) {
   const { db, hooks, now } = backend;
   /** Orders on their way, by run. */
   const asked = new Map<string, Place>();
+  /** Devices that are about to get what they may work on next. */
+  const waiting = new Set<string>();
+  let isEnded = false;
 
   hooks.on("runChanged", ({ sessionId, run }) => follow(sessionId, run));
   hooks.on("deviceOnLine", (place) => {
@@ -93,6 +96,8 @@ export function createRuns(backend: Backend) {
       if (run && run.status !== "running") end(run.id, "cancelled");
     },
 
+    end: () => void (isEnded = true),
+
     /** From time to time, for what waits too long or got no answer. */
     look() {
       const limit = isoTime(now() - MOST_WAITING);
@@ -116,14 +121,25 @@ export function createRuns(backend: Backend) {
     sendNext(place);
   }
 
-  /** As many as the device may work on at once, the oldest first. */
+  /** Once for all that became due together. */
   function sendNext(place: Place) {
-    const waiting = db.all<WaitingRow>`SELECT tracker_runs.*, working_dir, workspaces.name AS workspace_name
+    const key = `${place.userId} ${place.deviceId}`;
+    if (waiting.has(key)) return;
+    waiting.add(key);
+    setImmediate(() => {
+      waiting.delete(key);
+      if (!isEnded) sendOldest(place);
+    });
+  }
+
+  /** As many as the device may work on at once. */
+  function sendOldest(place: Place) {
+    const oldest = db.all<WaitingRow>`SELECT tracker_runs.*, working_dir, workspaces.name AS workspace_name
       FROM tracker_runs JOIN trackers ON trackers.id = tracker_id
       JOIN workspaces ON workspaces.id = trackers.workspace_id
       WHERE tracker_runs.status = 'pending' AND trackers.user_id = ${place.userId} AND device_id = ${place.deviceId}
       ORDER BY tracker_runs.created_at, tracker_runs.id LIMIT ${AT_ONCE + asked.size}`;
-    for (const run of waiting) {
+    for (const run of oldest) {
       if (asked.has(run.id)) continue;
       if (isOnLine(backend, place) && atWork(place) >= AT_ONCE) return;
       void send(place, run);
