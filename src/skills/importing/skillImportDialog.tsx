@@ -282,7 +282,9 @@ function TakenRow({ skill, isChosen, onChoose }: TakenRowProps) {
               t("skills.importDialog.files", "{{count}} 个文件", { count: files }),
               formatFileSize(bytes),
               description,
-            ].join(" · ")}
+            ]
+              .filter(Boolean)
+              .join(" · ")}
           </span>
         }
       >
