@@ -98,7 +98,7 @@ test("a colleague asks an agent in a group, and its owner says no to what it wan
   await page.getByRole("button", { name: /^Notifications/ }).click();
   await page.getByText(`“${agent!.name}” is waiting for you`).first().click();
   await expect(
-    page.getByText("“Ben Fox” is asking in “Launch”, where everybody will read the answer"),
+    page.getByText("“Ben Fox” is asking in “Launch”, where everyone will read the answer"),
   ).toBeVisible();
   await press(page, "Reject");
   await page.keyboard.type("We order nothing");
