@@ -20,18 +20,31 @@ export async function readViewedFile(
   maxBytes: number,
   signal?: AbortSignal,
 ): Promise<Uint8Array<ArrayBuffer>> {
-  if (typeof file !== "string") {
-    if (file.length > maxBytes) throw new FileTooLargeError(file.length, maxBytes);
-    return file as Uint8Array<ArrayBuffer>;
-  }
-  const answer = await fetch(toLocalFileUrl(file), { signal: signal ?? null });
+  if (typeof file === "string")
+    return new Uint8Array(await (await ask(file, maxBytes, signal)).arrayBuffer());
+  if (file.length > maxBytes) throw new FileTooLargeError(file.length, maxBytes);
+  return file as Uint8Array<ArrayBuffer>;
+}
+
+/** The same for a worker, without a moment in which the window holds up over all its bytes. */
+export async function passViewedFile(
+  file: Uint8Array | string,
+  maxBytes: number,
+  signal?: AbortSignal,
+): Promise<Blob> {
+  if (typeof file === "string") return (await ask(file, maxBytes, signal)).blob();
+  return new Blob([await readViewedFile(file, maxBytes)]);
+}
+
+async function ask(path: string, maxBytes: number, signal?: AbortSignal): Promise<Response> {
+  const answer = await fetch(toLocalFileUrl(path), { signal: signal ?? null });
   if (!answer.ok) throw new Error(`The file can't be read: ${answer.status}`);
   const size = Number(answer.headers.get("Content-Length"));
   if (size > maxBytes) {
     await answer.body?.cancel();
     throw new FileTooLargeError(size, maxBytes);
   }
-  return new Uint8Array(await answer.arrayBuffer());
+  return answer;
 }
 
 /** What became of a file. Who leaves stops waiting; who comes back finds it as it was. */

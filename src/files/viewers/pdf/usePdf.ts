@@ -1,5 +1,6 @@
-import { getDocument, GlobalWorkerOptions, PasswordResponses, type PDFDocumentProxy } from "pdfjs-dist";
+import { getDocument, PasswordResponses, type PDFDocumentProxy, PDFWorker } from "pdfjs-dist";
 import { useEffect, useState } from "react";
+import { prepareWorker, takeWorker } from "./worker.ts";
 
 /** Where it lies, or its bytes. */
 export type PdfFile = string | Uint8Array;
@@ -19,8 +20,10 @@ const beside = (name: string) => new URL(name, document.baseURI).href;
 export function usePdf(file: PdfFile): LoadedPdf {
   const [loaded, setLoaded] = useState<LoadedPdf & { file: PdfFile }>({ file });
   useEffect(() => {
-    GlobalWorkerOptions.workerSrc = beside("./pdf.worker.min.mjs");
+    const port = takeWorker();
     const task = getDocument({
+      // its types know none
+      worker: new PDFWorker({ port } as object),
       // the worker takes the bytes away
       ...(typeof file === "string" ? { url: file } : { data: new Uint8Array(file) }),
       cMapUrl: beside("./cmaps/"),
@@ -34,6 +37,7 @@ export function usePdf(file: PdfFile): LoadedPdf {
     const note = (next: LoadedPdf) => {
       if (!isOver) setLoaded({ file, ...next });
     };
+    port.addEventListener("error", () => note({ error: new Error("the reader of PDFs can't be loaded") }));
     task.onPassword = (open: (password: string) => void, reason: number) =>
       note({ lock: { isWrong: reason === PasswordResponses.INCORRECT_PASSWORD, open } });
     task.promise.then(
@@ -42,7 +46,8 @@ export function usePdf(file: PdfFile): LoadedPdf {
     );
     return () => {
       isOver = true;
-      void task.destroy();
+      void task.destroy().finally(() => port.terminate());
+      prepareWorker();
     };
   }, [file]);
   return loaded.file === file ? loaded : {};

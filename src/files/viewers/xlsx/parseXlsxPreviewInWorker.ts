@@ -2,7 +2,7 @@ import type { XlsxPreviewResult } from "./result.ts";
 
 export interface XlsxRequest {
   id: number;
-  buffer: ArrayBuffer;
+  file: Blob;
 }
 
 export type XlsxAnswer =
@@ -18,14 +18,10 @@ export class XlsxWorkerUnavailableError extends Error {
   override name = "XlsxWorkerUnavailableError";
 }
 
-/** Reads a workbook in a worker of its own. The bytes stay with whoever gave them. */
-export async function parseXlsxPreviewInWorker(
-  bytes: ArrayBuffer | Uint8Array,
-  signal?: AbortSignal,
-): Promise<XlsxPreviewResult> {
+/** Reads a workbook in a worker of its own. */
+export async function parseXlsxPreviewInWorker(file: Blob, signal?: AbortSignal): Promise<XlsxPreviewResult> {
   const id = ++lastId;
   const worker = startWorker();
-  const { buffer } = new Uint8Array(bytes instanceof ArrayBuffer ? new Uint8Array(bytes) : bytes);
   const end = new AbortController();
   try {
     return await new Promise((resolve, reject) => {
@@ -46,7 +42,7 @@ export async function parseXlsxPreviewInWorker(
         ({ message }) => reject(new Error(message || "XLSX worker failed")),
         listening,
       );
-      worker.postMessage({ id, buffer } satisfies XlsxRequest, [buffer]);
+      worker.postMessage({ id, file } satisfies XlsxRequest);
     });
   } finally {
     end.abort();

@@ -6,7 +6,7 @@ import { Tab, TabList, Tabs } from "#src/ui/tabs.tsx";
 import { columnName } from "../delimitedText.ts";
 import { NotShown } from "../notShown.tsx";
 import { TextTable } from "../textTable.tsx";
-import { readViewedFile, useLoaded, type ViewedFile } from "../viewedFile.ts";
+import { passViewedFile, useLoaded, type ViewedFile } from "../viewedFile.ts";
 import { parseXlsxPreviewInWorker } from "./parseXlsxPreviewInWorker.ts";
 import type { XlsxPreviewResult, XlsxPreviewSheet } from "./result.ts";
 
@@ -31,7 +31,7 @@ export default function XlsxViewer({ filePath, data, className }: XlsxViewerProp
 }
 
 const parse = async (file: Uint8Array | string, signal: AbortSignal) =>
-  parseXlsxPreviewInWorker(await readViewedFile(file, MAX_BYTES, signal), signal);
+  parseXlsxPreviewInWorker(await passViewedFile(file, MAX_BYTES, signal), signal);
 
 function Workbook({ result, place }: { result: XlsxPreviewResult; place: string }) {
   const { t } = useTranslation("context");
