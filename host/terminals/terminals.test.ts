@@ -97,11 +97,11 @@ test("a flood waits for the window, whose Ctrl+C ends it at once, and leaves onl
   await slow.attach();
   const begin = slow.position;
   await slow.pty.write("t1", "yes flood; echo after\r");
-  await vi.waitFor(() => expect(slow.position - begin).toBeGreaterThan(200_000));
+  await vi.waitFor(() => expect(slow.position - begin).toBeGreaterThan(100_000));
   await slow.pty.write("t1", "\x03");
   await slow.pty.taken("t1", slow.position);
   // what was under way, and no more than that
-  expect(slow.position - begin).toBeLessThan(600_000);
+  expect(slow.position - begin).toBeLessThan(400_000);
 
   const late = openWindow();
   await late.attach();

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useEffectEvent, useState } from "react";
+import { Activity, useCallback, useEffect, useEffectEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { TextRequest } from "#src/files/textEditor.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
@@ -136,10 +136,13 @@ export default function CodePane({
           git={
             views &&
             git.isGitRepo && (
-              // its code comes later than the rest, which stays in sight meanwhile
-              <LateParts fallback={<Spinner late size={16} className="m-auto text-muted" />}>
-                <views.GitPanel {...viewProps} />
-              </LateParts>
+              // out of sight it asks git for nothing
+              <Activity mode={tab === "git" ? "visible" : "hidden"}>
+                {/* its code comes later than the rest, which stays in sight meanwhile */}
+                <LateParts fallback={<Spinner late size={16} className="m-auto text-muted" />}>
+                  <views.GitPanel {...viewProps} />
+                </LateParts>
+              </Activity>
             )
           }
           search={<KeywordSearchPanel rootPath={rootPath} focusToken={searchToken} onOpen={show} />}

@@ -50,6 +50,7 @@ export function connectTerminal(options: TerminalConnectionOptions) {
   const size = (): TerminalSize => ({ cols: terminal.cols, rows: terminal.rows });
 
   function draw(length = FRAME_LENGTH) {
+    if (frame !== undefined) cancelAnimationFrame(frame);
     frame = undefined;
     drewAt = performance.now();
     let text = "";
@@ -197,6 +198,8 @@ export function connectTerminal(options: TerminalConnectionOptions) {
     // the other window answers what programs ask
     if (!isInUse && !document.hasFocus()) return;
     if (!isInUse) claim();
+    // whoever types into a flood waits for what stands behind it
+    if (waiting.length > 0) draw(Infinity);
     void pty().write?.(sessionId, data);
   }
 

@@ -67,7 +67,8 @@ export function getOrCreateTerminalEntry(sessionId: string): TerminalCacheEntry 
       entry.lastOutputAt = Date.now();
     },
   });
-  const scrolling = terminal.onScroll(() => {
+  // with each frame: a flood scrolls a hundred thousand times a second
+  const scrolling = terminal.onRender(() => {
     const { viewportY, baseY } = terminal.buffer.active;
     setTerminalAtBottom(sessionId, viewportY >= baseY);
   });
