@@ -51,8 +51,11 @@ export function formatDuration(ms: number, language: string): string {
   return parts
     .slice(first, first + 2)
     .filter(([value]) => value > 0)
-    .map(([value, unit]) =>
-      new Intl.NumberFormat(language, { style: "unit", unit, unitDisplay: "narrow" }).format(value),
-    )
+    .map(([value, unit]) => {
+      const inUnits = (unitDisplay: "short" | "narrow") =>
+        new Intl.NumberFormat(language, { style: "unit", unit, unitDisplay }).format(value);
+      // its narrow units are the English ones
+      return language.startsWith("ja") ? inUnits("short").replace(/\s/, "") : inUnits("narrow");
+    })
     .join(" ");
 }

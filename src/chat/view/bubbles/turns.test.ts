@@ -117,6 +117,7 @@ test("figures of a turn are short", () => {
     "2m 5s",
     "1h 12m",
   ]);
+  expect(formatDuration(125_000, "ja-JP")).toBe("2分 5秒");
   const [first, last] = [5_000_000, 9_000_000].map((arrival_seq) =>
     entry({ type: "text", text: "", arrival_seq }),
   );
