@@ -69,13 +69,12 @@ function formatterOf(locale: string, isTimeOnly: boolean): Intl.DateTimeFormat {
   const key = `${locale} ${isTimeOnly}`;
   const known = formatters.get(key);
   if (known) return known;
-  const day = isTimeOnly ? undefined : ({ month: "2-digit", day: "2-digit" } as const);
   // "8:05 PM", but "08:05"
   const { hour12: hasHalfDays } = new Intl.DateTimeFormat(locale, { hour: "numeric" }).resolvedOptions();
   const formatter = new Intl.DateTimeFormat(locale, {
-    ...day,
-    hour: hasHalfDays ? "numeric" : "2-digit",
-    minute: "2-digit",
+    ...(isTimeOnly
+      ? { timeStyle: "short" }
+      : { month: "2-digit", day: "2-digit", hour: hasHalfDays ? "numeric" : "2-digit", minute: "2-digit" }),
     timeZone: "UTC",
   });
   formatters.set(key, formatter);

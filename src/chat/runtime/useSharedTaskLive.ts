@@ -18,7 +18,7 @@ export function useSharedTaskLive(
 ): SharedTaskLiveProjection | null {
   const start = detail?.live ?? null;
   const [held, setHeld] = useState({ start, live: start });
-  const live = held.start === start ? held.live : start;
+  const live = held.start === start ? held.live : newerOf(start, held.live);
 
   useGatewayTopicSubscription({
     // also while the agent rests: its next run begins there
@@ -33,7 +33,7 @@ export function useSharedTaskLive(
       setHeld((before) => ({
         start,
         live: applySharedTaskLiveEvent(
-          (before.start === start ? before.live : start) ?? EMPTY_SHARED_TASK,
+          (before.start === start ? before.live : newerOf(start, before.live)) ?? EMPTY_SHARED_TASK,
           event,
         ),
       }));
@@ -42,4 +42,12 @@ export function useSharedTaskLive(
     onReconnected: refresh,
   });
   return live;
+}
+
+type Live = SharedTaskLiveProjection | null;
+
+/** An answer that was on its way while the agent came to its end still says that it works. */
+export function newerOf(read: Live, heard: Live): Live {
+  const timeOf = (live: Live) => live?.run_state?.state_changed_at ?? "";
+  return read && timeOf(heard) > timeOf(read) ? heard : read;
 }
