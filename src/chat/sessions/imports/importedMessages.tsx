@@ -5,6 +5,7 @@ import { useTranslation } from "react-i18next";
 import type { ImportedFrom } from "#protocol/api/chat.ts";
 import type { ExternalArchiveMessage, ImportSource } from "#protocol/host/import.ts";
 import { norvane } from "#src/bridge/host.ts";
+import { getToolDisplayName } from "#src/chat/runtime/toolCards.tsx";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { cx } from "#src/ui/className.ts";
 import { Markdown } from "#src/ui/markdown.tsx";
@@ -117,8 +118,10 @@ function useImportedMessages(
 }
 
 function ImportedMessage({ message, agent }: { message: ExternalArchiveMessage; agent: string }) {
-  const { t } = useTranslation(["import", "chat"]);
+  const { t, i18n } = useTranslation(["import", "chat"]);
   const { role, author, text, tools = [] } = message;
+  // a colleague's agent has the same ones
+  const names = [...new Set(tools.map(getToolDisplayName))];
   return (
     <article className="pb-4">
       <h3 className="text-sm text-muted">
@@ -127,7 +130,9 @@ function ImportedMessage({ message, agent }: { message: ExternalArchiveMessage; 
       {text && <Markdown text={text} />}
       {tools.length > 0 && (
         <p className="truncate text-sm text-faint">
-          {t("conversations.tools", "使用了 {{tools}}", { tools: tools.join(", ") })}
+          {t("conversations.tools", "使用了 {{tools}}", {
+            tools: new Intl.ListFormat(i18n.language, { style: "narrow" }).format(names),
+          })}
         </p>
       )}
     </article>
