@@ -1,6 +1,11 @@
+import type { MigrationStep } from "../core/database.ts";
 import { CONTINUATION_MIGRATION, FROZEN_MIGRATION, SHARE_MIGRATION } from "./sharing/schema.ts";
 
-export const CHAT_MIGRATIONS = [
+const TASK_RUN = `ALTER TABLE chat_sessions ADD COLUMN task_run TEXT;`;
+/** Runs that their person has left behind on another device, which may not know it yet. */
+const LEFT_RUNS = `ALTER TABLE chat_sessions ADD COLUMN left_runs TEXT NOT NULL DEFAULT '[]';`;
+
+export const CHAT_MIGRATIONS: readonly MigrationStep[] = [
   `CREATE TABLE chat_sessions (
     id TEXT PRIMARY KEY,
     organization_id TEXT NOT NULL REFERENCES organizations (id) ON DELETE CASCADE,
@@ -86,9 +91,9 @@ export const CHAT_MIGRATIONS = [
   ALTER TABLE chat_rewinds ADD COLUMN is_final INTEGER NOT NULL DEFAULT 0;`,
   `ALTER TABLE chat_sessions ADD COLUMN tracker_run TEXT;`,
   `ALTER TABLE chat_sessions ADD COLUMN imported_from TEXT;`,
-  `ALTER TABLE chat_sessions ADD COLUMN task_run TEXT;`,
-  // runs that their person has left behind on another device, which may not know it yet
-  `ALTER TABLE chat_sessions ADD COLUMN left_runs TEXT NOT NULL DEFAULT '[]';`,
+  TASK_RUN,
+  // in some data the second of these two came first
+  (isThere) => (isThere("chat_sessions.left_runs") ? TASK_RUN : LEFT_RUNS),
   SHARE_MIGRATION,
   CONTINUATION_MIGRATION,
   FROZEN_MIGRATION,

@@ -1,6 +1,12 @@
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 
 /**
+ * What brings an area's tables one step further. Where data of before can lie in two ways, it is a function that asks
+ * whether a "table" or "table.column" `isThere`.
+ */
+export type MigrationStep = string | ((isThere: (name: string) => boolean) => string);
+
+/**
  * The one SQLite file. Queries are tagged templates whose values are always bound, never pasted in:
  *
  *     db.get<{ name: string }>`SELECT name FROM users WHERE id = ${userId}`
@@ -64,7 +70,7 @@ export function openDatabase(path: string) {
      * Brings an area's tables up to date. Each area numbers its own steps, by their place in the list: only
      * ever add to its end.
      */
-    migrate(area: string, steps: string[]) {
+    migrate(area: string, steps: readonly MigrationStep[]) {
       const row = this.get<{ version: number }>`SELECT version FROM migrations WHERE area = ${area}`;
       const done = row?.version ?? 0;
       if (done > steps.length)
@@ -75,9 +81,10 @@ export function openDatabase(path: string) {
       // a transaction this setting can't be changed.
       connection.exec("PRAGMA foreign_keys = OFF");
       try {
-        for (const [index, step] of steps.entries()) {
+        for (const [index, entry] of steps.entries()) {
           if (index < done) continue;
           this.transaction(() => {
+            const step = typeof entry === "string" ? entry : entry((name) => isThere(connection, name));
             connection.exec(step);
             // reads the whole database, so only where rows can have lost what they refer to
             if (/\b(DROP TABLE|DELETE FROM)\b/i.test(step)) requireWholeReferences(connection, area);
@@ -167,6 +174,12 @@ function letShrink(connection: DatabaseSync) {
   } catch (error) {
     console.warn("[backend] the database stays as large as it is:", error);
   }
+}
+
+function isThere(connection: DatabaseSync, name: string): boolean {
+  const [table = "", column] = name.split(".");
+  const columns = connection.prepare("SELECT name FROM pragma_table_info(?)").all(table);
+  return column ? columns.some((found) => found.name === column) : columns.length > 0;
 }
 
 function requireWholeReferences(connection: DatabaseSync, area: string) {

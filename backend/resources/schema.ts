@@ -1,7 +1,15 @@
 import type { ResourceType } from "#protocol/api/resource.ts";
+import type { MigrationStep } from "../core/database.ts";
 import type { ResourceState } from "../core/resourceDesk.ts";
 
-export const RESOURCE_MIGRATIONS = [
+const ITEMS_BY_SESSION = `CREATE INDEX items_by_session ON context_items (session_id) WHERE session_id IS NOT NULL;`;
+const APPS_OFF = `CREATE TABLE apps_off (
+  organization_id TEXT NOT NULL REFERENCES organizations (id) ON DELETE CASCADE,
+  app_id TEXT NOT NULL,
+  PRIMARY KEY (organization_id, app_id)
+) STRICT, WITHOUT ROWID;`;
+
+export const RESOURCE_MIGRATIONS: readonly MigrationStep[] = [
   `CREATE TABLE collections (
     id TEXT PRIMARY KEY,
     organization_id TEXT NOT NULL REFERENCES organizations (id) ON DELETE CASCADE,
@@ -93,12 +101,9 @@ export const RESOURCE_MIGRATIONS = [
     app_id TEXT NOT NULL,
     PRIMARY KEY (space_id, app_id)
   ) STRICT, WITHOUT ROWID;`,
-  `CREATE INDEX items_by_session ON context_items (session_id) WHERE session_id IS NOT NULL;`,
-  `CREATE TABLE apps_off (
-    organization_id TEXT NOT NULL REFERENCES organizations (id) ON DELETE CASCADE,
-    app_id TEXT NOT NULL,
-    PRIMARY KEY (organization_id, app_id)
-  ) STRICT, WITHOUT ROWID;`,
+  ITEMS_BY_SESSION,
+  // in some data the second of these two came first
+  (isThere) => (isThere("apps_off") ? ITEMS_BY_SESSION : APPS_OFF),
 ];
 
 /** One folder. */
