@@ -159,7 +159,7 @@ export function KnowledgeTree({ place, activeKey, isInSight }: KnowledgeTreeProp
         icon={<FileText size={20} strokeWidth={1.5} aria-hidden />}
         description={t(
           "library.treeEmpty",
-          "你的文档和表格会显示在这里，可以拖动排序，也可以放到另一个文档下面。",
+          "你的文档和表格会显示在这里，可以拖动排序、分层。演示文稿和文件在右侧列表中。",
         )}
       />
     );
