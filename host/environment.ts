@@ -29,6 +29,7 @@ export function readEnvironment(settings: Settings, root: string): PageEnvironme
     BUILD_ENABLE_OPENAI_CODEX_BYOK_UI: readPlanService(settings) ? "true" : "",
     BUILD_CHILD_LEARNING: settings.NORVANE_CHILD_LEARNING === "1" ? "true" : "",
     BUILD_FIRST_TASK: settings.NORVANE_FIRST_TASK ?? "",
+    BUILD_FIRST_ORGANIZATION: settings.NORVANE_FIRST_ORGANIZATION ?? "",
     BUILD_APP_VERSION: JSON.parse(readFileSync(join(root, "package.json"), "utf8")).version,
     BUILD_GIT_COMMIT: git(root, "rev-parse", "--short=12", "HEAD"),
     BUILD_GIT_BRANCH: git(root, "branch", "--show-current"),

@@ -40,6 +40,8 @@ export interface OptionalSettings {
   NORVANE_BACKEND_OF?: string;
   /** Key of a text that stands in the composer of a window's first new task: a demonstration says what to ask. */
   NORVANE_FIRST_TASK?: string;
+  /** Id of the organization in which a window begins that knows of none, for a demonstration, too. */
+  NORVANE_FIRST_ORGANIZATION?: string;
   /**
    * Of an OAuth app at GitHub with the callback address "http://127.0.0.1/callback": people then connect GitHub by
    * signing in there, and else by a token that they make.

@@ -1,6 +1,6 @@
 // `npm run demo`: Norvane with a signed-in person, a small repository whose test fails, and a scripted model that mends
-// it when it is asked. Everything lies in folders of its own and goes with the end of this program. Takes what
-// `npm start` takes.
+// it when it is asked, and then prepares a sale. Two colleagues have written, shared a task and planned a project.
+// Everything lies in folders of its own and goes with the end of this program. Takes what `npm start` takes.
 import { spawn } from "node:child_process";
 import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { createServer } from "node:net";
@@ -8,21 +8,23 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { startTestBackend } from "../backend/testing.ts";
 import { startScriptedServer } from "../tests/models/scriptedServer.ts";
-import { huntBug } from "../tests/models/bugHunt.ts";
+import { fillShop } from "../tests/fillShop.ts";
+import { showAround } from "../tests/models/showcase.ts";
 import { prepareDemo } from "../tests/startDemo.ts";
 
 /** As fast as one reads along. */
 const PACE = { pieceLength: 6, pieceDelayMs: 25 };
 
 const models = await startScriptedServer({
-  script: huntBug,
+  script: showAround,
   models: [{ id: "demo", max_model_len: 128_000 }],
   title: "The failing test",
   ...PACE,
 });
 const dataDir = mkdtempSync(join(tmpdir(), "norvane-demo-data-"));
 const backend = await startTestBackend();
-const { folder } = await prepareDemo(backend, models.url, dataDir);
+const shop = await fillShop(backend);
+const { folder } = await prepareDemo(backend, models.url, dataDir, shop);
 cpSync(backend.dataDir, dataDir, { recursive: true });
 await backend.close();
 
@@ -32,6 +34,7 @@ const norvane = spawn(process.execPath, [join(import.meta.dirname, "start.ts"), 
   env: {
     ...process.env,
     NORVANE_FIRST_TASK: "chat:input.starterSuggestions.test.prompt",
+    NORVANE_FIRST_ORGANIZATION: shop.id,
     NORVANE_DATA_DIR: dataDir,
     NORVANE_DOCUMENTS_DIR: dirname(folder),
     NORVANE_PORT: String(await freePort()),

@@ -15,6 +15,7 @@ export interface PageEnvironment {
   BUILD_WEBSITE_BASE_URL: string;
   /** Key of the text with which a new task begins; mostly empty. */
   BUILD_FIRST_TASK: string;
+  BUILD_FIRST_ORGANIZATION: string;
   /** "true" for whoever works on agents themselves. */
   BUILD_DEVELOPER: string;
   /** "true" where people can sign in with their own ChatGPT plan. */

@@ -31,6 +31,7 @@ export function buildWidgetDocument(
 ${widgetColorStyle()}
 html { color-scheme: ${theme}; background: var(--surface); color: var(--text); font: 13px/20px system-ui, sans-serif; }
 body { margin: 0; padding: ${lightboxViewport ? 24 : 0}px; }
+#norvane-widget-content { display: flow-root; } /* else the margins of its first and last line don't count as height */
 svg { display: block; max-width: 100%; height: auto; margin: auto; }
 svg:not([fill]) { fill: var(--text); }
 button, input, select, textarea { font: inherit; accent-color: var(--accent); }

@@ -30,6 +30,8 @@ const DEFAULTS = {
 
   /** Key of the text with which a new task begins, in a demonstration. */
   BUILD_FIRST_TASK: "",
+  /** Id of the organization in which a demonstration begins. */
+  BUILD_FIRST_ORGANIZATION: "",
   /** "true": shows what models are sent. */
   BUILD_DEVELOPER: "",
   /** "true": shows what teaches children how agents work. */

@@ -48,6 +48,9 @@ test("a page grows while it is written, and a drawing can be looked at over the 
   await composer(page).fill("Draw");
   await composer(page).press("Enter");
   await expect(page.frameLocator('iframe[title="Loan"]').getByText("Ten years")).toBeVisible();
+  // the last line stands whole, with its margin
+  const loan = page.frameLocator('iframe[title="Loan"]').locator("html");
+  await expect.poll(() => loan.evaluate((root) => root.scrollHeight - innerHeight)).toBeLessThanOrEqual(0);
   finish();
   await page.getByRole("button", { name: "Circle", exact: true }).click();
   const preview = page.getByRole("dialog", { name: "Resource preview" });

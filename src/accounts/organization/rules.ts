@@ -1,5 +1,6 @@
 import type { OrganizationRole } from "#protocol/api/organization.ts";
 import { accounts } from "#src/services/accountsPort.ts";
+import { buildEnvironment } from "#src/services/buildEnvironment.ts";
 import type { OrganizationMember } from "../memberApi.ts";
 import type { Organization } from "./normalize.ts";
 import type { OrganizationValues } from "./state.ts";
@@ -15,6 +16,7 @@ export const ROLE_LEVELS: Readonly<Record<OrganizationRole, number>> = {
 /** Where somebody is at home when nothing says where to go. */
 export function homeOrganization(organizations: readonly Organization[]): Organization | null {
   return (
+    findOrganization(organizations, buildEnvironment.BUILD_FIRST_ORGANIZATION) ??
     organizations.find(({ type }) => type === "personal") ??
     organizations.find(({ is_default }) => is_default) ??
     organizations[0] ??
