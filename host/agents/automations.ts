@@ -11,6 +11,7 @@ import { safeName } from "../core/safeName.ts";
 import type { Link } from "../link/link.ts";
 import type { OwnRequests } from "../requests/ownRequests.ts";
 import type { Engine } from "./engine.ts";
+import { timeIn } from "./models/instructions.ts";
 
 interface AutomationOptions {
   /** With a folder for each person, which stays when they sign out. */
@@ -136,9 +137,9 @@ function optionsOf(order: AutomationOrder, agent: AgentRecord, isConfirmed: bool
 /** "Since yesterday" means something else after a weekend on which the computer slept. */
 const timesOf = ({ last_run_at, missed_at }: AutomationOrder) => ({
   type: "automation",
-  ...(last_run_at && { last_run: last_run_at }),
+  ...(last_run_at && { last_run: timeIn(undefined, new Date(last_run_at)) }),
   ...(missed_at && {
-    planned_for: missed_at,
+    planned_for: timeIn(undefined, new Date(missed_at)),
     note: "Norvane was closed then. This run makes up for all that were missed: cover the whole time since the last one.",
   }),
 });

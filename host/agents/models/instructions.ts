@@ -115,7 +115,8 @@ export function contextFor(
   return contextBlock("surroundings", lines.filter(Boolean).join("\n"));
 }
 
-function timeIn(timeZone: string | undefined, now: Date): string {
+/** As an agent reads it, by this computer's clock where no zone is known. */
+export function timeIn(timeZone: string | undefined, now: Date): string {
   try {
     const text = now.toLocaleString("sv-SE", { timeZone, dateStyle: "short", timeStyle: "short" });
     return timeZone ? `${text} (${timeZone})` : text;
