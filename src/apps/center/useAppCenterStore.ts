@@ -2,6 +2,7 @@ import { create } from "zustand";
 import type { AppCenterSnapshot } from "#protocol/host/appCenter.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { messageOf } from "#src/bridge/values.ts";
+import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 
@@ -82,7 +83,7 @@ export function runAppAction(action: AppCenterAction, appId: string): Promise<vo
       await operation(appId);
       await ask("getSnapshot");
     } catch (error) {
-      note("actionErrors", appId, messageOf(error));
+      note("actionErrors", appId, failureText(error, messageOf(error)));
       throw error;
     } finally {
       if (useAppCenterStore.getState().pending[appId] === action) note("pending", appId, undefined);
@@ -111,7 +112,7 @@ async function ask(operation: "getSnapshot" | "refresh"): Promise<void> {
     if (snapshot && toldBefore === told && number === asked)
       useAppCenterStore.setState({ snapshot, loaded: true });
   } catch (error) {
-    if (number === asked) useAppCenterStore.setState({ error: messageOf(error) });
+    if (number === asked) useAppCenterStore.setState({ error: failureText(error, messageOf(error)) });
   } finally {
     waiting--;
     useAppCenterStore.setState({ loading: waiting > 0 });

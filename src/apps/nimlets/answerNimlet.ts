@@ -10,6 +10,7 @@ import type { NimletCall, NimletCallName, NimletWord } from "#protocol/nimlets/c
 import { refreshAutomations } from "#src/automations/trackers.ts";
 import { isRecord, messageOf } from "#src/bridge/values.ts";
 import { apiService } from "#src/services/api.ts";
+import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -120,7 +121,9 @@ async function noted<Result>(
     log.warn(`a Nimlet's call failed: ${event_type}`, error);
     noteEvent({ ...event, status: "failed" });
     if (event_type !== "agent")
-      toast.error(titleOf({ nimlet }), { description: failureOf(event_type, messageOf(error)) });
+      toast.error(titleOf({ nimlet }), {
+        description: failureOf(event_type, failureText(error, messageOf(error))),
+      });
     throw error;
   }
 }

@@ -6,6 +6,7 @@ import type { SourceCatalog } from "#protocol/api/app.ts";
 import type { PluginRequest } from "#protocol/host/appCenter.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { norvane } from "#src/bridge/host.ts";
+import { failureText } from "#src/services/failureText.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
@@ -22,6 +23,8 @@ interface LocalPluginMarketplacePanelProps {
 type Asking =
   | { kind: "uninstall"; card: PersonalPluginCardModel }
   | { kind: "update"; card: PersonalPluginCardModel; next: string };
+
+const reasonOf = (error: unknown) => failureText(error, messageOf(error));
 
 const plugins = () => norvane()?.personalPlugins;
 
@@ -55,7 +58,7 @@ export function LocalPluginMarketplacePanel({ organizationId, catalog }: LocalPl
     try {
       toast.success(await work());
     } catch (failure) {
-      toast.error(failed(messageOf(failure)));
+      toast.error(failed(reasonOf(failure)));
       throw failure;
     } finally {
       await refetch();
@@ -83,7 +86,7 @@ export function LocalPluginMarketplacePanel({ organizationId, catalog }: LocalPl
             : t("pluginMarketplace.updateNotOfficialNotice", { name }),
         );
     } catch (failure) {
-      toast.error(t("pluginMarketplace.updateCheckFailedNotice", { name, message: messageOf(failure) }));
+      toast.error(t("pluginMarketplace.updateCheckFailedNotice", { name, message: reasonOf(failure) }));
     }
   };
   const confirm = ({ card, ...asked }: Asking) => {
@@ -110,7 +113,7 @@ export function LocalPluginMarketplacePanel({ organizationId, catalog }: LocalPl
     <TitledCard title={t("pluginMarketplace.title", "插件市场")}>
       {error && (
         <LoadFailure
-          title={t("pluginMarketplace.loadFailed", { message: messageOf(error) })}
+          title={t("pluginMarketplace.loadFailed", { message: reasonOf(error) })}
           onRetry={() => void refetch()}
         />
       )}

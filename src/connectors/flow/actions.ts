@@ -115,7 +115,7 @@ export async function moveBindings(mirror: McpConnection, personal: McpConnectio
   if (failed)
     toast.error(
       i18n.t("space:mcpConnections.migrateAgentsPartialFailed", "部分 Agent 绑定未能从组织镜像迁回「我的」"),
-      { description: messageOf(failed.reason) || "migrate failed" },
+      { description: connectorErrorText(messageOf(failed.reason)) },
     );
 }
 

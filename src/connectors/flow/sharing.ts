@@ -1,10 +1,10 @@
 import { MCP_CONNECTION } from "#protocol/api/connector.ts";
 import type { McpConnection, OrgMcpConnection } from "#protocol/connectors/records.ts";
 import { apiService } from "#src/services/api.ts";
-import { errorCodeOf } from "#src/services/failureText.ts";
+import { errorCodeOf, failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { connectorErrorText, messageOf } from "../data/errors.ts";
+import { messageOf } from "../data/errors.ts";
 import { localMcp, refreshOrganizationConnectors } from "../data/queries.ts";
 
 /** Says what went wrong and fails, so that the question stays open. */
@@ -42,7 +42,7 @@ function whyNotShared(error: unknown, name: string): string {
       "space:mcpConnections.shareToOrg.endpointConflict",
       "组织内已存在相同 endpoint 的连接器，请更换后再共享",
     );
-  return connectorErrorText(messageOf(error));
+  return failureText(error, messageOf(error));
 }
 
 /** Fails likewise. Whoever uses it already keeps it. */
@@ -51,7 +51,7 @@ export async function unshareConnection({ id, name }: OrgMcpConnection): Promise
     await apiService.call(MCP_CONNECTION.DELETE(id), { method: "DELETE" });
   } catch (error) {
     toast.error(i18n.t("space:mcpConnections.removeFromOrg.failed", "从组织移除失败"), {
-      description: messageOf(error),
+      description: failureText(error, messageOf(error)),
     });
     throw error;
   }
