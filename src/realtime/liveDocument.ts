@@ -1,5 +1,6 @@
 import { CollabCloseCode } from "#protocol/collab.ts";
 import { ApiError } from "#src/services/api.ts";
+import { withTimeout } from "#src/services/flow.ts";
 import type { CollabProvider } from "./collab/provider.ts";
 import type { CollabProviderState } from "./collab/state.ts";
 import { CollabStatus } from "./collab/status.ts";
@@ -40,6 +41,13 @@ export async function allConfirmed(provider: CollabProvider): Promise<void> {
     if (isDone()) resolve();
   });
   await promise.finally(end);
+}
+
+/** Fails when the server doesn't have all of it within this time. Nothing settles before there is a road to it. */
+export async function settlesWithin(ms: number, settling: Promise<void> | undefined): Promise<void> {
+  const late = Symbol("late");
+  if ((await withTimeout(settling ?? new Promise<void>(() => {}), ms, late)) === late)
+    throw new Error("the server doesn't have all of it yet");
 }
 
 export type ClosedStatus = "gone" | "denied" | "refused" | "failed";

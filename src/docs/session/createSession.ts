@@ -4,9 +4,8 @@ import { type StoreApi, createStore } from "zustand";
 import { DOCUMENT, type DocumentRecord, type UpdateDocumentRequest } from "#protocol/api/document.ts";
 import type { CollabPeer, CollabProvider, CollabProviderState } from "#src/realtime/collabProvider.ts";
 import { CollabStatus } from "#src/realtime/collabStatus.tsx";
-import { isOnline, statusAfter, statusAfterClose } from "#src/realtime/liveDocument.ts";
+import { isOnline, settlesWithin, statusAfter, statusAfterClose } from "#src/realtime/liveDocument.ts";
 import { apiService } from "#src/services/api.ts";
-import { withTimeout } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { reportSaved, reportUnsaved, type UnsavedResource } from "#src/shell/unsavedResources.ts";
@@ -239,12 +238,7 @@ export function createSession(documentId: string, organizationId: string): LiveS
 
   // ---- What waits
 
-  async function settled(ms: number): Promise<void> {
-    const late = Symbol("late");
-    const settling = saved ? saved.save() : (live?.settled() ?? new Promise<void>(() => {}));
-    if ((await withTimeout(settling, ms, late)) === late)
-      throw new Error("the server doesn't have all of it yet");
-  }
+  const settled = (ms: number) => settlesWithin(ms, saved ? saved.save() : live?.settled());
 
   /** Normally nothing is at risk: what the server lacks is on this computer's disk. */
   function showUnsaved() {

@@ -5,10 +5,9 @@ import type { Presentation } from "#protocol/slides/model.ts";
 import { buildSlideSaveBaseline, computeSlideSaveDiff } from "#protocol/slides/saveDiff.ts";
 import type { CollabProvider, CollabProviderState } from "#src/realtime/collabProvider.ts";
 import { CollabStatus } from "#src/realtime/collabStatus.tsx";
-import { isOnline, statusAfter, statusAfterClose } from "#src/realtime/liveDocument.ts";
+import { isOnline, settlesWithin, statusAfter, statusAfterClose } from "#src/realtime/liveDocument.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
-import { withTimeout } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { reportSaved, reportUnsaved } from "#src/shell/unsavedResources.ts";
@@ -187,12 +186,7 @@ export function createSession(
 
   // ---- What waits
 
-  async function settled(ms: number): Promise<void> {
-    const late = Symbol("late");
-    const settling = saved ? saved.save() : (live?.settled() ?? new Promise<void>(() => {}));
-    if ((await withTimeout(settling, ms, late)) === late)
-      throw new Error("the server doesn't have all of it yet");
-  }
+  const settled = (ms: number) => settlesWithin(ms, saved ? saved.save() : live?.settled());
 
   /** Normally nothing is at risk: what the server lacks is on this computer's disk. */
   function showUnsaved() {

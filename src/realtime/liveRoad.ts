@@ -1,0 +1,114 @@
+import type { Doc } from "yjs";
+import { getApiAccessToken } from "#src/services/apiAdapter.ts";
+import { createLogger } from "#src/services/log.ts";
+import { readCopyOf } from "./collabCopies.ts";
+import { acquireSharedCollabProvider, type CopyContent, followDisconnectLimit } from "./collabDocument.ts";
+import type { CollabProvider, CollabProviderOptions, CollabProviderState } from "./collabProvider.ts";
+import { CollabStatus } from "./collabStatus.tsx";
+import { allConfirmed, hasToGiveWay, isLevelWith, isOnline } from "./liveDocument.ts";
+
+/** What an editor does at the turns of its document's connection. */
+export interface LiveTurns {
+  /** There is something to show in it. */
+  show(shared: Doc, provider: CollabProvider): void;
+  /** The connection is back; what others did meanwhile comes next. */
+  beforeMerge(shared: Doc): void;
+  /** Both sides are level again. */
+  sendLeft(): Promise<void>;
+  /** The server has all that it takes. `isRefused`: this person may only read by now, and it takes none of their edits. */
+  afterMerge(shared: Doc, isRefused: boolean): void;
+  /** Keeps what they did before they heard of it. Then the document begins anew, as the server has it. */
+  keepRefused(): Promise<void>;
+  /** The connection stays closed though the server answers. */
+  giveWay(): void;
+  follow(state: CollabProviderState): void;
+}
+
+export type LiveRoad = Awaited<ReturnType<typeof openLiveRoad>>;
+
+const log = createLogger("Collab");
+
+/**
+ * A document that everybody edits at once, over a connection that comes back by itself. `begin` gets what an earlier window
+ * has left on this computer.
+ */
+export async function openLiveRoad(
+  options: Omit<CollabProviderOptions, "token">,
+  begin: (copy: CopyContent | undefined) => LiveTurns,
+) {
+  const { documentName, user } = options;
+  const [token, copy] = await Promise.all([
+    getApiAccessToken(),
+    // before the connection adds to it what others have done
+    readCopyOf(documentName, user.id).catch(() => undefined),
+  ]);
+  const turns = begin(copy);
+  let [wasOnline, wasLevel, isAwayTooLong, isKeeping] = [false, false, false, false];
+  /** While edits go the other way. */
+  let isAside = false;
+  const lease = acquireSharedCollabProvider(`${documentName}@${user.id}`, { ...options, token: token ?? "" });
+  const { provider } = lease;
+
+  function follow() {
+    const state = provider.getState();
+    const isThere = isOnline(state.status);
+    if (isThere && !wasOnline) turns.beforeMerge(state.ydoc);
+    wasOnline = isThere;
+    if (!isAside) followDocument(state);
+    turns.follow(state);
+  }
+
+  function followDocument(state: CollabProviderState) {
+    if (hasToGiveWay(state, isAwayTooLong)) return turns.giveWay();
+    const { status, ydoc, hasCachedContent } = state;
+    const isLevel = isLevelWith(status);
+    if (hasCachedContent || isLevel) turns.show(ydoc, provider);
+    if (isLevel && !wasLevel)
+      turns.sendLeft().catch((error: unknown) => log.warn("edits wait on this computer:", error));
+    wasLevel = isLevel;
+    const isRefused = status === CollabStatus.EDITS_REFUSED;
+    if (isRefused) void beginAnew();
+    if (isRefused || (isLevel && !provider.hasUnsyncedEdits())) turns.afterMerge(ydoc, isRefused);
+  }
+
+  async function beginAnew(): Promise<void> {
+    if (isKeeping) return;
+    isKeeping = true;
+    try {
+      await turns.keepRefused();
+      await provider.forceReconnect();
+    } catch (error) {
+      log.warn("refused edits wait on this computer:", error);
+    }
+    isKeeping = false;
+  }
+
+  const endings = [
+    provider.subscribe(follow),
+    followDisconnectLimit(provider, (isOver) => {
+      isAwayTooLong = isOver;
+      follow();
+    }),
+    lease.release,
+  ];
+  return {
+    provider,
+    follow,
+    /** From now on it only tells how the connection is doing. */
+    pause: () => void (isAside = true),
+    resume() {
+      isAside = false;
+      follow();
+    },
+    /** Drops what only this window knows: it has gone another way. */
+    startOver: () => void provider.forceReconnect(),
+    settled: () => allConfirmed(provider),
+    retry() {
+      if (provider.getState().status === CollabStatus.FORCE_CLOSED) provider.reload();
+      else provider.recoverConnection("manual");
+    },
+    end() {
+      for (const end of endings) end();
+    },
+  };
+}
