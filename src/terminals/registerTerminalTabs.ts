@@ -37,8 +37,8 @@ export function registerTerminalTabs(): void {
     prefetch: load,
     async create({ spaceId, tabScopeKey }) {
       try {
-        const { sessionId } = createTerminalSessionTab({ spaceId, storageKey: tabScopeKey });
-        return { id: sessionId, title: defaultTerminalTitle() };
+        const { sessionId, title } = createTerminalSessionTab({ spaceId, storageKey: tabScopeKey });
+        return { id: sessionId, title };
       } catch (error) {
         if (messageOf(error) !== NOT_ON_THIS_DEVICE) throw error;
         toast.error(

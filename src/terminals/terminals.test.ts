@@ -6,6 +6,7 @@ import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts
 import { endWithTheirPlace } from "./endTerminals.ts";
 import { shortenCwd } from "./pane/shortenCwd.ts";
 import { tidySelection } from "./pane/useTerminalMenu.ts";
+import { createTerminalSessionTab } from "./sessions/createTerminalSessionTab.ts";
 import { killPtySessionTree } from "./sessions/killPtySessionTree.ts";
 import { readSessions } from "./sessions/readSessions.ts";
 import { spaceIdFromAgentSessionId } from "./sessions/sessionIds.ts";
@@ -56,6 +57,14 @@ test("a split begins in the same folder; without room nothing of it stays", () =
   while (splitOff("left"));
   expect(layouts().getPaneCount("t")).toBe(MAX_TERMINAL_PANES);
   expect(sessions().getSessionsBySpace(SCOPE)).toHaveLength(MAX_TERMINAL_PANES);
+});
+
+test("terminals beside each other are told apart, and a name is free again once its tab has closed", () => {
+  const scope = "desktop:names";
+  const open = () => createTerminalSessionTab({ storageKey: scope });
+  const [first, second] = [open(), open()];
+  useSpaceContextTabsStore.getState().closeTab(scope, first.tabKey);
+  expect([second.title, open().title]).toEqual([`${first.title} 2`, first.title]);
 });
 
 test("a pane closes once, with its shell, and the others stay in use", async () => {

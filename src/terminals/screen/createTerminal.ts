@@ -1,4 +1,5 @@
 import "@xterm/xterm/css/xterm.css";
+import "./terminal.css";
 import { FitAddon } from "@xterm/addon-fit";
 import { SearchAddon } from "@xterm/addon-search";
 import { SerializeAddon } from "@xterm/addon-serialize";

@@ -1,6 +1,7 @@
 import { resolveWorkFolder } from "#src/opening/workFolder.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { openTab } from "#src/shell/openTab.ts";
+import { tabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { resolveRunLocation } from "#src/spaces/runLocation.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import type { TerminalSessionEntry } from "./readSessions.ts";
@@ -23,10 +24,10 @@ export const NOT_ON_THIS_DEVICE = "TERMINAL_NOT_ON_CONTROL_DEVICE";
 export function createTerminalSessionTab({
   spaceId,
   storageKey,
-  title = defaultTerminalTitle(),
+  title = freeTitle(storageKey),
   source = "user",
   cwd,
-}: TerminalTabRequest): { sessionId: string; tabKey: string } {
+}: TerminalTabRequest): { sessionId: string; tabKey: string; title: string } {
   const sessionId = newSessionId(spaceId || "desktop");
   const isOfConversation = storageKey.startsWith("conversation:");
   const space = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId);
@@ -37,7 +38,16 @@ export function createTerminalSessionTab({
   useTerminalSessionsStore
     .getState()
     .addSpaceSession(storageKey, sessionId, title, source, folder, executionSpaceId);
-  return { sessionId, tabKey: openTerminalTab(storageKey, sessionId, { title }) };
+  return { sessionId, tabKey: openTerminalTab(storageKey, sessionId, { title }), title };
+}
+
+/** Those that stand beside each other are told apart by a number. */
+function freeTitle(scopeKey: string): string {
+  const taken = new Set(Object.values(tabScope(scopeKey).items).map(({ title }) => title));
+  const first = defaultTerminalTitle();
+  let title = first;
+  for (let number = 2; taken.has(title); number++) title = `${first} ${number}`;
+  return title;
 }
 
 /** Answers the tab's key. */
