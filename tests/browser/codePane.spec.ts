@@ -59,6 +59,10 @@ test("whoever opens the folder by keyboard goes on in its files", async ({ page,
   await page.getByRole("button", { name: "Shop的目录" }).press("Enter");
   await expect(row(page, "src")).toBeVisible();
   await expect(page.getByRole("tree")).toBeFocused();
+  await page.keyboard.press("F6");
+  await expect(page.getByRole("button", { name: "新建任务" })).toBeFocused();
+  await page.keyboard.press("Shift+F6");
+  await expect(page.getByRole("tree")).toBeFocused();
 });
 
 test("a file is found by some of its letters, and can be written in at once", async ({ page, demo }) => {

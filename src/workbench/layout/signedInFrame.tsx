@@ -29,6 +29,7 @@ import { Palette, PaletteHost } from "../palette/searchField.tsx";
 import { ActivityRail } from "../rail/rail.tsx";
 import { startRoomsOnceSignedIn } from "../startRooms.ts";
 import { TaskView } from "../tasks/taskView.tsx";
+import { useAreaKeys } from "./useAreaKeys.ts";
 import { useNewTaskKey } from "../tasks/useNewTask.ts";
 import { DirtyExitConfirmHost } from "./dirtyExitConfirmHost.tsx";
 import { OpenedDomains } from "./openedDomains.tsx";
@@ -46,6 +47,7 @@ startRoomsOnceSignedIn();
 export default function SignedInFrame() {
   const currentTab = useMainNavStore((state) => state.currentTab);
   useNewTaskKey();
+  useAreaKeys();
   useConnectionRecovery();
   useSleepRecovery();
   usePresenceHeartbeat({ enabled: true });
