@@ -1,3 +1,4 @@
+import { networkInterfaces } from "node:os";
 import { expect, it } from "vitest";
 import { isPrivateAddress, isPrivateHost } from "./privateAddresses.ts";
 
@@ -42,3 +43,8 @@ it.each([
   ["https://example.com/", false],
   ["https://localhost.example.com/", false],
 ])("%s stands nearby: %s", (url, expected) => expect(isPrivateHost(url)).toBe(expected));
+
+it("takes this computer's own addresses for private, whatever they look like", () => {
+  const own = Object.values(networkInterfaces()).flatMap((all = []) => all.map(({ address }) => address));
+  expect(own.filter((address) => !isPrivateAddress(address))).toEqual([]);
+});

@@ -1,3 +1,5 @@
+import { networkInterfaces } from "node:os";
+
 /** What lies in no public internet: this machine, the networks around it, and what isn't given to anybody. */
 const NETWORKS = [
   ["0.0.0.0", 8],
@@ -31,8 +33,18 @@ export function isPrivateAddress(address: string): boolean {
   if (!bytes) return true;
   const carrier = CARRIERS.find(([prefix, length]) => startsWith(bytes, prefix, length * 8));
   if (carrier) return isPrivateAddress(bytes.slice(carrier[1], carrier[1] + 4).join("."));
-  return NETWORKS.some(([network, bits]) => startsWith(bytes, network, bits));
+  return NETWORKS.some(([network, bits]) => startsWith(bytes, network, bits)) || isNearby(bytes);
 }
+
+/** Where every device has an address of the public internet, as by IPv6, those beside this one have it too. */
+const isNearby = (bytes: readonly number[]): boolean =>
+  Object.values(networkInterfaces())
+    .flatMap((addresses = []) => addresses)
+    .some(({ cidr }) => {
+      const [network = "", bits = ""] = cidr?.split("/") ?? [];
+      // a tunnel may claim half of the internet, and is one address here
+      return network !== "" && startsWith(bytes, network, Number(bits) < 16 ? 128 : Number(bits));
+    });
 
 /** By its name alone: a machine that stands where this one does. */
 export function isPrivateHost(url: string): boolean {
