@@ -60,7 +60,7 @@ test("whoever opens the folder by keyboard goes on in its files", async ({ page,
   await expect(row(page, "src")).toBeVisible();
   await expect(page.getByRole("tree")).toBeFocused();
   await page.keyboard.press("F6");
-  await expect(page.getByRole("button", { name: "新建任务" })).toBeFocused();
+  await expect(page.locator("aside :focus")).toContainText("新建任务");
   await page.keyboard.press("Shift+F6");
   await expect(page.getByRole("tree")).toBeFocused();
 });
