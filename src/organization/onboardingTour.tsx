@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { type OnboardingStep, useNewUserOrganizationOnboardingStore } from "#src/accounts/onboardingStore.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
@@ -32,15 +33,20 @@ export function NewUserOrganizationOnboardingLayer() {
   return <Tour step={step} userId={userId} />;
 }
 
-/** Newcomers first see what an agent does for them, and then where they bring in others. */
+/**
+ * Newcomers first see what an agent does for them, and then where they bring in others. Nothing covers their first
+ * answer: the tour waits until they turn to something else.
+ */
 function useBeginning(awaitedUserId: string | null): void {
-  const hasAnswer = useChatRuntimeStore(
+  const shown = useChatStore(({ currentSessionId }) => currentSessionId);
+  const hasRead = useChatRuntimeStore(
     ({ runStateBySessionId }) =>
-      awaitedUserId !== null && Object.values(runStateBySessionId).some(({ phase }) => phase === "done"),
+      awaitedUserId !== null &&
+      Object.entries(runStateBySessionId).some(([id, { phase }]) => phase === "done" && id !== shown),
   );
   useEffect(() => {
-    if (hasAnswer) tour().startForUser(awaitedUserId);
-  }, [hasAnswer, awaitedUserId]);
+    if (hasRead) tour().startForUser(awaitedUserId);
+  }, [hasRead, awaitedUserId]);
 }
 
 /** A tour that was begun goes on. */

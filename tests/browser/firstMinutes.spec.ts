@@ -68,8 +68,11 @@ test("from the sign-up to an agent's first words about one's own folder, by keyb
   await expect(page.getByText("There is one letter in here.")).toBeVisible();
   expect(JSON.stringify(models.requests[0]!.body.messages)).toContain(basename(folder));
 
-  // only now the tour speaks of organisations, and the keyboard finds it
+  // once the answer has been read, the tour speaks of organisations, and the keyboard finds it
   const card = page.getByRole("dialog", { name: "You’re in your personal account" });
+  await expect(page.getByRole("button", { name: "Regenerate" })).toBeVisible();
+  await expect(card).toBeHidden();
+  await keyboard.press("ControlOrMeta+n");
   await expect(card).toBeVisible();
   await keyboard.press("Tab");
   await expect(card.getByRole("button", { name: "Continue" })).toBeFocused();
