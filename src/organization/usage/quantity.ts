@@ -34,9 +34,13 @@ const FORMATS: Partial<Record<string, (value: number) => string>> = {
 };
 
 function tokens(value: number): string {
+  return i18n.t("settings:usage.units.tokens", "{{value}} tokens", { value: inThousands(value) });
+}
+
+function inThousands(value: number): string {
   const size = Math.abs(value);
-  if (size >= 1_000_000) return `${(value / 1_000_000).toFixed(2)}M tokens`;
-  return size >= 1_000 ? `${(value / 1_000).toFixed(1)}K tokens` : `${value} tokens`;
+  if (size >= 1_000_000) return `${(value / 1_000_000).toFixed(2)}M`;
+  return size >= 1_000 ? `${(value / 1_000).toFixed(1)}K` : String(value);
 }
 
 function minutesOrSeconds(value: number): string {
