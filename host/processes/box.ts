@@ -48,6 +48,10 @@ const SOCKETS = "/run";
 /** Some systems have all their programs there. */
 const SYSTEM_IN_RUN = ["/run/current-system", "/run/opengl-driver"];
 
+/** Only root can read them. Who runs Norvane as root gives every command the same eyes. */
+const OF_ROOT =
+  process.getuid?.() === 0 ? ["/etc/shadow", "/etc/gshadow", "/etc/ssl/private", "/etc/ssh"] : [];
+
 /** Npm checks each package that it takes from there by the sum in its name; no other manager's cache is as safe. */
 const PACKAGES_AT = ".npm/_cacache/content-v2";
 
@@ -70,7 +74,7 @@ export function boxArguments(box: Box): string[] {
     ..."--die-with-parent --new-session --cap-drop ALL --unshare-user --unshare-pid --unshare-ipc".split(" "),
     ...(isClosed ? bind("--ro-bind-try", SYSTEM) : ["--ro-bind", "/", "/"]),
     ..."--dev /dev --proc /proc --ro-bind /proc/sys /proc/sys".split(" "),
-    ...[SOCKETS, ...DISKS].flatMap(hide),
+    ...[SOCKETS, ...DISKS, ...OF_ROOT].flatMap(hide),
     ...bind("--ro-bind-try", SYSTEM_IN_RUN),
     "--bind",
     join(own, "tmp"),

@@ -49,9 +49,9 @@ describe.skipIf((await findBox()) === null)("a command in the box", () => {
   it("reads nothing of the person's, and nothing of Norvane's", async () => {
     writeFileSync(join(test.ownData, "norvane.db"), "secret");
     const found = await runScript(
-      `cat ${home}/.ssh/id_rsa ${home}/diary.txt ${test.ownData}/norvane.db /proc/*/environ; env; ls -A ${test.ownData}`,
+      `cat ${home}/.ssh/id_rsa ${home}/diary.txt ${test.ownData}/norvane.db /etc/shadow /proc/*/environ; env; ls -A ${test.ownData}`,
     );
-    expect(`${found.stdout}${found.stderr}`).not.toMatch(/secret|norvane\.db$|NORVANE_/m);
+    expect(`${found.stdout}${found.stderr}`).not.toMatch(/secret|norvane\.db$|NORVANE_|^root:/m);
     expect(found.stdout).toContain(`HOME=${home}`);
   });
 
