@@ -2,6 +2,7 @@ import { create } from "zustand";
 import type { CollectionRecord } from "#protocol/api/resource.ts";
 import type { ById } from "#src/services/byId.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
+import { isProject, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 
 /** What a library shows: somebody's Drive in an organisation, or what lies in one space. */
 export interface LibraryPlace {
@@ -61,3 +62,12 @@ export function targetOf(
 /** It has the name and the place that the workspace has. */
 export const isWorkspaceFolder = ({ id, space_id }: Pick<CollectionRecord, "id" | "space_id">) =>
   id === space_id;
+
+/** False in a project where the person only reads, and in an archived one. The server judges each thing for itself. */
+export function mayFill({ spaceId }: Pick<FolderTarget, "spaceId">): boolean {
+  const space = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId);
+  return !space || !isProject(space) || (space.my_role !== "viewer" && !space.is_archived);
+}
+
+export const useMayFill = (target: Pick<FolderTarget, "spaceId">): boolean =>
+  useSpaceStore(() => mayFill(target));

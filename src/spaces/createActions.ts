@@ -2,6 +2,8 @@ import type { TFunction } from "i18next";
 import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { normalizeAddressInput, type SearchEngine } from "#src/services/addressInput.ts";
+import { ApiError } from "#src/services/api.ts";
+import { failureText } from "#src/services/failureText.ts";
 import { createLogger } from "#src/services/log.ts";
 import { showBillingErrorToast } from "#src/shell/billingToast.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -114,9 +116,10 @@ export function useCreateHandlers(
 function tellFailure(appId: string, appLabel: string, error: unknown, t: TFunction): void {
   log.error(`create ${appId} failed:`, error);
   if (showBillingErrorToast(error)) return;
+  const reason = error instanceof ApiError ? failureText(error, "") : error instanceof Error && error.message;
   toast({
     title: t("context:apps.createFailed", "无法在 {{appName}} 中新建", { appName: appLabel }),
-    description: error instanceof Error ? error.message : undefined,
+    description: reason || undefined,
     variant: "destructive",
   });
 }

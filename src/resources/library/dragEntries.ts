@@ -5,7 +5,7 @@ import { writeAttachmentDragData, writeContextDragData } from "#src/chat/runtime
 import { fileOfItem, refOfItem } from "./addToChat.ts";
 import { type Entry, nameOf } from "./entries.ts";
 import { type EntryIds, idsOf, moveEntries } from "./entryActions.ts";
-import type { FolderTarget } from "../place.ts";
+import { type FolderTarget, mayFill } from "../place.ts";
 import { uploadDropped } from "./folderUploads.ts";
 
 const ENTRIES = "application/x-collection-item";
@@ -80,7 +80,7 @@ export function useFolderDrop(target: FolderTarget) {
   /** The pointer is in so many of its parts. */
   const depth = useRef(0);
   const takes = ({ dataTransfer: { types } }: DragEvent) =>
-    types.includes("Files") || (types.includes(ENTRIES) && !isThere(target));
+    mayFill(target) && (types.includes("Files") || (types.includes(ENTRIES) && !isThere(target)));
   const leave = () => {
     depth.current = 0;
     setOver(false);

@@ -41,7 +41,7 @@ import { type Line, lineOf, linesOf, stepByKey } from "./lines.ts";
 import type { Listing } from "./loadItems.ts";
 import { MoveToCollectionMenu } from "./moveMenu.tsx";
 import { NewMenu } from "./newMenu.tsx";
-import { type LibraryPlace, targetOf, TRASH } from "../place.ts";
+import { type LibraryPlace, targetOf, TRASH, useMayFill } from "../place.ts";
 import { HEAD_HEIGHT, SortHead } from "./sortHead.tsx";
 import { useChoice } from "./useChoice.ts";
 import { useListing } from "./useListing.ts";
@@ -97,6 +97,7 @@ export function LibraryContents(props: LibraryContentsProps) {
   const target = targetOf(place, path?.at(-1));
   const isWorkspace = target.spaceId !== null && target.collectionId === null;
   const drop = useFolderDrop(target);
+  const mayAdd = useMayFill(target);
   useEffect(() => {
     // somebody has deleted it meanwhile
     if (folderId !== null && path === undefined) onOpenFolder(null);
@@ -292,7 +293,7 @@ export function LibraryContents(props: LibraryContentsProps) {
             onChoose={choice.begin}
             onOpenTrash={() => onOpenFolder(TRASH)}
           >
-            <NewMenu place={place} target={target} onNewFolder={() => void makeFolder()} />
+            {mayAdd && <NewMenu place={place} target={target} onNewFolder={() => void makeFolder()} />}
           </LibraryTools>
         )}
       </LibraryBar>
@@ -309,7 +310,7 @@ export function LibraryContents(props: LibraryContentsProps) {
           )}
         </div>
       ) : count === 0 ? (
-        <NothingHere isSearch={Boolean(words || type)} isTop={folderId === null} />
+        <NothingHere isSearch={Boolean(words || type)} isTop={folderId === null} mayAdd={mayAdd} />
       ) : (
         <>
           <VirtualList
@@ -415,7 +416,13 @@ function ResourceListLoadError({ error, onRetry }: { error: unknown; onRetry: ()
   );
 }
 
-function NothingHere({ isSearch, isTop }: { isSearch: boolean; isTop: boolean }) {
+interface NothingHereProps {
+  isSearch: boolean;
+  isTop: boolean;
+  mayAdd: boolean;
+}
+
+function NothingHere({ isSearch, isTop, mayAdd }: NothingHereProps) {
   const { t } = useTranslation("context");
   if (isSearch)
     return (
@@ -431,10 +438,10 @@ function NothingHere({ isSearch, isTop }: { isSearch: boolean; isTop: boolean })
       className="m-auto peer-not-empty:hidden"
       icon={<Cloud size={28} strokeWidth={1.5} aria-hidden />}
       title={isTop ? t("library.empty", "这里还没有内容") : t("library.folderEmpty", "这个文件夹是空的")}
-      description={t(
-        "library.emptyHint",
-        "把文件或文件夹拖到这里，或用「新建」创建。Agent 创建的内容也会出现在这里。",
-      )}
+      description={
+        mayAdd &&
+        t("library.emptyHint", "把文件或文件夹拖到这里，或用「新建」创建。Agent 创建的内容也会出现在这里。")
+      }
     />
   );
 }
