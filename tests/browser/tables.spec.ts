@@ -35,9 +35,12 @@ test("a new table gets fields and rows, takes a paste back, and shows the same i
 
   await page.getByRole("button", { name: "添加记录" }).click();
   await expect(page.locator('textarea[data-cell="0:0"]')).toBeFocused();
-  await page.keyboard.type("Boats");
-  await page.keyboard.press("Enter");
+  for (const name of ["Boats", "Rafts"]) {
+    await page.keyboard.type(name);
+    await page.keyboard.press("Enter");
+  }
   await expect(cell(page, "Boats")).toBeAttached();
+  await expect(cell(page, "Rafts")).toBeAttached();
 
   await paste(page, "Sails\t进行中\t2027-01-05\t\t1,200\nOars\t\t\t\tmany");
   await expect(cell(page, "1,200")).toBeAttached();
@@ -46,6 +49,7 @@ test("a new table gets fields and rows, takes a paste back, and shows the same i
   await page.keyboard.press("Control+z");
   await expect(cell(page, "Boats")).toBeAttached();
   await expect(cell(page, "Oars")).not.toBeAttached();
+  await expect(cell(page, "Sails")).not.toBeAttached();
   await page.keyboard.press("Control+y");
   await expect(cell(page, "Oars")).toBeAttached();
 
@@ -53,6 +57,8 @@ test("a new table gets fields and rows, takes a paste back, and shows the same i
   await other.goto(page.url());
   await expect(cell(other, "Oars")).toBeAttached();
   await page.bringToFront();
+  // what was taken back took its cell along
+  await page.keyboard.press("ArrowDown");
   await page.keyboard.type("Masts");
   await page.keyboard.press("Enter");
   await expect(cell(other, "Masts")).toBeAttached();

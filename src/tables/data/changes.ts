@@ -39,7 +39,8 @@ export const createDraft = (
   session: TableSession,
   record: NewRecord,
   place?: RecordPlace,
-): Promise<ChangeAnswer> => insideOf(session).pending.create([record], place, newId(), true);
+  step = newId(),
+): Promise<ChangeAnswer> => insideOf(session).pending.create([record], place, step, true);
 
 /** The person has left the row: it goes out when something was typed, else it goes. */
 export function leaveDraft(session: TableSession, recordId: string): void {

@@ -1,3 +1,4 @@
+import { dayIn, type DayWriting } from "#protocol/tables/writtenDays.ts";
 import {
   normalizeDateFieldFormatting,
   type StoredDateFormatting,
@@ -5,11 +6,52 @@ import {
   wallClockAt,
 } from "#src/ui/dateFormats.ts";
 
-/** What a typed date is stored as; nothing when it has none of the field's forms, or no such day exists. */
-export function parseDateInput(typed: string, given?: StoredDateFormatting): string | undefined {
+/**
+ * What a typed date is stored as; nothing for what is none. Its field's own form counts before those in which dates are
+ * written where the person lives, as other programs copy them.
+ */
+export function parseDateInput(
+  typed: string,
+  given?: StoredDateFormatting,
+  language = navigator.language,
+): string | undefined {
   const formatting = normalizeDateFieldFormatting(given);
   const { date, time } = formatting;
-  const parts = (time === "None" ? undefined : partsOf(typed, `${date} ${time}`)) ?? partsOf(typed, date);
+  const forms = [...(time === "None" ? [] : [`${date} ${time}`]), date, ...YEAR_FIRST];
+  const moment = first(forms, (form) => momentOf(typed, form)) ?? writtenMoment(typed, language);
+  return moment && toDateStoredValue(wallClockAt(moment, "UTC"), formatting);
+}
+
+const YEAR_FIRST = ["YYYY-MM-DD", "YYYY/MM/DD", "YYYY-MM-DD HH:mm", "YYYY/MM/DD HH:mm"];
+
+function first<Item, Found>(items: readonly Item[], find: (item: Item) => Found | undefined) {
+  for (const item of items) {
+    const found = find(item);
+    if (found !== undefined) return found;
+  }
+  return undefined;
+}
+
+function writtenMoment(typed: string, language: string): Date | undefined {
+  const written = dayIn(typed, writingIn(language));
+  return written === undefined
+    ? undefined
+    : new Date(`${written.replace(" ", "T")}${written.includes(" ") ? "Z" : ""}`);
+}
+
+const writings = new Map<string, DayWriting>();
+
+function writingIn(language: string): DayWriting {
+  const known = writings.get(language);
+  if (known) return known;
+  const parts = new Intl.DateTimeFormat(language).formatToParts(0).map(({ type }) => type);
+  const writing = parts.indexOf("day") < parts.indexOf("month") ? "day_first" : "month_first";
+  writings.set(language, writing);
+  return writing;
+}
+
+function momentOf(typed: string, form: string): Date | undefined {
+  const parts = partsOf(typed, form);
   if (!parts) return undefined;
   const { YYYY = 0, MM = parts["M"] ?? 0, DD = parts["D"] ?? 0, mm = 0, ss = 0 } = parts;
   const hour = parts["HH"] ?? ((parts["hh"] ?? 0) % 12) + (parts["A"] ?? 0);
@@ -18,7 +60,7 @@ export function parseDateInput(typed: string, given?: StoredDateFormatting): str
   moment.setUTCFullYear(YYYY, MM - 1, DD);
   if (moment.getUTCMonth() !== MM - 1 || moment.getUTCDate() !== DD) return undefined;
   moment.setUTCHours(hour, mm, ss);
-  return toDateStoredValue(wallClockAt(moment, "UTC"), formatting);
+  return moment;
 }
 
 /** People write "2027-3-5" where the form says "2027-03-05". */

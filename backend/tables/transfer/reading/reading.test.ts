@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import type { FieldType } from "#protocol/tables/fieldTypes.ts";
+import { dayIn } from "#protocol/tables/writtenDays.ts";
 import { separatorOf } from "./delimited.ts";
 import { headingAt } from "./heading.ts";
 import { meaningOfFormat, textOfDays } from "./numberFormats.ts";
@@ -7,7 +8,7 @@ import { proposeMapping } from "./proposeMapping.ts";
 import { split } from "./readCells.ts";
 import { scanXml } from "./scanXml.ts";
 import { createSurvey } from "./surveyColumns.ts";
-import { dayIn, numberIn } from "./writtenValues.ts";
+import { numberIn } from "./writtenValues.ts";
 
 it.each<[text: string, point: number | undefined, comma: number | undefined]>([
   ["-5", -5, -5],

@@ -1,8 +1,9 @@
 import type { CellWriting } from "#protocol/api/table.ts";
 import { isDay, readDay, readInstant } from "#protocol/tables/dates.ts";
 import type { FieldType } from "#protocol/tables/fieldTypes.ts";
+import { dayIn } from "#protocol/tables/writtenDays.ts";
 import type { FileCell } from "./rows.ts";
-import { dayIn, markIn, numberIn } from "./writtenValues.ts";
+import { markIn, numberIn } from "./writtenValues.ts";
 
 /** What the cells of one column have in common. */
 export interface ColumnSurvey {

@@ -1,5 +1,3 @@
-import { isDay } from "#protocol/tables/dates.ts";
-
 const PLAIN = /^[+-]?\d+(?:\.\d+)?(?:e[+-]?\d+)?$/i;
 /** "¥1,234.50", "(5)", "12 %", "1 234,5 EUR": sign, currency, figures, and what stands behind them. */
 const DRESSED =
@@ -29,22 +27,6 @@ const exact = (text: string, number: number) =>
   Number.isFinite(number) && (text.length <= MOST_DIGITS || text.replace(/\D/g, "").length <= MOST_DIGITS)
     ? number
     : undefined;
-
-const DATE = /^(\d{1,2})([./-])(\d{1,2})\2(\d{4}|\d{2})(?:,?\s+(\d{1,2}):(\d{2})(?::(\d{2}))?\s*([ap]m)?)?$/i;
-
-/** "31.1.2027 9:30" as "2027-01-31 09:30:00"; undefined for what is no such day. */
-export function dayIn(text: string, writing: "day_first" | "month_first"): string | undefined {
-  const parts = DATE.exec(text.trim());
-  if (!parts) return undefined;
-  const [, first = "", , second = "", year = "", hour, minute, seconds = "00", half] = parts;
-  const [day, month] = writing === "day_first" ? [first, second] : [second, first];
-  const whole = year.length === 4 ? year : String(Number(year) + (Number(year) < 70 ? 2000 : 1900));
-  const date = `${whole}-${month.padStart(2, "0")}-${day.padStart(2, "0")}`;
-  if (!isDay(date)) return undefined;
-  if (hour === undefined) return date;
-  const hours = half ? (Number(hour) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hour);
-  return `${date} ${String(hours).padStart(2, "0")}:${minute}:${seconds}`;
-}
 
 const MARKS: ReadonlyMap<string, boolean> = new Map([
   ...["true", "yes", "是", "ja", "oui", "sí", "はい", "예", "✓", "☑", "√"].map(

@@ -545,6 +545,8 @@ export interface GridEvents {
     groupPath: string | null;
     groupValues?: Readonly<Record<string, unknown>>;
   }): void;
+  /** Enter has saved a cell of the last row. Answers whether the person writes on in a new one below. */
+  onWriteBelow?(column: number): boolean;
   onColumnAppend?(box: Box): void;
   onRowExpand?(row: number): void;
   onTreeToggle?(row: number): void;

@@ -210,6 +210,30 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
     show(id);
   }
 
+  /** The row in which a list goes on behind the last one. It counts once something is written there. */
+  const below = useRef<{ id: string; step: string } | null>(null);
+  const leaveBelow = () => {
+    if (below.current) leaveDraft(session, below.current.id);
+    below.current = null;
+  };
+  useEffect(() => {
+    if (below.current && hasCells(session.records.get(below.current.id))) leaveBelow();
+  });
+  const leaveAtEnd = useEffectEvent(leaveBelow);
+  useEffect(() => () => leaveAtEnd(), []);
+
+  function writeBelow(column: number): boolean {
+    const isInOrder = isMovable && !rows.tree && !mayHideNewRecords(surface);
+    const last = rows.idAt(rows.count - 1);
+    if (!isInOrder || !last || !hasCells(session.records.get(last))) return false;
+    leaveBelow();
+    const [id, step] = [newId(), newId()];
+    below.current = { id, step };
+    tellChange(createDraft(session, { id, fields: {} }, undefined, step));
+    show(id, fields[column]?.id);
+    return true;
+  }
+
   function changeCell([column, row]: CellAddress, value: unknown, base: unknown) {
     const field = fields[column];
     const recordId = rows.idAt(row);
@@ -488,6 +512,7 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
       remember(surface, { activeCell: at });
       showOwnPlace(surface, at && { ...at, isEditing: false });
       if (recordId && draftId && recordId !== draftId) endDraft("leave");
+      if (below.current && recordId !== below.current.id && awaited.current === null) leaveBelow();
     },
     onEditingChanged: (cell) => {
       hold.current?.();
@@ -500,6 +525,7 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
       onCellDataChange: changeCell,
       onHiddenCellChange: changeHiddenCell,
       onRowAppend: ({ groupValues }) => addRow(groupValues && { groupValues: groupValues as never }),
+      onWriteBelow: writeBelow,
       onFill: (source, row) => void fillSelection(place, source, row).catch(warn),
       // emptied only when all of it is in the clipboard
       onCut: (selection, event) =>
@@ -508,7 +534,10 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
           .catch(warn),
       onPaste(selection, event) {
         const cells = selectedCells(selection, { rowCount: rows.count, columnCount: fields.length });
-        if (cells) pasteAt(place, [cells.columns[0], cells.rows[0]], event);
+        if (!cells) return;
+        // with the row in which it begins, a paste takes one step to undo
+        const isBelow = rows.idAt(cells.rows[0]) === below.current?.id;
+        pasteAt(place, [cells.columns[0], cells.rows[0]], event, isBelow ? below.current?.step : undefined);
       },
       onClear: (selection) => void clearSelection(place, selection).catch(warn),
     }),
@@ -542,6 +571,8 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
     </div>
   );
 }
+
+const hasCells = (record: TableRecord | undefined) => Object.keys(record?.fields ?? {}).length > 0;
 
 function remember({ memory }: TableSurface, seen: Partial<TableSurface["memory"]>): void {
   Object.assign(memory, seen);

@@ -43,7 +43,7 @@ export class GridKeyboard {
       case "Enter":
         if (event.shiftKey && kind?.kind === "text" && kind.isMultiline) return false;
         editing.finish("save");
-        if (!event.shiftKey && !isMod(event)) this.step("down");
+        if (!event.shiftKey && !isMod(event) && !this.writesBelow()) this.step("down");
         return true;
       case "Tab":
         editing.finish("save");
@@ -139,6 +139,12 @@ export class GridKeyboard {
       default:
         return false;
     }
+  }
+
+  private writesBelow(): boolean {
+    const { activeCell, coordInstance, props } = this.grid;
+    if (activeCell?.[1] !== coordInstance.pureRowCount - 1) return false;
+    return props.onWriteBelow?.(activeCell[0]) ?? false;
   }
 
   private step(direction: ArrowDirection, isMod = false) {

@@ -60,8 +60,17 @@ test.each([
   ["2024/02/30", { date: "YYYY/MM/DD" }, undefined],
   ["2024-03-05 25:00", SHANGHAI, undefined],
   ["tomorrow", SHANGHAI, undefined],
+  ["2024-3-5", { date: "M/D/YYYY" }, "2024-03-05"],
+  ["3/25/2024", { date: "D/M/YYYY" }, "2024-03-25"],
+  ["13/25/2024", {}, undefined],
 ])("the date %s", (typed, formatting, stored) => {
-  expect(parseDateInput(typed, formatting)).toBe(stored);
+  expect(parseDateInput(typed, formatting, "en-US")).toBe(stored);
+});
+
+test("a date that another program has copied is read as people write it where they live", () => {
+  const read = (typed: string, language: string) => parseDateInput(typed, { date: "YYYY/MM/DD" }, language);
+  expect([read("3/5/2024", "en-US"), read("3/5/2024", "en-GB")]).toEqual(["2024-03-05", "2024-05-03"]);
+  expect([read("5.3.24", "de-DE"), read("3/5/2024 9:30 PM", "en-US")]).toEqual(["2024-03-05", "2024-03-05"]);
 });
 
 test("an edit that changes nothing writes nothing; a date that can't be read isn't lost", () => {

@@ -92,13 +92,14 @@ export function pasteAt(
   place: GridPlace,
   [column, row]: readonly [number, number],
   event: Pick<ClipboardEvent, "clipboardData">,
+  step = newId(),
 ): void {
   const data = event.clipboardData;
   const target = place.fields[column];
   if (!data || !target) return;
   const text = data.getData("text/plain");
   const html = data.getData("text/html");
-  void paste(place, { text, html, column, row }).catch((error: unknown) =>
+  void paste(place, { text, html, column, row }, step).catch((error: unknown) =>
     toast.error(failureText(error, i18n.t("table:clipboard.pasteFailed", "粘贴失败"))),
   );
 }
@@ -106,6 +107,7 @@ export function pasteAt(
 async function paste(
   place: GridPlace,
   { column, row, ...content }: { text: string; html: string; column: number; row: number },
+  step: string,
 ): Promise<void> {
   const { surface, fields, personNamed } = place;
   const { session, rows } = surface;
@@ -121,7 +123,6 @@ async function paste(
     personNamed,
   });
 
-  const step = newId();
   const parts: Promise<ChangeAnswer>[] = [];
   if (updates.length > 0) parts.push(editCells(session, updates, step));
   if (creates.length > 0) {

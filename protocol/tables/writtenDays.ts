@@ -1,0 +1,20 @@
+import { isDay } from "./dates.ts";
+
+/** How people write a day whose year stands last. */
+export type DayWriting = "day_first" | "month_first";
+
+const DATE = /^(\d{1,2})([./-])(\d{1,2})\2(\d{4}|\d{2})(?:,?\s+(\d{1,2}):(\d{2})(?::(\d{2}))?\s*([ap]m)?)?$/i;
+
+/** "31.1.2027 9:30" as "2027-01-31 09:30:00"; undefined for what is no such day. */
+export function dayIn(text: string, writing: DayWriting): string | undefined {
+  const parts = DATE.exec(text.trim());
+  if (!parts) return undefined;
+  const [, first = "", , second = "", year = "", hour, minute, seconds = "00", half] = parts;
+  const [day, month] = writing === "day_first" ? [first, second] : [second, first];
+  const whole = year.length === 4 ? year : String(Number(year) + (Number(year) < 70 ? 2000 : 1900));
+  const date = `${whole}-${month.padStart(2, "0")}-${day.padStart(2, "0")}`;
+  if (!isDay(date)) return undefined;
+  if (hour === undefined) return date;
+  const hours = half ? (Number(hour) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hour);
+  return `${date} ${String(hours).padStart(2, "0")}:${minute}:${seconds}`;
+}
