@@ -23,13 +23,14 @@ import { FTS, type UnifiedSearchResponse } from "#protocol/api/search.ts";
 import { type PresignAnswer, STORAGE, type StoredFileRecord } from "#protocol/api/storage.ts";
 import { VERSION, type VersionPage } from "#protocol/api/version.ts";
 import { COLLAB_PATH, sharedName } from "#protocol/collab.ts";
-import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
+import { type DocumentNode, EMPTY_DOCUMENT, SHARED_BODY } from "#protocol/docs/nodes.ts";
 import { documentSchema } from "#protocol/docs/schema.ts";
 import { CollabProvider } from "#src/realtime/collabProvider.ts";
 import { eventually } from "../../tests/eventually.ts";
 import { HOUR } from "../core/time.ts";
 import { createPages } from "../resources/testing.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
+import { fitText } from "./content/fit.ts";
 
 // what people wait for between two tries needn't be waited for here
 vi.mock("#src/realtime/collab/constants.ts", async (original) => ({
@@ -203,6 +204,7 @@ it("is one that editors can show, whatever was sent", async () => {
     { type: "nobodyKnows", content: [line("x", "kept")] },
     { type: "image", attrs: { src: "javascript:alert(1)" } },
     { type: "table", content: [{ type: "tableRow", content: cells }] },
+    null as unknown as DocumentNode,
     deep,
   );
   const { id } = await create({ pm_json: hostile });
@@ -216,6 +218,8 @@ it("is one that editors can show, whatever was sent", async () => {
   const blocks = Array.from({ length: 20_001 }, (_, index) => line(`${index}`, ""));
   const body = { organization_id: organizationId, title: "Long", pm_json: doc(...blocks) };
   expect(await refusal(ann, "POST", DOCUMENT.CREATE, { body })).toBe("CONTENT_TOO_LARGE");
+  for (let level = 0; level < 20_000; level++) deep = { type: "blockquote", content: [deep] };
+  expect(() => fitText(EMPTY_DOCUMENT, doc(deep))).toThrow("CONTENT_TOO_LARGE");
   const { total } = await ask<ItemPage>(ann, "GET", ORGANIZATION.CONTEXT_ITEMS(organizationId));
   expect(total).toBe(1);
 });

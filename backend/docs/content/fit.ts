@@ -18,7 +18,7 @@ export function fitText(now: DocumentNode, { content = [] }: DocumentNode): Docu
   let bytes = 0;
   const fitOthers = () => {
     if (others.length === 0) return;
-    bytes += Buffer.byteLength(JSON.stringify(others));
+    bytes += weigh(others);
     if (bytes > MAX_BYTES) throw documentFailure("CONTENT_TOO_LARGE");
     for (const block of normalizeForEditor({ type: "doc", content: others }).content!) fitted.push(block);
     others = [];
@@ -26,6 +26,8 @@ export function fitText(now: DocumentNode, { content = [] }: DocumentNode): Docu
 
   if (content.length > MAX_BLOCKS) throw documentFailure("CONTENT_TOO_LARGE");
   for (const block of content) {
+    // agents and files write strange things
+    if (!block || typeof block !== "object") continue;
     const id = idOf(block);
     const old = taken.has(id) ? undefined : standing.get(id);
     if (old && isSameNode(old, block)) {
@@ -36,4 +38,13 @@ export function fitText(now: DocumentNode, { content = [] }: DocumentNode): Docu
   }
   fitOthers();
   return fitted.length > 0 ? { type: "doc", content: fitted } : normalizeForEditor(null);
+}
+
+/** Blocks that lie thousands deep in each other can't even be written down. */
+function weigh(blocks: DocumentNode[]): number {
+  try {
+    return Buffer.byteLength(JSON.stringify(blocks));
+  } catch {
+    return Infinity;
+  }
 }
