@@ -36,7 +36,7 @@ export function recordChange(backend: Backend, type: ResourceType, id: string, c
     const before = findItemOf(db, type, id);
     const facts = change.change === "deleted" ? undefined : resources.facts(type, id);
     if (!facts) {
-      if (before) remove(backend, before, change.run);
+      if (before) remove(backend, before, change);
       return;
     }
     const itemId = before ? before.id : insert(backend, facts, change);
@@ -45,7 +45,7 @@ export function recordChange(backend: Backend, type: ResourceType, id: string, c
     if (collection_id !== undefined || parent_id !== undefined)
       arrange(backend, change.by, findItem(db, itemId)!, { collection_id, parent_id });
     const item = findItem(db, itemId)!;
-    tellItem(backend, item, EVENTS[change.change], { run: change.run });
+    tellItem(backend, item, EVENTS[change.change], change);
     noteInProject(backend, item, change);
   });
 }
@@ -55,7 +55,11 @@ export function tellItem(
   backend: Backend,
   item: ItemRow,
   type: ResourceEventPayload["type"],
-  { run, to = peopleOn(backend, placeOf(item)) }: { run?: AgentRun | undefined; to?: string[] } = {},
+  {
+    by,
+    run,
+    to = peopleOn(backend, placeOf(item)),
+  }: { by?: string; run?: AgentRun | undefined; to?: string[] } = {},
 ) {
   const payload: ResourceEventPayload = {
     type,
@@ -72,6 +76,7 @@ export function tellItem(
     is_pinned: Boolean(item.is_pinned),
     pinned_at: item.pinned_at,
     collection_id: item.collection_id,
+    ...(by && { user_id: by }),
     ...(run && { run }),
   };
   backend.db.afterCommit(() => {
@@ -122,8 +127,8 @@ function stateIn({ status, trashed_at }: ResourceFacts): ResourceState {
   return status === "archived" ? "archived" : "active";
 }
 
-function remove(backend: Backend, item: ItemRow, run: AgentRun | undefined) {
-  tellItem(backend, item, "resource_deleted", { run });
+function remove(backend: Backend, item: ItemRow, { by, run }: ResourceChange) {
+  tellItem(backend, item, "resource_deleted", { by, run });
   backend.db.run`DELETE FROM context_items WHERE id = ${item.id}`;
   forgetSharing(backend.db, item.item_type, item.resource_id);
 }

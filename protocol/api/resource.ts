@@ -449,6 +449,8 @@ export interface ResourceEventPayload {
   is_pinned?: boolean;
   pinned_at?: string | null;
   collection_id?: string | null;
+  /** Who did it. */
+  user_id?: string;
   /** The agent's run that did it, and its conversation. */
   run?: { id: string; session_id: string };
 }

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { holdTab } from "#src/shell/heldTabs.ts";
 import { reportSaved, reportUnsaved } from "#src/shell/unsavedResources.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { followInTabs } from "./followInTabs.ts";
@@ -46,4 +47,13 @@ test("a tab has its resource's present name, and ends with it, but never with wo
   for (const id of ["a", "b"]) followInTabs(event("trashed", id));
   expect(tabScope(SCOPE).order).toEqual(["kivdoc:b"]);
   reportSaved(unsaved);
+});
+
+test("a tab that shows something to an audience outlasts its deletion until that is over", () => {
+  useSpaceContextTabsStore.getState().openResourceTab(SCOPE, { type: "kivdoc", id: "a", title: "Talk" });
+  const release = holdTab("kivdoc:a");
+  followInTabs(event("trashed", "a"));
+  expect(tabScope(SCOPE).order).toEqual(["kivdoc:a"]);
+  release();
+  expect(tabScope(SCOPE).order).toEqual([]);
 });

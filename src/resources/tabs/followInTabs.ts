@@ -1,9 +1,13 @@
 import { text } from "#src/bridge/values.ts";
+import { accounts } from "#src/services/accountsPort.ts";
+import i18n from "#src/services/i18n.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
+import { closeUnheld } from "#src/shell/heldTabs.ts";
 import { isUnsaved } from "#src/shell/unsavedResources.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import type { ResourceEvent } from "#src/spaces/resourceEvents.ts";
+import { toast } from "#src/ui/toast.tsx";
 import { type ListedResource, tabOfResource } from "../resourceTab.ts";
 
 /** Whoever may only no longer see it keeps the tab, which then says so. */
@@ -18,14 +22,27 @@ export function followInTabs(event: ResourceEvent): void {
   const tabs = useSpaceContextTabsStore.getState();
   const resource = listed(event);
   const { type, id } = tabOfResource(resource);
-  if (ENDINGS.includes(event.type)) {
-    // words that nobody has yet stay on the screen
-    if (!isUnsaved(contextRegistry.buildTabKey(type, id))) tabs.closeResourceTabEverywhere(type, id);
-  } else if (event.type === "resource_updated") {
+  if (ENDINGS.includes(event.type)) closeEnded(type, id, event);
+  else if (event.type === "resource_updated") {
     if (event.title) tabs.syncOpenResourceTabTitle({ type, id, title: event.title });
     if (event.metadata && type !== "file")
       tabs.syncOpenResourceTabIcon({ type, id, icon: text(event.metadata["icon"]) ?? "" });
   } else if (event.type === "resource_created" && event.run) openBesideConversation(resource, event.run);
+}
+
+function closeEnded(type: string, id: string, { user_id, title }: ResourceEvent): void {
+  const tabKey = contextRegistry.buildTabKey(type, id)!;
+  // words that nobody has yet stay on the screen
+  if (isUnsaved(tabKey)) return;
+  const { scopes, closeResourceTabEverywhere } = useSpaceContextTabsStore.getState();
+  const isInSight = Object.values(scopes).some(({ activeKey }) => activeKey === tabKey);
+  closeUnheld(tabKey, () => {
+    closeResourceTabEverywhere(type, id);
+    if (isInSight && user_id && user_id !== accounts().userId())
+      toast({
+        title: i18n.t("context:tab.deletedByOther", { title, defaultValue: "「{{title}}」已被他人删除" }),
+      });
+  });
 }
 
 const listed = (event: ResourceEvent): ListedResource => ({

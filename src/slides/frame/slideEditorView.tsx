@@ -2,6 +2,7 @@ import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from 
 import type { SlideFonts } from "#protocol/slides/document.ts";
 import type { Presentation } from "#protocol/slides/model.ts";
 import type { CollabPeer } from "#src/realtime/collabProvider.ts";
+import { holdTab } from "#src/shell/heldTabs.ts";
 import { cx } from "#src/ui/className.ts";
 import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
@@ -35,6 +36,8 @@ export interface SlideEditorViewProps extends Pick<
   fonts?: SlideFonts;
   /** Of the show, such as the screen on which it appears. */
   fullscreenOptions?: FullscreenOptions;
+  /** Stays open as long as the deck is shown, whoever deletes it meanwhile. */
+  tabKey?: string;
   className?: string;
   style?: CSSProperties;
 }
@@ -54,6 +57,7 @@ export function SlideEditorView({
   remotePeers = [],
   fonts = NO_FONTS,
   fullscreenOptions,
+  tabKey,
   className,
   style,
   ...canvas
@@ -98,6 +102,7 @@ export function SlideEditorView({
         {show && (
           <DeckShow
             {...show}
+            tabKey={tabKey}
             fullscreenOptions={fullscreenOptions}
             style={fontStyle}
             onEnd={() => setShow(undefined)}
@@ -109,8 +114,12 @@ export function SlideEditorView({
 }
 
 /** Draws the editor no more often than without it. */
-function DeckShow(props: Omit<SlideShowProps, "presentation">) {
+function DeckShow({
+  tabKey,
+  ...props
+}: Omit<SlideShowProps, "presentation"> & { tabKey: string | undefined }) {
   const presentation = useSlideEditorStore((deck) => deck.presentation);
+  useEffect(() => (tabKey ? holdTab(tabKey) : undefined), [tabKey]);
   return <LateParts>{presentation && <SlideShow {...props} presentation={presentation} />}</LateParts>;
 }
 

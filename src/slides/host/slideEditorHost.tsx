@@ -5,6 +5,7 @@ import { useStore } from "zustand";
 import { useOpenLink } from "#src/opening/useOpenLink.ts";
 import { useAwarenessPeers } from "#src/realtime/collabDocument.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { PanePlace } from "#src/shell/panePlace.ts";
 import { RemovedFromResourceOverlay } from "#src/sharing/removedFromResourceOverlay.tsx";
 import { Button } from "#src/ui/button.tsx";
@@ -117,6 +118,7 @@ function OpenedDeck({ deck, session, isPaneActive, showHistory }: OpenedDeckProp
       >
         <SlideEditorView
           canEdit={canEdit}
+          tabKey={contextRegistry.buildTabKey("kivslide", projectId)!}
           fonts={fonts}
           remotePeers={peers}
           onUploadImage={async (file) => addPicture(session, file)}

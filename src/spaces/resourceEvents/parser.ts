@@ -10,6 +10,7 @@ export interface ResourceEvent {
   space_id: string;
   organization_id: string | null;
   title?: string;
+  /** Who did it. */
   user_id?: string;
   status?: string;
   preview?: string;
