@@ -107,7 +107,7 @@ test("words are replaced in all files, unsaved ones too, and what was changed si
   expect(read("built.ts")).toBe(FILES["built.ts"]);
 
   writeFileSync(join(demo.folder, "src/billing/money.ts"), "export const toCents = Math.round;\n");
-  await press(page, "撤销替换");
+  await search.getByRole("button", { name: "撤销替换" }).click();
   await expect(page.getByText("之后改过，保持不变：money.ts")).toBeVisible();
   expect(read("src/billing/invoice.ts")).toContain("roundToCents(roundToCents(1))");
   expect(read("src/billing/money.ts")).toContain("Math.round");

@@ -79,6 +79,7 @@ export function KeywordSearchPanel({ rootPath, focusToken, onOpen }: KeywordSear
   const [closed, setClosed] = useState<ReadonlySet<string>>(new Set());
   const [loadingFile, setLoadingFile] = useState<string>();
   const [pending, setPending] = useState<ReplaceRequest | null>(null);
+  const [undo, setUndo] = useState<() => void>();
   const field = useRef<HTMLInputElement>(null);
   const wanted = useMemo(
     () => (isReplacing ? { ...options, replacement } : options),
@@ -117,7 +118,8 @@ export function KeywordSearchPanel({ rootPath, focusToken, onOpen }: KeywordSear
   const replace = async (request: ReplaceRequest) => {
     setPending(null);
     setBusy(true);
-    await confirmReplace({ rootPath, options: wanted, request, onChanged: search });
+    const onUndoable = (next: (() => void) | undefined) => setUndo(() => next);
+    await confirmReplace({ rootPath, options: wanted, request, onChanged: search, onUndoable });
     setBusy(false);
   };
 
@@ -284,6 +286,11 @@ export function KeywordSearchPanel({ rootPath, focusToken, onOpen }: KeywordSear
         >
           <ListFilter size={14} />
         </IconButton>
+        {isReplacing && undo && !isBusy && (
+          <Button variant="ghost" size="small" onClick={undo}>
+            {t("keywordSearch.undoReplace", "撤销替换")}
+          </Button>
+        )}
         {isReplacing && (
           <Button
             variant="ghost"
@@ -456,7 +463,7 @@ function ConfirmReplace({ request, groups, onClose, onConfirm }: ConfirmReplaceP
       description={t("keywordSearch.confirmHint", {
         matches: edits.length,
         files: new Set(edits.map(({ file }) => file)).size,
-        defaultValue: "匹配：{{matches}}，文件：{{files}}。替换后可以撤销。",
+        defaultValue: "将替换 {{files}} 个文件中的 {{matches}} 处匹配，之后可以撤销。",
       })}
       confirmText={t("find.replaceAll", "全部替换")}
       onConfirm={onConfirm}

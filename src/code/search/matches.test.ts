@@ -68,4 +68,7 @@ test("a match far behind in its line comes into sight", () => {
   const { text: shown, ranges } = withoutStart({ ...hit({ text, ranges: [{ start: 42, end: 45 }] }) });
   expect(shown.length).toBeLessThan(20);
   expect(shown.slice(ranges[0]!.start, ranges[0]!.end)).toBe("old");
+
+  const line = { ...hit({ text: "export const old = 1;", ranges: [{ start: 13, end: 16 }] }) };
+  expect(withoutStart({ ...line, replacement: undefined }).text).toBe("… const old = 1;");
 });

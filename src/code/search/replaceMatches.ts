@@ -23,6 +23,8 @@ export interface ReplaceJob {
   request: ReplaceRequest;
   /** Reads the results anew. */
   onChanged: () => Promise<void>;
+  /** How to take it back, for as long as somebody may want that; nothing once they have. */
+  onUndoable: (undo: (() => void) | undefined) => void;
 }
 
 /** The files of the request may have changed since the search. */
@@ -105,7 +107,10 @@ async function isSaved(file: string): Promise<boolean> {
 }
 
 /** Nothing is written before the folder's present state is kept. */
-async function executeReplace({ rootPath, onChanged }: ReplaceJob, edits: FileEdit[]): Promise<void> {
+async function executeReplace(
+  { rootPath, onChanged, onUndoable }: ReplaceJob,
+  edits: FileEdit[],
+): Promise<void> {
   const { checkpoint, fileSystem } = norvane() ?? {};
   const tellFailure = (description: string | undefined) =>
     void toast({ title: failed(), description, variant: "destructive" });
@@ -130,8 +135,17 @@ async function executeReplace({ rootPath, onChanged }: ReplaceJob, edits: FileEd
   const result = await fileSystem?.replaceInFiles?.({ rootPath, edits });
   if (!result || (!result.success && result.files.length === 0)) return tellFailure(result?.error);
   const changed = result.files.flatMap(({ file, status }) => (status === "success" ? [file] : []));
-  const undo = changed.length > 0 ? await rememberReplaced(rootPath, kept.commitHash, changed) : undefined;
-  tellResult(result, undo && (() => void undo().then(onChanged)));
+  const takeBack =
+    changed.length > 0 ? await rememberReplaced(rootPath, kept.commitHash, changed) : undefined;
+  const undo =
+    takeBack &&
+    (async () => {
+      onUndoable(undefined);
+      if (!(await takeBack())) onUndoable(undo);
+      await onChanged();
+    });
+  if (undo) onUndoable(undo);
+  tellResult(result, undo);
   await onChanged();
 }
 
@@ -162,7 +176,7 @@ function tellResult(
     replacements: totalReplacements,
     skipped,
     failed: notDone,
-    defaultValue: "文件：{{files}}，替换：{{replacements}}，跳过：{{skipped}}，失败：{{failed}}。",
+    defaultValue: "已替换 {{files}} 个文件中的 {{replacements}} 处，跳过 {{skipped}}，失败 {{failed}}。",
   });
   const warning =
     undo && i18n.t("kivcode:keywordSearch.undoWarning", "撤销会恢复这些文件，之后改过的保持不变。");
@@ -181,13 +195,13 @@ function tellResult(
 
 /**
  * How to take back what was replaced in these files. One that somebody has written to since stays as it is, and the
- * person hears its name.
+ * person hears its name. False when it failed, and may be tried again.
  */
 async function rememberReplaced(
   rootPath: string,
   commitHash: string,
   files: readonly string[],
-): Promise<(() => Promise<void>) | undefined> {
+): Promise<(() => Promise<boolean>) | undefined> {
   const checkpoint = norvane()?.checkpoint;
   const paths = files.flatMap((file) => pathBelow(rootPath, file) ?? []);
   const replaced = await checkpoint?.writeTree?.(rootPath, paths);
@@ -222,9 +236,11 @@ async function rememberReplaced(
         description,
         variant: left.length > 0 ? "warning" : "success",
       });
+      return true;
     } catch (error) {
       log.error("撤销替换失败", (error as Error).name);
       toast({ title: undoFailed, description: (error as Error).message, variant: "destructive" });
+      return false;
     }
   };
 }

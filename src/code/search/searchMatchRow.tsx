@@ -104,13 +104,20 @@ export function withoutStart(match: SearchMatch): SearchMatch {
   const indent = text.length - text.trimStart().length;
   const first = ranges[0]?.start ?? 0;
   const isLong = first - indent > most;
-  const cut = isLong ? first - most : Math.min(indent, first);
+  const cut = isLong ? wordStart(text, first - most, first) : Math.min(indent, first);
   const offset = cut - (isLong ? 1 : 0);
   return {
     ...match,
     text: (isLong ? "…" : "") + text.slice(cut),
     ranges: ranges.map(({ start, end }) => ({ start: start - offset, end: end - offset })),
   };
+}
+
+/** From a place on, but not within a word. */
+function wordStart(text: string, from: number, end: number): number {
+  const isWithin = /\w/.test(text[from - 1] ?? "") && /\w/.test(text[from] ?? "");
+  const rest = isWithin ? text.slice(from, end).search(/\W/) : 0;
+  return rest < 0 ? end : from + rest;
 }
 
 interface MatchContextProps {
