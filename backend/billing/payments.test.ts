@@ -2,7 +2,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { BILLING_ORGANIZATION } from "#protocol/api/billing.ts";
-import { ORGANIZATION } from "#protocol/api/organization.ts";
+import { type InvitationRecord, ORGANIZATION, ORGANIZATION_INVITATION } from "#protocol/api/organization.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import {
   type CashTransactionPage,
@@ -269,11 +269,18 @@ describe("a plan", () => {
     expect((await overview(owner, id)).wallet!.available_cny).toBe("0.10");
   });
 
-  it("says how many people an organisation can have", async () => {
-    const { id, add } = await backend.createTeam();
-    const [second, third] = [await add("admin"), await add("admin")];
+  it("says how many people an organisation can have, already to whoever invites one more", async () => {
+    const { id, owner, add } = await backend.createTeam();
+    const invite = () =>
+      as<InvitationRecord>(owner, "POST", ORGANIZATION_INVITATION.CREATE_LINK(id), { role: "editor" });
+    const { data } = await invite();
+    const second = await add("admin");
     expect((await as(second, "GET", ORGANIZATION.DETAIL(id))).status).toBe(200);
-    expect((await as(third, "GET", ORGANIZATION.DETAIL(id))).status).toBe(403);
+    const full = { status: 409, code: "ENTITLEMENT_MEMBER_LIMIT_EXCEEDED" };
+    expect(await invite()).toMatchObject(full);
+    // a link of before lets nobody in either
+    const third = await backend.signUp();
+    expect(await as(third, "POST", ORGANIZATION_INVITATION.ACCEPT(data!.token!), {})).toMatchObject(full);
   });
 });
 

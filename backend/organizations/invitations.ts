@@ -19,6 +19,7 @@ import {
   announceMembers,
   announceMembership,
   join,
+  requirePlace,
   requireStranger,
   requireTeam,
   wasPutOutSince,
@@ -155,6 +156,7 @@ export function invitations(backend: Backend) {
     const { id, userId, role } = admit(backend, c, "admin");
     requireAbove(role, invitation.role);
     requireTeam(db, id);
+    requirePlace(backend, id);
     if (invitation.user_id) requireStranger(backend, id, invitation.user_id);
     const created = db.transaction(() => store.insert(id, userId, invitation));
     publish(created, ORGANIZATION_EVENT.INVITATION);

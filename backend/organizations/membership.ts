@@ -23,15 +23,20 @@ interface NewMember {
  * invitations there are settled: one of them could bring them back after they were put out.
  */
 export function join(backend: Backend, organizationId: string, member: NewMember) {
-  const { db, hooks, now } = backend;
+  const { db, now } = backend;
   requireTeam(db, organizationId);
   requireStranger(backend, organizationId, member.userId);
+  requirePlace(backend, organizationId);
+  insertMember({ db, now }, organizationId, member);
+  settleInvitationsOf(db, organizationId, member.userId, "accepted");
+}
+
+/** For one more member. Whoever invites hears that there is none, rather than the one who is invited. */
+export function requirePlace({ db, hooks }: Backend, organizationId: string): void {
   const { count } = db.get<{ count: number }>`SELECT count(*) AS count FROM members
     WHERE organization_id = ${organizationId}`!;
   if (count >= MAX_MEMBERS) throw organizationFailure("ORGANIZATION_FULL");
   hooks.run("memberJoins", { organizationId, count: count + 1 });
-  insertMember({ db, now }, organizationId, member);
-  settleInvitationsOf(db, organizationId, member.userId, "accepted");
 }
 
 /** Ends a membership, and what could begin it anew. The name stays known, for what the person wrote there. */

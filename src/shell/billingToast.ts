@@ -37,6 +37,7 @@ const seats: Refusal = { ...quota, title: "common:billing.seatQuotaExceeded" };
 const storage: Refusal = {
   ...quota,
   title: "common:billing.storageQuotaExceeded",
+  description: "common:billing.storageQuotaExceededDesc",
   way: { label: "common:billing.goManageStorage", page: "storage" },
 };
 const rate: Refusal = { title: "common:billing.rateLimited", variant: "default", duration: 5_000 };

@@ -3,8 +3,7 @@ import { useTranslation } from "react-i18next";
 import { IM_LIMITS } from "#protocol/api/im.ts";
 import { newId } from "#protocol/ids.ts";
 import { accounts } from "#src/services/accountsPort.ts";
-import { failureText } from "#src/services/failureText.ts";
-import { billingWayOut } from "#src/shell/billingToast.ts";
+import { RefusalNotice } from "#src/shell/refusalNotice.tsx";
 import { Button } from "#src/ui/button.tsx";
 import {
   Dialog,
@@ -15,7 +14,6 @@ import {
   DialogTitle,
 } from "#src/ui/dialog.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
-import { StatusNotice } from "#src/ui/notices.tsx";
 import { useIMStore } from "../useIMStore.ts";
 import { type Choice, toMembers } from "./choices.ts";
 import { PeoplePicker } from "./peoplePicker.tsx";
@@ -32,7 +30,6 @@ export function CreateConversationDialog({ organizationId, onClose }: CreateConv
   const [name, setName] = useState("");
   const [isBusy, setBusy] = useState(false);
   const [failure, setFailure] = useState<unknown>(null);
-  const wayOut = billingWayOut(failure);
   // a second press after a lost answer finds the same group
   const [requestId] = useState(newId);
 
@@ -76,22 +73,10 @@ export function CreateConversationDialog({ organizationId, onClose }: CreateConv
             <Input value={name} maxLength={IM_LIMITS.name} onChange={({ target }) => setName(target.value)} />
           </Field>
           {failure !== null && (
-            <StatusNotice
-              tone="danger"
-              description={failureText(failure, t("createFailed", "创建会话失败，请稍后重试"))}
-              actions={
-                wayOut && (
-                  <Button
-                    size="small"
-                    onClick={() => {
-                      onClose();
-                      wayOut.onClick();
-                    }}
-                  >
-                    {wayOut.label}
-                  </Button>
-                )
-              }
+            <RefusalNotice
+              failure={failure}
+              otherwise={t("createFailed", "创建会话失败，请稍后重试")}
+              onLeave={onClose}
             />
           )}
           <DialogFooter>

@@ -3,11 +3,10 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { OrganizationInvitationApi } from "#src/accounts/invitationApi.ts";
 import { createInviteLink } from "#src/services/apiConfig.ts";
-import { failureText } from "#src/services/failureText.ts";
+import { RefusalNotice } from "#src/shell/refusalNotice.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { DialogFooter } from "#src/ui/dialog.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
-import { StatusNotice } from "#src/ui/notices.tsx";
 import { copyInvitationLink } from "./copyLink.ts";
 import { RoleField, type RoleFieldProps } from "./roleField.tsx";
 
@@ -22,17 +21,17 @@ export function InviteByLink({ organizationId, onInvited, onClose, ...roleField 
   const { t } = useTranslation(["settings", "organization"]);
   const [token, setToken] = useState<string | null>(null);
   const [isBusy, setIsBusy] = useState(false);
-  const [failure, setFailure] = useState("");
+  const [failure, setFailure] = useState<unknown>(null);
 
   const create = async () => {
     setIsBusy(true);
-    setFailure("");
+    setFailure(null);
     try {
       const { token } = await OrganizationInvitationApi.createLinkInvitation(organizationId, roleField.role);
       setToken(token ?? null);
       onInvited();
     } catch (error) {
-      setFailure(failureText(error, t("invite.createLinkFailed")));
+      setFailure(error);
     }
     setIsBusy(false);
   };
@@ -49,7 +48,9 @@ export function InviteByLink({ organizationId, onInvited, onClose, ...roleField 
       ) : (
         <RoleField {...roleField} disabled={isBusy} />
       )}
-      {failure && <StatusNotice tone="danger" description={failure} />}
+      {failure !== null && (
+        <RefusalNotice failure={failure} otherwise={t("invite.createLinkFailed")} onLeave={onClose} />
+      )}
       <DialogFooter>
         <Button onClick={onClose}>{token ? t("invite.done") : t("invite.cancel")}</Button>
         {token ? (

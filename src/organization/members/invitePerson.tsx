@@ -4,6 +4,8 @@ import { isEmailAddress, isMainlandMobileNumber, tidyPhoneNumber } from "#src/ac
 import { OrganizationInvitationApi } from "#src/accounts/invitationApi.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { failureText, errorCodeOf } from "#src/services/failureText.ts";
+import { billingWayOut } from "#src/shell/billingToast.ts";
+import { RefusalNotice } from "#src/shell/refusalNotice.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { DialogFooter } from "#src/ui/dialog.tsx";
 import { Field, Input, type InputProps } from "#src/ui/input.tsx";
@@ -38,6 +40,8 @@ export function InvitePerson({
   const [isSending, setIsSending] = useState(false);
   const [problem, setProblem] = useState("");
   const [invited, setInvited] = useState("");
+  /** The plan has no place left: nothing in the field could mend that. */
+  const [refusal, setRefusal] = useState<unknown>(null);
 
   /** Says what is wrong, and leads back to the field in which it can be mended. */
   const refuse = (text: string) => {
@@ -48,6 +52,7 @@ export function InvitePerson({
     event.preventDefault();
     if (isSending) return;
     setInvited("");
+    setRefusal(null);
     const wrongKey = problemOf(value);
     if (wrongKey) return refuse(t(wrongKey));
     setProblem("");
@@ -59,11 +64,13 @@ export function InvitePerson({
       onChange("");
       onInvited();
     } catch (error) {
-      refuse(
-        errorCodeOf(error) === "ALREADY_MEMBER"
-          ? t("invite.alreadyMember", "对方已经是组织成员")
-          : failureText(error, t("invite.sendFailed")),
-      );
+      if (billingWayOut(error)) setRefusal(error);
+      else
+        refuse(
+          errorCodeOf(error) === "ALREADY_MEMBER"
+            ? t("invite.alreadyMember", "对方已经是组织成员")
+            : failureText(error, t("invite.sendFailed")),
+        );
     }
     setIsSending(false);
   };
@@ -86,6 +93,9 @@ export function InvitePerson({
         />
       </Field>
       <RoleField {...roleField} disabled={isSending} />
+      {refusal !== null && (
+        <RefusalNotice failure={refusal} otherwise={t("invite.sendFailed")} onLeave={onClose} />
+      )}
       {invited && (
         <StatusNotice
           tone="success"
