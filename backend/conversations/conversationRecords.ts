@@ -10,7 +10,7 @@ import { isOnLine } from "../devices/line.ts";
 import { profilesIn } from "../organizations/profiles.ts";
 import { standing } from "./external/standing.ts";
 import type { Person } from "./people.ts";
-import { previewOf } from "./preview.ts";
+import { cardTypeOf, previewOf } from "./preview.ts";
 import { type ConversationRow, keyOf, type MemberRow, type MessageRow, seqOf, STATE } from "./schema.ts";
 import { roleOf, type Seat } from "./seats.ts";
 
@@ -102,6 +102,7 @@ export const shownFacts = (last: MessageRow | undefined) =>
   ({
     last_message_preview: last ? previewOf(last, IM_LIMITS.preview) : "",
     last_message_type: last?.type ?? 0,
+    last_message_card: last ? cardTypeOf(last) : "",
     last_message_reference: last
       ? { kind: "norvane_ref", message_ref: last.ref, norvane_message_id: String(seqOf(last.key)) }
       : null,

@@ -11,6 +11,9 @@ export function previewOf(
   return cut(plainWords(content.slice(0, length * 4)) || nameOf(type, metadata), length);
 }
 
+export const cardTypeOf = ({ type, metadata }: Pick<MessageRow, "type" | "metadata">): string =>
+  type === MESSAGE_TYPE.CARD ? ((JSON.parse(metadata) as Partial<MessageMetadata>).card?.type ?? "") : "";
+
 /** Of the file or card that it brings. */
 export function nameOf(type: number, metadata: string): string {
   const { file_name: file = "", card } = JSON.parse(metadata) as Partial<MessageMetadata>;

@@ -8,7 +8,7 @@ import {
 import type { Backend } from "../core/backend.ts";
 import { inSlices } from "../core/slices.ts";
 import { notify, withdraw } from "../notifications/notify.ts";
-import { previewOf } from "./preview.ts";
+import { cardTypeOf, previewOf } from "./preview.ts";
 import { type ConversationRow, type MemberRow, type MessageRow, seqOf } from "./schema.ts";
 
 type Teller = Pick<Backend, "db" | "events" | "now">;
@@ -83,6 +83,7 @@ function tellNow(
     counted: conversation.counted,
     preview: previewOf(row, IM_LIMITS.preview),
     message_type: row.type,
+    message_card: cardTypeOf(row),
     sender_id: row.sender_id,
     sender_name: row.sender_name,
     message_ref: row.ref,

@@ -162,6 +162,8 @@ export interface ConversationRecord {
   /** Plain, without the sender's name; of a file or card its name. The type says what to put in front. */
   last_message_preview: string;
   last_message_type: number;
+  /** The kind of card that it brings. */
+  last_message_card: string;
   last_message_reference: MessageReference | null;
   /** Empty when the system or nobody said it. */
   last_message_sender_id: string;
@@ -715,6 +717,7 @@ export interface UnreadUpdate {
   /** The rest is missing when only the reading changed. */
   preview?: string;
   message_type?: number;
+  message_card?: string;
   sender_id?: string;
   sender_name?: string;
   message_ref?: string;

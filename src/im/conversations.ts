@@ -41,6 +41,7 @@ export function mergeIMConversation(held: IMConversation, incoming: Partial<IMCo
       last_message_at: held.last_message_at,
       last_message_preview: held.last_message_preview,
       last_message_type: held.last_message_type,
+      last_message_card: held.last_message_card,
       last_message_reference: held.last_message_reference,
       last_message_sender_id: held.last_message_sender_id,
       last_message_sender_name: held.last_message_sender_name,

@@ -128,10 +128,17 @@ export function previewOf({ content, metadata: { file_name = "", card } }: IMMes
 }
 
 /** A message in a few words, for lists and notices. Its names must have loaded ("kivchat"). */
-export function buildIMPreviewText(messageType: number, preview: string): string {
+export function buildIMPreviewText(messageType: number, preview: string, card?: string): string {
   if (messageType === MESSAGE_TYPE.IMAGE) return i18n.t("kivchat:imageMessage", "[图片]");
   if (messageType === MESSAGE_TYPE.FILE)
     return `${i18n.t("kivchat:fileMessage", "[文件]")} ${preview}`.trim();
+  if (card === "table" || card === "document") {
+    const kind =
+      card === "table"
+        ? i18n.t("kivchat:resourceCardTable", "表格")
+        : i18n.t("kivchat:resourceCardDocument", "文档");
+    return `[${kind}] ${preview}`.trim();
+  }
   // only an agent's answer that has failed says nothing
   if (messageType === MESSAGE_TYPE.TEXT && !preview)
     return i18n.t("kivchat:agentReplyFailed", "助手未能完成回复");

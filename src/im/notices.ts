@@ -30,7 +30,7 @@ export async function tellOfMessage(update: UnreadUpdate): Promise<void> {
   if (!isSameAccount() || !latest || latest.last_seq !== (message_id ?? latest.last_seq)) return;
   if (isRead(conversationId, message_id)) return;
   await loadTexts(["kivchat"]);
-  const words = buildIMPreviewText(update.message_type ?? MESSAGE_TYPE.TEXT, preview);
+  const words = buildIMPreviewText(update.message_type ?? MESSAGE_TYPE.TEXT, preview, update.message_card);
   notificationEmitter.imMessage({
     title: titleOf(latest) || sender_name,
     body: isGroup(latest) && sender_name ? saidBy(sender_name, words) : words,

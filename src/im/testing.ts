@@ -19,6 +19,7 @@ export const conversationOf = (more: Partial<ConversationRecord> = {}): Conversa
   last_message_at: null,
   last_message_preview: "",
   last_message_type: 1,
+  last_message_card: "",
   last_message_reference: null,
   last_message_sender_id: "",
   last_message_sender_name: "",

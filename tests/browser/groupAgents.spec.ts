@@ -100,6 +100,8 @@ test("a colleague asks an agent in a group, and its owner says no to what it wan
   await expect(
     page.getByText("“Ben Fox” is asking in “Launch”, where everyone will read the answer"),
   ).toBeVisible();
+  // it is asked in the group
+  await expect(page.getByRole("button", { name: "Share", exact: true })).toBeHidden();
   await press(page, "Reject");
   await page.keyboard.type("We order nothing");
   // so soon it takes no answer

@@ -156,6 +156,7 @@ test("a document goes from Drive to a colleague and a group, with a note", async
   await expect(dialog).toBeHidden();
   await open();
   await expect(page.getByRole("log")).toContainText("Launch plan");
+  await expect(page.getByText("You: [Document] Launch plan")).toBeVisible();
   await page.getByRole("button", { name: /Mira Sandoval, Ben/ }).click();
   await expect(page.getByRole("log")).toContainText("Launch plan");
 });

@@ -194,13 +194,14 @@ function Preview({ conversation }: { conversation: IMConversation }) {
   const { t } = useTranslation("kivchat");
   const {
     last_message_type: type,
+    last_message_card: card,
     last_message_preview: preview,
     last_message_sender_id: senderId,
     last_message_sender_name: sender,
   } = conversation;
   const isOwn = useAuthStore((state) => state.user?.id === senderId);
   if (!conversation.last_message_reference) return t("previewNoMessages", "暂无消息");
-  const words = buildIMPreviewText(type, preview) || t("resourceCard", "[资源]");
+  const words = buildIMPreviewText(type, preview, card) || t("resourceCard", "[资源]");
   const who = isOwn ? t("you", "你") : isGroup(conversation) && firstNameOf(sender);
   return who ? saidBy(who, words) : words;
 }

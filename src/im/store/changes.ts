@@ -96,6 +96,7 @@ export function lastMessageFields(message: IMMessage): Partial<IMConversation> {
     last_message_at: message.created_at,
     last_message_preview: previewOf(message),
     last_message_type: message.message_type,
+    last_message_card: message.metadata.card?.type ?? "",
     last_message_reference: referenceTo(message.id, message.metadata.message_ref),
     last_message_sender_id: message.sender_id,
     last_message_sender_name: message.sender_name,

@@ -222,6 +222,7 @@ export const conversationActions = (api: IMStoreApi): ConversationActions => {
             last_seq: seq,
             last_message_preview: preview,
             last_message_type: update.message_type ?? MESSAGE_TYPE.TEXT,
+            last_message_card: update.message_card ?? "",
             last_message_reference: referenceTo(seq, update.message_ref ?? ""),
             last_message_at: update.last_message_at ?? new Date().toISOString(),
             last_message_sender_id: update.sender_id ?? "",

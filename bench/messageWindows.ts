@@ -1,0 +1,141 @@
+import { setTimeout as pause } from "node:timers/promises";
+import type { Page } from "@playwright/test";
+import type { MessageRecord } from "#protocol/api/im.ts";
+import { createTalk } from "../backend/conversations/testing.ts";
+import { startTestBackend, type TestPerson } from "../backend/testing.ts";
+import type { Bench } from "../scripts/bench.ts";
+import { enterTeam, hasStarted, inFront, openAs } from "../tests/browser/norvane.ts";
+import { startNorvane } from "../tests/startNorvane.ts";
+import { countFrames } from "./chat.ts";
+
+const PER_SECOND = 100;
+const SECONDS = 15;
+const CUTS = 1_000;
+const CUT_EVERY_MS = 60;
+const WORD_EVERY_MS = 200;
+
+/** A group as two people see it at their own computers: while it is busy, and while their connections break. */
+export default async function measureMessageWindows({ browser }: Pick<Bench, "browser">) {
+  const backend = await startTestBackend();
+  const team = await backend.createTeam();
+  const talk = createTalk(backend, team.id);
+  const [ann, ben, ...others] = [team.owner, await team.add("editor"), await team.add("editor")];
+  const group = await talk.group(ann, ben!, ...others);
+  const windows: Window[] = [];
+  try {
+    for (const person of [ann, ben!]) {
+      const norvane = await startNorvane(backend);
+      const page = await browser.newPage({ locale: "en-US" });
+      windows.push({ person, norvane, page });
+      await openAs(person, norvane, page);
+      await hasStarted(page);
+      await enterTeam(await inFront(page));
+      await page.getByRole("button", { name: /^Messages/ }).click();
+      await page.getByRole("button", { name: /^Launch/ }).click();
+      await field(page).focus();
+    }
+    const busy = await measureBusy(windows[1]!.page, () => talk.say(others[0]!, group, LINE));
+    return { ...busy, ...(await measureCuts(windows, (query) => talk.read(ann, group, query))) };
+  } finally {
+    for (const { norvane, page } of windows) {
+      await page.close();
+      await norvane.close();
+    }
+    await backend.close();
+  }
+}
+
+interface Window {
+  person: TestPerson;
+  norvane: Awaited<ReturnType<typeof startNorvane>>;
+  page: Page;
+}
+
+const LINE = "What somebody has to say about **it**, in a line or two, as people do all day long";
+
+const field = (page: Page) => page.getByRole("textbox", { name: /message/i }).last();
+
+async function measureBusy(page: Page, say: () => Promise<unknown>): Promise<Record<string, string>> {
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send("Performance.enable", { timeDomain: "threadTicks" });
+  const read = async () => {
+    await devtools.send("HeapProfiler.collectGarbage");
+    const { metrics } = await devtools.send("Performance.getMetrics");
+    return Object.fromEntries(metrics.map(({ name, value }) => [name, value]));
+  };
+  const before = await read();
+  const frames = countFrames(page);
+  const sent: Promise<unknown>[] = [];
+  for (const start = Date.now(); sent.length < PER_SECOND * SECONDS; await pause(2))
+    while (sent.length < ((Date.now() - start) / 1_000) * PER_SECOND) sent.push(say());
+  await Promise.all(sent);
+  const shown = await frames();
+  const after = await read();
+  await devtools.detach();
+  const work = (after["TaskDuration"]! - before["TaskDuration"]!) / SECONDS;
+  const grown = (after["JSHeapUsedSize"]! - before["JSHeapUsedSize"]!) / 2 ** 20;
+  return {
+    [`messages: ${PER_SECOND} a second on screen, frames`]: shown,
+    "messages: of a processor for that window": `${Math.round(work * 100)} %`,
+    [`messages: memory after ${sent.length.toLocaleString("en")} more`]: `${grown.toFixed(1)} MB`,
+  };
+}
+
+/** Both write one number after the other. */
+async function measureCuts(
+  windows: readonly Window[],
+  read: (query: object) => Promise<{ messages: MessageRecord[] }>,
+): Promise<Record<string, string>> {
+  let isOver = false;
+  const written = windows.map(async ({ page }) => {
+    let count = 0;
+    for (; !isOver; await pause(WORD_EVERY_MS)) {
+      // a window behind another one is typed into as well
+      await page.keyboard.insertText(`n${++count}`);
+      await page.keyboard.press("Enter");
+    }
+    return count;
+  });
+  for (let cut = 0; cut < CUTS; cut++) {
+    windows[cut % windows.length]!.norvane.link.cut();
+    await pause(CUT_EVERY_MS);
+  }
+  isOver = true;
+  const counts = await Promise.all(written);
+
+  const total = counts.reduce((sum, count) => sum + count);
+  const numbers = async () => {
+    const found: MessageRecord[] = [];
+    while (found.length < total) {
+      const { messages } = await read(found[0] ? { before: found[0].id } : {});
+      const own = messages.filter(({ content }) => /^n\d+$/.test(content));
+      found.unshift(...own);
+      if (own.length < messages.length || messages.length === 0) break;
+    }
+    return found;
+  };
+  // what is on its way goes again by itself
+  let found = await numbers();
+  for (let tries = 0; found.length < total && tries < 60; tries++) {
+    await pause(1_000);
+    found = await numbers();
+  }
+  let [doubled, disordered] = [0, 0];
+  for (const { person } of windows) {
+    const said = found.flatMap(({ sender_id, content }) =>
+      sender_id === person.id ? Number(content.slice(1)) : [],
+    );
+    doubled += said.length - new Set(said).size;
+    disordered += said.filter((number, place) => place > 0 && number < said[place - 1]!).length;
+  }
+  const newest = found.slice(-5).map(({ content }) => content);
+  const isShown = async ({ page }: Window) => {
+    const lines = (await (await inFront(page)).getByRole("log").innerText()).match(/^n\d+$/gm) ?? [];
+    return lines.slice(-newest.length).join() === newest.join();
+  };
+  const level = await Promise.all(windows.map(isShown));
+  return {
+    [`messages: ${total.toLocaleString("en")} written over ${CUTS.toLocaleString("en")} cuts`]: `${total - found.length + doubled} lost, ${doubled} twice, ${disordered} out of order`,
+    "messages: windows that show the newest ones then": `${level.filter(Boolean).length} of ${windows.length}`,
+  };
+}
