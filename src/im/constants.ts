@@ -6,6 +6,8 @@ export const KEPT_MESSAGES = 2_000;
 export const GAP_MS = 200;
 /** After a question without an answer. */
 export const ASK_AGAIN_MS = 5_000;
+/** In a busy group people don't see every single message count as read. */
+export const READ_EVERY_MS = 300;
 /** Between two reports of how far the person has read; the longer one in groups where nobody hears of it. */
 export const READ_REPORT_MS = { usual: 1_000, quiet: 5_000 } as const;
 /** A message that couldn't be sent for so long isn't sent by itself any more: its moment may have passed. */

@@ -17,7 +17,7 @@ import type { IMMessage } from "./messages.ts";
 import { PinnedMessagesBar } from "./pins/pinnedMessagesBar.tsx";
 import { ReadOnlyNote } from "./readOnlyNote.tsx";
 import { ReplyThreadPanel } from "./thread/replyThreadPanel.tsx";
-import { useConversation } from "./useConversations.ts";
+import { useSteadyConversation } from "./useConversations.ts";
 import { useIMStore } from "./useIMStore.ts";
 
 export interface KivChatPanelProps {
@@ -32,7 +32,7 @@ export function KivChatPanel({ conversationId, isInSight }: KivChatPanelProps) {
     [conversationId, isInSight],
   );
   const [isAboutOpen, setAboutOpen] = useState(false);
-  const conversation = useConversation(conversationId);
+  const conversation = useSteadyConversation(conversationId);
   if (!conversation) return null;
   return (
     <div className="@container relative flex min-h-0 flex-1">
@@ -54,7 +54,7 @@ interface ConversationProps extends KivChatPanelProps {
 }
 
 function Conversation({ conversationId, isInSight, isAboutOpen, onAbout }: ConversationProps) {
-  const conversation = useConversation(conversationId)!;
+  const conversation = useSteadyConversation(conversationId)!;
   const [tab, setTab] = useState(MESSAGES_TAB);
   const [task, setTask] = useState<ComposerTask | null>(null);
   const [pane, setPane] = useState<HTMLElement | null>(null);

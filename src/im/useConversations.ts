@@ -1,4 +1,4 @@
-import { useEffect, useMemo } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { useDisplayName, useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import { hasLabels, type IMConversation } from "./conversations.ts";
@@ -23,6 +23,24 @@ export function useConversations(): readonly IMConversation[] {
 
 export const useConversation = (conversationId: string | null): IMConversation | undefined =>
   useIMStore(({ conversations }) => (conversationId ? byId(conversations).get(conversationId) : undefined));
+
+/** The same object until more has changed than its last words and what is unread: a busy group draws only these anew. */
+export function useSteadyConversation(conversationId: string): IMConversation | undefined {
+  const [steady] = useState(keepWhileSteady);
+  return useIMStore(({ conversations }) => steady(byId(conversations).get(conversationId)));
+}
+
+const MOVING = /^(last_|mention_seq$|read_|counted$|unread_)/;
+
+function keepWhileSteady() {
+  let held: IMConversation | undefined;
+  return (now: IMConversation | undefined) => {
+    const names = now && (Object.keys(now) as (keyof IMConversation)[]);
+    const isSame = held && names?.every((name) => MOVING.test(name) || now![name] === held![name]);
+    if (!isSame) held = now;
+    return held;
+  };
+}
 
 /** One fact of it, for those who needn't draw again with each message. */
 export const useOfConversation = <Value>(

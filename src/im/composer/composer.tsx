@@ -15,7 +15,7 @@ import { IMEmojiPicker } from "../emoji/emojiPicker.tsx";
 import type { ComposerTask } from "../handlers.ts";
 import { useMembers } from "../members.ts";
 import { buildIMPreviewText, previewOf } from "../messages.ts";
-import { useConversation } from "../useConversations.ts";
+import { useSteadyConversation } from "../useConversations.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { AttachButtons } from "./attachButtons.tsx";
 import { addPendingFiles } from "./files.ts";
@@ -38,7 +38,7 @@ export interface IMComposerProps {
 /** Where people write to each other. */
 export function IMComposer({ conversationId, task, onTaskEnd }: IMComposerProps) {
   const { t } = useTranslation(["kivchat", "record"]);
-  const conversation = useConversation(conversationId)!;
+  const conversation = useSteadyConversation(conversationId)!;
   const members = useMembers(conversationId);
   const people = useMentionEntries(conversation);
   const writing = useWriting(conversationId);

@@ -1,5 +1,7 @@
 import type { ConversationEvents, IMEvents, MessageChange, MessageRecord } from "#protocol/api/im.ts";
 import type { IMPublication } from "#protocol/im.ts";
+import { onNextFrame } from "#src/services/nextFrame.ts";
+import { registerResetAction } from "#src/services/resets.ts";
 import type { Change } from "../log.ts";
 import { withReaction } from "../store/reactions.ts";
 import { useIMStore } from "../useIMStore.ts";
@@ -8,8 +10,9 @@ import { log } from "./log.ts";
 
 const im = useIMStore.getState;
 
-/** What has arrived in this moment, by conversation: one frame of the connection is one change of the store. */
+/** What has arrived since the last picture, by conversation: it is one change of the store. */
 const arrived = new Map<string, Change[]>();
+let cancelFrame: (() => void) | undefined;
 
 /** What happened in a conversation. One that can't be understood is dropped; the next ones still count. */
 export function receiveChatPublication(conversationId: string, publication: IMPublication): void {
@@ -18,8 +21,10 @@ export function receiveChatPublication(conversationId: string, publication: IMPu
     if (!data) return;
     const stage = agentReplyStage(type);
     const toChange = CHANGES[type as keyof typeof CHANGES] as ((data: unknown) => Change) | undefined;
-    if (toChange) gather(conversationId, toChange(data));
-    else if (stage) receiveAgentReply(conversationId, stage, data);
+    if (toChange) return gather(conversationId, toChange(data));
+    // it may be about a message that has just come
+    takeArrived();
+    if (stage) receiveAgentReply(conversationId, stage, data);
     else OTHERS[type]?.(data as never);
   } catch (error) {
     log.error("failed to process chat publication:", error);
@@ -31,12 +36,19 @@ function gather(conversationId: string, change: Change): void {
   const changes = arrived.get(conversationId);
   if (changes) return void changes.push(change);
   arrived.set(conversationId, [change]);
-  queueMicrotask(() => {
-    const all = arrived.get(conversationId)!;
-    arrived.delete(conversationId);
-    im().onMessageChanges(conversationId, all);
-  });
+  cancelFrame ??= onNextFrame(takeArrived);
 }
+
+function takeArrived(): void {
+  cancelFrame?.();
+  cancelFrame = undefined;
+  const all = [...arrived];
+  arrived.clear();
+  for (const [conversationId, changes] of all) im().onMessageChanges(conversationId, changes);
+}
+
+/** What an account leaves behind must not reach the next one. */
+registerResetAction("arrived-messages", "reset", () => arrived.clear());
 
 const toWhole = (message: MessageRecord): Change => ({
   revision: message.revision,

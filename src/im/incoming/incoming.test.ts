@@ -14,7 +14,7 @@ import { receivePersonalPublication } from "./personal.ts";
 const im = useIMStore.getState;
 const arrive = async (...events: [type: string, data: object][]) => {
   for (const [type, data] of events) receiveChatPublication("c", { type, data: { ...data } });
-  await Promise.resolve();
+  await new Promise((resolve) => requestAnimationFrame(resolve));
 };
 const texts = () => im().messages["c"]?.map(({ content, is_deleted }) => (is_deleted ? "–" : content));
 

@@ -8,7 +8,7 @@ import { LoadFailure } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { Spoken } from "#src/ui/spoken.tsx";
 import { createViewport, createWayToStart, type Viewport } from "#src/ui/reading.ts";
-import { KEPT_MESSAGES, LOAD_MORE_PX, ROW_PX } from "../constants.ts";
+import { KEPT_MESSAGES, LOAD_MORE_PX, READ_EVERY_MS, ROW_PX } from "../constants.ts";
 import { buildIMPreviewText, type IMMessage, previewOf, saidBy } from "../messages.ts";
 import { useOfConversation } from "../useConversations.ts";
 import { useIMStore } from "../useIMStore.ts";
@@ -101,10 +101,21 @@ export function IMMessageList({ conversationId, isInSight }: IMMessageListProps)
     const seen = newestInSight(box.current);
     if (seen) useIMStore.getState().markAsRead(conversationId, seen);
   }, [conversationId, isLookedAt]);
+  const lastMarked = useRef(0);
   useEffect(() => {
-    // once the list stands where it opens
-    const frame = requestAnimationFrame(markRead);
-    return () => cancelAnimationFrame(frame);
+    let frame = 0;
+    const mark = () => {
+      // once the list stands where it opens
+      frame = requestAnimationFrame(() => {
+        lastMarked.current = Date.now();
+        markRead();
+      });
+    };
+    const timer = setTimeout(mark, Math.max(0, lastMarked.current + READ_EVERY_MS - Date.now()));
+    return () => {
+      clearTimeout(timer);
+      cancelAnimationFrame(frame);
+    };
   });
 
   const toLatest = async () => {

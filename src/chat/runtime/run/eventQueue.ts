@@ -1,4 +1,5 @@
 import type { AgentStreamEvent, BlockDelta } from "#protocol/agent/events.ts";
+import { onNextFrame } from "#src/services/nextFrame.ts";
 
 interface Queued {
   sessionId: string;
@@ -82,18 +83,4 @@ function joinPieces(earlier: AgentStreamEvent, later: AgentStreamEvent): AgentSt
     head.type === tail.type;
   if (!isSameText) return null;
   return { ...later, payload: { ...after, delta: { ...tail, [field]: `${head[field]}${tail[field]}` } } };
-}
-
-function onNextFrame(run: () => void): () => void {
-  const frame = requestAnimationFrame(once);
-  const timer = setTimeout(once, LONGEST_WAIT_MS);
-  function once(): void {
-    cancel();
-    run();
-  }
-  function cancel(): void {
-    cancelAnimationFrame(frame);
-    clearTimeout(timer);
-  }
-  return cancel;
 }
