@@ -11,6 +11,7 @@ import { realPath } from "../core/files.ts";
 import type { Grants, Place } from "../files/grants.ts";
 import { removeInside, writeInside } from "../files/inside.ts";
 import type { OwnRequests } from "../requests/ownRequests.ts";
+import { createApprovedTexts } from "./approvedTexts.ts";
 import { collect, type CollectedFile, type CollectedFiles, findFiles, toSkillFiles } from "./collect.ts";
 import { createFollower } from "./follow.ts";
 import { createLocalSkills, type LocalState, type SkillOwner } from "./localSkills.ts";
@@ -40,6 +41,7 @@ export function createSkills({
 }: SkillOptions) {
   const local = createLocalSkills(accounts, requests);
   const { changed, follow, close } = createFollower(local.folderOfAll, onChanged);
+  const approved = createApprovedTexts((owner) => join(local.folderOfAll(owner), "..", "approved-skills"));
   const taking = createTaking({ grants, requests, local, loadPackage });
 
   return { offers: createOffers({ grants, requests, local }), operationsFor, close };
@@ -63,6 +65,16 @@ export function createSkills({
       async workspaceScan({ workspaceId, ...where }) {
         const place = await placeOfWorkspace(await ownerOf(where), workspaceId);
         return place ? scanWorkspace(place, workspaceId, signal) : { truncated: false, skills: [] };
+      },
+
+      async approve(skill) {
+        const owner = await ownerOf(skill);
+        await approved.keep(owner, skill.skillKey, (await filesOf(owner, skill)).files);
+      },
+
+      async changesSince(skill) {
+        const owner = await ownerOf(skill);
+        return approved.changesSince(owner, skill.skillKey, (await filesOf(owner, skill)).files);
       },
 
       async readContent(skill) {

@@ -268,6 +268,8 @@ export const OPERATIONS = {
     list: "call",
     readContent: "secret",
     workspaceScan: "call",
+    approve: "call",
+    changesSince: "secret",
     take: "secret",
     keep: "call",
     leave: "call",

@@ -15,6 +15,10 @@ export interface SkillOperations {
   readContent(skill: SkillRef): Promise<{ content: string | null }>;
   /** Those in the folder of a workspace, as somebody wrote them. */
   workspaceScan(workspace: { organizationId: string; workspaceId: string }): Promise<WorkspaceSkills>;
+  /** The person says yes to one of them as it stands now. */
+  approve(skill: SkillRef): Promise<void>;
+  /** What has changed in it since then; null when that isn't known. */
+  changesSince(skill: SkillRef): Promise<SkillFileChange[] | null>;
 
   /** Lays aside the skills in a folder, an archive or at an address, for the person to look at. None is on by that. */
   take(source: TakeSkillsRequest): Promise<TakenSkills>;
@@ -39,6 +43,13 @@ export interface SkillOperations {
   remove(skill: SkillRef): Promise<void>;
   /** Files of skills have changed, also by other programs; gathered for a moment. */
   onChanged(listener: (change: { organizationId: string }) => void): Unsubscribe;
+}
+
+/** A file that is missing, or no text, has none. */
+export interface SkillFileChange {
+  path: string;
+  before: string | null;
+  now: string | null;
 }
 
 export interface WorkspaceSkills {

@@ -11,6 +11,7 @@ export const skillQueryKeys = {
   workspaceScan: (workspaceId: string) => ["skills", "workspace-scan", workspaceId],
   versions: (skillId: string) => ["skills", "versions", skillId],
   files: (organizationId: string, skillKey: string) => ["skills", "files", organizationId, skillKey],
+  changes: (skillKey: string, hash: string) => ["skills", "changes", skillKey, hash],
   localChanges: (organizationId: string) => ["skills", "local-changes", organizationId],
   carried: (agentId: string) => ["agent-skills", "list", agentId],
 } as const;

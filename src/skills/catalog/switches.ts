@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import { AGENT } from "#protocol/api/agent.ts";
 import { type SkillRecord, SKILLS } from "#protocol/api/skills.ts";
+import { norvane } from "#src/bridge/host.ts";
 import { apiService } from "#src/services/api.ts";
 import { type ById, without } from "#src/services/byId.ts";
 import { keyedQueue } from "#src/services/flow.ts";
@@ -42,6 +43,11 @@ export function switchSkill(change: SkillSwitch): Promise<void> {
 async function send({ organizationId: organization_id, skill, isOn, agentId }: SkillSwitch) {
   const key = skillKeyOf(skill);
   const hash = skill.meta?.["content_hash"];
+  // only to show later what has changed since
+  if (isOn && isWorkspaceSkill(skill))
+    await norvane()
+      ?.skill?.approve?.({ organizationId: organization_id, skillKey: key })
+      .catch(() => undefined);
   const text = isWorkspaceSkill(skill) && typeof hash === "string" ? { content_hash: hash } : {};
   if (agentId && isOn)
     await apiService.call(AGENT.ATTACH_SKILL(agentId), { body: { skill_canonical_key: key, ...text } });

@@ -4,7 +4,7 @@ import { createLogger } from "#src/services/log.ts";
 import { AgentAvatar } from "#src/spaces/agentAvatar.tsx";
 import { type Agent, agentsOf, useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { useAgentSkillsQuery } from "../catalog/queries.ts";
-import { skillKeyOf } from "../catalog/records.ts";
+import { isWorkspaceSkill, skillKeyOf } from "../catalog/records.ts";
 import { pendingKey, usePendingSwitches } from "../catalog/switches.ts";
 import { SkillSwitch } from "../panel/skillSwitch.tsx";
 
@@ -42,7 +42,9 @@ function AgentRow({
   const { data: carried } = useAgentSkillsQuery(agent.id);
   const pending = usePendingSwitches((switches) => switches[pendingKey(skill, agent.id)]);
   const entry = carried?.find(({ skill_canonical_key }) => skill_canonical_key === skillKeyOf(skill));
-  const isOn = pending ?? (entry?.enabled === true && entry.user_enabled);
+  // nobody follows another text than the one that was switched on
+  const isSame = !isWorkspaceSkill(skill) || entry?.content_hash === skill.meta?.["content_hash"];
+  const isOn = pending ?? (entry?.enabled === true && entry.user_enabled && isSame);
   return (
     <li className="flex h-8 items-center gap-2">
       <AgentAvatar avatar={agent.avatar} size={24} />

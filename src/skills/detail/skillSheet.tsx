@@ -19,6 +19,7 @@ import { SkillSourceBadge } from "../panel/skillSourceBadge.tsx";
 import type { SkillStatus } from "../panel/useSkillStatus.ts";
 import { QuickUse } from "../quickUse/quickUse.tsx";
 import { AgentSwitches } from "./agentSwitches.tsx";
+import { SkillChanges } from "./skillChanges.tsx";
 import { SkillDetailContent } from "./skillDetailContent.tsx";
 import { SkillGuideCard } from "./skillGuideCard.tsx";
 import { SkillVersionHistoryDialog } from "./skillVersionHistoryDialog.tsx";
@@ -73,6 +74,9 @@ export function SkillSheet({
         </DialogHeader>
         <UpdateNotice skill={skill} organizationId={organizationId} />
         <Hindrance skill={skill} status={status} onConfigure={onConfigure} />
+        {skill.meta?.["has_changed"] === true && (
+          <SkillChanges skill={skill} organizationId={organizationId} />
+        )}
         <SkillGuideCard skill={skill} />
         <QuickUse skill={skill} onUsed={onClose} />
         <section aria-label={t("skills.carriedBy", "携带它的 AI 分身")} className="border-t border-line pt-3">

@@ -7,7 +7,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { useVersionPreview } from "../useVersionPreview.ts";
 import { VersionHeading } from "../versionHeading.tsx";
 import type { VersionPreviewProps } from "../versionSource.ts";
-import { VersionDiffView } from "./versionDiffView.tsx";
+import { VersionDiffView } from "../versionDiffView.tsx";
 import { VersionText } from "./versionText.tsx";
 
 export default function DocumentPreview({ versionId, version }: VersionPreviewProps) {
