@@ -5,7 +5,7 @@ import { API_CONFIG, joinApiUrl } from "../apiConfig.ts";
 import { ApiError, extractRetryAfterFromResponse } from "./error.ts";
 import { type HeadersInput, mergeHeaders, removeHeader, requestHeaders } from "./headers.ts";
 import { toMultipartEntries } from "./multipart.ts";
-import { apiTexts } from "./texts.ts";
+import { apiTexts, refusalText } from "./texts.ts";
 
 /** One request and its answer, without any care for the token's age. */
 
@@ -58,10 +58,12 @@ export function readBody(response: ApiProxyResponse, url = ""): unknown {
   if (status >= 400) {
     if (status >= 500) announceServerError(status, url);
     const retryAfter = status === 429 ? extractRetryAfterFromResponse(response) : undefined;
-    throw new ApiError(envelope.message || `HTTP ${status}`, status, data, retryAfter);
+    // how long to wait stands in those of too many requests, and the answer's sentence knows it
+    const reason = status === 429 ? envelope.message : refusalText(envelope);
+    throw new ApiError(reason || `HTTP ${status}`, status, data, retryAfter);
   }
   if (envelope.success === false)
-    throw new ApiError(envelope.message || apiTexts.requestFailed(), status, data);
+    throw new ApiError(refusalText(envelope) || apiTexts.requestFailed(), status, data);
   return data;
 }
 
