@@ -95,12 +95,6 @@ export interface GatewayMessage extends MessageScope {
   _delivery?: "replay";
 }
 
-/**
- * Event ids are two numbers with a hyphen between and compare number by number. One order holds for all
- * topics. This one lies before all others: from here means from the start.
- */
-export const FIRST_EVENT_ID = "0-0";
-
 export interface AuthOkPayload {
   organization_ids: string[];
   organization_id: string | null;

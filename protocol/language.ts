@@ -1,5 +1,5 @@
 /** The languages in which Norvane speaks. */
-export const LANGUAGES = ["zh-CN", "zh-TW", "en", "ja", "ko", "de", "fr", "es"] as const;
+const LANGUAGES = ["zh-CN", "zh-TW", "en", "ja", "ko", "de", "fr", "es"] as const;
 export type Language = (typeof LANGUAGES)[number];
 
 /** The first language of an `Accept-Language` that Norvane speaks, in the order of the reader's liking. */

@@ -74,7 +74,7 @@ const ACTIONS: Record<PlanOffer["action"], { zh: string; en: string }> = {
 };
 
 /** What an organisation can do with each plan. After its own has expired it buys one anew. */
-export function offersFor(
+function offersFor(
   plans: Plan[],
   membership: Pick<Membership, "plan" | "ends_at"> | undefined,
   now: number,

@@ -15,7 +15,7 @@ export interface ChannelAdapter {
   linkTo(handle: string, code: string): string;
 }
 
-export interface ChannelIdentity {
+interface ChannelIdentity {
   id: string;
   name: string;
   handle: string;

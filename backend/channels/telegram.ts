@@ -2,7 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { SECOND } from "../core/time.ts";
 import { type ChannelAdapter, type ChannelMessage, ChannelTrouble } from "./adapter.ts";
 
-export const TELEGRAM = "https://api.telegram.org";
+const TELEGRAM = "https://api.telegram.org";
 
 /** It holds a question open for so long; our own patience is longer. */
 const HOLD_S = 50;

@@ -5,7 +5,7 @@ import { isoTime, MINUTE } from "../core/time.ts";
 import { failure } from "../core/failure.ts";
 import { GROUP_SESSION } from "./create.ts";
 
-export interface SessionRow {
+interface SessionRow {
   id: string;
   organization_id: string;
   user_id: string;

@@ -120,10 +120,9 @@ function nameOf(backend: Backend, { no, name }: ConversationRow, members: readon
 }
 
 /** Mentions as they are read: where they lead, an agent needn't know. */
-export const wordsIn = (content: string): string =>
-  content.replaceAll(/\[(@[^\]]*)\]\(mention:[^)\s]*\)/g, "$1");
+const wordsIn = (content: string): string => content.replaceAll(/\[(@[^\]]*)\]\(mention:[^)\s]*\)/g, "$1");
 
-export function wordsOf({ sender_name: from, content, metadata }: MessageRecord, length: number): GroupWords {
+function wordsOf({ sender_name: from, content, metadata }: MessageRecord, length: number): GroupWords {
   const { file_name, card } = metadata;
   const name = file_name ?? (typeof card?.["name"] === "string" ? card["name"] : undefined);
   const text = [name && `[${name}]`, wordsIn(content)].filter(Boolean).join(" ");

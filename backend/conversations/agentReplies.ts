@@ -56,8 +56,6 @@ interface Progress extends Pick<AgentReplyUpdate, "stage" | "summary" | "stream_
   heardAt: number;
 }
 
-export type AgentReplies = ReturnType<typeof createAgentReplies>;
-
 /**
  * Agents answer in groups where somebody calls them. Each works on the device of whoever brought it, which judges by
  * itself what it may do for others; here stands who has asked for what, and how far the answer is.

@@ -161,8 +161,6 @@ export function createMessageSearch(backend: Backend) {
   }
 }
 
-export type MessageSearch = ReturnType<typeof createMessageSearch>;
-
 const floorOf = ({ from_seq, cleared_seq }: MemberRow) => Math.max(from_seq, cleared_seq);
 
 function resultOf(row: MessageRow, conversationId: string, title: string, q: string): UnifiedSearchResult {

@@ -71,7 +71,7 @@ export function requireManager({ role }: Seat) {
 }
 
 /** Of a direct conversation: the other person, and whether they can still read what is written. */
-export function peerOf({ db }: Pick<Backend, "db">, no: number, userId: string) {
+function peerOf({ db }: Pick<Backend, "db">, no: number, userId: string) {
   return db.get<MemberRow & { is_there: number }>`SELECT *, EXISTS (SELECT 1 FROM members
       WHERE members.organization_id = peer.organization_id AND user_id = member_id) AS is_there
     FROM conversation_members AS peer WHERE no = ${no} AND member_id <> ${userId} AND is_agent = 0`;

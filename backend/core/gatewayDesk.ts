@@ -4,7 +4,7 @@ import type { Identity } from "./session.ts";
 /** `context` is what the subscriber adds to its request, such as the id of a share link. */
 export type TopicJudge = (who: Identity, id: string, context?: GatewayPayload) => boolean;
 
-export interface GatewayRequest {
+interface GatewayRequest {
   who: Identity;
   /** One window's connection, from sign-in until it ends. */
   connectionId: string;

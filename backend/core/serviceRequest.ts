@@ -90,7 +90,7 @@ export async function askService<Answer>(request: ServiceRequest, timeoutMs: num
   }
 }
 
-export function errorOf(status: number, text: string): ServiceError {
+function errorOf(status: number, text: string): ServiceError {
   const { kind, message } = readRefusal({ status, body: text });
   return new ServiceError(CODES[kind], message || `HTTP ${status}`, status);
 }

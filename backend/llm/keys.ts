@@ -113,6 +113,6 @@ export function noteUse(
 export const refusesKey = (status: number) => [401, 402, 403, 429].includes(status);
 
 /** Enough to know one's keys apart, and no more. */
-export function maskKey(key: string): string {
+function maskKey(key: string): string {
   return key.length < 12 ? "••••" : `${key.slice(0, 3)}••••${key.slice(-4)}`;
 }

@@ -4,7 +4,7 @@ import { noteable } from "./safeWords.ts";
 import type { SaidTurn } from "./said.ts";
 import type { MemoryRow } from "./schema.ts";
 
-export const EMOTIONS = [
+const EMOTIONS = [
   "happy",
   "curious",
   "frustrated",
@@ -59,7 +59,7 @@ At most ${MOST_NOTES} notes, each one sentence that can be understood by itself,
 - "importance" is 1 to 5. "replaces" is the number of a note of the same type that isn't true any more; else leave it out.
 - "diary": how the day went, in one to three sentences by the agent, who says "I". "emotion" is one of ${EMOTIONS.join(", ")}. ${diary ? `Go on from today's entry and write it anew as a whole: ${oneLine(diary)}` : "Leave it out when nothing happened."}`;
 
-export interface TakenNote {
+interface TakenNote {
   type: Exclude<MemoryType, "diary">;
   content: string;
   importance: number;

@@ -105,7 +105,7 @@ function leaveConversations(backend: Backend, row: MemoryRow) {
 }
 
 /** Those of which portraits are made. */
-export const isInPortrait = (type: MemoryType): boolean => type === "about_you" || type === "insight";
+const isInPortrait = (type: MemoryType): boolean => type === "about_you" || type === "insight";
 
 /** What the person has mended stays, whatever it is about. */
 export function makeRoom({ db }: Pick<Backend, "db">, { userId, agentId }: Owner) {

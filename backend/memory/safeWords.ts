@@ -12,7 +12,7 @@ const SECRETS = [
   /(?<![\w/-])(?=[A-Za-z0-9+_=]*\d[A-Za-z0-9+_=]*[A-Za-z][A-Za-z0-9+_=]*\d)(?=[A-Za-z0-9+_=]*[A-Z])(?=[A-Za-z0-9+_=]*[a-z])[A-Za-z0-9+_=]{24,}/,
 ];
 
-export const looksSecret = (text: string): boolean => SECRETS.some((pattern) => pattern.test(text));
+const looksSecret = (text: string): boolean => SECRETS.some((pattern) => pattern.test(text));
 
 /** As it can be noted; nothing for what must not be. */
 export function noteable(text: string): string | null {

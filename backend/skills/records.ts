@@ -77,7 +77,7 @@ export const look = (backend: Pick<Backend, "db">, place: Place, row: SkillRow):
 });
 
 /** One's own are on until one says otherwise; what others have made is off. */
-export const isOn = ({ userId }: Place, { row, settings }: Pick<Seen, "row" | "settings">): boolean =>
+const isOn = ({ userId }: Place, { row, settings }: Pick<Seen, "row" | "settings">): boolean =>
   settings?.enabled == null ? row.user_id === userId : settings.enabled === 1;
 
 /** A new one never takes the place of the one that a person uses. */

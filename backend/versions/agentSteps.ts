@@ -159,7 +159,7 @@ export function agentChanges(
  * Which pieces go back. A resource that was made in these steps goes as a whole or stays as a whole: nobody wants what
  * they wrote in it to be left standing among holes.
  */
-export function planPieces(
+function planPieces(
   steps: readonly Omit<StepRow, "id" | "resource_id">[],
   now: ReadonlyMap<string, string>,
 ): { back: PieceBack[]; count: number; reason?: LeftReason } {

@@ -1,7 +1,7 @@
 /** What the parts of the agent engine know of each other: conversations, tools, runs and questions to the person. */
 import type { Permit } from "../processes/permit.ts";
 import type { z } from "zod";
-import type { EngineEvent, ToolNotice, ToolProgressNotice } from "#protocol/agent/events.ts";
+import type { ToolNotice, ToolProgressNotice } from "#protocol/agent/events.ts";
 import type {
   ApprovalAction,
   ApprovalDecision,
@@ -313,7 +313,7 @@ export type Answer =
   | { kind: "dismissed"; reason: string };
 
 /** One open interaction a session; the others wait their turn. */
-export interface Interactions {
+interface Interactions {
   ask(run: RunRef, interaction: Interaction, signal: AbortSignal): Promise<Answer>;
 }
 
@@ -385,11 +385,6 @@ export interface SubagentReport {
 }
 
 // — what is told and kept
-
-/** To the windows that watch the session. */
-export interface SessionStream {
-  emit(event: EngineEvent): void;
-}
 
 /** The session's messages on this computer: what the model is told next. */
 export interface Transcript {

@@ -40,7 +40,7 @@ export function createPackages(requests: Pick<OwnRequests, "call" | "download">)
 }
 
 /** With names that lead nowhere else, on any system. */
-export async function unpack(bytes: Uint8Array): Promise<PackageFile[]> {
+async function unpack(bytes: Uint8Array): Promise<PackageFile[]> {
   const archive = await openArchive(bytes, LIMITS).catch(() => {
     throw new HostFailure("DAMAGED_ARCHIVE", "The archive can't be read.");
   });

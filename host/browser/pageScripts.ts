@@ -51,8 +51,6 @@ const TELL = "norvaneNimlet";
 const LONGEST_WORD = 512 * 1024;
 const MOST_CALLS_A_SECOND = 200;
 
-export type PageScripts = ReturnType<typeof createPageScripts>;
-
 /**
  * Scripts in one web page, each in a world of its own: it sees the page but not its variables, and the page doesn't see
  * it. None gets into a page of another site, also when the page changes while it comes.

@@ -26,7 +26,7 @@ export interface FileChange {
 export const OWN_INDEX = "index-";
 
 /** What lies there is no file, is too large, or can only be reached by a link. */
-export const OTHER: Kept = { blob: "", mode: "" };
+const OTHER: Kept = { blob: "", mode: "" };
 
 export const isSameFile = (one: Kept | null, other: Kept | null): boolean =>
   one?.blob === other?.blob && one?.mode === other?.mode;

@@ -37,7 +37,7 @@ export async function readOffer(client: Client, connector: Asked, signal: AbortS
   };
 }
 
-export function describeTools(tools: readonly Tool[], { slug, transport }: Asked): OfferedTool[] {
+function describeTools(tools: readonly Tool[], { slug, transport }: Asked): OfferedTool[] {
   const taken = new Set<string>();
   return tools.slice(0, MOST_TOOLS).flatMap((tool): OfferedTool[] => {
     const { $schema: _, ...schema } = tool.inputSchema as Record<string, unknown>;

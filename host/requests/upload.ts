@@ -58,8 +58,6 @@ export function createUploads(send: SendRequest, onProgress: (progress: Progress
   }
 }
 
-export type Uploads = ReturnType<typeof createUploads>;
-
 /** The bytes as they pass; the storage takes them no faster than it can. */
 async function* counted(request: IncomingMessage, report: (loaded: number) => void) {
   let loaded = 0;

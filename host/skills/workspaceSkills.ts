@@ -12,8 +12,7 @@ const MOST = 200;
 const SCAN_MS = 10_000;
 
 /** "." for one that fills the whole working folder. */
-export const workspaceSkillKey = (workspaceId: string, way: string) =>
-  `workspace:${workspaceId}/${way || "."}`;
+const workspaceSkillKey = (workspaceId: string, way: string) => `workspace:${workspaceId}/${way || "."}`;
 
 /** The skill's folder below the working folder; null for a skill of another workspace, or from elsewhere. */
 export function wayOfWorkspaceSkill(key: string, workspaceId: string): string | null {

@@ -1,9 +1,9 @@
 import { isRecord } from "../values.ts";
 
 /** What an agent can use on a device, as the device reports it and as people allow it. */
-export const CAPABILITY_CONTRACT_VERSION = 1;
+const CAPABILITY_CONTRACT_VERSION = 1;
 
-export const CapabilityContract = {
+const CapabilityContract = {
   version: CAPABILITY_CONTRACT_VERSION,
   namespaces: {
     /** What can be called by itself. */
@@ -50,7 +50,7 @@ export const CapabilityContract = {
   ],
 } as const;
 
-export type CapabilityReason = (typeof CapabilityContract)["reasonCodes"][number];
+type CapabilityReason = (typeof CapabilityContract)["reasonCodes"][number];
 
 export interface CapabilityRecord {
   /** Its namespace, a colon and its name: "mcp_tool:mail/send". */

@@ -45,12 +45,7 @@ export function withCapabilityOverride(
   };
 }
 
-/** To be sent as a change. */
-export const buildCapabilityOverridePatch = (group: string, key: string, value: unknown) => ({
-  capabilities: { overrides: { [group]: { [key]: value } } },
-});
-
-export const hasNumericExecutionLimits = (limits: ExecutionLimits | null | undefined): boolean =>
+const hasNumericExecutionLimits = (limits: ExecutionLimits | null | undefined): boolean =>
   limits?.max_iterations_per_run != null || limits?.max_credits_per_run != null;
 
 export function isExecutionLimitsEnabled(limits: ExecutionLimits | null | undefined): boolean {

@@ -36,7 +36,7 @@ export const RISK_CATEGORIES = [
 export type RiskCategory = (typeof RISK_CATEGORIES)[number];
 
 /** What a `pattern` or `pattern_name` of the hard lines names. */
-export const HARDLINE_PATTERNS = [
+const HARDLINE_PATTERNS = [
   "norvane_data",
   "system_folder",
   "disk_device",

@@ -29,49 +29,6 @@ export type SessionStreamMessage = { sessionId: string } & (
   | { control: "seq-gap" }
 );
 
-export const AgentStreamEventType = {
-  LIFECYCLE: "agent.stream.lifecycle",
-  DONE: "agent.stream.done",
-  ASK_USER_REQUIRED: "agent.stream.ask_user_required",
-  ASK_FORM_REQUIRED: "agent.stream.ask_form_required",
-  REQUEST_APPROVAL_REQUIRED: "agent.stream.request_approval_required",
-  SINGLE_HITL_RESOLVED: "agent.stream.single_hitl_resolved",
-  ACCESS_BARRIER_REQUIRED: "agent.stream.access_barrier_required",
-  MESSAGE_COMMITTED: "agent.stream.message_committed",
-  TODO: "agent.stream.todo",
-  ROLLBACK: "agent.stream.rollback",
-  UNREVERT: "agent.stream.unrevert",
-  SSH_OUTPUT: "agent.stream.ssh_output",
-  COMPACTION: "agent.stream.compaction",
-  CAPABILITY: "agent.stream.capability",
-  CONTEXT_PRESSURE: "agent.stream.context_pressure",
-  SUBAGENT_STARTED: "agent.stream.subagent_started",
-  SUBAGENT_COMPLETED: "agent.stream.subagent_completed",
-  SUBAGENT_FAILED: "agent.stream.subagent_failed",
-  SUBAGENT_PROGRESS: "agent.stream.subagent_progress",
-  SUBAGENT_HITL_REQUIRED: "agent.stream.subagent_hitl_required",
-  SUBAGENT_QUEUED: "agent.stream.subagent_queued",
-  SUBAGENT_STREAM_EVENT: "agent.stream.subagent_stream_event",
-  SPEAKER_PUSH_MESSAGE: "agent.stream.speaker_push_message",
-  SUBAGENT_MODEL_CALL: "agent.stream.subagent_model_call",
-  CHECKPOINT_FAILED: "agent.stream.checkpoint_failed",
-  CHECKPOINT_SUCCESS: "agent.stream.checkpoint_success",
-  SYSTEM_NOTICE: "agent.stream.system_notice",
-  MONITOR_STATUS: "agent.stream.monitor_status",
-  LLM_HEARTBEAT: "agent.stream.llm_heartbeat",
-  LLM_REQUEST: "agent.stream.llm_request",
-  LLM_USAGE: "agent.stream.llm_usage",
-  USER: "agent.stream.user",
-  LLM_SNAPSHOT: "agent.stream.llm_snapshot",
-  MODE_SWITCH_PROPOSAL: "agent.stream.mode_switch_proposal",
-  APPROVAL_REQUESTED: "agent.stream.approval_requested",
-  APPROVAL_RESOLVED: "agent.stream.approval_resolved",
-  MESSAGE_QUEUED: "agent.stream.message_queued",
-  MESSAGE_DEQUEUED: "agent.stream.message_dequeued",
-  RUN_SYNC: "agent.stream.run_sync",
-  MODEL_RETRY: "agent.stream.model_retry",
-} as const;
-
 /**
  * The events that the host's engine sends, by type. The pages know further ones (see the table above), so they
  * read an incoming event as an `AgentStreamEvent` and check what they use of it.

@@ -139,7 +139,7 @@ export interface OtherBlock extends BlockBase {
   [field: string]: unknown;
 }
 
-export type OtherBlockType =
+type OtherBlockType =
   | "redacted_thinking"
   | "server_tool_use"
   | "mcp_tool_use"
@@ -220,7 +220,7 @@ export interface TokenUsage {
 }
 
 /** Free keys; those that more than one side reads are named here. */
-export interface MessageMetadata {
+interface MessageMetadata {
   client_message_id?: string;
   /** The id of the other copy, when two copies of a message were merged. */
   message_id?: string;

@@ -174,7 +174,7 @@ export interface AbortAnswer {
   remotePublished: boolean;
 }
 
-export interface PromoteAnswer {
+interface PromoteAnswer {
   promoted: boolean;
   error?: string;
   abortedActive: boolean;

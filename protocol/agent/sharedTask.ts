@@ -20,7 +20,7 @@ export interface SharedTaskLiveProjection {
   step_count: number;
 }
 
-export interface SharedTaskStep {
+interface SharedTaskStep {
   id: string;
   title: string;
   status: "running" | "done" | "error";

@@ -95,7 +95,7 @@ interface SessionAt {
   organizationId: string;
 }
 
-export type TimelineFailureCode =
+type TimelineFailureCode =
   /** Nothing can be taken back without the server. */
   | "NO_CONNECTION"
   /** The conversation has changed since the preview: it has to be read anew. */

@@ -22,11 +22,11 @@ export interface TodoState {
 }
 
 export const TODO_ACTIONS = ["open", "add", "update", "remove", "close"] as const;
-export type TodoAction = (typeof TODO_ACTIONS)[number];
+type TodoAction = (typeof TODO_ACTIONS)[number];
 
 export type TodoActionResult = TodoSuccess | TodoFailure;
 
-export interface TodoSuccess {
+interface TodoSuccess {
   ok: true;
   action: TodoAction;
   state: TodoState;
@@ -35,7 +35,7 @@ export interface TodoSuccess {
   closed: boolean;
 }
 
-export interface TodoFailure {
+interface TodoFailure {
   ok: false;
   error_kind: ToolErrorKind;
   message: string;
@@ -292,7 +292,7 @@ export function todoCallsOf(messages: readonly StoredMessage[]): TodoCall[] {
     });
 }
 
-export function collectFailedTodoCallIds(messages: readonly StoredMessage[]): Set<string> {
+function collectFailedTodoCallIds(messages: readonly StoredMessage[]): Set<string> {
   const blocks = messages
     .filter(({ subagent_run_id }) => !subagent_run_id)
     .flatMap(({ content_blocks_json: own = [] }) => own);

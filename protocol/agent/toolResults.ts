@@ -7,7 +7,7 @@ export type ToolResult<Data = Record<string, unknown>> =
   | { success: false; error: { message: string; code: ToolErrorKind }; error_kind: ToolErrorKind };
 
 /** Why a call failed. The windows have a short name for each, and the model acts on it. */
-export const TOOL_ERROR_KINDS = [
+const TOOL_ERROR_KINDS = [
   "missing_required_param",
   "invalid_param_format",
   "param_too_large",

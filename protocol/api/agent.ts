@@ -79,12 +79,6 @@ export interface AgentRecord {
 /** In a template's name the person's own stands in its place; no agent may be called so. */
 export const NICKNAME_TOKEN = "{{nickname}}";
 
-export type AgentErrorCode =
-  /** Each organisation keeps its own. */
-  | "DEFAULT_AGENT"
-  /** The name holds `NICKNAME_TOKEN`. */
-  | "AGENT_NAME_RESERVED_TOKEN";
-
 export interface AgentTemplate {
   id: string;
   /** May hold "{{nickname}}", in whose place the person's own stands. */

@@ -242,7 +242,7 @@ export interface UsageEventPage {
 }
 
 /** What narrows down the list. */
-export type UsageFilter = {
+type UsageFilter = {
   user_id?: string;
   meter_key?: string;
   scene_key?: UsageScene;
@@ -258,9 +258,6 @@ export type UsageEventQuery = UsageFilter & {
   occurred_before?: string;
   order_by?: "occurred_at" | "-occurred_at";
 };
-
-/** Days begin where the reader is. */
-export type UsageExportQuery = UsageFilter & { start_date: string; end_date: string; timezone?: string };
 
 /** How much somebody may spend, in credits; null is no limit. */
 export interface BudgetLimits {

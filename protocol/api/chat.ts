@@ -402,7 +402,7 @@ export interface TitleAnswer {
 
 /** Where the person is, for the agent; each time as a whole. Keys of the open app's own stand beside these. */
 /** The agents whom the person has chosen to help in a conversation. */
-export interface GroupRuntime {
+interface GroupRuntime {
   is_active: boolean;
   /** By the agents' ids. */
   roles: { template_id: string; enabled: boolean }[];

@@ -161,13 +161,13 @@ export interface DocumentDetail extends DocumentAnswer {
   assets: Record<string, DocumentAsset>;
 }
 
-export interface DocumentContentRecord {
+interface DocumentContentRecord {
   description_json: DocumentNode;
   description_markdown: string;
   description_plaintext: string;
 }
 
-export interface DocumentRevisionRecord {
+interface DocumentRevisionRecord {
   version: number;
   content_pm_json: DocumentNode;
   content_markdown: string;
@@ -400,15 +400,3 @@ export type DocumentCommentPayload = {
   comment_id: string;
   action: "created" | "updated" | "deleted";
 };
-
-/** Beside what all requests and all resources may be refused with. */
-export type DocumentErrorCode =
-  | "CONTENT_TOO_LARGE"
-  /** An agent's `old_text` isn't there, or is there more than once. */
-  | "TEXT_NOT_FOUND"
-  | "TEXT_AMBIGUOUS"
-  /** Why a file can't be imported. */
-  | "FILE_KIND_UNSUPPORTED"
-  | "FILE_DAMAGED"
-  | "FILE_LOCKED"
-  | "FILE_WITHOUT_TEXT";

@@ -114,7 +114,7 @@ export interface FeishuRelationPreview {
   relations: FeishuRelation[];
 }
 
-export interface FeishuRelation {
+interface FeishuRelation {
   app_token: string;
   table_id: string;
   field_name: string;
@@ -133,7 +133,7 @@ export interface FeishuImportRequest {
 }
 
 /** Tables with their records, fields that link them, the links, attachments, then documents. */
-export type FeishuImportPhase = "phase_a" | "phase_b" | "phase_c" | "phase_d" | "docs" | "done";
+type FeishuImportPhase = "phase_a" | "phase_b" | "phase_c" | "phase_d" | "docs" | "done";
 
 export interface FeishuImportTask {
   id: string;

@@ -171,7 +171,7 @@ export type ExtensionEventQuery = {
 
 export const EXTENSION_EVENT_TYPES = ["page", "agent", "notice", "automation", "records"] as const;
 export type ExtensionEventType = (typeof EXTENSION_EVENT_TYPES)[number];
-export type ExtensionEventStatus = "done" | "refused" | "failed";
+type ExtensionEventStatus = "done" | "refused" | "failed";
 
 export interface NewExtensionEvent {
   extension_id: string;

@@ -70,28 +70,14 @@ export const TASK_PRIORITIES = ["low", "medium", "high", "urgent"] as const;
 export type TaskPriority = (typeof TASK_PRIORITIES)[number];
 
 /** "blocked": the last run failed. "in_review": it ended, and its person hasn't yet said that this is the result. */
-export const TASK_WORK_STATUSES = [
-  "todo",
-  "in_progress",
-  "in_review",
-  "blocked",
-  "done",
-  "cancelled",
-] as const;
+const TASK_WORK_STATUSES = ["todo", "in_progress", "in_review", "blocked", "done", "cancelled"] as const;
 export type TaskWorkStatus = (typeof TASK_WORK_STATUSES)[number];
 
 export type TaskAssignmentStatus = "pending" | "accepted" | "rejected";
 export type ResultVisibility = "private" | "project_preview";
 
 /** "preparing": its conversation stands and has no message yet. The first three are active. */
-export const TASK_RUN_STATUSES = [
-  "preparing",
-  "pending",
-  "running",
-  "completed",
-  "failed",
-  "cancelled",
-] as const;
+const TASK_RUN_STATUSES = ["preparing", "pending", "running", "completed", "failed", "cancelled"] as const;
 export type TaskRunStatus = (typeof TASK_RUN_STATUSES)[number];
 
 export interface ProjectTaskRecord {
@@ -125,7 +111,7 @@ export interface ProjectTaskRecord {
   completed_at: string | null;
 }
 
-export type TaskPerson = Pick<ProfileRecord, "id" | "avatar"> & { name: string };
+type TaskPerson = Pick<ProfileRecord, "id" | "avatar"> & { name: string };
 
 export interface TaskRunRecord {
   id: string;

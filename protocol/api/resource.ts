@@ -485,7 +485,3 @@ export interface ResourceSharedMetadata {
   permission_to?: SharedRole;
   count?: number;
 }
-
-export type ResourceErrorCode =
-  /** The person belongs to the organisation and can ask for access. */
-  "ACCESS_DENIED" | "RESOURCE_ARCHIVED" | "PARENT_DEPTH" | "PARENT_CYCLE";

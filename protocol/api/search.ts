@@ -88,7 +88,7 @@ export type SearchHighlight = Partial<
   >
 >;
 
-export interface SearchMetadata {
+interface SearchMetadata {
   /** What the backend calls the kind of a resource. */
   item_type?: string;
   /** Where in a document it was found. */

@@ -119,7 +119,7 @@ export interface SessionShareDetail {
   live: SharedTaskLiveProjection | null;
 }
 
-export interface ShareActions {
+interface ShareActions {
   can_open: boolean;
   can_join: boolean;
   can_fork: boolean;
@@ -201,7 +201,7 @@ export interface SharedFilePreview {
     | { mode: "signed_url"; url: string };
 }
 
-export type SharedFileData =
+type SharedFileData =
   | { kind: "text"; content: string; truncated: boolean }
   | { kind: "image"; content: string; mime: string };
 
@@ -260,7 +260,7 @@ export interface SessionContinuationDetail {
   left_files: { filename: string; size_bytes: number }[];
 }
 
-export type TransferStatus = "preparing" | "ready" | "failed" | "paused" | "restoring";
+type TransferStatus = "preparing" | "ready" | "failed" | "paused" | "restoring";
 
 export interface SessionContinuationWithMaterials extends SessionContinuationDetail {
   /** The conversation first. */
@@ -330,5 +330,3 @@ export const collaborationTopic = ({
   access_epoch,
 }: Pick<SessionShareDetail, "id" | "access_epoch">): string =>
   `${COLLABORATION_TOPIC_PREFIX}.${id}.${access_epoch}`;
-
-export type ShareErrorCode = "SHARE_ENDED" | "FILE_TOO_LARGE" | "ALREADY_CONTINUED";

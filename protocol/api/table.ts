@@ -274,7 +274,7 @@ export interface FieldList {
 }
 
 /** What people set for a field. */
-export type FieldSettings = Partial<
+type FieldSettings = Partial<
   Pick<
     TableField,
     "description" | "default_value" | "options" | "width" | "validation_rules" | "visibility_roles"
@@ -528,7 +528,7 @@ export interface WriteVersions {
 }
 
 /** `fields` and `data` mean the same; the first one that is given counts. */
-export interface SentCells {
+interface SentCells {
   fields?: Record<string, unknown>;
   data?: Record<string, unknown>;
 }
@@ -1012,7 +1012,7 @@ export interface TableImportPayload {
 export type ImportStage = "reading" | "writing" | "undoing" | "done";
 
 /** Beside what all requests and all resources may be refused with. */
-export type TableErrorCode =
+type TableErrorCode =
   | "FIELD_TYPE_UNSUPPORTED"
   | "FIELD_NAME_TAKEN"
   | "FIELD_IS_PRIMARY"

@@ -25,7 +25,7 @@ export interface McpCatalogEntry {
   legacyRemoteUrls?: readonly string[];
 }
 
-export type McpDescriptionKey =
+type McpDescriptionKey =
   | "vercel"
   | "github"
   | "stripe"

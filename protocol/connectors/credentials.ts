@@ -22,7 +22,7 @@ export function injectBearerToken(transport: McpTransport, token: string): McpTr
 }
 
 /** In the place of each placeholder, and nowhere else. */
-export function injectApiKeyIntoArgs(transport: McpTransport, apiKey: string): McpTransport {
+function injectApiKeyIntoArgs(transport: McpTransport, apiKey: string): McpTransport {
   const key = apiKey.trim();
   if (transport.kind !== "stdio" || !key) return transport;
   return {

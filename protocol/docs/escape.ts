@@ -62,7 +62,7 @@ export function escapeHtmlAndMarkdown(text: string): string {
 
 const ENTITIES: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
 
-export const PUNCTUATION = /^[!-/:-@[-`{-~]/;
+const PUNCTUATION = /^[!-/:-@[-`{-~]/;
 const WORD = /^[\p{L}\p{N}]/u;
 const isBlank = (sign: string) => /^\s?$/.test(sign);
 

@@ -8,13 +8,6 @@ import { ASSET_PREFIX, type DocumentMark, type DocumentNode, MARKS } from "./nod
 /** Addresses that a text names once and uses by their names. */
 export type Definitions = ReadonlyMap<string, string>;
 
-/** The words of one block. HTML among them counts where a document has a mark or a node for it. */
-export function parseInlineMarkdown(text: string, definitions: Definitions = new Map()): DocumentNode[] {
-  if (!text) return [];
-  const nodes = readWords(text, definitions);
-  return nodes.length > 0 ? nodes : [{ type: "text", text }];
-}
-
 /** The same, but nothing for what shows nothing, such as a comment. */
 export const readWords = (text: string, definitions: Definitions = new Map()): DocumentNode[] =>
   new InlineReader(text, definitions).read();

@@ -22,7 +22,7 @@ export function normalizeForEditor(document: unknown): DocumentNode {
 }
 
 /** Gives an id to each block at the top, and to each picture, that has none or one that stands there already. */
-export function withBlockIds(document: DocumentNode): DocumentNode {
+function withBlockIds(document: DocumentNode): DocumentNode {
   const known = new Set<unknown>();
   const visit = (node: DocumentNode, isAtTop: boolean): DocumentNode => {
     const { blockId, ...attrs } = node.attrs ?? {};

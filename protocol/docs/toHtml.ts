@@ -68,7 +68,7 @@ function writeNode(node: DocumentNode, options: WriterOptions): string {
 }
 
 /** From the innermost to the outermost, whatever their order on the words. */
-export function wrapHtmlMarks(html: string, marks: DocumentMark[] = []): string {
+function wrapHtmlMarks(html: string, marks: DocumentMark[] = []): string {
   return MARKS_INNERMOST_FIRST.reduce((wrapped, [names, open, tag]) => {
     const mark = marks.find(({ type }) => names.includes(type));
     const attributes = mark && open(mark.attrs ?? {});

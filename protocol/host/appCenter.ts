@@ -16,7 +16,7 @@ export interface AppCenterOperations {
   onChanged(listener: (snapshot: AppCenterSnapshot) => void): Unsubscribe;
 }
 
-export type AppCenterStatus =
+type AppCenterStatus =
   | "not-installed"
   | "installed"
   | "update-available"
@@ -63,7 +63,7 @@ export interface PluginRequest {
   pluginId: string;
 }
 
-export type PluginUpdate = { status: "available"; release: string } | { status: "current" | "not-official" };
+type PluginUpdate = { status: "available"; release: string } | { status: "current" | "not-official" };
 
 export interface InstalledPersonalPlugin {
   pluginId: string;

@@ -68,7 +68,7 @@ export type WebPageQuestion =
   | { kind: "choice"; options: WebPageOption[] }
   | { kind: "files"; isMultiple: boolean };
 
-export interface WebPageOption {
+interface WebPageOption {
   label: string;
   isChosen: boolean;
   isDisabled: boolean;

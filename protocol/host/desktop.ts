@@ -83,9 +83,9 @@ export const KEPT_ANSWER_KINDS = [
   "folder",
   "other",
 ] as const;
-export type KeptAnswerKind = (typeof KEPT_ANSWER_KINDS)[number];
+type KeptAnswerKind = (typeof KEPT_ANSWER_KINDS)[number];
 
-export interface CommandBox {
+interface CommandBox {
   isThere: boolean;
   /** What would make it: the program "bubblewrap", or the system's permission for it. */
   needs?: "program" | "permission";
@@ -151,7 +151,7 @@ export interface UpdaterOperations {
   onUpdateEvent(listener: (event: UpdateEvent) => void): Unsubscribe;
 }
 
-export interface UpdateState {
+interface UpdateState {
   currentVersion: string;
   /** "downloaded": other files lie here than those that run. */
   status: "idle" | "downloaded";

@@ -18,7 +18,7 @@ export interface OpenDialogRequest {
   filters?: FileFilter[];
 }
 
-export interface ReplaceInFilesRequest {
+interface ReplaceInFilesRequest {
   rootPath: string;
   edits: FileEdit[];
 }
@@ -98,7 +98,7 @@ export interface FileSystemOperations {
   searchText(request: SearchTextRequest): Promise<Outcome<{ hits: SearchHit[]; isCut: boolean }>>;
 }
 
-export interface OfficePreviewAnswer {
+interface OfficePreviewAnswer {
   success: boolean;
   error?: string;
   data?: { pages: OfficePage[] };
@@ -117,7 +117,7 @@ export interface FailedEntry {
   code?: string;
 }
 
-export interface PathFound {
+interface PathFound {
   success: boolean;
   exists: boolean;
   isDirectory: boolean;
@@ -129,7 +129,7 @@ export interface PathFound {
   error?: string;
 }
 
-export interface FilePreview {
+interface FilePreview {
   success: boolean;
   /** The system's word for what went wrong: "EISDIR" for a folder, "ENOENT" for nothing. */
   code?: string;

@@ -106,7 +106,7 @@ export interface ExternalArchiveRef {
   openedSessionIds: string[];
 }
 
-export interface ExternalArchive {
+interface ExternalArchive {
   meta: ExternalArchiveRef;
   messages: ExternalArchiveMessage[];
 }

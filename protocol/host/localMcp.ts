@@ -68,7 +68,7 @@ export interface McpProbeAnswer {
   error?: string;
 }
 
-export interface McpOrganizationMirror {
+interface McpOrganizationMirror {
   orgConnectionId: string;
   name: string;
   description?: string;

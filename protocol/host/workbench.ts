@@ -25,7 +25,7 @@ export type WorkbenchAction =
   | { action: "closeSession"; name: string };
 
 /** One of the first three. */
-export interface WorkbenchOpening {
+interface WorkbenchOpening {
   link?: string | undefined;
   app?: string | undefined;
   terminal?: { cwd?: string | undefined } | undefined;

@@ -6,7 +6,7 @@ export interface NimletCall {
   args: readonly unknown[];
 }
 
-export const NIMLET_CALLS = [
+const NIMLET_CALLS = [
   "agent",
   "notify",
   "runAutomation",

@@ -34,9 +34,9 @@ export const sanitizeVersionNumberInput = (text: string): string =>
 
 export const defaultSkillVersionParts = (): SkillVersionParts => ({ major: "0", minor: "0", patch: "1" });
 
-export const isStrictSkillVersion = (text: string): boolean => STRICT.test(text.trim());
+const isStrictSkillVersion = (text: string): boolean => STRICT.test(text.trim());
 
-export function compareSkillVersions(one: string, other: string): -1 | 0 | 1 | null {
+function compareSkillVersions(one: string, other: string): -1 | 0 | 1 | null {
   const [first, second] = [STRICT.exec(one.trim()), STRICT.exec(other.trim())];
   if (!first || !second) return null;
   for (const place of [1, 2, 3]) {
@@ -141,11 +141,6 @@ export function getSkillCategoryGroup(text: string | null | undefined): SkillCat
   return (
     SKILL_CATEGORY_GROUPS.find(({ categories }) => categories.some((each) => each === category))?.id ?? null
   );
-}
-
-export function getSkillCategoryLabelKey(text: string | null | undefined): string | null {
-  const category = normalizeSkillCategory(text);
-  return category && `skillMarket.category.${category}`;
 }
 
 /** Groups without skills are left out; what has no known category comes last. */

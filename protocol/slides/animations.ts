@@ -1,6 +1,6 @@
 import type { AnimationType } from "./model.ts";
 
-export interface AnimationPreset {
+interface AnimationPreset {
   name: string;
   /** Where the catalogue of texts has none. */
   label: string;
@@ -16,7 +16,7 @@ export interface AnimationPresetGroup {
 type Effects = Readonly<Record<string, string>>;
 
 /** What brings an element onto the page. */
-export const entranceAnimationPresets: readonly AnimationPresetGroup[] = [
+const entranceAnimationPresets: readonly AnimationPresetGroup[] = [
   group("fade", "淡入", {
     fadeIn: "淡入",
     fadeInDown: "向下淡入",

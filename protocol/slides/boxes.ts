@@ -42,7 +42,7 @@ export function turned({ x, y }: Point, degrees: number, about: Point = { x: 0, 
 }
 
 /** Clockwise from the upper left one. */
-export function cornersOf(box: TurnedBox): Point[] {
+function cornersOf(box: TurnedBox): Point[] {
   const { x, y, width, height, turn } = box;
   const corners = [
     { x, y },
@@ -53,10 +53,10 @@ export function cornersOf(box: TurnedBox): Point[] {
   return turn ? corners.map((corner) => turned(corner, turn, middleOf(box))) : corners;
 }
 
-export const boundsOf = (box: TurnedBox): Box => (box.turn ? around(cornersOf(box)) : boxOf(box));
+const boundsOf = (box: TurnedBox): Box => (box.turn ? around(cornersOf(box)) : boxOf(box));
 
 /** The smallest box that holds all points. */
-export function around(points: readonly Point[]): Box {
+function around(points: readonly Point[]): Box {
   const [xs, ys] = [points.map(({ x }) => x), points.map(({ y }) => y)];
   const [x, y] = [Math.min(...xs), Math.min(...ys)];
   return { x, y, width: Math.max(...xs) - x, height: Math.max(...ys) - y };

@@ -51,7 +51,7 @@ export function withLineEnds(line: SlideLineElement, to: Partial<LineEnds>): Sli
 }
 
 /** Where a point of one box lies after the box has become another one. */
-export function carryPoint(point: Point, from: TurnedBox, to: TurnedBox): Point {
+function carryPoint(point: Point, from: TurnedBox, to: TurnedBox): Point {
   const { x, y } = turned(point, -from.turn, middleOf(from));
   const share = (at: number, begin: number, size: number) => (size > 0 ? (at - begin) / size : 0.5);
   const carried = {

@@ -2,7 +2,7 @@ import type { SlideElement, SlideElementUpdate, SlidePage } from "./model.ts";
 import { isSame } from "./same.ts";
 
 /** All that a page holds beside its id and its elements, with what is written where a page has none. */
-export const EMPTY_PAGE_FIELDS = {
+const EMPTY_PAGE_FIELDS = {
   background: null,
   remark: "",
   turningMode: "",
@@ -92,13 +92,6 @@ export function pushPageFieldChanges(edits: SlidePageEdits, next: SlidePage, pre
   for (const field of PAGE_FIELDS)
     if (!isSame(next[field], previous[field]))
       edits.updatePageField(next.id, field, next[field] ?? EMPTY_PAGE_FIELDS[field]);
-}
-
-/** Those that differ, as the next page has them. */
-export function diffPageFields(next: SlidePage, previous: SlidePage): Partial<SlidePage> {
-  const names = ["elements", ...PAGE_FIELDS] as const;
-  const changed = names.filter((name) => !isSame(next[name], previous[name]));
-  return Object.fromEntries(changed.map((name) => [name, next[name]]));
 }
 
 export interface SingleMove {

@@ -101,7 +101,7 @@ export function readPage(
   return page as unknown as SlidePage;
 }
 
-export function readElement(shared: SharedMap): SlideElement {
+function readElement(shared: SharedMap): SlideElement {
   const element = shared.toJSON() as SlideElement;
   if (element.type !== "table") return element;
   const { rows, cells, ...fields } = element as typeof element & { rows?: unknown; cells?: unknown };
@@ -260,7 +260,7 @@ export function replaceAddress(document: Y.Doc, address: string, next: string): 
     if (value === address) map.set(key, next);
 }
 
-export function createPageCollabMap(page: SlidePage): SharedPage {
+function createPageCollabMap(page: SlidePage): SharedPage {
   const shared: SharedPage = new Y.Map();
   const elements = new Map(page.elements.map((element) => [element.id, element]));
   shared.set("elements", new Y.Map([...elements].map(([id, each]) => [id, createElementCollabMap(each)])));
@@ -321,7 +321,7 @@ function syncRows(rows: Y.Array<Y.Array<string>>, wanted: readonly string[][]): 
 }
 
 /** Writes the fields of a record with the fewest changes; one that is undefined goes away. */
-export function syncCollabMapFromObject(
+function syncCollabMapFromObject(
   shared: SharedMap,
   record: Readonly<Record<string, unknown>>,
   { pruneMissingKeys = false } = {},

@@ -67,7 +67,7 @@ export function getLineLocalBounds(line: LineGeometry): LineBounds {
   return { minX, minY, maxX, maxY, x: minX, y: minY, width: maxX - minX, height: maxY - minY };
 }
 
-export const getLineLength = ({ start = ORIGIN, end = ORIGIN }: LineGeometry): number =>
+const getLineLength = ({ start = ORIGIN, end = ORIGIN }: LineGeometry): number =>
   Math.hypot(end[0] - start[0], end[1] - start[1]);
 
 /** On the page. */
@@ -84,7 +84,7 @@ export function getLineHitBounds(line: LineGeometry, minSize = 4): Box {
 }
 
 /** Widened to both sides alike. */
-export function ensureMinBoxSize({ x, y, width, height }: Box, minWidth: number, minHeight: number): Box {
+function ensureMinBoxSize({ x, y, width, height }: Box, minWidth: number, minHeight: number): Box {
   const [missingX, missingY] = [Math.max(0, minWidth - width), Math.max(0, minHeight - height)];
   return { x: x - missingX / 2, y: y - missingY / 2, width: width + missingX, height: height + missingY };
 }

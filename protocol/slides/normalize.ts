@@ -48,7 +48,7 @@ function withOwnCells(data: readonly SlideTableCell[][]): SlideTableCell[][] {
 }
 
 /** The drawn path of a shape follows its size. */
-export const pathOf = ({ pathFormula, path, width, height, keypoints }: SlideShapeElement): string =>
+const pathOf = ({ pathFormula, path, width, height, keypoints }: SlideShapeElement): string =>
   getPresetShapePath(pathFormula, path, width, height, keypoints);
 
 /** What is written into an element; only where it lies and how large it is needs care. */

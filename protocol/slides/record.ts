@@ -119,7 +119,7 @@ function readNote(loose: unknown): SlidePageNote[] {
 }
 
 /** Of elements that are there. */
-export function normalizePageAnimations(
+function normalizePageAnimations(
   loose: unknown,
   elements: readonly Pick<SlideElement, "id">[],
 ): SlideAnimation[] {

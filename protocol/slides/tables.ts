@@ -48,14 +48,6 @@ export function normalizeTableBorders(
 export const borderSideToCss = (side: BorderSide | undefined): string =>
   side && side.width > 0 ? `${side.width}px ${side.style} ${side.color}` : "none";
 
-type OuterSides = Record<"top" | "right" | "bottom" | "left", BorderSide>;
-
-export function resolveOutlineBox(outline: unknown, overrides?: TableBorders): OuterSides {
-  const base = normalizeBorderSide(outline, DEFAULT_BORDER);
-  const side = (key: keyof OuterSides) => normalizeBorderSide(overrides?.[key], base);
-  return { top: side("top"), right: side("right"), bottom: side("bottom"), left: side("left") };
-}
-
 export interface CellPlace {
   rowIdx: number;
   colIdx: number;
@@ -251,5 +243,5 @@ export function getThemedCellStyle(
 }
 
 /** Nothing for colours that aren't written in six digits. */
-export const withHexAlpha = (color: string, alpha: string): string | undefined =>
+const withHexAlpha = (color: string, alpha: string): string | undefined =>
   color.startsWith("#") && color.length >= 7 ? color.slice(0, 7) + alpha : undefined;

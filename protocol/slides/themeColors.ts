@@ -1,7 +1,7 @@
 import { isRecord } from "../values.ts";
 import type { SlideTheme, ThemeColorRef } from "./model.ts";
 
-export const THEME_COLOR_KEYS = [
+const THEME_COLOR_KEYS = [
   "tx1",
   "bg1",
   "tx2",

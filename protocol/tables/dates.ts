@@ -46,7 +46,7 @@ export function startOfDay(day: string, zone: string): number | undefined {
 }
 
 /** The instant at which the zone's clocks show this time, given as if it were UTC. */
-export function instantAt(clock: number, zone: string): number {
+function instantAt(clock: number, zone: string): number {
   // the offset holds at the instant that is looked for, not at the one with the same figures in UTC
   const near = clock - zoneOffsetMs(clock, zone);
   return clock - zoneOffsetMs(near, zone);

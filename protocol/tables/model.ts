@@ -85,7 +85,7 @@ export interface DateFormatting {
 
 export type Relationship = "OneOne" | "OneMany" | "ManyOne" | "ManyMany";
 
-export interface LinkOptions {
+interface LinkOptions {
   foreignTableId: string;
   /** "ManyOne": many records here link to one there each. */
   relationship: Relationship;

@@ -40,7 +40,7 @@ export const FILTER_OPERATORS = {
 } as const satisfies Record<FieldClass, readonly string[]>;
 
 /** The one name by which an operator is judged. */
-export type CanonicalOperator =
+type CanonicalOperator =
   | "contains"
   | "not_contains"
   | "equals"

@@ -11,7 +11,7 @@ const HIGHEST = DIGITS.length ** HEAD - 1;
 const KEY = /^[\dA-Za-z]{9,250}$/;
 
 /** Whoever reaches it gives the rows around the gap new keys. */
-export const MAX_POSITION_LENGTH = 250;
+const MAX_POSITION_LENGTH = 250;
 
 export const isPosition = (key: unknown): key is string =>
   typeof key === "string" && KEY.test(key) && !key.endsWith("0");

@@ -14,7 +14,7 @@ export const ACCOUNT_DEVICES_KEY = ["account-devices"];
 const log = createLogger("AccountDevices");
 
 /** All installations on which the account is signed in, across organisations. */
-export async function listAccountDevices(): Promise<AccountDevice[]> {
+async function listAccountDevices(): Promise<AccountDevice[]> {
   const startedAt = performance.now();
   const elapsedMs = () => Math.round(performance.now() - startedAt);
   log.debug("账号设备列表请求开始");

@@ -5,8 +5,7 @@ import type { TextKey } from "#src/locales/textKey.ts";
 const PHONE_DIGITS = 11;
 const CODE_DIGITS = 6;
 
-export const filterPhoneDigits = (text: string): string =>
-  digitsOf(tidyPhoneNumber(text)).slice(0, PHONE_DIGITS);
+const filterPhoneDigits = (text: string): string => digitsOf(tidyPhoneNumber(text)).slice(0, PHONE_DIGITS);
 
 export const filterCodeDigits = (text: string): string => digitsOf(text).slice(0, CODE_DIGITS);
 

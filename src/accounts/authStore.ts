@@ -6,7 +6,7 @@ import type { AuthState } from "./session/state.ts";
 
 export type { LogoutReason } from "#src/services/api.ts";
 export { setPreLogoutHook } from "./session/signOut.ts";
-export type { AuthPhase, AuthState } from "./session/state.ts";
+export type { AuthState } from "./session/state.ts";
 
 /** Who is signed in to this window. */
 export const useAuthStore = create<AuthState>()((setState, getState) => {

@@ -65,7 +65,7 @@ export function summaryOf(notice: ConnectionNotice, t: TFunction): string {
 }
 
 /** What the open collaborative documents have to say, if it concerns the user. */
-export function toCollabNotice(
+function toCollabNotice(
   { tone, detail }: CollabServiceSummary,
   t: TFunction,
 ): { tone: NoticeTone; message: string } | null {

@@ -6,8 +6,6 @@ import { followNetwork } from "./connectionRecovery/network.ts";
 import { followVisibility } from "./connectionRecovery/visibility.ts";
 
 export { onAttention } from "./connectionRecovery/attention.ts";
-export { ensureGatewayMembership } from "./connectionRecovery/membership.ts";
-export { recoverStoresAfterGatewayReconnect } from "./connectionRecovery/stores.ts";
 
 const REACTIONS = [
   followGatewayRecovery,

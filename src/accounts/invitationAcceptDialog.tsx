@@ -26,13 +26,13 @@ export function InvitationLinkHost() {
   return <InvitationAcceptDialog key={token} token={token} onClose={close} />;
 }
 
-export interface InvitationAcceptDialogProps {
+interface InvitationAcceptDialogProps {
   /** Of an invitation link; without it the dialog asks for one. */
   token: string | null;
   onClose: () => void;
 }
 
-export function InvitationAcceptDialog({ token: given, onClose }: InvitationAcceptDialogProps) {
+function InvitationAcceptDialog({ token: given, onClose }: InvitationAcceptDialogProps) {
   const [entered, setEntered] = useState<string | null>(null);
   const token = given ?? entered;
   const { data: offer, error, isFetching, refetch } = useInvitationInfo(token);

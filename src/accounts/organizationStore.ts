@@ -3,7 +3,6 @@ import { persist } from "zustand/middleware";
 import { accounts, fillAccountsPort } from "#src/services/accountsPort.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { log } from "./organization/account.ts";
-import { type PolicyAgent, summarizeAgentPolicy } from "./organization/agentPolicy.ts";
 import { changeActions } from "./organization/changeActions.ts";
 import { forgetListLoads, listActions } from "./organization/listActions.ts";
 import { forgetMemberLoads, memberActions } from "./organization/memberActions.ts";
@@ -25,7 +24,7 @@ export {
   normalizeOrganizationList,
   type Organization,
 } from "./organization/normalize.ts";
-export { readLastOrganizationId, resetPersistedOrganizationState } from "./organization/persistence.ts";
+export { resetPersistedOrganizationState } from "./organization/persistence.ts";
 export { ROLE_LEVELS } from "./organization/rules.ts";
 export { setCurrentSpaceOrganizationIdResolver, setSpaceClearer } from "./organization/selectionActions.ts";
 export { onOrganizationSelected } from "./organization/signal.ts";
@@ -78,13 +77,6 @@ function queries(get: () => OrganizationState): OrganizationQueries {
 /** `null` while none is selected. */
 export const useSelectedOrganizationId = (): string | null =>
   useOrganizationStore((state) => state.selectedOrganization?.id ?? null);
-
-/** An agent with what the selected organisation allows its members. */
-export const toAgentPolicySummary = (agent: PolicyAgent) =>
-  summarizeAgentPolicy(
-    agent,
-    useOrganizationStore.getState().selectedOrganization?.settings?.["allow_member_yolo"],
-  );
 
 registerResetAction("organization", "reset", () => {
   useOrganizationStore.getState().clearAll();

@@ -2,7 +2,7 @@ import { useAuthStore } from "./authStore.ts";
 import { ROLE_LEVELS, useOrganizationStore } from "./organizationStore.ts";
 
 /** What the signed-in person may do where the window works; the owner of an organisation may have no stored role. */
-export function useOwnRole() {
+function useOwnRole() {
   const userId = useAuthStore((state) => state.user?.id);
   return useOrganizationStore(
     ({ currentUserRole, selectedOrganization }) =>

@@ -10,7 +10,7 @@ const DAY_MS = 24 * HOUR_MS;
 /** Beyond it a day says more than a count of hours. */
 const RELATIVE_MS = 72 * HOUR_MS;
 
-export const isScheduledTriggerType = (type: string): boolean => SCHEDULED.includes(type);
+const isScheduledTriggerType = (type: string): boolean => SCHEDULED.includes(type);
 /** Of these people can set all in the form. */
 export const isSupportedTriggerType = (type: string): boolean =>
   type === "manual" || isScheduledTriggerType(type);

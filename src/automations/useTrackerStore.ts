@@ -4,7 +4,7 @@ import { registerStoreReset } from "#src/services/resets.ts";
 import { openTaskPage } from "#src/shell/taskPages.ts";
 import type { TrackerInitialValues } from "./form/trackerForm.ts";
 
-export const TRACKER_VIEW_MODES = ["overview", "list", "agenda", "kanban"] as const;
+const TRACKER_VIEW_MODES = ["overview", "list", "agenda", "kanban"] as const;
 export type TrackerViewMode = (typeof TRACKER_VIEW_MODES)[number];
 
 export const AUTOMATIONS_PAGE = "automations";

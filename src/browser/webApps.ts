@@ -25,7 +25,7 @@ const apps = new Map<string, WebAppManifest>();
 
 export const webApps = (): readonly WebAppManifest[] => [...apps.values()];
 
-export const createEmbeddedWebAppHandler = (app: WebAppManifest) => ({
+const createEmbeddedWebAppHandler = (app: WebAppManifest) => ({
   ...webTabHandler(app.id, { isApp: true }),
   displayLabel: app.name,
   displayEmoji: "🌐",
@@ -84,7 +84,7 @@ export async function openEmbeddedWebApp(
 }
 
 /** What agents call the browser itself. */
-export const BROWSER_APP = "browser";
+const BROWSER_APP = "browser";
 
 /** Any app that can be opened by its id, and the browser. Answers the tab's key. */
 export async function openApp(scopeKey: string, appId: string, silent: boolean): Promise<string | null> {

@@ -17,7 +17,7 @@ import { openExecutionRootTab } from "./folderTabs.ts";
 /** "agent": what an agent did in its turn; "uncommitted": all since the last commit; "history": what commits changed. */
 export type ChangesView = "agent" | "uncommitted" | "history";
 
-export const CODE_CHANGES_TYPE = "codechanges";
+const CODE_CHANGES_TYPE = "codechanges";
 const DEFAULT_VIEW: ChangesView = "uncommitted";
 
 export interface CodeChangesRequest {

@@ -32,7 +32,7 @@ export interface FileDocument {
   trouble?: DocumentTrouble | undefined;
 }
 
-export interface FileFacts extends TextForm {
+interface FileFacts extends TextForm {
   /** Null while there is no such file. */
   version: string | null;
   isWritable: boolean;
@@ -156,7 +156,7 @@ export async function saveAsUtf8(path: string): Promise<void> {
   await saveDocument(path);
 }
 
-export interface TextChange {
+interface TextChange {
   transaction: Transaction;
   /** The view in which it happened, and which has it already. */
   from?: unknown;

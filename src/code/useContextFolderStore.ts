@@ -30,7 +30,7 @@ interface AddedFolder {
   isNew: boolean;
 }
 
-export interface RelocatedFolder {
+interface RelocatedFolder {
   oldFolderId: string;
   newFolderId: string;
   rootPath: string;

@@ -18,14 +18,14 @@ import {
 export { normalizeKivCodeRootKey };
 
 /** What the agent hears of a folder with code that stands beside it. */
-export interface CodeGitContext {
+interface CodeGitContext {
   branch?: string | undefined;
   changedFiles: readonly string[];
   selectedFile?: string | undefined;
 }
 
 /** Somebody wants to see lines of a file in the code pane of its root. */
-export interface PendingReveal {
+interface PendingReveal {
   filePath: string;
   /** From 1; missing, the file shows as it was left. */
   line?: number | undefined;
@@ -58,10 +58,6 @@ const UNSCOPED = "";
 /** Each conversation has files of its own open in the same folder. */
 export const getKivCodeWorkspaceSessionKey = (scopeKey: string, rootPath: string): string =>
   `${scopeKey}\n${normalizeKivCodeRootKey(rootPath)}`;
-
-/** Where a conversation begins that opens the folder for the first time. */
-export const getUnscopedKivCodeWorkspaceSessionKey = (rootPath: string): string =>
-  getKivCodeWorkspaceSessionKey(UNSCOPED, rootPath);
 
 /** What this window has changed, no other one takes from under its person's hands. */
 const ownKeys = new Set<string>();

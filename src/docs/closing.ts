@@ -8,21 +8,15 @@ import { toast } from "#src/ui/toast.tsx";
 const findUnsaved = (documentId: string) =>
   listUnsavedResources().find(({ type, id }) => type === "kivdoc" && id === documentId);
 
-/** How an open document is doing, for whoever wants to close it or send it somewhere. */
-export function getDocumentEditorState(documentId: string): { title: string; hasUnsavedEdits: boolean } {
-  const unsaved = findUnsaved(documentId);
-  return { title: unsaved?.title ?? "", hasUnsavedEdits: unsaved !== undefined };
-}
-
 /** Answers whether everything is on the server. */
-export async function saveDocument(documentId: string): Promise<boolean> {
+async function saveDocument(documentId: string): Promise<boolean> {
   const unsaved = findUnsaved(documentId);
   return !unsaved || (await saveResource(unsaved)).isSaved;
 }
 
 export type CloseChoice = "cancel" | "discard" | "save";
 
-export async function confirmDocumentClose(name: string): Promise<CloseChoice> {
+async function confirmDocumentClose(name: string): Promise<CloseChoice> {
   return (await import("./session/closeConfirm.tsx")).requestKivdocCloseConfirm(name);
 }
 

@@ -34,7 +34,7 @@ export function DocRenderer({
   return <EditorContent editor={editor} className={className} />;
 }
 
-export function contentOf(
+function contentOf(
   json: DocRendererProps["contentJson"],
   markdown: DocRendererProps["contentMarkdown"],
 ): DocumentNode {

@@ -110,7 +110,7 @@ export interface DocumentImportResult {
   uploadedImages: number;
 }
 
-export async function fetchImportJobResult(jobId: string): Promise<DocumentImportResult> {
+async function fetchImportJobResult(jobId: string): Promise<DocumentImportResult> {
   const { job } = await apiService.call(DOCUMENT_IMPORT.JOB_RESULT(jobId));
   const result = job.result_payload;
   if (result.omitted) throw new Error(result.reason || "import result is too large");

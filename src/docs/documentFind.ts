@@ -2,11 +2,6 @@ import { useEffect, useEffectEvent } from "react";
 
 const REQUEST = "norvane:kivdoc-find-request";
 
-/** Opens the search within a document that is open, from wherever. */
-export function requestDocumentFind(documentId: string): void {
-  if (documentId) window.dispatchEvent(new CustomEvent(REQUEST, { detail: { documentId } }));
-}
-
 export function useDocumentFindRequest({
   documentId,
   enabled,

@@ -74,7 +74,7 @@ export function buildDocRuntimeMetrics(state: DocumentState, draft: () => Docume
 }
 
 /** The document that the person is at, of all that are open. */
-export function deriveDocRuntimeSnapshot(hosts: readonly Host[]): DocRuntimeSnapshot | null {
+function deriveDocRuntimeSnapshot(hosts: readonly Host[]): DocRuntimeSnapshot | null {
   const owner = hosts.toSorted(byPriority)[0];
   if (!owner) return null;
   const { instanceId, meta, metrics, metaUpdatedAt, metricsUpdatedAt } = owner;

@@ -57,7 +57,7 @@ function findEnd(view: DataView): number {
 }
 
 /** Piece after piece, so that a large file never lies in memory as a whole. */
-export async function* unpack({ isPacked, bytes }: PackedFile, budget: Budget): AsyncGenerator<Uint8Array> {
+async function* unpack({ isPacked, bytes }: PackedFile, budget: Budget): AsyncGenerator<Uint8Array> {
   if (!isPacked) {
     yield spend(bytes, budget);
     return;

@@ -27,7 +27,7 @@ export async function copyImageWithToasts(image: ImageToCopy): Promise<void> {
 }
 
 /** As PNG, which every program takes. */
-export async function copyImageViaPageClipboard(image: ImageToCopy): Promise<void> {
+async function copyImageViaPageClipboard(image: ImageToCopy): Promise<void> {
   if (!image.displayUrl) throw new Error("Missing image display URL");
   if (!navigator.clipboard?.write) throw new Error("Clipboard image write unsupported");
   // the clipboard opens only right after the press: the picture may come later
@@ -41,7 +41,7 @@ async function readAsPng({ displayUrl, mimeType, loadBytes }: ImageToCopy): Prom
   return reencodeAsPng(await answer.blob());
 }
 
-export async function reencodeAsPng(blob: Blob): Promise<Blob> {
+async function reencodeAsPng(blob: Blob): Promise<Blob> {
   if (blob.type === "image/png") return blob;
   const address = URL.createObjectURL(blob);
   try {

@@ -25,7 +25,7 @@ interface FrameLook {
   site?: SitePlace | undefined;
 }
 
-export interface SitePlace {
+interface SitePlace {
   key: string;
   path: string;
 }

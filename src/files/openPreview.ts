@@ -1,7 +1,3 @@
-import { STORAGE } from "#protocol/api/storage.ts";
-import { apiService } from "#src/services/api.ts";
-import { createLogger } from "#src/services/log.ts";
-import { toast } from "#src/ui/toast.tsx";
 import { fileNameFromUrl, resolvePreviewRoute } from "./previewKinds.ts";
 import { type LightboxResource, useResourceLightboxStore } from "./useResourceLightboxStore.ts";
 
@@ -13,10 +9,8 @@ export interface LinkedFile {
   size?: number | undefined;
 }
 
-const log = createLogger("Lightbox");
-
 /** Nothing for an address that leads to no file which shows here. */
-export function legacyFileLightboxResource({
+function legacyFileLightboxResource({
   url: written,
   filename,
   mimeType,
@@ -41,19 +35,4 @@ export function tryOpenPreviewableDirectUrl(url: string, facts: Omit<LinkedFile,
 export function viewPicture(url: string, name: string): void {
   const resource: LightboxResource = { id: `md:${url}`, kind: "image", url, name: name || "image" };
   useResourceLightboxStore.getState().open([resource]);
-}
-
-/** A stored file of which only the id is known. The texts say why it doesn't show. */
-export async function previewStoredFile(
-  fileId: string,
-  texts: { unsupported: string; unavailable: string },
-): Promise<void> {
-  try {
-    const { access_url, file_name, content_type, file_size } = await apiService.call(STORAGE.FILE(fileId));
-    const facts = { filename: file_name, mimeType: content_type, size: file_size, fileId };
-    if (!tryOpenPreviewableDirectUrl(access_url, facts)) toast.warning(texts.unsupported);
-  } catch (error) {
-    log.warn("a stored file can't be had:", error);
-    toast.error(texts.unavailable);
-  }
 }

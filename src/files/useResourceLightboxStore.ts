@@ -142,7 +142,7 @@ export const useResourceLightboxStore = createResourceLightboxStore(
 registerResetAction("lightbox", "reset", () => useResourceLightboxStore.getState().close());
 
 /** Where the view goes on in another list: with the same message, the same thing, or else the message named. */
-export function findLightboxAnchorIndex(
+function findLightboxAnchorIndex(
   resources: readonly LightboxResource[],
   fallbackMessageId?: string,
   anchor?: LightboxResource,

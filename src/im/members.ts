@@ -30,7 +30,7 @@ export const getAgentOwnerName = (member: IMConversationMember | undefined): str
 export const isAgentOffline = (member: IMConversationMember | undefined): boolean =>
   member !== undefined && isAgentMember(member) && member.is_execution_online === false;
 
-export const NO_MEMBERS: readonly IMConversationMember[] = [];
+const NO_MEMBERS: readonly IMConversationMember[] = [];
 
 /** Loads them at first sight. */
 export function useMembers(conversationId: string): readonly IMConversationMember[] {

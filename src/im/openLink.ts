@@ -10,7 +10,7 @@ import { useIMStore } from "./useIMStore.ts";
  * Opens what a message leads to. A conversation with people has no tabs of its own: documents and files open in the Drive
  * of its organisation, web pages in the person's own browser.
  */
-export const openLinkOf =
+const openLinkOf =
   ({ conversation_id }: Pick<IMMessage, "conversation_id">) =>
   (address: string): void =>
     void openResourceUrlInSpace(address, tabScopeOf(conversation_id));

@@ -9,7 +9,7 @@ import { EMPTY, type IMState } from "./store/state.ts";
 import { useMessagesSummary } from "./summary.ts";
 
 export { isOnScreen } from "./store/messages.ts";
-export type { ConversationToCreate, IMState, MessageToSend } from "./store/state.ts";
+export type { IMState, MessageToSend } from "./store/state.ts";
 
 /** The conversations between people and their agents. What each action does stands in `store/state.ts`. */
 export const useIMStore = create<IMState>()((set, get) => ({

@@ -3,7 +3,7 @@ import type { NotificationRecord } from "#protocol/api/notifications.ts";
 import { registerResetAction, registerStoreReset } from "#src/services/resets.ts";
 import { reportRead } from "./reportRead.ts";
 
-export interface NotificationTarget {
+interface NotificationTarget {
   type: string;
   id: string;
   organizationId?: string;

@@ -155,12 +155,7 @@ interface CopyOf {
 }
 
 /** The same for one file, whoever names it how: it never leaves this computer as a path. */
-export async function computeEditorCopyKey({
-  accountId,
-  organizationId,
-  spaceId,
-  file,
-}: CopyOf): Promise<string> {
+async function computeEditorCopyKey({ accountId, organizationId, spaceId, file }: CopyOf): Promise<string> {
   const source =
     "path" in file ? `local:${normalizeSlashPath(file.path).normalize("NFC")}` : `oss:${file.fileId}`;
   const written = JSON.stringify(["file-editor-v1", accountId, organizationId, spaceId, source]);

@@ -4,7 +4,7 @@ import { CollabStatus } from "./collab/status.ts";
 export { CollabCloseCode } from "#protocol/collab.ts";
 
 /** What an editor does after its document's connection was closed. */
-export type CollabFallback = "auto_reconnect" | "readonly" | "legacy_sync" | "prompt_reload" | "none";
+type CollabFallback = "auto_reconnect" | "readonly" | "legacy_sync" | "prompt_reload" | "none";
 
 export interface CollabCloseCodeInfo {
   code: number;
@@ -25,7 +25,7 @@ const FALLBACKS: Record<Exclude<CollabCloseName, "DOCUMENT_RESTORED">, CollabFal
   PERMISSION_DENIED: "none",
 };
 
-export const collabCloseCodes: readonly CollabCloseCodeInfo[] = [
+const collabCloseCodes: readonly CollabCloseCodeInfo[] = [
   ...(Object.keys(FALLBACKS) as (keyof typeof FALLBACKS)[]).map((name) => ({
     code: CollabCloseCode[name],
     name,
@@ -56,8 +56,6 @@ export function isCollabCloseCode(code: number): boolean {
   const { DOCUMENT_NOT_FOUND, DOCUMENT_RESTORED, PERMISSION_DENIED } = CollabCloseCode;
   return (code >= DOCUMENT_NOT_FOUND && code <= DOCUMENT_RESTORED) || code === PERMISSION_DENIED;
 }
-
-export const isDocumentRestoredCode = (code: number): boolean => code === CollabCloseCode.DOCUMENT_RESTORED;
 
 const DENIALS = [
   "permission denied",

@@ -7,7 +7,7 @@ import { STUCK_CONNECTING_EVENT, type StuckConnectingDetail } from "./collab/stu
  * rather than the server: then the host is asked to set its network up anew.
  */
 
-export const NETWORK_RECOVERY_STUCK_THRESHOLD = 3;
+const NETWORK_RECOVERY_STUCK_THRESHOLD = 3;
 /** Every connection of the host pays for a recovery, so one has time to help before the next. */
 const RECOVERY_INTERVAL_MS = 600_000;
 

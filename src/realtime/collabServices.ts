@@ -79,9 +79,3 @@ export function describeCollabService({
   if (TOLD_BY_PANES.includes(forceCloseMessage?.code)) return null;
   return connectionStatus === CollabConnectionStatus.STUCK_CONNECTING ? STUCK : BY_STATUS[status];
 }
-
-/** For a status that may not be known yet. */
-export function collabStatusLabel(status: string | null | undefined, translate: TFunction): string {
-  const service = BY_STATUS[status as CollabStatus] as CollabService | undefined;
-  return translate(service?.textKey ?? "common:ws.serviceCollabIdle");
-}

@@ -1,5 +1,4 @@
 import { useId } from "react";
-import { useTranslation } from "react-i18next";
 import type { ForceCloseMessage } from "#protocol/collab.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -123,41 +122,6 @@ export function ForceCloseOverlay({
       </div>
     </div>
   );
-}
-
-/** The indicator's texts in the user's language: `<CollabStatusIndicator {...useCollabStatusTexts()} … />`. */
-export function useCollabStatusTexts(): Pick<
-  CollabStatusIndicatorProps,
-  "labels" | "stuckLabel" | "reconnectHint"
-> {
-  const { t } = useTranslation("common");
-  return {
-    labels: {
-      [CollabStatus.INITIAL]: t("collab.statusInitial", "未连接"),
-      [CollabStatus.CONNECTING]: t("collab.statusConnecting", "连接中…"),
-      [CollabStatus.SYNCING]: t("collab.statusSyncing", "同步中…"),
-      [CollabStatus.SYNCED]: t("collab.statusSynced", "已同步"),
-      [CollabStatus.EDITS_REFUSED]: t("collab.statusEditsRefused", "仅可查看，你的修改未保存"),
-      [CollabStatus.DISCONNECTED]: t("collab.statusDisconnected", "离线"),
-      [CollabStatus.FORCE_CLOSED]: t("collab.statusForceClosed", "连接已断开"),
-    },
-    stuckLabel: t("collab.statusStuckConnecting", "连接异常，持续重试中"),
-    reconnectHint: t("collab.clickToReconnect", "点击立即重连"),
-  };
-}
-
-/** The same for `ForceCloseOverlay`. */
-export function useForceCloseTexts(): Pick<
-  ForceCloseOverlayProps,
-  "title" | "reloadLabel" | "unsavedHint" | "safeHint"
-> {
-  const { t } = useTranslation("common");
-  return {
-    title: t("collab.forceCloseTitle", "连接已断开"),
-    reloadLabel: t("collab.forceCloseReload", "重新加载"),
-    unsavedHint: t("collab.forceCloseUnsaved", "最近的编辑已保存在本地，连接恢复后会自动同步"),
-    safeHint: t("collab.forceCloseSafe", "所有内容都已保存"),
-  };
 }
 
 const TONES: Record<CollabStatus, Tone> = {

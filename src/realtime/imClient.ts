@@ -4,12 +4,11 @@
  */
 export {
   disconnectCentrifugo,
-  getCentrifugoClient,
   reconnectCentrifugo,
   subscribeChat,
   subscribeSpace,
   unsubscribeChat,
   unsubscribeSpace,
 } from "./im/connection.ts";
-export { fillIMPort, type IMPort } from "./im/port.ts";
+export { fillIMPort } from "./im/port.ts";
 export { useSpacePresenceStore } from "./im/spacePresence.ts";

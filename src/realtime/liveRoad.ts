@@ -24,8 +24,6 @@ export interface LiveTurns {
   follow(state: CollabProviderState): void;
 }
 
-export type LiveRoad = Awaited<ReturnType<typeof openLiveRoad>>;
-
 const log = createLogger("Collab");
 
 /**

@@ -10,16 +10,9 @@ import {
 } from "./gateway/topicSubscription.ts";
 
 export {
-  acquireGatewayTopic,
-  holdGatewayTopic,
-  releaseGatewayTopic,
-  type GatewayTopicResult,
-} from "./gateway/topicRegistry.ts";
-export {
   subscribeGatewayTopic,
   type TopicReconnection,
   type TopicStatus,
-  type TopicSubscriptionOptions,
 } from "./gateway/topicSubscription.ts";
 
 export interface UseGatewayTopicSubscription {

@@ -1,4 +1,3 @@
-import { ENDPOINTS } from "#protocol/api/endpoints.ts";
 import { buildEnvironment } from "./buildEnvironment.ts";
 import {
   buildInviteUrl,
@@ -29,18 +28,6 @@ export const API_CONFIG = {
 /** What kind of client asks, wherever the backend wants to know. */
 export const CLIENT_TYPE = "desktop";
 
-/** Every path below the API base, by group and entry. What concerns agents' spaces also has its older names. */
-export const API_ENDPOINTS = {
-  ...ENDPOINTS,
-  AGENT_SPACE: ENDPOINTS.SPACE,
-  DEVICE: { ...ENDPOINTS.DEVICE, BIND_AGENT_SPACE: ENDPOINTS.DEVICE.BIND_SPACE },
-  TABLE: {
-    ...ENDPOINTS.TABLE,
-    LIST_BY_AGENT_SPACE: ENDPOINTS.TABLE.LIST_BY_SPACE,
-    CREATE_IN_AGENT_SPACE: ENDPOINTS.TABLE.CREATE_IN_SPACE,
-  },
-} as const;
-
 const collabBase = withoutTrailingSlashes(buildEnvironment.BUILD_COLLAB_WS_BASE);
 
 export const COLLAB_WS_URLS = {
@@ -53,10 +40,6 @@ export const PUBLIC_WEB_BASE_URL = config.publicWebBaseUrl ?? pageOrigin();
 
 /** Accounts live on this computer, and people elsewhere can't join. */
 export const IS_BACKEND_HERE = isLoopbackHost(parseUrl(PUBLIC_WEB_BASE_URL ?? "")?.hostname ?? "");
-
-const WEBSITE_BASE_URL = withoutTrailingSlashes(
-  buildEnvironment.BUILD_WEBSITE_BASE_URL.trim() || "https://norvane.example",
-);
 
 export function createInviteLink(token: string): string {
   const link = buildInviteUrl(PUBLIC_WEB_BASE_URL, token);
@@ -85,10 +68,6 @@ export function buildDocHtmlShareUrl(
   }).toString();
   const path = `${encodeURIComponent(documentId)}/html/${encodeURIComponent(htmlId)}`;
   return `${base}${path}${query && `?${query}`}`;
-}
-
-export function buildWebsiteUrl(path: string): string {
-  return WEBSITE_BASE_URL + (path.startsWith("/") ? path : `/${path}`);
 }
 
 export function isPublicWebUrl(url: string): boolean {

@@ -26,7 +26,7 @@ export async function captureRenderError(error: unknown): Promise<void> {
 }
 
 /** Masks personal data in a report before it leaves the page. Changes the event in place. */
-export function scrubCrashReportEvent(event: ErrorEvent): ErrorEvent {
+function scrubCrashReportEvent(event: ErrorEvent): ErrorEvent {
   delete event.server_name;
   if (event.user?.id) event.user = { id: event.user.id };
   else delete event.user;

@@ -28,7 +28,6 @@ export {
   HostUploaderUnavailableError,
   StorageQuotaExceededError,
   UploadCancelledError,
-  UploadTimeoutError,
 } from "./upload/errors.ts";
 export { mayPass, withUploadRetry } from "./upload/retry.ts";
 export { uploadToPresignedUrl } from "./upload/transfer.ts";
@@ -159,7 +158,7 @@ export interface BatchUploadOptions extends Omit<DirectUploadOptions, "onProgres
   onFileComplete?: (index: number, file: UploadedFile | undefined, error?: string) => void;
 }
 
-export type BatchUploadEntry = UploadedFile & { success: boolean; error?: string };
+type BatchUploadEntry = UploadedFile & { success: boolean; error?: string };
 
 export interface BatchUploadResult {
   total: number;

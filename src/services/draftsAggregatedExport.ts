@@ -15,7 +15,7 @@ const DRAFT_BUCKETS = ["chat:input-drafts", "kivdoc:offline-drafts", "kivslide:o
 registerDraftsAggregatedBucket();
 
 /** Lets people take all their unsaved drafts out in one file, whichever rooms keep them. */
-export function registerDraftsAggregatedBucket(): void {
+function registerDraftsAggregatedBucket(): void {
   if (getBucket(ID)) return;
   registerBucket({
     id: ID,

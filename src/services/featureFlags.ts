@@ -2,10 +2,10 @@ import { buildEnvironment } from "./buildEnvironment.ts";
 
 /** What this build shows. Fixed when the page starts. */
 
-export const BUILD_PROFILE = buildEnvironment.BUILD_PROFILE;
+const BUILD_PROFILE = buildEnvironment.BUILD_PROFILE;
 
 /** Everything runs on this machine, in the hands of a developer. */
-export const LOCAL_MODE = BUILD_PROFILE === "local" || buildEnvironment.BUILD_LOCAL_MODE === "true";
+const LOCAL_MODE = BUILD_PROFILE === "local" || buildEnvironment.BUILD_LOCAL_MODE === "true";
 
 export const PROJECT_INVITATION_REMINDERS_ENABLED = LOCAL_MODE;
 

@@ -30,7 +30,7 @@ const LINE_LENGTH = 4_000;
 
 const lines: string[] = [];
 
-export function appendRendererLog(level: LogLevel, args: unknown[]): void {
+function appendRendererLog(level: LogLevel, args: unknown[]): void {
   // masked at once, so that no secret waits in memory for somebody to export it
   const text = redactDiagnosticsText(toText(args)).slice(0, LINE_LENGTH);
   lines.push(`${new Date().toISOString()} ${level.toUpperCase().padEnd(5)} ${text}`);

@@ -13,7 +13,7 @@ export interface Pages<Item> {
   change(update: (item: Item) => Item): void;
 }
 
-export interface PagedList<Item> {
+interface PagedList<Item> {
   /** Unknown until the first page has come. */
   total: number | undefined;
   /** Why the last page didn't come. */

@@ -166,10 +166,6 @@ function createHosts<Meta, Host extends KeyedPaneHost<Meta>, Snapshot>({
   };
 }
 
-export const createRuntimeInstanceId = (prefix: string): string =>
-  globalThis.crypto?.randomUUID?.() ??
-  `${prefix}-${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, "0")}`;
-
 /** The pane with the highest one answers for all that show the same. */
 export const panePriorityScore = (flags: PaneFlags, hasRecentMetrics: boolean): number =>
   (flags.isPaneActive ? 100 : 0) +

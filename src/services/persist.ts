@@ -349,7 +349,7 @@ export function createMigratingStorage(storage: StateStorage, legacyKeys: string
 }
 
 /** Copies the first record found under `legacyKeys` to `newKey`; answers it, or nothing when there is none. */
-export function copyFromLegacyKeys(
+function copyFromLegacyKeys(
   storage: StateStorage,
   newKey: string,
   legacyKeys: string[],

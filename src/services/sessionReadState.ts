@@ -28,18 +28,11 @@ export function hasReadState(session: ReadableSession): boolean {
   return Object.hasOwn(session, "read_state");
 }
 
-export function resolveHasUnreadReply(
-  session: ReadableSession | null | undefined,
-  fallback: boolean,
-): boolean {
-  return session && hasReadState(session) ? (session.has_unread_reply ?? fallback) : fallback;
-}
-
-export function compareLastRead(a: SessionReadState, b: SessionReadState): number {
+function compareLastRead(a: SessionReadState, b: SessionReadState): number {
   return comparePositions(lastReadOf(a), lastReadOf(b));
 }
 
-export function compareLatestCompleted(a: SessionReadState, b: SessionReadState): number {
+function compareLatestCompleted(a: SessionReadState, b: SessionReadState): number {
   return comparePositions(completedOf(a), completedOf(b));
 }
 

@@ -28,12 +28,11 @@ export {
   type Confirmation,
   defaultConfirmationFor,
   type ExportFile,
-  InvalidBucketError,
   type StorageBucket,
   type StoredBucket,
 } from "./storage/bucket.ts";
 
-export class StorageManagerError extends Error {
+class StorageManagerError extends Error {
   override name = "StorageManagerError";
 }
 

@@ -8,10 +8,10 @@ import { registerResetAction } from "./resets.ts";
  * task adds it, reports how it goes, and says how to cancel and retry it.
  */
 
-export type UploadStatus = "queued" | "uploading" | "failed" | "completed" | "cancelled";
+type UploadStatus = "queued" | "uploading" | "failed" | "completed" | "cancelled";
 
 /** What the feature tells; further fields of its own stay with the task. */
-export interface NewUploadTask {
+interface NewUploadTask {
   id: string;
   fileName: string;
   /** Bytes. */

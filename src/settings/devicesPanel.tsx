@@ -10,7 +10,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { DeviceRow } from "./devices/deviceRow.tsx";
 
 /** The settings section with every installation on which the account is signed in. */
-export function AccountDevicesPanel() {
+function AccountDevicesPanel() {
   const { t } = useTranslation("settings");
   const { data: devices, isLoading, isError, isFetching, refetch } = useAccountDevicesQuery();
   const refreshLabel = t("accountDevices.refresh", "刷新");

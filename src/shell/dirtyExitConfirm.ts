@@ -84,9 +84,9 @@ export function requestDirtyExitConfirm(request: DirtyExitRequest): Promise<Dirt
   return promise;
 }
 
-export const markDirtyExitSaving = () => dirtyExitConfirmStore.setState({ phase: "saving" });
+const markDirtyExitSaving = () => dirtyExitConfirmStore.setState({ phase: "saving" });
 
-export function setDirtyExitProgress(progress: DirtyExitState["progress"]): void {
+function setDirtyExitProgress(progress: DirtyExitState["progress"]): void {
   if (dirtyExitConfirmStore.getState().phase === "saving") dirtyExitConfirmStore.setState({ progress });
 }
 

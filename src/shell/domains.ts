@@ -25,7 +25,7 @@ export interface Domain {
   holdsScope?: (tabScopeKey: string) => boolean;
 }
 
-export interface DomainPlace {
+interface DomainPlace {
   /** Can be written as JSON. */
   current(): unknown;
   subscribe(listener: () => void): () => void;

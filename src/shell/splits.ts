@@ -6,7 +6,7 @@ import { isRecord } from "#src/bridge/values.ts";
  */
 export type SplitNode = SplitPart | SplitGroup;
 
-export interface SplitPart {
+interface SplitPart {
   key: string;
 }
 
@@ -112,4 +112,4 @@ function shares(sizes: readonly unknown[], count: number): number[] {
     : evenSizes(count);
 }
 
-export const evenSizes = (count: number): number[] => Array.from({ length: count }, () => 1 / count);
+const evenSizes = (count: number): number[] => Array.from({ length: count }, () => 1 / count);

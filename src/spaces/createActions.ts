@@ -44,7 +44,7 @@ export async function runCreateAction<Created>(action: CreateAction<Created>): P
 }
 
 /** False when the app is switched off, which the user is told. */
-export function ensureAppEnabled(
+function ensureAppEnabled(
   appId: string,
   appLabel: string,
   isAppEnabled: (appId: string) => boolean,
@@ -58,14 +58,6 @@ export function ensureAppEnabled(
     }),
   });
   return false;
-}
-
-/** The text of whatever was thrown; nothing when there is none. */
-export function errorMessageOf(value: unknown): string | undefined {
-  if (value === null || value === undefined) return undefined;
-  const { message } = value as { message?: unknown };
-  if (typeof message === "string" && (message.trim() || value instanceof Error)) return message;
-  return String(value);
 }
 
 export interface CreatableApp {

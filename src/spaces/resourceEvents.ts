@@ -20,7 +20,6 @@ export {
   parseResourceStreamEvent,
   type ResourceEvent,
   type ResourceStreamEvent,
-  type ResourceStructuralEvent,
 } from "./resourceEvents/parser.ts";
 
 type Listener = (event: ResourceStreamEvent) => void;

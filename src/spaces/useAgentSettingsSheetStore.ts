@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import { registerResetAction, registerStoreReset } from "#src/services/resets.ts";
 
-export const AGENT_SETTINGS_SECTIONS = [
+const AGENT_SETTINGS_SECTIONS = [
   "profile-identity",
   "profile-rules",
   "working-dir",

@@ -63,7 +63,7 @@ export const useSpaceListStore = create<SpaceListState>()((set, get) => ({
   },
 }));
 
-export const buildSpaceSelectionId = (kind: SpaceSelectionKind, rawId: string) => `${kind}:${rawId}`;
+const buildSpaceSelectionId = (kind: SpaceSelectionKind, rawId: string) => `${kind}:${rawId}`;
 
 /** A text that names no kind is the id of a workspace. */
 export function parseSpaceSelectionId(selectionId: string): { kind: SpaceSelectionKind; rawId: string } {

@@ -13,7 +13,7 @@ export type WorkingDirHealth =
   /** The workspace works on another device. */
   | "elsewhere";
 
-export type FolderHealth =
+type FolderHealth =
   | "checking"
   | "ok"
   /** Moved, renamed, deleted, or on a disk that isn't there. */

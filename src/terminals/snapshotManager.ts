@@ -68,7 +68,7 @@ function saveLast(): void {
 }
 
 /** Of the terminals that show something new, those with the newest output first where not all are wanted. */
-export function collectTerminalSnapshots(most = Infinity): TerminalSnapshot[] {
+function collectTerminalSnapshots(most = Infinity): TerminalSnapshot[] {
   const changed = listCachedTerminalSessions().filter(isTerminalSnapshotDirty);
   const wanted =
     changed.length <= most ? changed : changed.toSorted((one, other) => newest(other) - newest(one));
@@ -83,7 +83,7 @@ export function collectTerminalSnapshots(most = Infinity): TerminalSnapshot[] {
 const newest = (sessionId: string) => getTerminalEntry(sessionId)?.lastOutputAt ?? 0;
 
 /** Nothing of a terminal that shows nothing yet. */
-export function serializeTerminalSnapshot(sessionId: string): TerminalSnapshot | undefined {
+function serializeTerminalSnapshot(sessionId: string): TerminalSnapshot | undefined {
   const entry = getTerminalEntry(sessionId);
   const position = entry?.connection.drawn();
   if (!entry || position === undefined) return undefined;

@@ -9,8 +9,8 @@ import { Tooltip, type TooltipProps } from "./tooltip.tsx";
  * "quiet" is for a choice that rarely changes and stands beside more important things: a model, a mode, a workspace.
  * "danger" is outlined and fills under the pointer. Only the dialog that asks once more has it filled at rest.
  */
-export type ButtonVariant = "primary" | "secondary" | "ghost" | "quiet" | "danger" | "link";
-export type ButtonSize = "small" | "medium" | "large";
+type ButtonVariant = "primary" | "secondary" | "ghost" | "quiet" | "danger" | "link";
+type ButtonSize = "small" | "medium" | "large";
 
 export interface ButtonProps extends ComponentProps<"button"> {
   variant?: ButtonVariant;

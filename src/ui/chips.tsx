@@ -4,7 +4,7 @@ import { cx } from "./className.ts";
 import { useKitTexts } from "./kitTexts.ts";
 import { moveFocusByArrows } from "./rovingFocus.ts";
 
-export interface ChipTab<Value extends string> {
+interface ChipTab<Value extends string> {
   value: Value;
   label: ReactNode;
   Icon?: ComponentType<{ size?: number; "aria-hidden"?: boolean }>;

@@ -50,7 +50,7 @@ export function Checkbox({ children, description, className, onCheckedChange, id
   );
 }
 
-export interface RadioOption<Value extends string> {
+interface RadioOption<Value extends string> {
   value: Value;
   label: ReactNode;
   description?: ReactNode;

@@ -11,7 +11,7 @@ export type { Token } from "./text/highlight.ts";
 /** For editors, which colour their text by themselves. */
 export const loadHighlighter = async () => (await import("./text/highlight.ts")).highlightLines;
 
-export type LineMark = "added" | "removed" | "new";
+type LineMark = "added" | "removed" | "new";
 
 export interface CodeProps {
   text: string;

@@ -76,8 +76,6 @@ export function normalizeHexColor(color: string): string | undefined {
   return `#${six}`;
 }
 
-export const isValidHex = (color: string) => normalizeHexColor(color) !== undefined;
-
 /** The same for what a person types, who may leave the "#" out. */
 export function normalizeHexPanel(typed: string): string | undefined {
   return normalizeHexColor(`#${typed.trim().replace(/^#/, "")}`);
@@ -110,7 +108,6 @@ export function colorWithOpacity(color: string, opacity: number): string {
 }
 
 export const hexToHsv = (color: string) => rgbToHsv(hexToRgb(color));
-export const hexToHsl = (color: string) => rgbToHsl(hexToRgb(color));
 export const hsvToHex = (color: Hsv) => rgbToHex(hsvToRgb(color));
 
 export function hsvToRgb({ h, s, v }: Hsv): Rgb {

@@ -7,10 +7,10 @@ import { useKitTexts } from "./kitTexts.ts";
 import { type PickEntry, PickList, type PickOption } from "./overlay/pickList.tsx";
 import { Popover, PopoverContent, type PopoverContentProps, PopoverTrigger } from "./popover.tsx";
 
-export type ComboboxOption<Value extends string> = PickOption<Value>;
+type ComboboxOption<Value extends string> = PickOption<Value>;
 
 /** Options under a heading. */
-export interface ComboboxSection<Value extends string> {
+interface ComboboxSection<Value extends string> {
   heading?: string;
   options: readonly ComboboxOption<Value>[];
 }

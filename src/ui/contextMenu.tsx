@@ -151,14 +151,14 @@ function OpenMenu({
   );
 }
 
-export interface ContextMenuHeaderProps {
+interface ContextMenuHeaderProps {
   /** What the menu is about: the name of the file, for example. */
   title: ReactNode;
   subtitle?: ReactNode;
   icon?: ReactNode;
 }
 
-export function ContextMenuHeader({ title, subtitle, icon }: ContextMenuHeaderProps) {
+function ContextMenuHeader({ title, subtitle, icon }: ContextMenuHeaderProps) {
   return (
     <div className="flex items-center gap-2 border-b border-line px-3 py-2">
       {icon && <span className="flex shrink-0 text-muted">{icon}</span>}

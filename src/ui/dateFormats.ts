@@ -7,7 +7,7 @@ export { instantOf, systemTimeZone, toWallClock, type WallClock, wallClockAt } f
 export const DATE_FORMATS = ["YYYY/MM/DD", "YYYY-MM-DD", "M/D/YYYY", "D/M/YYYY"] as const;
 export const TIME_FORMATS = ["HH:mm", "HH:mm:ss", "hh:mm A", "hh:mm:ss A", "None"] as const;
 
-export type DateFormat = (typeof DATE_FORMATS)[number];
+type DateFormat = (typeof DATE_FORMATS)[number];
 /** "None" for a day without a time. */
 export type TimeFormat = (typeof TIME_FORMATS)[number];
 

@@ -18,8 +18,8 @@ import { useKitTexts } from "./kitTexts.ts";
 import { Popover, PopoverContent, type PopoverContentProps, PopoverTrigger } from "./popover.tsx";
 import { TimeSelect } from "./timeSelect.tsx";
 
-export { CalendarMonth, type CalendarMonthProps } from "./date/calendarMonth.tsx";
-export { type DateEditorCoreOptions, useDateEditorCore } from "./date/dateEditorCore.ts";
+export { CalendarMonth } from "./date/calendarMonth.tsx";
+export { useDateEditorCore } from "./date/dateEditorCore.ts";
 
 export interface DatePickerProps {
   /** The stored value: a day, or a moment in ISO 8601. */

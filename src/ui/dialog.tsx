@@ -5,14 +5,11 @@ import { tabStopsIn } from "./focus.ts";
 import { DialogBox, type DialogBoxProps } from "./overlay/dialogBox.tsx";
 import { DialogRoot } from "./overlay/paneDialogs.tsx";
 
-export { DialogOverlay } from "./overlay/dialogBox.tsx";
-
 /**
  * `<Dialog open onOpenChange><DialogContent><DialogHeader/>…<DialogFooter/></DialogContent></Dialog>`.
  * Every dialog has a `DialogTitle`: it is the name that a screen reader says.
  */
 export const Dialog = DialogRoot;
-export const DialogPortal = Primitive.Portal;
 
 /** Makes its one child, a button, open the dialog. */
 export function DialogTrigger(props: ComponentProps<typeof Primitive.Trigger>) {

@@ -35,7 +35,7 @@ export function selectElementBeforeCaret(field: HTMLElement, selector: string): 
 }
 
 /** All that stands before the caret; nothing while something is selected. */
-export function caretIn(field: HTMLElement): Range | null {
+function caretIn(field: HTMLElement): Range | null {
   const selection = getSelection();
   if (!selection?.isCollapsed || !field.contains(selection.focusNode)) return null;
   const range = document.createRange();

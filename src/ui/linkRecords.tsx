@@ -16,10 +16,10 @@ import { ListRowsSkeleton } from "./skeleton.tsx";
 import { StatusNotice } from "./notices.tsx";
 import { VirtualList, type VirtualListHandle } from "./virtualList.tsx";
 
-export type { LoadRecords, RecordPage } from "./link/recordPages.ts";
+export type { LoadRecords } from "./link/recordPages.ts";
 export { LinkRecordPreviewPanel } from "./link/recordPreview.tsx";
 export { type LinkRecord, type LinkRecordField, LinkRecordRow } from "./link/recordRow.tsx";
-export { compactCellText, formatLinkRecordLabel, UNNAMED_RECORD_DISPLAY_NAME } from "./link/recordText.ts";
+export { compactCellText, formatLinkRecordLabel } from "./link/recordText.ts";
 
 export interface LinkRecordPickerProps {
   open: boolean;

@@ -87,7 +87,7 @@ function PanelNotice({
   );
 }
 
-export interface SaveResult {
+interface SaveResult {
   saved: boolean;
 }
 

@@ -5,17 +5,10 @@ import type { MessageItem, MessageOptions, MessageType } from "./message/message
 import { showSystemNotice } from "./systemNotice.ts";
 import { createLocalMessageTransport, type MessageHandle } from "./message/transport.ts";
 
-export {
-  getMessageController,
-  MessageController,
-  type MessageItem,
-  type MessageOptions,
-  type MessageType,
-} from "./message/messageController.ts";
+export { getMessageController, type MessageOptions } from "./message/messageController.ts";
 export { ToastHost } from "./message/toastHost.tsx";
 export {
   createLocalMessageTransport,
-  type LoadingTexts,
   type MessageHandle,
   runWithLoadingMessage,
 } from "./message/transport.ts";
@@ -57,13 +50,6 @@ toast.info = typed("info");
 toast.success = typed("success");
 toast.warning = typed("warning");
 toast.error = typed("error");
-
-const toastCalls = { toast, dismiss: transport.destroy };
-
-/** The same calls for a component that takes them from a hook; `dismiss` closes the toast with that id, or all. */
-export function useToast() {
-  return toastCalls;
-}
 
 type TypedToastOptions = Omit<ToastOptions, "variant" | "preferNative">;
 

@@ -7,7 +7,7 @@ import { useKitTexts } from "./kitTexts.ts";
 import { Menu, MenuContent, MenuTrigger } from "./menu.tsx";
 import { type MenuAction, MenuEntries, type MenuEntry } from "./menuEntries.tsx";
 
-export interface ToolbarAction extends MenuAction {
+interface ToolbarAction extends MenuAction {
   /** Draws the name beside the icon. Without an icon it is always drawn. */
   showLabel?: boolean;
 }
@@ -137,7 +137,7 @@ const GAP_PX = 2;
 const MORE_BUTTON_PX = 28;
 
 /** All that fit; when some don't, the button of the menu needs room as well. */
-export function countFitting(widths: readonly number[], available: number): number {
+function countFitting(widths: readonly number[], available: number): number {
   const ends: number[] = [];
   for (const width of widths) ends.push((ends.at(-1) ?? -GAP_PX) + GAP_PX + width);
   if ((ends.at(-1) ?? 0) <= available) return widths.length;

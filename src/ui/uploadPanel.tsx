@@ -93,7 +93,7 @@ function useFinishedLeave(tasks: readonly UploadTask[]): void {
   }, [finished]);
 }
 
-export const UploadTaskRow = memo(function UploadTaskRow({ task }: { task: UploadTask }) {
+const UploadTaskRow = memo(function UploadTaskRow({ task }: { task: UploadTask }) {
   const { t } = useTranslation("common");
   const cancelTask = useUploadQueueStore((state) => state.cancelTask);
   const retryTask = useUploadQueueStore((state) => state.retryTask);

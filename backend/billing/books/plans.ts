@@ -4,7 +4,7 @@ import type { Terms } from "../../core/terms.ts";
 import { DAY } from "../../core/time.ts";
 import { notify } from "../../notifications/notify.ts";
 import { fenOf, partsOf, yuanOf } from "../amounts.ts";
-import { addMonths, beginOf, dayAt } from "../calendar.ts";
+import { addMonths, dayAt } from "../calendar.ts";
 import { tellChange } from "./changes.ts";
 import { endHoldsOf } from "./holds.ts";
 import { balanceOf, book } from "./ledger.ts";
@@ -223,5 +223,3 @@ export function daysLeft({ ends_at }: Pick<Membership, "ends_at">, now: number):
 
 export const beginOfPeriod = ({ begun_at, periods }: Membership, timeZone: string): number =>
   addMonths(begun_at, periods - 1, timeZone);
-
-export const monthBegin = (month: string, timeZone: string) => beginOf(`${month}-01`, timeZone);

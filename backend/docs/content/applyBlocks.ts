@@ -99,7 +99,7 @@ function keepInPlace(blocks: readonly Block[], wanted: readonly DocumentNode[]):
 }
 
 /** Where the longest part of these numbers stands that only rises, however many stand between. */
-export function longestRising(numbers: readonly number[]): number[] {
+function longestRising(numbers: readonly number[]): number[] {
   /** By length: where the one ends whose last number is the smallest. */
   const ends: number[] = [];
   const previous = numbers.map((number, index) => {

@@ -14,7 +14,7 @@ import { fitText } from "./fit.ts";
 import { settle } from "./settle.ts";
 
 /** Who writes beside the editors: an agent, an import, the history, or a window whose connection stays closed. */
-export type WriteOrigin = "agent" | "import" | "version" | "save";
+type WriteOrigin = "agent" | "import" | "version" | "save";
 
 /** The origin of such a transaction in the shared document. */
 export interface DocumentWrite {

@@ -156,7 +156,7 @@ const dayIn = (instant: number, timeZone: string) => partsIn(instant, timeZone).
 const isMidnight = (instant: number, timeZone: string) => partsIn(instant, timeZone).endsWith("00:00:00");
 
 /** As people read it: pieces of a text, names of people and files, a place, a link with its words. */
-export function plainText(value: unknown): string {
+function plainText(value: unknown): string {
   if (value === null || value === undefined) return "";
   if (Array.isArray(value)) {
     const isText = value.some((piece) => typeof piece === "object" && piece !== null && "text" in piece);

@@ -20,7 +20,7 @@ import { stepsOf } from "./pieces.ts";
 import { settle } from "./settle.ts";
 
 /** Who writes beside the editors: an agent, an import, the history, or a window whose connection stays closed. */
-export type SlideWriteOrigin = "agent" | "import" | "version" | "save";
+type SlideWriteOrigin = "agent" | "import" | "version" | "save";
 
 /** The origin of such a transaction in the shared document. */
 export interface SlideWrite {

@@ -8,7 +8,7 @@ import { type FieldRow, findTable, type TableRow } from "../schema.ts";
 /** Notes records that look different now although nobody wrote into them: by table, their numbers. */
 export type Touched = Map<string, Set<number>>;
 
-export function touch(touched: Touched, tableId: string, ns: Iterable<number>) {
+function touch(touched: Touched, tableId: string, ns: Iterable<number>) {
   const known = touched.get(tableId) ?? new Set();
   for (const n of ns) known.add(n);
   touched.set(tableId, known);

@@ -52,8 +52,6 @@ export interface ModelChoice {
   note?: ((request: Omit<ModelRequestRecord, "at">) => void) | undefined;
 }
 
-export type Models = ReturnType<typeof createModels>;
-
 interface ModelSettings {
   /** By which people's own plans answer; missing where there are none. */
   planAccounts?: Pick<PlanAccounts, "send"> | undefined;

@@ -54,7 +54,7 @@ export interface TurnWords {
   answerId: string;
 }
 
-export interface PromptReading {
+interface PromptReading {
   run: RunRef;
   model: OpenModel;
   transcript: Transcript;

@@ -165,7 +165,7 @@ export function normalizeElementLink(loose: unknown): ElementLink | undefined {
   return { type: oneOf(["slide", "web"], link["type"]) ?? (isPage ? "slide" : "web"), target };
 }
 
-export function normalizeShadow(loose: unknown): SlideShadow | undefined {
+function normalizeShadow(loose: unknown): SlideShadow | undefined {
   const shadow = record(loose);
   if (!shadow) return undefined;
   const opacity = number(shadow["opacity"]);
@@ -178,7 +178,7 @@ export function normalizeShadow(loose: unknown): SlideShadow | undefined {
   };
 }
 
-export function normalizeOutline(loose: unknown): SlideOutline | undefined {
+function normalizeOutline(loose: unknown): SlideOutline | undefined {
   const outline = record(loose);
   return (
     outline && {
@@ -198,7 +198,7 @@ const lineEnds = (fields: Loose) => ({
   lineJoin: oneOf(["miter", "round", "bevel"], fields["lineJoin"]),
 });
 
-export function normalizePlaceholder(loose: unknown): SlidePlaceholder | undefined {
+function normalizePlaceholder(loose: unknown): SlidePlaceholder | undefined {
   const placeholder = record(loose) ?? {};
   const idx = number(placeholder["idx"]);
   const found = given({
@@ -263,7 +263,7 @@ const FILTERS = [
   "sepia",
 ] as const;
 
-export function toImageElement(fields: Loose): SlideImageElement {
+function toImageElement(fields: Loose): SlideImageElement {
   const [clip, filters] = [record(fields["clip"]), record(fields["filters"])];
   const corners = list(clip?.["range"]).flatMap((corner) => [point(corner) ?? []].flat(0) as SlidePoint[]);
   return {
@@ -285,7 +285,7 @@ export function toImageElement(fields: Loose): SlideImageElement {
 }
 
 /** A formula that came as a picture; nothing for all other pictures. */
-export function imageToLatexElement(fields: Loose): SlideLatexElement | undefined {
+function imageToLatexElement(fields: Loose): SlideLatexElement | undefined {
   const formula = decodeLatexAltText(text(fields["altText"]));
   if (!formula) return undefined;
   const svg = formula.svg && latexSvgTools.sanitizeSvg(formula.svg);
@@ -293,7 +293,7 @@ export function imageToLatexElement(fields: Loose): SlideLatexElement | undefine
   return drawnLatex(fields, { ...rest, ...(svg && { svg }) }, text(fields["src"]));
 }
 
-export function toLatexElement(fields: Loose): SlideLatexElement {
+function toLatexElement(fields: Loose): SlideLatexElement {
   const formula = decodeLatexAltText(text(fields["altText"]));
   const viewBox = formula?.viewBox ?? fields["viewBox"];
   const merged = given({
@@ -384,7 +384,7 @@ function shapeText(fields: Loose): SlideShapeText | undefined {
       };
 }
 
-export function toChartElement(fields: Loose): SlideChartElement {
+function toChartElement(fields: Loose): SlideChartElement {
   const chartType = oneOf(CHART_TYPES, fields["chartType"]) ?? "bar";
   const themeColors = colors(fields["themeColors"]);
   const keys = list(fields["themeColorKeys"]).map((key) => normalizeThemeColorKey(key) ?? "");
@@ -407,7 +407,7 @@ export function toChartElement(fields: Loose): SlideChartElement {
 
 const MARKERS: readonly LineMarker[] = ["arrow", "triangle", "stealth", "diamond", "dot"];
 
-export function toLineElement(fields: Loose): SlideLineElement {
+function toLineElement(fields: Loose): SlideLineElement {
   const base = common("line", fields);
   const [markers, sizes] = [list(fields["points"]), list(fields["pointSizes"])];
   const cubic = list(fields["cubic"]).map(point);
@@ -445,7 +445,7 @@ function markerSize(loose: unknown): LineMarkerSize {
 
 const endingOf = (value: unknown) => trimmed(value)?.replace(/^\./, "").toLowerCase() || undefined;
 
-export function toVideoElement(fields: Loose): SlideVideoElement {
+function toVideoElement(fields: Loose): SlideVideoElement {
   return {
     ...common("video", fields),
     src: text(fields["src"]) ?? "",
@@ -458,7 +458,7 @@ export function toVideoElement(fields: Loose): SlideVideoElement {
   };
 }
 
-export function toAudioElement(fields: Loose): SlideAudioElement {
+function toAudioElement(fields: Loose): SlideAudioElement {
   return {
     ...common("audio", fields),
     src: text(fields["src"]) ?? "",
@@ -470,7 +470,7 @@ export function toAudioElement(fields: Loose): SlideAudioElement {
   };
 }
 
-export function toCanvasElement(fields: Loose): SlideCanvasElement {
+function toCanvasElement(fields: Loose): SlideCanvasElement {
   return {
     ...common("canvas", fields),
     canvasId: text(fields["canvasId"]) ?? "",

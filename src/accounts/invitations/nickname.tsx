@@ -9,7 +9,7 @@ const NICKNAME_LENGTH = 50;
 export type NicknameProblem = "required" | "length";
 
 /** Nothing for a name that can be carried in an organisation. */
-export function validateInvitationNickname(text: string): NicknameProblem | undefined {
+function validateInvitationNickname(text: string): NicknameProblem | undefined {
   const { length } = text.trim();
   if (length === 0) return "required";
   return length > NICKNAME_LENGTH ? "length" : undefined;

@@ -29,7 +29,7 @@ export const persistence = withPersistSafety<OrganizationState, Kept>({
 });
 
 /** The organisation that the stored record leads back to. */
-export function readLastOrganizationId(): string | null {
+function readLastOrganizationId(): string | null {
   const stored = readStored();
   return stored && readRecord(stored["state"] ?? stored).lastOpenedOrganizationId;
 }

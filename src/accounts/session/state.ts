@@ -13,7 +13,7 @@ import type {
 import type { LogoutReason } from "#src/services/api.ts";
 
 /** "restoring" until it is known whether the last user is still signed in. */
-export type AuthPhase = "restoring" | "authenticated" | "unauthenticated";
+type AuthPhase = "restoring" | "authenticated" | "unauthenticated";
 
 export interface AuthValues {
   authPhase: AuthPhase;

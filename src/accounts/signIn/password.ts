@@ -2,7 +2,7 @@
 
 export const PASSWORD_MIN_LENGTH = 8;
 export const PASSWORD_MAX_LENGTH = 200;
-export const PASSWORD_MIN_CHAR_CLASSES = 3;
+const PASSWORD_MIN_CHAR_CLASSES = 3;
 
 const CJK_IDEOGRAPH = /[\u3400-\u4DBF\u4E00-\u9FFF\uF900-\uFAFF]/;
 const UPPER_CASE = /[A-Z]/;
@@ -12,8 +12,8 @@ const DIGIT = /[0-9]/;
 const SPECIAL = /[^\p{L}\p{N}\s]/u;
 
 export const containsCjkIdeograph = (text: string): boolean => CJK_IDEOGRAPH.test(text);
-export const containsWhitespace = (text: string): boolean => /\s/.test(text);
-export const containsSpecialChar = (text: string): boolean => SPECIAL.test(text);
+const containsWhitespace = (text: string): boolean => /\s/.test(text);
+const containsSpecialChar = (text: string): boolean => SPECIAL.test(text);
 
 export interface SanitizedPassword {
   value: string;

@@ -64,7 +64,7 @@ interface DiaryEntryCardProps {
   onForget: () => void;
 }
 
-export function DiaryEntryCard({ memo, agent, busy, onLike, onCorrect, onForget }: DiaryEntryCardProps) {
+function DiaryEntryCard({ memo, agent, busy, onLike, onCorrect, onForget }: DiaryEntryCardProps) {
   const { editing, startEdit, ...edit } = useMemoryInlineEdit(memo, onCorrect);
   const { emoji, label } = emotionOf(memo.tags);
   const tags = plainTagsOf(memo.tags).slice(0, MOST_TAGS);

@@ -121,7 +121,7 @@ interface MemoryRecordCardProps {
   onForget: () => void;
 }
 
-export function MemoryRecordCard({
+function MemoryRecordCard({
   memo,
   busy,
   isHighlighted,

@@ -9,7 +9,7 @@ import { memoryKeys, type MemoryScope } from "./memoryQueries.ts";
 /** After that the person sees the old one again, and reads on. */
 const USUAL_MS = 2 * 60_000;
 
-export const UserPortraitApi = {
+const UserPortraitApi = {
   getMyPortrait: ({ agentId }: MemoryScope): Promise<Portrait> => apiService.call(MEMORY.PORTRAIT(agentId)),
   submitHint: ({ agentId }: MemoryScope, text: string) =>
     apiService.call(MEMORY.HINT(agentId), { body: { text } }),

@@ -63,7 +63,7 @@ export function connectAppCenter(): () => void {
   };
 }
 
-export const loadAppCenter = (): Promise<void> =>
+const loadAppCenter = (): Promise<void> =>
   useAppCenterStore.getState().loaded ? Promise.resolve() : once("load", () => ask("getSnapshot"));
 
 /** Has the catalogs read anew. */

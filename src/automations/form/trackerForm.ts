@@ -98,7 +98,7 @@ function readSchedule(
 const DAYS = { "*": "daily", "1-5": "weekdays", "1": "weekly" } as const;
 
 /** Nothing for an expression of which the form would lose something. */
-export function parseCronForForm(
+function parseCronForForm(
   expression: string,
   type: string,
 ): Pick<TrackerFormState, "preset" | "atTime"> | undefined {
@@ -122,7 +122,7 @@ export function parseTimeOfDay(text: string): [hour: number, minute: number] {
   return isTime ? [hour, minute] : [9, 0];
 }
 
-export function validateTimeZone(zone: unknown): string | undefined {
+function validateTimeZone(zone: unknown): string | undefined {
   if (typeof zone !== "string" || !zone.trim()) return undefined;
   try {
     new Intl.DateTimeFormat("en", { timeZone: zone.trim() });

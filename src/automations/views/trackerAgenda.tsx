@@ -33,7 +33,7 @@ export function TrackerAgenda({ trackers }: { trackers: readonly TrackerRecord[]
 }
 
 /** A week ends with its Sunday. */
-export function agendaGroupOf(next: string | null, now: Date): AgendaGroup {
+function agendaGroupOf(next: string | null, now: Date): AgendaGroup {
   if (!next) return "noSchedule";
   const days = daysBetween(now, new Date(next));
   if (days <= 0) return "today";

@@ -3,7 +3,7 @@ import { createLogger } from "#src/services/log.ts";
 /** What the boot says goes into the diagnostics as well: a start that failed is read there. */
 export const mainLog = createLogger("Main");
 export const bootLog = createLogger("Bootstrap");
-export const initLog = createLogger("Init");
+const initLog = createLogger("Init");
 
 /** Loads a module of the boot and says how long it took, so that a slow start shows where the time went. */
 export async function timedLoad<Module>(name: string, load: () => Promise<Module>): Promise<Module> {

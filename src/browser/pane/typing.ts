@@ -3,7 +3,7 @@ import { isOnMac } from "#src/ui/keys.tsx";
 
 type Modifiers = Pick<KeyboardEvent, "altKey" | "ctrlKey" | "metaKey" | "shiftKey">;
 
-export const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: Modifiers): number =>
+const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: Modifiers): number =>
   Number(altKey) + Number(ctrlKey) * 2 + Number(metaKey) * 4 + Number(shiftKey) * 8;
 
 /** With Ctrl or ⌘ only what edits or moves in a text belongs to the page: all else are our window's own keys. */

@@ -34,7 +34,7 @@ export async function stopFromComposer(sessionId: string): Promise<void> {
 }
 
 /** The person's last message, as long as no word and no action has followed it. Thoughts alone don't count. */
-export function findUnanswered(
+function findUnanswered(
   messages: readonly ChatMessage[],
   blocksOf: (answer: ChatMessage) => readonly ContentBlockEntry[],
 ): ChatMessage | undefined {

@@ -37,7 +37,7 @@ async function write(sessionId: string, context: SessionContext): Promise<void> 
   }
 }
 
-export function contextAt(spaceId: string, { order, items, activeKey }: TabScope): SessionContext {
+function contextAt(spaceId: string, { order, items, activeKey }: TabScope): SessionContext {
   const isProject = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId)?.type === "team_space";
   const active = activeKey ? items[activeKey] : undefined;
   return {

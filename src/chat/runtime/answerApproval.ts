@@ -19,13 +19,6 @@ export function submitApprovalDecisionsForSession(
   return answer(sessionId, (controller, { batchId }) => controller.submitApprovals(batchId, decisions));
 }
 
-/** The agent is told that nobody decided, and goes on without these actions. */
-export function dismissApprovalForSession(sessionId: string, reason = "manual"): Promise<void> {
-  return answer(sessionId, (controller, { batchId: requestKey }) =>
-    controller.cancelHitlInteraction({ kind: "approval", requestKey, reason }),
-  );
-}
-
 async function answer(
   sessionId: string,
   send: (controller: SessionController, approval: PendingApproval) => Promise<InteractionAnswer>,

@@ -102,7 +102,7 @@ export function formatReferenceTimestamp(value: string | undefined, timeZone?: s
   return `${new Date(wallClock).toISOString().slice(0, 16).replace("T", " ")} (${zone})`;
 }
 
-export interface ConversationReference {
+interface ConversationReference {
   title?: string;
   sessionId?: string;
   spaceId?: string;

@@ -51,7 +51,7 @@ export async function readDeviceModels(): Promise<CatalogModel[]> {
   }
 }
 
-export const buildLocalCodexModel = ({ id, displayName }: CodexModel): CatalogModel => ({
+const buildLocalCodexModel = ({ id, displayName }: CodexModel): CatalogModel => ({
   id,
   name: id,
   model_name: id,

@@ -51,7 +51,7 @@ export interface ComposerPresetField {
   config?: Readonly<Record<string, unknown>>;
 }
 
-export interface ComposerPresetAddon {
+interface ComposerPresetAddon {
   key: string;
   label: string;
   defaultActive?: boolean;
@@ -59,7 +59,7 @@ export interface ComposerPresetAddon {
 }
 
 export type PresetState = Readonly<Record<string, unknown>>;
-export type TriggerContext = Readonly<Record<string, unknown>>;
+type TriggerContext = Readonly<Record<string, unknown>>;
 
 /** One that stands in a composer, with what the person has filled in. */
 export interface ComposerPresetEntry {

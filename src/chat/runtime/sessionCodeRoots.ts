@@ -17,7 +17,7 @@ import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { changeComposer } from "./composerState.ts";
 import { useChatStore } from "./useChatStore.ts";
 
-export interface SessionCodeRootBinding extends CodeRoot {
+interface SessionCodeRootBinding extends CodeRoot {
   status: "active";
 }
 

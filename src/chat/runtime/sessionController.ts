@@ -52,7 +52,7 @@ export interface SessionController {
   cancelQueuedRun(runId: string): ReturnType<AgentRunOperations["cancelQueuedRun"]>;
 }
 
-export interface RuntimeDispatchRequest {
+interface RuntimeDispatchRequest {
   message: string;
   options: RunOptions;
 }

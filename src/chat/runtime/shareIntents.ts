@@ -52,18 +52,6 @@ export function clearPendingShareIntent(intentKey: string, storage: Kept = sessi
   write(storage, others);
 }
 
-/** In whichever organisation it was meant. */
-export function clearPendingShareIntentsForGrant(
-  { sessionId, granteeUserId, tier }: Omit<ShareChoice, "organizationId">,
-  storage: Kept = sessionStorage,
-): void {
-  const isMeant = (key: string) => {
-    const parts = parse(key);
-    return Array.isArray(parts) && parts[1] === sessionId && parts[2] === granteeUserId && parts[3] === tier;
-  };
-  write(storage, Object.fromEntries(Object.entries(read(storage)).filter(([key]) => !isMeant(key))));
-}
-
 /** A storage that can't be read or written holds nothing. */
 function read(storage: Kept): Intents {
   try {

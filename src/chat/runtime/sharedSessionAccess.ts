@@ -3,7 +3,7 @@ import { type ById, without } from "#src/services/byId.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 
 /** How this person takes part in a session that somebody shares with others. */
-export interface SharedSessionAccess {
+interface SharedSessionAccess {
   role: "owner" | "grantee";
   shareId: string;
   organizationId?: string;

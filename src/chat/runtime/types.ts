@@ -76,7 +76,7 @@ export interface ToolEvent {
   progress?: ToolProgress;
 }
 
-export interface ToolProgress {
+interface ToolProgress {
   stdout: string;
   outputBytes: number;
   truncated: boolean;

@@ -10,7 +10,7 @@ interface ModelHabits {
 }
 
 /** How each model was told to answer last, by the agent that it worked for: the next task begins with it. */
-export const useModelHabitsStore = create<ModelHabits>()(
+const useModelHabitsStore = create<ModelHabits>()(
   persist(
     (): ModelHabits => ({ byAgentAndModel: {} }),
     withPersistSafety<ModelHabits>({ name: PERSIST_KEYS.modelHabits, version: 1 }),

@@ -18,7 +18,7 @@ export const TIER_PERMISSIONS: Record<ShareTier, { canFork: boolean; canChat: bo
   control: { canFork: false, canChat: true },
 };
 
-export const tierOf = (canFork: boolean, canChat: boolean): ShareTier =>
+const tierOf = (canFork: boolean, canChat: boolean): ShareTier =>
   canChat ? "control" : canFork ? "fork" : "view";
 
 const ICONS = { view: Eye, fork: GitFork, control: MessagesSquare };
@@ -58,7 +58,7 @@ export function ShareTierBadge({ canFork, canChat }: { canFork: boolean; canChat
 }
 
 /** Whether a colleague who follows the task may copy it is asked by itself. */
-export function buildShareIntentOptions(): SelectOption<Exclude<ShareIntentTier, "fork">>[] {
+function buildShareIntentOptions(): SelectOption<Exclude<ShareIntentTier, "fork">>[] {
   const tiers = (["view", "control"] as const).map((value) => {
     const { canFork, canChat } = TIER_PERMISSIONS[value];
     const { title, description } = describeShareTier(canFork, canChat);

@@ -4,7 +4,6 @@ export { FieldBox, FieldList } from "./questions/fieldList.tsx";
 export {
   answeredValues,
   answersAround,
-  canBeSent,
   type FieldValues,
   filesIn,
   isUploading,

@@ -4,7 +4,7 @@ import { EditorView } from "@codemirror/view";
 import { tags } from "@lezer/highlight";
 
 /** Code looks the same in every editor, in a conversation and in changes. The colours follow light and dark. */
-export const EDITOR_FONT_FAMILY = "var(--font-mono)";
+const EDITOR_FONT_FAMILY = "var(--font-mono)";
 
 const color = (name: string) => `hsl(var(--${name}))`;
 

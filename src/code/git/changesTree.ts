@@ -8,7 +8,7 @@ export interface ChangedPath {
   status: StatusLetter;
 }
 
-export interface ChangedDirectory {
+interface ChangedDirectory {
   type: "directory";
   /** Its path below the root. */
   id: string;

@@ -4,7 +4,7 @@ import { norvane } from "#src/bridge/host.ts";
 import i18n from "#src/services/i18n.ts";
 import { formatCheckoutError, formatGitError, localizeGitErrorText, markLocalized } from "./gitErrors.ts";
 
-export interface ChangeCounts {
+interface ChangeCounts {
   stagedCount: number;
   /** With those that git doesn't know yet. */
   unstagedCount: number;
@@ -37,7 +37,7 @@ const dirtyCount = ({ dirtyFileCount, stagedCount, unstagedCount }: ChangeCounts
   dirtyFileCount ?? stagedCount + unstagedCount;
 
 /** New files go along to another branch, as long as that has none of their names. */
-export function isUntrackedOnlyDirty(counts: ChangeCounts): boolean {
+function isUntrackedOnlyDirty(counts: ChangeCounts): boolean {
   const { stagedCount, unstagedCount, untrackedCount = 0 } = counts;
   const dirty = dirtyCount(counts);
   return dirty > 0 && dirty === untrackedCount && stagedCount === 0 && unstagedCount === untrackedCount;
@@ -52,7 +52,7 @@ const DIRTY_WORDS = [
 ];
 
 /** Git, or the host, didn't want to lose the person's changes. */
-export function isDirtyCheckoutError(error: unknown): boolean {
+function isDirtyCheckoutError(error: unknown): boolean {
   const words = isRecord(error) ? (error["error"] ?? error["message"]) : error;
   const text = String(words ?? "").toLowerCase();
   return DIRTY_WORDS.some((part) => text.includes(part));

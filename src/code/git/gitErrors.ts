@@ -2,7 +2,7 @@ import { isRecord } from "#src/bridge/values.ts";
 import i18n from "#src/services/i18n.ts";
 
 /** By the host's code, the name of its sentence. */
-export const GIT_ERROR_CODE_KEYS = {
+const GIT_ERROR_CODE_KEYS = {
   WORKING_TREE_DIRTY: "workingTreeDirty",
   WORKING_TREE_UNKNOWN: "workingTreeUnknown",
   WORKTREE_REMOVE_BLOCKED: "worktreeRemoveBlocked",

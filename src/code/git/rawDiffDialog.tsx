@@ -71,7 +71,7 @@ function RawDiffs({ rootPath }: { rootPath: string }) {
 }
 
 /** `sections`: missing while they are being read. */
-export function RawDiffSections({ sections }: { sections: readonly RawDiffResult[] | undefined }) {
+function RawDiffSections({ sections }: { sections: readonly RawDiffResult[] | undefined }) {
   const { t } = useTranslation("kivcode");
   if (!sections)
     return (

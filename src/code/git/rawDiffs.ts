@@ -91,7 +91,7 @@ function withoutSecrets(diff: string, files: string[], isCutShort: boolean) {
 /** Of all new files together. */
 const MAX_LETTERS = 200_000;
 
-export async function previewUntrackedFiles(rootPath: string, paths: readonly string[]) {
+async function previewUntrackedFiles(rootPath: string, paths: readonly string[]) {
   const diffs: string[] = [];
   const secretFiles: string[] = [];
   let [left, truncated] = [MAX_LETTERS, undefined as true | undefined];

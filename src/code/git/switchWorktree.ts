@@ -48,7 +48,7 @@ export async function switchSessionWorktree(
   return bound;
 }
 
-export function applyCodeRootSwitchEffects({
+function applyCodeRootSwitchEffects({
   sessionId,
   spaceId,
   tabScopeKey,
@@ -64,7 +64,7 @@ export function applyCodeRootSwitchEffects({
   rehomeCodeChangesTabs({ tabScopeKey, spaceId, nextRootPath: rootPath, sessionId });
 }
 
-export const CODE_ROOT_BIND_REASON_KEYS = {
+const CODE_ROOT_BIND_REASON_KEYS = {
   invalid_session_id: "context:codeWorkspace.bindReason.invalidSession",
   invalid_root_path: "context:codeWorkspace.bindReason.invalidPath",
   not_found: "context:codeWorkspace.bindReason.notFound",

@@ -98,7 +98,7 @@ export function useGitChanges({
 type Read = (options: LoadOptions, isWanted: () => boolean) => Promise<void>;
 
 /** One after the other; whatever is asked for meanwhile becomes one more. Another folder makes earlier answers void. */
-export function createLoader() {
+function createLoader() {
   let root: string | undefined;
   let running: Promise<void> | undefined;
   let pending: LoadOptions | undefined;

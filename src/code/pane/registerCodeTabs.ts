@@ -87,7 +87,7 @@ function sidebarTabOf({ meta }: ContextTabItem): SidebarTab | undefined {
 }
 
 /** As many whole names as there is room for. */
-export function joinedWithin(names: readonly string[], length: number): string {
+function joinedWithin(names: readonly string[], length: number): string {
   let joined = "";
   for (const name of names) {
     const next = joined ? `${joined}, ${name}` : name;

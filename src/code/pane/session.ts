@@ -78,7 +78,7 @@ export function normalizeWorkspaceSession(session: StoredSession): CodeWorkspace
 type Groups = Pick<CodeWorkspaceSession, "groupsById" | "layout" | "activeGroupId" | "pinnedGroupIds">;
 
 /** Groups without a file or without a place go, and what stands beside them takes their room. */
-export function normalizeWorkspaceGroups(session: StoredSession): Groups {
+function normalizeWorkspaceGroups(session: StoredSession): Groups {
   const { openFiles = [], activeFile = null } = session;
   const stored = Object.values(session.groupsById ?? {});
   const isOldForm = stored.length === 0;

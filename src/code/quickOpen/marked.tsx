@@ -14,10 +14,7 @@ export function Marked({ text, ranges }: { text: string; ranges: readonly TextRa
   );
 }
 
-export function markedParts(
-  text: string,
-  ranges: readonly TextRange[],
-): { part: string; isMarked: boolean }[] {
+function markedParts(text: string, ranges: readonly TextRange[]): { part: string; isMarked: boolean }[] {
   const parts: { part: string; isMarked: boolean }[] = [];
   let at = 0;
   for (const { start, end } of ranges.toSorted((one, other) => one.start - other.start)) {

@@ -26,7 +26,7 @@ export class RemoteFolderError extends Error {
 const TIMEOUT_SECONDS = 15;
 
 /** Asks the device on which a workspace works. */
-export async function queryRemoteFolder<Action extends FolderAction>(
+async function queryRemoteFolder<Action extends FolderAction>(
   spaceId: string,
   action: Action,
   params: FolderQueries[Action]["params"],
@@ -65,7 +65,7 @@ function readEntry(entry: unknown): RemoteEntry | undefined {
   };
 }
 
-export const fetchRemoteFilePreview = (spaceId: string, path: string): Promise<RemoteFilePreview> =>
+const fetchRemoteFilePreview = (spaceId: string, path: string): Promise<RemoteFilePreview> =>
   queryRemoteFolder(spaceId, "fs.read_preview", { path });
 
 const KEY = "remote-folder";

@@ -20,7 +20,7 @@ const GATES: Record<VendorGate, TextKey> = {
   canva_callback: "space:mcpConnections.marketplace.vendorGate.canva",
 };
 
-export const vendorGateMessageKey = (gate: VendorGate | undefined): TextKey =>
+const vendorGateMessageKey = (gate: VendorGate | undefined): TextKey =>
   gate ? GATES[gate] : "space:mcpConnections.marketplace.vendorGate.generic";
 
 interface VendorGateDialogProps {

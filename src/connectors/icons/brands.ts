@@ -25,7 +25,7 @@ const brand = (key: string, title: string, match: ConnectorBrand["match"]): [str
   { status: "approved", file: `${key}.svg`, title, match: { ids: [key], names: [title], ...match } },
 ];
 
-export const CONNECTOR_BRANDS: ConnectorBrandRegistry = {
+const CONNECTOR_BRANDS: ConnectorBrandRegistry = {
   brands: Object.fromEntries([
     brand("vercel", "Vercel", { hosts: ["vercel.com"] }),
     brand("github", "GitHub", {

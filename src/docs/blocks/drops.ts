@@ -68,7 +68,7 @@ function dropTable(view: EditorView, transfer: DataTransfer, position?: number):
 }
 
 /** A picture or page that went with a message. The document gets a file of its own. */
-export function handleFileRefDrop(scope: DocumentScope, transfer: DataTransfer, position: number): boolean {
+function handleFileRefDrop(scope: DocumentScope, transfer: DataTransfer, position: number): boolean {
   const ref = parseAttachmentDragData(transfer);
   if (!ref) return false;
   readFile(ref).then(
@@ -89,7 +89,7 @@ async function readFile({ name, file_id: fileId, mime_type: type }: ChatAttachme
 }
 
 /** Other programs, to which the document is exported, know no drawings. */
-export async function rasterizeSvgToPng(svg: Blob): Promise<Blob | undefined> {
+async function rasterizeSvgToPng(svg: Blob): Promise<Blob | undefined> {
   const address = URL.createObjectURL(svg);
   try {
     return await drawAsPng(address, 2, "#ffffff");
@@ -101,7 +101,7 @@ export async function rasterizeSvgToPng(svg: Blob): Promise<Blob | undefined> {
 }
 
 /** False when there is nothing among them that can stand in a text: such files open in tabs. */
-export function dropFiles(scope: DocumentScope, files: readonly File[], position: number): boolean {
+function dropFiles(scope: DocumentScope, files: readonly File[], position: number): boolean {
   const pages = files.filter(isHtmlUploadFile);
   const pictures = files.filter(({ type }) => type.startsWith("image/"));
   if (pages.length > 0) {

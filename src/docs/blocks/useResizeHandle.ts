@@ -13,7 +13,7 @@ export const KIVDATA_MIN_HEIGHT = 160;
 export const KIVDATA_MAX_HEIGHT = 1_200;
 export const KIVDATA_DEFAULT_HEIGHT = DEFAULT_TABLE_HEIGHT;
 /** Pixels for each press of an arrow key. */
-export const KIVDATA_KEYBOARD_STEP = 20;
+const KIVDATA_KEYBOARD_STEP = 20;
 
 interface ResizeHandleOptions {
   initialHeight: number;

@@ -40,7 +40,7 @@ export const givesBlockIds = Extension.create({
 const AFTER_COMPOSITION_MS = 60;
 
 /** Nothing when all ids are as they should be. Without the document as it was, all blocks are looked at. */
-export function giveIds(before: Node | undefined, { doc, tr }: EditorState): Transaction | null {
+function giveIds(before: Node | undefined, { doc, tr }: EditorState): Transaction | null {
   const { from, toBefore, toAfter } = before
     ? changedBlocks(before, doc)
     : { from: 0, toBefore: 0, toAfter: doc.childCount };

@@ -33,7 +33,7 @@ function size(side: "width" | "height") {
 }
 
 /** In whole pixels; other units mean nothing outside the page that they come from. */
-export function readSize(value: unknown): number | null {
+function readSize(value: unknown): number | null {
   const [, digits] = /^\s*(\d+(?:\.\d+)?)(?:px)?\s*$/.exec(String(value ?? "")) ?? [];
   return Math.round(Number(digits)) || null;
 }

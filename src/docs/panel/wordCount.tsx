@@ -6,7 +6,7 @@ import { countDocumentWords } from "../words.ts";
 /** Of blocks that nobody has changed since: they stay the same objects. */
 const counted = new WeakMap<Node, number>();
 
-export function countWordsIn(doc: Node): number {
+function countWordsIn(doc: Node): number {
   let sum = 0;
   doc.forEach((block) => {
     let count = counted.get(block);

@@ -51,7 +51,7 @@ function awarenessOf(people: People, isComposing: () => boolean) {
 }
 
 /** Somebody else's caret, with their name at it. */
-export function renderCollaborationCursor({ name, color }: { name?: unknown; color?: unknown }): HTMLElement {
+function renderCollaborationCursor({ name, color }: { name?: unknown; color?: unknown }): HTMLElement {
   const shownColor = filled(color) ?? "#1E88E5";
   const caret = document.createElement("span");
   caret.className = "kivdoc-collaboration-cursor__caret";

@@ -49,7 +49,7 @@ registerResetAction("document-close-questions", "reset", () => {
 });
 
 /** Asks what becomes of unsaved words in a document that is to close. */
-export function KivdocCloseConfirmHost() {
+function KivdocCloseConfirmHost() {
   const { t } = useTranslation("kivdoc");
   const waiting = useStore(questions);
   const cancel = useRef<HTMLButtonElement>(null);

@@ -17,7 +17,7 @@ const HIGHEST_PX = 4_000;
 
 const log = createLogger("Lightbox");
 
-export interface WidgetLayout {
+interface WidgetLayout {
   height: number;
   /** It is higher than that. */
   capped: boolean;

@@ -10,7 +10,7 @@ import type { LocalFilePreviewFormat } from "../formats/registry.ts";
 import { localFilePreviewRegistry } from "../previewFormats.ts";
 
 /** An entry of a library, which says by itself who may see its file. */
-export interface CloudFileRef {
+interface CloudFileRef {
   contextItemId: string;
   hostSpaceId?: string | undefined;
   organizationId?: string | undefined;
@@ -35,7 +35,7 @@ export interface CloudFile {
 const log = createLogger("KivFilesPaneRenderer");
 
 /** Nothing for a tab that names the stored file itself. */
-export function cloudFileRefOf({ id, meta }: ContextTabItem): CloudFileRef | undefined {
+function cloudFileRefOf({ id, meta }: ContextTabItem): CloudFileRef | undefined {
   if (!text(meta?.["resource_id"])) return undefined;
   return {
     contextItemId: id,
@@ -92,7 +92,7 @@ async function findStoredFile(fileId: string, { title = "", meta }: ContextTabIt
 }
 
 /** An address for a while, from the first of its places that is known. */
-export async function getCloudFileDownloadUrl(
+async function getCloudFileDownloadUrl(
   { contextItemId, hostSpaceId, organizationId, fallbackSpaceId }: CloudFileRef,
   { previewMaxBytes }: { previewMaxBytes?: number | undefined } = {},
 ): Promise<FileLink> {
@@ -130,10 +130,7 @@ export const isTextPreviewFormat = (format: LocalFilePreviewFormat | undefined):
   ["html", "text", "json", "markdown", "csv"].includes(format?.fileType ?? "");
 
 /** Files of unknown size are within any. */
-export const isWithinBinaryPreviewLimit = (
-  format: LocalFilePreviewFormat | undefined,
-  size?: number,
-): boolean =>
+const isWithinBinaryPreviewLimit = (format: LocalFilePreviewFormat | undefined, size?: number): boolean =>
   format?.renderBinaryPreview !== undefined &&
   (size === undefined || size <= (format.maxBinaryPreviewBytes ?? Infinity));
 

@@ -24,7 +24,7 @@ export async function askAgentAbout(message: IMMessage, agentId: string, questio
 const QUOTED_LENGTH = 20_000;
 
 /** What others have said is material for the agent, and none of the person's own words. */
-export function quotationOf(message: IMMessage, { root, replies }: MessageThread): ContentBlock {
+function quotationOf(message: IMMessage, { root, replies }: MessageThread): ContentBlock {
   const answers = replies.map(lineOf);
   while (answers.join("\n\n").length > QUOTED_LENGTH) answers.shift();
   return {

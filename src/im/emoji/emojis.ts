@@ -11,7 +11,7 @@ export const DEFAULT_EMOJIS: readonly string[] =
 
 export const LIKE = QUICK_REACTION_EMOJIS[0]!;
 
-export const RECENT_EMOJI_LIMIT = 9;
+const RECENT_EMOJI_LIMIT = 9;
 const RECENT_KEY = "norvane.im.recent-emojis";
 
 /** Those that somebody has chosen on this computer, the last one first. */

@@ -4,7 +4,7 @@ import { compareIMMessages, getIMMessageKey, type IMMessage } from "../messages.
 /** What people have given each other in a conversation: pictures and files, or documents and tables. */
 export type AssetKind = "files" | "documents";
 
-export const isAsset = ({ message_type: type, metadata }: IMMessage, kind: AssetKind): boolean =>
+const isAsset = ({ message_type: type, metadata }: IMMessage, kind: AssetKind): boolean =>
   kind === "files"
     ? type === MESSAGE_TYPE.IMAGE || type === MESSAGE_TYPE.FILE
     : metadata.card?.type === "document" || metadata.card?.type === "table";

@@ -18,7 +18,7 @@ export function openIMAttachment(message: IMMessage, around?: readonly IMMessage
 }
 
 /** Files stand alone. A picture that isn't in the list comes last. */
-export function buildIMImageGallery(
+function buildIMImageGallery(
   around: readonly IMMessage[],
   clicked: IMMessage,
 ): { messages: readonly IMMessage[]; clickedIndex: number } {

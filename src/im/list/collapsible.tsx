@@ -55,7 +55,7 @@ export function IMCollapsibleContent({
 }
 
 /** By lines, and as plain words: parsing all of it would cost what folding it saves. */
-export function beginningOf(content: string): string {
+function beginningOf(content: string): string {
   const start = content.split("\n", LONG_MESSAGE.lines).join("\n").slice(0, LONG_MESSAGE.characters);
   const end = start.length === LONG_MESSAGE.characters ? start.lastIndexOf("\n") : -1;
   return (end >= PREVIEW_LINE_FROM ? start.slice(0, end) : start).split("\n").map(plainWords).join("\n");

@@ -14,7 +14,7 @@ export function SystemLine({ message }: { message: IMMessage }) {
   );
 }
 
-export function wordsOf(
+function wordsOf(
   { event, user_id, user_name: name, members = [], others = 0, ...note }: SystemNote,
   t: TFunction,
 ): string {

@@ -60,10 +60,7 @@ export function ContactsList({ organizationId }: { organizationId: string }) {
 }
 
 /** An e-mail address finds its person, too, although it doesn't show. */
-export function findContacts(
-  members: readonly OrganizationMember[],
-  query: string,
-): readonly OrganizationMember[] {
+function findContacts(members: readonly OrganizationMember[], query: string): readonly OrganizationMember[] {
   const words = query.trim().toLowerCase();
   const nameOf = ({ user }: OrganizationMember) => (user.nickname || user.username || "").toLowerCase();
   return members

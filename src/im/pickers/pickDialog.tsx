@@ -7,7 +7,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
 import { VirtualList } from "#src/ui/virtualList.tsx";
 
-export interface PickDialogRow {
+interface PickDialogRow {
   id: string;
   icon: ReactNode;
   name: string;

@@ -170,7 +170,7 @@ const foundIn = (texts: readonly string[], words: string): string =>
 const BEFORE = 24;
 
 /** The words are in sight, wherever in a long text they stand. */
-export function partWith(text: string, words: string): string {
+function partWith(text: string, words: string): string {
   const at = text.toLowerCase().indexOf(words.toLowerCase());
   return at > BEFORE * 2 ? `…${text.slice(at - BEFORE)}` : text;
 }

@@ -126,7 +126,7 @@ export const sendingActions = (api: IMStoreApi): SendingActions => {
 };
 
 /** The same message again, as after a lost answer, stays one message. */
-export function sendIMMessage(message: IMMessage) {
+function sendIMMessage(message: IMMessage) {
   const { conversation_id: conversationId, content, message_type, reply_to_id, metadata } = message;
   const body: SendMessageRequest = {
     client_request_id: metadata.message_ref,

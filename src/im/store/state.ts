@@ -19,7 +19,7 @@ import type { IMMessage, IMMessageMetadata } from "../messages.ts";
 type ByConversation<Value> = ById<Value>;
 
 /** Texts of "kivchat", such as `kivchat:loadMessagesFailed`. */
-export type IMLoadError = "loadConversationsFailed" | "loadMessagesFailed" | "markReadFailed";
+type IMLoadError = "loadConversationsFailed" | "loadMessagesFailed" | "markReadFailed";
 
 export interface IMData {
   /** Of all organisations that were open in this window, in the order of the list. */
@@ -177,7 +177,7 @@ export interface SendingActions {
   sendWaitingMessages(): void;
 }
 
-export interface IMActions extends ConversationActions, PeopleActions, MessageActions, SendingActions {
+interface IMActions extends ConversationActions, PeopleActions, MessageActions, SendingActions {
   resetIMState(): void;
 }
 

@@ -28,7 +28,7 @@ function endpointsOf(type: ResourceType, organizationId: string) {
 }
 
 /** Then the server deletes it for good. */
-export const TRASH_RETENTION_DAYS = 30;
+const TRASH_RETENTION_DAYS = 30;
 const DAY_MS = 86_400_000;
 
 /** Whole days; all of them where nobody knows since when it lies there. */

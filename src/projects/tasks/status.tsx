@@ -26,7 +26,7 @@ export function WorkStatusTag({ status }: { status: TaskWorkStatus }) {
   return <Tag color={COLORS[status]}>{workStatusLabel(t, status)}</Tag>;
 }
 
-export function workStatusLabel(t: TFunction<"project">, status: TaskWorkStatus): string {
+function workStatusLabel(t: TFunction<"project">, status: TaskWorkStatus): string {
   const labels: Record<TaskWorkStatus, string> = {
     todo: t("workStatus.todo", "待开始"),
     in_progress: t("workStatus.inProgress", "进行中"),

@@ -30,7 +30,7 @@ let owner = {};
 const wantedChats = new Set<string>();
 
 /** The window's one client. The protocol's library loads with the first use. */
-export const getCentrifugoClient = (): Promise<Centrifuge> => (opening ??= open());
+const getCentrifugoClient = (): Promise<Centrifuge> => (opening ??= open());
 
 export function subscribeChat(conversationId: string): void {
   wantedChats.add(conversationId);

@@ -59,7 +59,7 @@ export function parseTableKey(key: string): FeishuTableChoice | undefined {
   return app_token && table_id ? { app_token, table_id } : undefined;
 }
 
-export const tokenOfDocumentKey = (key: string) =>
+const tokenOfDocumentKey = (key: string) =>
   key.startsWith(documentKey("")) ? key.slice(documentKey("").length) : undefined;
 
 export type SelectionState = "checked" | "unchecked" | "indeterminate";

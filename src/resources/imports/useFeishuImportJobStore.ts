@@ -33,7 +33,7 @@ export interface FeishuImportBatch {
   errorMessage: string | null;
 }
 
-export type FeishuImportJob = Omit<FeishuImportBatch, "id" | "status" | "taskId" | "errorMessage">;
+type FeishuImportJob = Omit<FeishuImportBatch, "id" | "status" | "taskId" | "errorMessage">;
 
 interface FeishuImportJobState {
   /** In the order in which they were asked for. */

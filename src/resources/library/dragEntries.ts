@@ -47,7 +47,7 @@ function writeForAgents(transfer: DataTransfer, item: ContextItemRecord): void {
 }
 
 /** The name under the pointer, for the one frame in which the browser takes its picture. */
-export function setResourceDragImage(transfer: DataTransfer, label: string): void {
+function setResourceDragImage(transfer: DataTransfer, label: string): void {
   const picture = document.createElement("div");
   picture.textContent = label;
   picture.ariaHidden = "true";

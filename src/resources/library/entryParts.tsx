@@ -36,7 +36,7 @@ export interface EntryHandlers {
   startDrag: (transfer: DataTransfer, entry: Entry) => void;
 }
 
-export type NameEdit = ReturnType<typeof useInlineEdit<Entry>>;
+type NameEdit = ReturnType<typeof useInlineEdit<Entry>>;
 
 export function EntryIcon({ entry }: { entry: Entry }) {
   const icon =

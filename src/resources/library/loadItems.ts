@@ -31,13 +31,7 @@ export function loadItems(listing: Listing, page: number) {
 }
 
 /** Whoever asks for all documents at the top means all that they have, whatever folder or workspace these are in. */
-export function queryOf({
-  view,
-  folderId,
-  type,
-  sort,
-  direction,
-}: Omit<Listing, "place" | "words">): ItemQuery {
+function queryOf({ view, folderId, type, sort, direction }: Omit<Listing, "place" | "words">): ItemQuery {
   const folder = folderId ?? (type ? undefined : "root");
   return {
     ...(view !== "own" && { view }),

@@ -11,7 +11,7 @@ export interface SiteTemplate {
 }
 
 /** What stands there until somebody writes something better, in their language. */
-export interface TemplateWords {
+interface TemplateWords {
   intro: string;
   more: string;
   point: string;

@@ -2,7 +2,7 @@ import type { ContextItemRecord, KnowledgeTreeNode } from "#protocol/api/resourc
 import { accounts } from "#src/services/accountsPort.ts";
 
 /** Pages below pages: the server takes no deeper ones. */
-export const MAX_TREE_DEPTH = 4;
+const MAX_TREE_DEPTH = 4;
 
 export interface TreeRow {
   node: KnowledgeTreeNode;

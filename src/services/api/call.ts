@@ -20,7 +20,7 @@ type Named<Method, Input> = Method extends "GET"
       : { method?: Method }
     : { method: Method };
 
-export type CallRequest<Method, Input> = Named<Method, Input> &
+type CallRequest<Method, Input> = Named<Method, Input> &
   Taken<Method, Input> & {
     /** For services that live apart from the rest. */
     baseUrl?: string;

@@ -57,7 +57,7 @@ export interface ExportFile {
   mimeType: string;
 }
 
-export class InvalidBucketError extends Error {
+class InvalidBucketError extends Error {
   override name = "InvalidBucketError";
   readonly bucketId: string;
   readonly field: string;

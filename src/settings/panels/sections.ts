@@ -68,7 +68,7 @@ export const sectionsOf = (group: SettingsSection["group"]): SettingsSection[] =
   allSections().filter((section) => section.group === group);
 
 /** Where every way leads that leads nowhere else. */
-export const FIRST_SECTION = OWN_SECTIONS[0]!;
+const FIRST_SECTION = OWN_SECTIONS[0]!;
 
 /** The page to which this way leads, among those that `isOffered` doesn't rule out. */
 export function findSection(

@@ -8,7 +8,7 @@ import { IconButton } from "#src/ui/button.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import type { CommentFiles } from "../commentFiles.ts";
 
-export const MAX_COMMENT_IMAGES = 9;
+const MAX_COMMENT_IMAGES = 9;
 
 interface CommentImagesOptions {
   files: CommentFiles | undefined;

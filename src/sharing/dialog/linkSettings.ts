@@ -11,7 +11,7 @@ export const LINK_SCOPES: Readonly<Record<ResourceType, readonly LinkScope[]>> =
   file: [],
 };
 
-export const scopeToShareType = (type: ResourceType, scope: LinkScope): ShareType =>
+const scopeToShareType = (type: ResourceType, scope: LinkScope): ShareType =>
   type === "kivdata" && scope === "public" ? "data" : scope;
 
 export const shareTypeToScope = (type: ShareType): LinkScope =>

@@ -50,7 +50,7 @@ interface Finding {
 }
 
 /** One that stands in a working folder is on only in the very text that the person has switched on. */
-export function workspaceSkillToRecord(
+function workspaceSkillToRecord(
   entry: WorkspaceSkill,
   { spaceId, spaceName, carried }: Finding,
 ): SkillRecord {

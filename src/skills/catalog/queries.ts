@@ -28,7 +28,7 @@ export const useAgentSkillsQuery = (agentId: string | null) =>
   });
 
 /** The skills in the folder of a workspace. */
-export function useWorkspaceSkills(spaceId: string | null) {
+function useWorkspaceSkills(spaceId: string | null) {
   const space = useSpaceStore(({ spaces }) => spaces.find(({ id }) => id === spaceId));
   const { data } = useQuery({
     queryKey: skillQueryKeys.workspaceScan(spaceId ?? ""),

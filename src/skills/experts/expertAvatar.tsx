@@ -13,7 +13,7 @@ import {
 } from "lucide-react";
 import type { ExpertCategory } from "./catalog.ts";
 
-export const EXPERT_CATEGORY_ICONS: Record<ExpertCategory, LucideIcon> = {
+const EXPERT_CATEGORY_ICONS: Record<ExpertCategory, LucideIcon> = {
   preparation: BookOpen,
   classroom: Presentation,
   family: House,

@@ -3,7 +3,7 @@ import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
 
-export const MARKETPLACE_PAGE_SIZE = 12;
+const MARKETPLACE_PAGE_SIZE = 12;
 
 /** Counted from 1; a page that doesn't exist is the nearest one that does. */
 export function slicePage<Item>(items: readonly Item[], page: number, size = MARKETPLACE_PAGE_SIZE) {

@@ -59,7 +59,7 @@ export function collectQuickUsePresets(skill: SkillRecord): QuickUseDescriptor[]
 
 const COMMON = { category: "skill", renderer: "skillQuickUsePreview" } as const;
 
-export function normalizeQuickUseVariables(value: unknown): ComposerPresetField[] {
+function normalizeQuickUseVariables(value: unknown): ComposerPresetField[] {
   if (!Array.isArray(value)) return [];
   return value.filter(isRecord).flatMap((given): ComposerPresetField[] => {
     const { key, type, label, placeholder, defaultValue, options, config } = given;
@@ -89,7 +89,7 @@ function optionOf({ value, label }: Record<string, unknown>) {
 }
 
 /** Shows in the draft what could stand there. */
-export function quickUseExampleValue({ key, label, placeholder }: ComposerPresetField): string {
+function quickUseExampleValue({ key, label, placeholder }: ComposerPresetField): string {
   const name = (label || placeholder || key).trim();
   const has = (inKey: RegExp, inName: RegExp) => inKey.test(key) || inName.test(name);
   if (has(/subject|topic|theme|title/i, /主题|标题|对象/))

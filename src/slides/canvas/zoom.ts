@@ -1,8 +1,8 @@
 /** How the canvas can be zoomed, by whatever control. */
 export const ZOOM_LEVELS = [0.25, 0.5, 0.75, 1, 1.5, 2, 3] as const;
-export const ZOOM_STEP = 0.1;
-export const MIN_ZOOM = 0.1;
-export const MAX_ZOOM = 5;
+const ZOOM_STEP = 0.1;
+const MIN_ZOOM = 0.1;
+const MAX_ZOOM = 5;
 
 const NEARLY = 0.0001;
 

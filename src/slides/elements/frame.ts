@@ -22,6 +22,6 @@ export const frameStyle = (element: SlideElement, zIndex?: number): CSSPropertie
 });
 
 /** A level line may have none of its own. */
-export function lineFrameHeight({ height, start, end }: SlideLineElement): number {
+function lineFrameHeight({ height, start, end }: SlideLineElement): number {
   return Number.isFinite(height) && height > 0 ? height : Math.max(1, Math.abs(end[1] - start[1]));
 }

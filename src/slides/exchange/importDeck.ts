@@ -19,7 +19,7 @@ export interface NewDeck {
   name: string;
 }
 
-export const MAX_PPTX_BYTES = 50 * 1024 * 1024;
+const MAX_PPTX_BYTES = 50 * 1024 * 1024;
 export const DECK_FILES = `.pptx,${KIVSLIDE_ENDING},.json`;
 
 /** A deck of its own, of a file of another program or of ours. Says what isn't in it as the file had it. */
@@ -42,7 +42,7 @@ async function importPptxFile(file: File, place: DeckPlace) {
 
 type ImportedPptx = Extract<PptxImportStatus, { status: "completed" }>["result"];
 
-export async function importPptx(
+async function importPptx(
   file: File,
   { organizationId, spaceId, collectionId }: DeckPlace,
   onTask?: (taskId: string) => void,
@@ -62,7 +62,7 @@ const FIRST_PAUSE_MS = 150;
 const PAUSE_MS = 1500;
 
 /** Most files are there at once; large ones are asked for less often. */
-export async function pollPptxImport(taskId: string): Promise<ImportedPptx> {
+async function pollPptxImport(taskId: string): Promise<ImportedPptx> {
   for (let poll = 0; poll < POLLS; poll++) {
     const answer = await apiService.call(SLIDE.IMPORT_STATUS(taskId));
     if (answer.status === "completed") return answer.result;

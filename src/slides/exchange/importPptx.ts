@@ -9,7 +9,7 @@ import { fileExtensionOf, mimeTypeForExtension } from "./localPptx/mediaNames.ts
 import { parseSlidePart } from "./localPptx/page.ts";
 import { DEFAULT_SCHEME, DEFAULT_THEME, parseThemePart, themeToSlideTheme } from "./localPptx/theme.ts";
 
-export interface PptxImportStats {
+interface PptxImportStats {
   totalSlides: number;
   /** Also those that couldn't be read. */
   totalElements: number;

@@ -31,7 +31,7 @@ export function serializeKivslideFile(presentation: Presentation, pretty = false
   return serializePresentationJson(file, pretty);
 }
 
-export const serializePresentationJson = (value: unknown, pretty = false): string =>
+const serializePresentationJson = (value: unknown, pretty = false): string =>
   JSON.stringify(value, null, pretty ? 2 : undefined);
 
 export function downloadKivslideFile(presentation: Presentation, fileName?: string): void {
@@ -67,7 +67,7 @@ const succeeded = (presentation: Presentation, warnings: string[]): KivslidePars
 });
 
 /** A copy in which nothing is missing that a deck can't do without. */
-export function normalizeImportedPresentation(given: Presentation, warnings: string[]): Presentation {
+function normalizeImportedPresentation(given: Presentation, warnings: string[]): Presentation {
   if (!isRecord(given)) throw new Error("presentation");
   const deck = structuredClone(given);
   if (!deck.id) {
@@ -116,36 +116,4 @@ function themeOf(given: Partial<SlideTheme> | undefined, warnings: string[]): Sl
     fontColor: theme.fontColor || "#333333",
     fontName: theme.fontName || "Microsoft YaHei",
   };
-}
-
-/** Not every browser says that somebody has chosen nothing: then the window only gets the focus back. */
-const CANCELLED_AFTER_MS = 500;
-
-/** Asks for a file and reads it; to be called right after a press. */
-export function pickKivslideFile(): Promise<KivslideParseResult> {
-  const field = document.createElement("input");
-  field.type = "file";
-  field.accept = `.json,${KIVSLIDE_ENDING}`;
-  return new Promise((resolve) => {
-    const answer = (result: KivslideParseResult) => {
-      window.removeEventListener("focus", lookLater);
-      resolve(result);
-    };
-    const cancel = () => answer({ success: false, error: "已取消" });
-    const lookLater = () =>
-      setTimeout(() => {
-        if (!field.files?.length) cancel();
-      }, CANCELLED_AFTER_MS);
-    field.addEventListener("change", () => {
-      const [file] = field.files ?? [];
-      if (!file) return answer({ success: false, error: "未选择文件" });
-      file.text().then(
-        (text) => answer(parseKivslideFile(text)),
-        (error) => answer({ success: false, error: `文件读取失败: ${messageOf(error)}` }),
-      );
-    });
-    field.addEventListener("cancel", cancel);
-    window.addEventListener("focus", lookLater);
-    field.click();
-  });
 }

@@ -14,7 +14,7 @@ const log = createLogger("SlideEditorHost");
 /** Such a file may be large, and another one is read before it. */
 const LONGEST_MS = 150_000;
 
-export const uint8ArrayToBase64 = toBase64;
+const uint8ArrayToBase64 = toBase64;
 
 let isRegistered = false;
 
@@ -25,7 +25,7 @@ export function ensureBackendImportAdapterRegistered(): void {
   setPptxImportAdapter(backendPptxImportAdapter);
 }
 
-export const backendPptxImportAdapter: PptxImportAdapter = {
+const backendPptxImportAdapter: PptxImportAdapter = {
   async importFromFile(file) {
     try {
       return await parseOnServer(file);

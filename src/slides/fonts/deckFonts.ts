@@ -19,7 +19,7 @@ const FORMATS: Readonly<Record<string, { format: string; type: string }>> = {
 };
 const OTHER_NAMES: Readonly<Record<string, string>> = { ttf: "truetype", otf: "opentype" };
 
-export function resolveFontFormat(format: unknown): { format: string; type: string } {
+function resolveFontFormat(format: unknown): { format: string; type: string } {
   const name = text(format)
     .toLowerCase()
     .replace(/^\.|^font\//, "");
@@ -31,7 +31,7 @@ export const normalizeFontName = (name: unknown): string =>
     .replace(/^["']|["']$/g, "")
     .trim();
 
-export function normalizeFontStyle(style: unknown): FontStyle {
+function normalizeFontStyle(style: unknown): FontStyle {
   const name = text(style)
     .toLowerCase()
     .replace(/[\s_-]/g, "");

@@ -14,7 +14,7 @@ interface FontData {
 }
 
 /** Looked for one by one where the browser doesn't tell which fonts there are. */
-export const SYSTEM_FONT_CANDIDATES: readonly string[] = `
+const SYSTEM_FONT_CANDIDATES: readonly string[] = `
   PingFang SC, Microsoft YaHei, Noto Sans CJK SC, Noto Sans SC, Source Han Sans SC, SimHei, SimSun,
   KaiTi, FangSong, DengXian, STKaiti, STSong, STFangsong, WenQuanYi Micro Hei, PingFang TC,
   Microsoft JhengHei, Hiragino Sans, Yu Gothic, Meiryo, Malgun Gothic, Inter, Arial, Helvetica,

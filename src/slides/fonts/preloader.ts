@@ -16,9 +16,9 @@ interface FontChoice {
   fontWeight?: "bold" | number;
   fontStyle?: string;
 }
-export type FontTextNode = (FontChoice & { text: string }) | { children: readonly FontTextNode[] };
+type FontTextNode = (FontChoice & { text: string }) | { children: readonly FontTextNode[] };
 
-export interface ScannedFont {
+interface ScannedFont {
   url: string;
   family: string;
   weights: Set<number>;
@@ -72,7 +72,6 @@ const fontUsageLru = new Set<string>();
 const fontFailureMemory = new Map<string, { count: number; lastAttempt: number }>();
 
 export const setFontLoader = (loader: FontLoader | null): void => void (installed = loader);
-export const getFontLoader = (): FontLoader | null => installed;
 
 function neededLoader(): FontLoader {
   if (!installed)
@@ -99,14 +98,6 @@ export function scanFonts(scene: FontScene): FontScanResult {
   const allText = texts.join("");
   return { fonts, allText, hasCjk: containsCjk(allText) };
 }
-
-export const collectAllText = (scene: FontScene): string =>
-  textElements(scene)
-    .flatMap(({ name = "", content = "" }) => [
-      name,
-      ...(typeof content === "string" ? [content] : leavesOf(content).map(({ text }) => text)),
-    ])
-    .join("");
 
 const textElements = (scene: FontScene) => [...scene.values()].filter(({ type }) => type === "text");
 
@@ -146,7 +137,7 @@ const nameOfFile = (url: string) => (url.split("/").at(-1) ?? url).replace(/\.[^
 export const preloadFontsForScene = (scene: FontScene, options?: PreloadOptions): Promise<PreloadResult> =>
   preloadFromScanResult(scanFonts(scene), options);
 
-export async function preloadFromScanResult(
+async function preloadFromScanResult(
   { fonts: scanned, allText, hasCjk }: FontScanResult,
   { skipCjk = false, skipDefault = false, signal, cjkFontData, extraFontUrls = [] }: PreloadOptions = {},
 ): Promise<PreloadResult> {
@@ -210,7 +201,7 @@ async function loadFontEntry(font: ScannedFont, signal: AbortSignal | undefined)
 }
 
 /** True when Chinese text has a font, whatever this machine lacks. */
-export async function loadCjkFont(data?: ArrayBuffer, signal?: AbortSignal): Promise<boolean> {
+async function loadCjkFont(data?: ArrayBuffer, signal?: AbortSignal): Promise<boolean> {
   const loader = neededLoader();
   if (loader.isFontLoaded(CJK_FAMILY, 400, "normal")) return true;
   try {

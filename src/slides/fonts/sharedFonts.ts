@@ -8,7 +8,7 @@ const loadRegistry = () => import("./registry.ts");
 
 export const getSharedFonts = async () => (await loadRegistry()).getAvailableFonts();
 
-export const findSharedFontUrl = async (family: string): Promise<string | null> =>
+const findSharedFontUrl = async (family: string): Promise<string | null> =>
   (await loadRegistry()).getFontUrl(family) ?? null;
 
 /** True when texts can be drawn in this font of the registry from then on. */

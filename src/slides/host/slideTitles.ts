@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 
 /** The deck's tabs bear its name, whoever has changed it; lists hear of it by themselves. */
-export function syncSlideResourceTitle(resourceId: string, title: string): void {
+function syncSlideResourceTitle(resourceId: string, title: string): void {
   const id = resourceId.trim();
   if (id) useSpaceContextTabsStore.getState().syncOpenResourceTabTitle({ type: "kivslide", id, title });
 }

@@ -85,7 +85,7 @@ function Pages({ pages, theme, canvasWidth, canvasHeight }: Presentation) {
   );
 }
 
-export interface SlideVersionPageCardProps {
+interface SlideVersionPageCardProps {
   page: SlidePage;
   theme: SlideTheme;
   canvasWidth: number;
@@ -97,7 +97,7 @@ export interface SlideVersionPageCardProps {
 }
 
 /** A page is drawn when it comes into sight. */
-export function SlideVersionPageCard({
+function SlideVersionPageCard({
   page,
   theme,
   canvasWidth,

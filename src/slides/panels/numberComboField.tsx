@@ -5,7 +5,7 @@ import { cx } from "#src/ui/className.ts";
 import { NumberField, type NumberFieldProps } from "#src/ui/numberField.tsx";
 import { Popover, PopoverAnchor, PopoverContent } from "#src/ui/popover.tsx";
 
-export interface NumberPreset {
+interface NumberPreset {
   value: number;
   label: string;
 }

@@ -118,7 +118,7 @@ const ROTATIONS: Readonly<Record<string, readonly [origin: string, from: string]
   rotateinupright: ["right top", "-90deg"],
 };
 
-export function getRotateInAnimation(name: string): ElementAnimation {
+function getRotateInAnimation(name: string): ElementAnimation {
   const [transformOrigin, from] = ROTATIONS[name] ?? ["center center", "-180deg"];
   return {
     animationName: "kivslide-rotateMoveIn",
@@ -142,7 +142,7 @@ const EMPHASES: Readonly<Record<string, string>> = {
   flip: "Flip",
 };
 
-export const getAttentionAnimation = (name: string): ElementAnimation => ({
+const getAttentionAnimation = (name: string): ElementAnimation => ({
   animationName: `kivslide-attention${EMPHASES[name] ?? "Pulse"}`,
   ...(name === "swing" && { transformOrigin: "top center" }),
 });

@@ -5,7 +5,6 @@ import { toLocalFileUrl } from "#src/files/localFileUrl.ts";
 import { type AssetAddress, dataAddress, SlideAssets, STORED_ASSET } from "../elements/assets.ts";
 import { createDeck, type Deck } from "./deck.ts";
 import { useOwnPictures } from "./ownPictures.ts";
-import type { SlideHistoryStore } from "./history.ts";
 import type { SlideEditorStore } from "./state.ts";
 
 const DeckContext = createContext<Deck | null>(null);
@@ -47,10 +46,4 @@ export const useSlideEditorStore = Object.assign(
     subscribe: (listener: (store: SlideEditorStore, before: SlideEditorStore) => void) =>
       used.store.subscribe(listener),
   },
-);
-
-export const useSlideHistoryStore = Object.assign(
-  <Selected,>(select: (store: SlideHistoryStore) => Selected): Selected =>
-    useStore(useDeck().history, select),
-  { getState: () => used.history.getState() },
 );

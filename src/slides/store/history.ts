@@ -7,7 +7,7 @@ const QUIET_MS = 500;
 
 type Pages = readonly SlidePage[];
 
-export interface CollabHistory {
+interface CollabHistory {
   undo(): void;
   redo(): void;
   canUndo(): boolean;

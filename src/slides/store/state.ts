@@ -10,7 +10,7 @@ import type {
 
 export type SlideSaveStatus = "idle" | "unsaved" | "saving" | "saved" | "error";
 
-export interface ProjectSaveState {
+interface ProjectSaveState {
   status: SlideSaveStatus;
   error: string | null;
   dirty: boolean;

@@ -109,7 +109,7 @@ export function bindDeck(
 
 // ---- Reading
 
-export function readDeck(document: Doc, projectId: string): Presentation {
+function readDeck(document: Doc, projectId: string): Presentation {
   const empty = { ...projectToPresentation({}, projectId), name: "" };
   return { ...empty, ...fieldsIn(readMeta(document), empty), pages: readPages(document) };
 }

@@ -2,21 +2,20 @@ import {
   type CreateSlideProjectRequest,
   type EmbeddedFont,
   SLIDE,
-  type SlideExportAnswer,
   type ThemeFonts,
 } from "#protocol/api/slide.ts";
 import type { RetryConfig } from "#protocol/host/http.ts";
 import type { Presentation } from "#protocol/slides/model.ts";
 import { slidePagesToProjectPages } from "#protocol/slides/record.ts";
 import { computeSlideSaveDiff, type SlideSaveBaseline } from "#protocol/slides/saveDiff.ts";
-import { ApiError, type ApiRequestConfig, apiService } from "#src/services/api.ts";
+import { ApiError, apiService } from "#src/services/api.ts";
 import { createLogger } from "#src/services/log.ts";
 
 /** Decks as they travel by requests: while the live connection is closed, and where a deck begins as a file. */
 
 const log = createLogger("SlideEditorHost");
 
-export interface SlideFontMeta {
+interface SlideFontMeta {
   embedded_fonts: EmbeddedFont[];
   theme_fonts: ThemeFonts;
 }
@@ -142,7 +141,7 @@ async function saveMeta(
 }
 
 /** Makes the project of a deck that has none, once, however many saves ask for it. */
-export function ensureSlideProject(
+function ensureSlideProject(
   presentation: Presentation,
   context: SlideSaveContext,
   generation: number,
@@ -213,21 +212,3 @@ export async function leaveSaveSlidePresentation(
     log.error("[SlideEditorHost] 离场保存失败:", error);
   }
 }
-
-/** A file for other programs, made by the server; `request` is the way to it. */
-export async function exportSlideProject(
-  projectId: string,
-  request: (config: ApiRequestConfig) => Promise<Partial<SlideExportAnswer> | null>,
-): Promise<{ downloadUrl: string; filename: string }> {
-  const answer = await request({
-    url: SLIDE.EXPORT(projectId),
-    method: "POST",
-    data: { format: "pptx" },
-    timeoutMs: EXPORT_MS,
-  });
-  const downloadUrl = answer?.download_url?.trim();
-  if (!downloadUrl) throw new Error("missing download_url");
-  return { downloadUrl, filename: answer?.filename?.trim() || `${projectId}.pptx` };
-}
-
-const EXPORT_MS = 10 * 60_000;

@@ -3,7 +3,7 @@ import type { Deck } from "../store/deck.ts";
 import type { SlideSession } from "./createSession.ts";
 
 /** Where somebody is in a deck, as their windows tell the others. */
-export interface SlideCursor {
+interface SlideCursor {
   module: "kivslide";
   pageId: string;
   elementIds: readonly string[];

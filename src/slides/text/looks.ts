@@ -26,7 +26,7 @@ const OF_PARAGRAPHS = [
   "min-width",
 ];
 const INDENTS = { paddingLeft: "padding-left", textIndent: "text-indent" };
-export const WORD_STYLES = SLIDE_TEXT_STYLES.filter(
+const WORD_STYLES = SLIDE_TEXT_STYLES.filter(
   (name) => !OF_MARKS.includes(name) && !OF_PARAGRAPHS.includes(name),
 );
 
@@ -137,7 +137,7 @@ const BLOCKS = [
 const CELLS = ["table", "tableRow", "tableCell", "tableHeader"];
 
 /** How far a paragraph and its first line stand in: `paddingLeft` and `textIndent`. */
-export const ParagraphIndentAttributes = Extension.create({
+const ParagraphIndentAttributes = Extension.create({
   name: "slideParagraphIndent",
   addGlobalAttributes: () => [{ types: ["paragraph"], attributes: styleAttributes(Object.values(INDENTS)) }],
 });

@@ -15,7 +15,7 @@ import { slideLooks } from "./looks.ts";
 import { sanitizeSlideHtml } from "./sanitizeSlideHtml.ts";
 
 /** What can be written. All of it, unless the caller takes something out. */
-export interface SlideRichTextProfile {
+interface SlideRichTextProfile {
   heading: boolean;
   paragraph: boolean;
   bulletList: boolean;

@@ -34,7 +34,7 @@ interface InsertedField {
 }
 
 /** What has to change for a field to show beside another one; nothing where the table's own order does it. */
-export function insertFieldIntoViewLayout(
+function insertFieldIntoViewLayout(
   view: Layout,
   fields: readonly TableField[],
   { fieldId, referenceFieldId, position }: InsertedField,

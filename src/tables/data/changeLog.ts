@@ -90,7 +90,7 @@ export function mergeFieldChanges(operations: readonly HistoryOperation[]): Fiel
 
 const OF_FIELD = "field:";
 
-export function fieldChangesOfOperation({ record_id, items }: HistoryOperation): FieldChange[] {
+function fieldChangesOfOperation({ record_id, items }: HistoryOperation): FieldChange[] {
   return items.flatMap((item) => {
     const isOfField = item.field_key.startsWith(OF_FIELD);
     const [before, after] = [settingsIn(item.before), settingsIn(item.after)];

@@ -67,7 +67,7 @@ const MONEY = "[\\s¥$€£₩₹₽₫₺￥]+";
 const MONEY_AROUND = new RegExp(`^${MONEY}|${MONEY}$`, "g");
 
 /** "1,234.50", "(12)", "¥ 3", "12 %"; the text itself when it is no number. */
-export function parseNumber(text: string): number | string {
+function parseNumber(text: string): number | string {
   let rest = text.replaceAll(MONEY_AROUND, "");
   const isNegative = /^\([\d,.\s]+\)$/.test(rest);
   if (isNegative) rest = rest.slice(1, -1);
@@ -81,7 +81,7 @@ export function parseNumber(text: string): number | string {
 }
 
 /** At commas, but for those within quotation marks. */
-export function splitChoices(text: string): string[] {
+function splitChoices(text: string): string[] {
   const parts: string[] = [];
   let part = "";
   let isQuoted = false;

@@ -84,7 +84,7 @@ type Host = KeyedPaneHost<TablePaneRuntimeMeta>;
 type MetricsByTable = ReadonlyMap<string, KeyedMetrics<TableRuntimeMetrics>>;
 
 /** The table that the person is at, of all that are open. */
-export function deriveTableRuntimeSnapshot(
+function deriveTableRuntimeSnapshot(
   hosts: readonly Host[],
   metricsByTable: MetricsByTable,
 ): TableRuntimeSnapshot | null {
@@ -118,5 +118,3 @@ export const tableRuntimeMonitor = createKeyedMetricsRegistry<
   normalizeMetricKey: (key) => key.trim() || undefined,
   getMetricKeyFromMeta: ({ tableId }) => tableId ?? undefined,
 });
-
-export const useTableRuntimeSnapshot = tableRuntimeMonitor.useSnapshot;

@@ -35,7 +35,7 @@ export function ConnectionNote() {
 
 type Phase = "none" | "connecting" | "disconnected" | "restored";
 
-export function useDisconnection(isOnline: boolean): { phase: Phase; seconds: number } {
+function useDisconnection(isOnline: boolean): { phase: Phase; seconds: number } {
   const [seconds, setSeconds] = useState(0);
   const [isRestored, setIsRestored] = useState(false);
   useEffect(() => {

@@ -40,7 +40,7 @@ export function followAgentTerminals(): () => void {
   };
 }
 
-export function titleOf({ description, command, sessionId }: AgentSessionCreated): string {
+function titleOf({ description, command, sessionId }: AgentSessionCreated): string {
   const firstLine = command?.trim().split("\n")[0]?.trim().slice(0, MAX_TITLE_LENGTH);
   const fallback = `${i18n.t("context:label.agentTerminal", "Agent 终端")} · ${sessionId.slice(-6)}`;
   return description?.trim() || firstLine || fallback;

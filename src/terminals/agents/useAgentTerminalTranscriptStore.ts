@@ -3,7 +3,7 @@ import type { ById } from "#src/services/byId.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 
 /** A command that an agent runs, or ran while this window was open. */
-export interface AgentTerminalTranscript {
+interface AgentTerminalTranscript {
   id: string;
   spaceId: string;
   title?: string;

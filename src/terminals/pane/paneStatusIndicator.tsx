@@ -4,7 +4,7 @@ import { cx } from "#src/ui/className.ts";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 
 /** Yellow works, green waits, red has ended. */
-export const STATUS_COLORS: Record<TerminalStatus, string> = {
+const STATUS_COLORS: Record<TerminalStatus, string> = {
   running: "bg-warning-mark animate-pulse motion-reduce:animate-none",
   idle: "bg-success",
   exited: "bg-danger",

@@ -27,7 +27,7 @@ const SMALLEST: TerminalSize = { cols: 20, rows: 4 };
 const log = createLogger("TerminalSession");
 
 /** The screen of the session, made at the first look at it. */
-export function getOrCreateTerminalEntry(sessionId: string): TerminalCacheEntry {
+function getOrCreateTerminalEntry(sessionId: string): TerminalCacheEntry {
   const known = getTerminalEntry(sessionId);
   if (known) return known;
   log.debug("创建新终端实例:", sessionId);
@@ -143,7 +143,7 @@ export function fitTerminal(sessionId: string): void {
 }
 
 /** Tells the host the size of the screen, if that is news or `isForced`. */
-export function syncTerminalPtySize(sessionId: string, isForced = false): TerminalSize | undefined {
+function syncTerminalPtySize(sessionId: string, isForced = false): TerminalSize | undefined {
   const entry = getTerminalEntry(sessionId);
   if (!entry?.connection.isAttached()) return undefined;
   const { cols, rows } = entry.terminal;

@@ -32,7 +32,7 @@ export function pasteSegments(text: string, isMarked: boolean): string[] {
 }
 
 /** Ends when the terminal is closed, or takes no more. */
-export async function writePasteSegments(sessionId: string, segments: readonly string[]): Promise<void> {
+async function writePasteSegments(sessionId: string, segments: readonly string[]): Promise<void> {
   const { write } = norvane()?.pty ?? {};
   if (!write) return log.warn("pasteToTerminal: PTY bridge 不可用", sessionId);
   for (const [segmentIndex, segment] of segments.entries()) {

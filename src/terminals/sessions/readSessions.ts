@@ -57,7 +57,7 @@ type Closable = Pick<TerminalSessionEntry, "status" | "closedAt" | "createdAt">;
 const endOf = ({ closedAt, createdAt }: Closable) => closedAt ?? createdAt;
 
 /** Open sessions stay; of the closed ones those of the last day, and not too many. */
-export function pruneClosedTerminalSessions<Session extends Closable>(
+function pruneClosedTerminalSessions<Session extends Closable>(
   sessions: readonly Session[],
   now = Date.now(),
 ): readonly Session[] {

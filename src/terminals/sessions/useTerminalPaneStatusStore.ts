@@ -49,8 +49,3 @@ export function initPaneStatusListener(): void {
       // the next event of each session brings its status
     });
 }
-
-export function destroyPaneStatusListener(): void {
-  stopListening?.();
-  stopListening = undefined;
-}

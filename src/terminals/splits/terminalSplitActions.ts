@@ -47,8 +47,6 @@ const KILL_LIMIT_MS = 5_000;
 const log = createLogger("terminalSplitActions");
 const closing = new Set<string>();
 
-export const isTerminalPaneClosing = (sessionId: string) => closing.has(sessionId);
-
 export async function closeTerminalPane(request: CloseRequest): Promise<void> {
   const { rootSessionId, paneId, sessionId, spaceId } = request;
   if (closing.has(sessionId)) return;

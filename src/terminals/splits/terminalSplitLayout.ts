@@ -14,7 +14,7 @@ export interface TerminalSplitLayout {
   maximizedPaneId: string | null;
 }
 
-export interface TerminalPane {
+interface TerminalPane {
   id: string;
   sessionId: string;
 }

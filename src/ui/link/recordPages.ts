@@ -3,7 +3,7 @@ import { latestOnly } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import type { LinkRecord } from "./recordRow.tsx";
 
-export interface RecordPage {
+interface RecordPage {
   records: readonly LinkRecord[];
   /** Of all pages of this search. */
   total: number;

@@ -32,7 +32,7 @@ export function useCloseAnimation(scopeKey: string, { order, items }: TabScope):
 
 type Tabs = Pick<TabScope, "order" | "items">;
 
-export function closedTabs(before: Tabs, now: Tabs): LeavingTab[] {
+function closedTabs(before: Tabs, now: Tabs): LeavingTab[] {
   // the same tab under another key, as of a file that was renamed
   const origins = new Set(Object.values(now.items).map(({ originTabKey }) => originTabKey));
   return before.order.flatMap((tabKey, place) => {

@@ -84,7 +84,7 @@ async function openResource(hit: HitToOpen, query: string): Promise<void> {
 }
 
 /** The document shows the place where the words stand, once it is open. Those of its title stand in no place. */
-export function prepareDocumentHitReveal(
+function prepareDocumentHitReveal(
   { snippet = "", highlight = {}, metadata = {} }: HitToOpen,
   documentId: string,
   committedQuery: string,

@@ -1,4 +1,4 @@
-export type SearchPicker = "space" | "agent" | "type";
+type SearchPicker = "space" | "agent" | "type";
 
 export interface PickerState {
   picker: SearchPicker | null;

@@ -50,7 +50,7 @@ export async function readFill(
   }
 }
 
-export function readGradient(node: XmlNode, palette: Palette, own?: ReadColor): SlideGradient | undefined {
+function readGradient(node: XmlNode, palette: Palette, own?: ReadColor): SlideGradient | undefined {
   const colors = (child(node, "gsLst")?.children ?? [])
     .flatMap((stop) => {
       const color = colorIn(stop, palette, own)?.color;

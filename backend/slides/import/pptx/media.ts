@@ -59,7 +59,7 @@ const ENDINGS: Readonly<Record<string, string>> = {
 };
 
 /** Of what browsers show and play. */
-export function mediaTypeOfBytes(bytes: Uint8Array): string | undefined {
+function mediaTypeOfBytes(bytes: Uint8Array): string | undefined {
   const start = Buffer.from(bytes.buffer, bytes.byteOffset, Math.min(bytes.length, 1024)).toString("latin1");
   const known = SIGNATURES.find(([signature]) => signature.test(start));
   return known?.[1];

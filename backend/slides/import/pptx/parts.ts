@@ -2,7 +2,7 @@ import { posix } from "node:path";
 import type { Archive } from "#machine/archive.ts";
 import { children, parseXml, textOf, type XmlNode } from "./xml.ts";
 
-export interface Relationship {
+interface Relationship {
   /** The last word of its type: "image", "slideLayout". */
   type: string;
   /** A part of the file, or an address outside. */

@@ -254,7 +254,7 @@ function isTooHigh(
   return needed > height - ptToPx(margin.top + margin.bottom);
 }
 
-export const shapeText = (
+const shapeText = (
   { html, look, align }: ReadText,
   { verticalAlign }: Pick<TextSettings, "verticalAlign">,
 ): Fields => ({

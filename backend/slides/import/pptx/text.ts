@@ -25,7 +25,7 @@ export interface TextSurroundings {
 }
 
 /** How the first words look: a deck keeps it beside the text, which only says what differs. */
-export interface WordLook {
+interface WordLook {
   /** Points. */
   size: number;
   color: string;
@@ -42,7 +42,7 @@ export interface ReadText {
   hasWords: boolean;
 }
 
-export type Align = "left" | "center" | "right" | "justify";
+type Align = "left" | "center" | "right" | "justify";
 const ALIGNS: Readonly<Record<string, Align>> = {
   ctr: "center",
   r: "right",

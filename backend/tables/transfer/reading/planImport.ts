@@ -50,7 +50,7 @@ export interface ImportPlan {
   issues: ImportIssue[];
 }
 
-export interface PlannedField {
+interface PlannedField {
   id: string;
   name: string;
   field_type: FieldType;

@@ -78,7 +78,7 @@ const SPACED = ' xml:space="preserve"';
 
 const NEEDS_CODE = /[&<>"\p{Cc}\uFFFE\uFFFF]|_x[\dA-Fa-f]{4}_/u;
 
-export function escapeText(text: string): string {
+function escapeText(text: string): string {
   const whole = text.length > MOST_LETTERS ? `${text.slice(0, MOST_LETTERS - 1).toWellFormed()}…` : text;
   if (!NEEDS_CODE.test(whole)) return whole;
   return (

@@ -2,7 +2,7 @@ import { type ContentBlock, isBlock, type StoredMessage } from "#protocol/agent/
 import { isRecord, text } from "#src/bridge/values.ts";
 import { capabilityOf, type LabCapability } from "./capabilities.ts";
 
-export const AGENT_LAB_STEP_KINDS = ["think", "decide", "call", "result", "answer"] as const;
+const AGENT_LAB_STEP_KINDS = ["think", "decide", "call", "result", "answer"] as const;
 
 export interface LabStep {
   key: string;

@@ -20,7 +20,7 @@ import { putIntoComposer } from "../putIntoComposer.ts";
 import { RescueBoard } from "./rescueBoard.tsx";
 import { useRescueGame } from "./useRescueGame.ts";
 
-export const RESCUE_STAGES = ["observe", "command", "rescue"] as const;
+const RESCUE_STAGES = ["observe", "command", "rescue"] as const;
 
 interface RescueGamePaneProps {
   tabScopeKey: string;

@@ -10,7 +10,7 @@ const PAUSE_MS = 1_000;
 const PREVIEW = createInitialRescueState("preview", "player-1");
 
 /** A game that hasn't changed stays the very same, so that nothing is drawn anew. */
-export const keepSameGame = (shown: RescueGameState, next: RescueGameState): RescueGameState =>
+const keepSameGame = (shown: RescueGameState, next: RescueGameState): RescueGameState =>
   shown.gameId === next.gameId && shown.revision === next.revision ? shown : next;
 
 /** The game of a conversation, as its agent plays it. Without a conversation the board as it begins. */

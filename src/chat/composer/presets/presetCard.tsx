@@ -26,7 +26,7 @@ import { asFormFields, valuesIn } from "#src/chat/view/presetFields.ts";
 import "./quickUsePreview.tsx";
 
 /** What people have told a teacher outlives the form. */
-export const keptWords = ({ presetId, state }: ComposerPresetEntry): string =>
+const keptWords = ({ presetId, state }: ComposerPresetEntry): string =>
   isTeacherForm(presetId)
     ? [state["request"], state["background"]].map(wordsOf).filter(Boolean).join("\n\n")
     : "";

@@ -20,7 +20,7 @@ export interface Outgoing {
 }
 
 /** What the person reads in their bubble. */
-export const shownText = ({ message, options }: Outgoing) => options.displayMessage ?? message;
+const shownText = ({ message, options }: Outgoing) => options.displayMessage ?? message;
 
 /** What the conversation is named by: a form may say everything. */
 export const wordsOfMessage = (outgoing: Outgoing): string =>

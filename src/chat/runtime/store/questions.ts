@@ -3,7 +3,7 @@ import type { PendingApproval, PendingAskUser } from "../types.ts";
 import type { SliceAccess } from "./slice.ts";
 
 /** What waits for the person: one approval and one question a session at most. */
-export interface QuestionMaps {
+interface QuestionMaps {
   pendingApprovalBySessionId: ById<PendingApproval>;
   /** The answer is on its way. */
   approvalSubmittingBySessionId: ById<boolean>;

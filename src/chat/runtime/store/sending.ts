@@ -2,7 +2,7 @@ import { type ById, without } from "#src/services/byId.ts";
 import type { HostPendingSend } from "../types.ts";
 import type { SliceAccess } from "./slice.ts";
 
-export interface ReplyTarget {
+interface ReplyTarget {
   messageId: string;
   preview: string;
 }

@@ -16,7 +16,7 @@ export type SessionListItem =
   | { type: "load_more"; spaceId: string; isCut: boolean };
 
 /** The forks below a session. */
-export interface ForkBranch {
+interface ForkBranch {
   isCollapsed: boolean;
   childCount: number;
 }

@@ -30,7 +30,7 @@ export function useStreamingTextReveal(text: string, isStreaming: boolean, froze
   return isBehind ? text.slice(0, wholeSign(text, length)) : text;
 }
 
-export const nextLength = (shown: number, length: number): number =>
+const nextLength = (shown: number, length: number): number =>
   Math.min(length, shown + Math.max(1, Math.round((length - shown) * SHARE)));
 
 /** Some signs are written as two, of which the first alone is none. */

@@ -143,7 +143,7 @@ function deliverableToArtifact(record: Payload, subagent: string | undefined): T
 }
 
 /** Nothing for what is no resource of Norvane, and for pictures and plans, which show by themselves. */
-export function richContentToArtifact(payload: Payload, messageId: string): TurnArtifact | null {
+function richContentToArtifact(payload: Payload, messageId: string): TurnArtifact | null {
   const { kind, artifact_kind: artifact, file_size: size } = payload;
   if (kind === "widget" || "widget_id" in payload) return widgetArtifact(payload, messageId);
   if (kind !== "file" && kind !== "resource_ref") return null;

@@ -203,7 +203,7 @@ function SubagentRow({ run, callId, sessionId, tabScopeKey, isOpen, onToggle }: 
   );
 }
 
-export const SUBAGENT_TAB = "subagent_session";
+const SUBAGENT_TAB = "subagent_session";
 
 /** How much of the conversation's upper edge the open lines around a line take. */
 const HeadersAbove = createContext(0);

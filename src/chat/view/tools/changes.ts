@@ -11,7 +11,7 @@ export interface Hunk {
   lines: readonly ChangedLine[];
 }
 
-export interface ChangedLine {
+interface ChangedLine {
   text: string;
   mark?: "added" | "removed";
 }

@@ -1,7 +1,7 @@
 import { isRecord, strings, text } from "#src/bridge/values.ts";
 import { firstSet, numberOf, unwrapToolResult } from "./answers.ts";
 
-export interface CodeSearchMatch {
+interface CodeSearchMatch {
   file: string;
   /** 0 when none is known. */
   line: number;

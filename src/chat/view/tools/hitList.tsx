@@ -5,7 +5,7 @@ import { useKeptOpen } from "../kept.ts";
 import { MoreLines } from "./moreLines.tsx";
 import { WebLink } from "./webLink.tsx";
 
-export interface Hit {
+interface Hit {
   title: string;
   icon?: ReactNode;
   /** Small, behind the title: where it is, how old. */

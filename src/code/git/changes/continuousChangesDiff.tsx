@@ -9,7 +9,7 @@ import { type DiffReport, Remark, StaticUnifiedFileDiff } from "../diff/staticUn
 import { ChangedLineCount, GitLetter } from "../marks.tsx";
 import { diffRequestOf, type ShownChange } from "./changedFiles.ts";
 
-export interface SearchTarget {
+interface SearchTarget {
   path: string;
   rowId: string;
   requestId: number;
@@ -32,10 +32,7 @@ export interface ContinuousChangesDiffProps {
 const HEADER_PX = 36;
 
 /** About how high a file's changes are before anybody has seen them. */
-export function estimateDiffSectionHeight({
-  added,
-  deleted,
-}: Pick<ShownChange, "added" | "deleted">): number {
+function estimateDiffSectionHeight({ added, deleted }: Pick<ShownChange, "added" | "deleted">): number {
   const height = Math.max(added + deleted, 8) * ROW_PX + 48;
   return Math.min(Math.max(height, 160), 720);
 }

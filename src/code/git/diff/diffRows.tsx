@@ -183,7 +183,7 @@ interface MarkedToken extends Token {
 }
 
 /** The line's pieces, cut where the words that are looked for begin and end. */
-export function marked(tokens: readonly Token[], query: string): readonly MarkedToken[] {
+function marked(tokens: readonly Token[], query: string): readonly MarkedToken[] {
   const words = query.trim().toLowerCase();
   if (!words) return tokens;
   const line = tokens.map(({ text }) => text).join("");

@@ -10,7 +10,7 @@ import type { DocumentScope } from "../documentScope.ts";
 import { kivdocHtmlUpload, largestSize } from "../images/upload.ts";
 import { knowHtmlArtifact } from "./useHtmlArtifactSource.ts";
 
-export interface HtmlBlockAttributes {
+interface HtmlBlockAttributes {
   blockId: string | null;
   fileId: string;
   /** Of blocks from before pages were stored with their document. */
@@ -21,11 +21,11 @@ export interface HtmlBlockAttributes {
 
 export const sanitizeHtmlBlockSrc = (src: unknown): string => (isHtmlBlockSource(src) ? src.trim() : "");
 
-export const htmlTitleFromFileName = (name: string): string =>
+const htmlTitleFromFileName = (name: string): string =>
   name.replace(/\.html?$/i, "").trim() || DEFAULT_HTML_TITLE;
 
 /** A new one, of what is known of its page. */
-export const newHtmlBlock = (
+const newHtmlBlock = (
   schema: Schema,
   { height, title, ...attributes }: Pick<HtmlBlockAttributes, "fileId"> & Partial<HtmlBlockAttributes>,
 ): Node =>
@@ -69,7 +69,7 @@ function placeBehind(doc: Node, blockId: unknown): { from: number; to: number } 
 }
 
 /** What a new block of it has; nothing when it wasn't stored. */
-export async function runHtmlUpload(
+async function runHtmlUpload(
   file: File,
   documentId: string,
 ): Promise<Pick<HtmlBlockAttributes, "fileId" | "src" | "title"> | undefined> {

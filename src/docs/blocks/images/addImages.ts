@@ -10,7 +10,7 @@ import { insertUploadedImage } from "./insertImages.ts";
 import { kivdocImageUpload, largestSize } from "./upload.ts";
 import { dropPicture, isWaiting, keepPicture, readWaitingPicture } from "./waitingPictures.ts";
 
-export const MAX_IMAGES = 10;
+const MAX_IMAGES = 10;
 const MAX_IMAGE_BYTES = 20 * 1024 * 1024;
 const RETRY_MS = 30_000;
 

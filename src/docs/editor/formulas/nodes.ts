@@ -7,8 +7,8 @@ import { ownNode } from "../ownNode.ts";
 
 const log = createLogger("KivDoc");
 
-export const FORMULAS = ["mathematics", "mathematicsBlock", "math"] as const;
-export type FormulaName = (typeof FORMULAS)[number];
+const FORMULAS = ["mathematics", "mathematicsBlock", "math"] as const;
+type FormulaName = (typeof FORMULAS)[number];
 
 export const isFormula = (node: Node | null | undefined): node is Node =>
   FORMULAS.some((name) => name === node?.type.name);
@@ -77,7 +77,7 @@ export interface PlacedFormula {
 }
 
 /** The formula that begins here, else the one just before. */
-export function formulaNear(doc: Node, position: number): PlacedFormula | null {
+function formulaNear(doc: Node, position: number): PlacedFormula | null {
   const node = doc.nodeAt(position);
   if (isFormula(node)) return { node, position };
   const { nodeAfter, nodeBefore } = doc.resolve(position);
@@ -112,7 +112,7 @@ export function loadTypesetter() {
   return typesetter;
 }
 
-export function createMathNodeView(
+function createMathNodeView(
   name: FormulaName,
   isDisplay: boolean,
   { katexOptions, HTMLAttributes: own }: FormulaOptions,

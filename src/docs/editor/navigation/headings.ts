@@ -16,7 +16,7 @@ type Heading = Pick<OutlineHeading, "text" | "level">;
 const known = new WeakMap<Node, readonly Heading[]>();
 const NONE: readonly Heading[] = [];
 
-export function headingsOf(doc: Node): OutlineHeading[] {
+function headingsOf(doc: Node): OutlineHeading[] {
   const headings: OutlineHeading[] = [];
   doc.forEach((block) => {
     for (const heading of headingsIn(block)) {

@@ -43,7 +43,7 @@ export function createPasteHandler({ getEditorInstance, addImages }: PasteOption
   };
 }
 
-export function pasteMarkdownText(
+function pasteMarkdownText(
   text: string,
   view: EditorView,
   event: Pick<Event, "preventDefault">,

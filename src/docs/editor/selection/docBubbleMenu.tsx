@@ -95,7 +95,7 @@ export function ImageBubbleMenu({ editor, boundaryRef, children }: ImageBubbleMe
   );
 }
 
-export const isImageNodeSelection = ({ selection }: EditorState) =>
+const isImageNodeSelection = ({ selection }: EditorState) =>
   selection instanceof NodeSelection && selection.node.type.name === "image";
 
 /** Code stays as it is, and what is no text has tools of its own. */

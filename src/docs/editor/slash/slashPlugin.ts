@@ -36,7 +36,7 @@ export const SlashCommands = Extension.create({
 });
 
 /** What stands between the last such sign and the caret. */
-export function readSlash({ selection }: EditorState): SlashState | null {
+function readSlash({ selection }: EditorState): SlashState | null {
   const { $from, empty } = selection;
   const { parent, parentOffset } = $from;
   if (!empty || !parent.isTextblock || parent.type.spec.code) return null;

@@ -85,7 +85,7 @@ export function measureTableColumns(
   return columns;
 }
 
-export function measureTableRows(
+function measureTableRows(
   { width, height }: Size,
   table: Element,
   tableRect: Pick<Box, "top" | "height">,
@@ -104,7 +104,7 @@ export function measureTableRows(
 }
 
 /** The part of the window in which an element can show. */
-export function getClippingBounds(element: Element): Box {
+function getClippingBounds(element: Element): Box {
   const { clientWidth, clientHeight } = document.documentElement;
   let [left, top] = [0, 0];
   let right = clientWidth || window.innerWidth;

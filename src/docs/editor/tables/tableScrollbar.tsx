@@ -16,7 +16,7 @@ const HIDES_OWN_BARS = "has-table-scrollbar";
 const LOOK_AGAIN_MS = 200;
 
 /** Where the bar stands for the wide table in sight, if there is one. */
-export function measureTableScrollbar(
+function measureTableScrollbar(
   editorRoot: HTMLElement | null,
   scroller: HTMLElement | null,
 ): TableScrollbarGeometry | null {

@@ -34,7 +34,7 @@ const TOKEN =
   /\s*(?:"(?<text>(?:[^"]|"")*)"|(?<number>(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][+-]?\d+)?)|(?<cell>\$?[A-Za-z]{1,3}\$?\d+)|(?<name>[A-Za-z_][\w.]*)|(?<sign><=|>=|<>|[-+*/^&=<>(),;:]))/y;
 
 /** Nothing for signs that no formula here has. "LOG10" is a cell, too. */
-export function tokenizeFormula(formula: string): Token[] | undefined {
+function tokenizeFormula(formula: string): Token[] | undefined {
   const text = formula.trimEnd();
   const tokens: Token[] = [];
   TOKEN.lastIndex = 0;

@@ -90,14 +90,14 @@ function textOf(cell: CellObject | undefined): string {
   return cell.w ?? utils.format_cell(cell);
 }
 
-export function formatPreviewCellValue(value: unknown): string {
+function formatPreviewCellValue(value: unknown): string {
   if (value === null || value === undefined || value === "") return "";
   if (value instanceof Date) return Number.isNaN(value.getTime()) ? "" : value.toLocaleDateString();
   return String(value);
 }
 
 /** Each cell of a merged range shows what its first one holds. */
-export function fillMergedCells(rows: string[][], merges: readonly Range[]) {
+function fillMergedCells(rows: string[][], merges: readonly Range[]) {
   for (const { s: start, e: end } of merges) {
     const value = rows[start.r]?.[start.c];
     if (!value) continue;

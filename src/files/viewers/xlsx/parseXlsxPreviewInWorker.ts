@@ -14,7 +14,7 @@ const TIME_LIMIT_MS = 60_000;
 
 let lastId = 0;
 
-export class XlsxWorkerUnavailableError extends Error {
+class XlsxWorkerUnavailableError extends Error {
   override name = "XlsxWorkerUnavailableError";
 }
 

@@ -108,7 +108,7 @@ export function copySelection(tools: CanvasTools, how: "copy" | "cut"): void {
 }
 
 /** The first picture in the system's clipboard; nothing when there is none, or when it may not be read. */
-export async function readClipboardImageFile(): Promise<File | undefined> {
+async function readClipboardImageFile(): Promise<File | undefined> {
   try {
     for (const item of await navigator.clipboard.read()) {
       const type = item.types.find((each) => each.startsWith("image/"));

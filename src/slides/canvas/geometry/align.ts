@@ -16,7 +16,7 @@ export type AlignCommand =
   | "canvasHCenter"
   | "canvasVCenter";
 
-export interface AlignBox extends Box {
+interface AlignBox extends Box {
   /** From the element's own place to the box: a line may lie anywhere in its frame. */
   offsetX: number;
   offsetY: number;
@@ -37,7 +37,7 @@ export interface Alignment extends Point {
 
 const TIDY_GAP = 20;
 
-export function getAlignBox(element: SlideElement): AlignBox {
+function getAlignBox(element: SlideElement): AlignBox {
   if (element.type !== "line") return { ...boxOf(element), offsetX: 0, offsetY: 0 };
   const { x, y, width, height, minX, minY } = getLineCanvasBounds(element);
   const least = (size: number) => (Number.isFinite(size) ? Math.max(1, size) : 1);
@@ -111,7 +111,7 @@ function alignEdges(command: AlignCommand, elements: readonly SlideElement[], pa
 }
 
 /** All together, so that their arrangement stays. */
-export function centerOnCanvas(
+function centerOnCanvas(
   elements: readonly SlideElement[],
   canvasWidth: number,
   canvasHeight: number,
@@ -122,10 +122,10 @@ export function centerOnCanvas(
   }));
 }
 
-export const centerOnCanvasHorizontally = (elements: readonly SlideElement[], canvasWidth: number) =>
+const centerOnCanvasHorizontally = (elements: readonly SlideElement[], canvasWidth: number) =>
   centerAll(elements, ({ width }) => ({ x: (canvasWidth - width) / 2 }));
 
-export const centerOnCanvasVertically = (elements: readonly SlideElement[], canvasHeight: number) =>
+const centerOnCanvasVertically = (elements: readonly SlideElement[], canvasHeight: number) =>
   centerAll(elements, ({ height }) => ({ y: (canvasHeight - height) / 2 }));
 
 function centerAll(elements: readonly SlideElement[], placeOf: (all: Box) => Partial<Point>): Alignment[] {
@@ -138,10 +138,10 @@ function centerAll(elements: readonly SlideElement[], placeOf: (all: Box) => Par
   );
 }
 
-export const distributeHorizontally = (elements: readonly SlideElement[]): Alignment[] =>
+const distributeHorizontally = (elements: readonly SlideElement[]): Alignment[] =>
   distribute(elements, "x", "width");
 
-export const distributeVertically = (elements: readonly SlideElement[]): Alignment[] =>
+const distributeVertically = (elements: readonly SlideElement[]): Alignment[] =>
   distribute(elements, "y", "height");
 
 /** Gaps of one size; the first and the last one stay. */
@@ -160,7 +160,7 @@ function distribute(elements: readonly SlideElement[], axis: "x" | "y", size: "w
 }
 
 /** Rows and columns, roughly where things lie already. */
-export function tidyUpUnits(elements: readonly SlideElement[]): Alignment[] {
+function tidyUpUnits(elements: readonly SlideElement[]): Alignment[] {
   const units = buildAlignUnits(elements);
   if (units.length < 2) return [];
   const all = unionOf(units);

@@ -3,7 +3,7 @@ import type { Point } from "#protocol/slides/boxes.ts";
 import { onEscape } from "../keys/keyboardShortcutManager.ts";
 
 /** Where the pointer is, and what the person holds down. */
-export interface DragState {
+interface DragState {
   /** On the page. */
   at: Point;
   event: MouseEvent;
@@ -94,7 +94,7 @@ export function drag(
   window.addEventListener("keyup", followKeys, { signal });
 }
 
-export const keysOf = ({ shiftKey, altKey, ctrlKey, metaKey }: MouseEvent | KeyboardEvent) => ({
+const keysOf = ({ shiftKey, altKey, ctrlKey, metaKey }: MouseEvent | KeyboardEvent) => ({
   shift: shiftKey,
   alt: altKey,
   mod: ctrlKey || metaKey,

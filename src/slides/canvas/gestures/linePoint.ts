@@ -75,7 +75,7 @@ export function moveLinePoint(tools: CanvasTools, line: SlideLineElement, handle
 }
 
 /** Over another element, the end goes to the nearest of its sides and remembers it. */
-export function withEnd(
+function withEnd(
   line: SlideLineElement,
   end: "start" | "end",
   target: SlideElement | undefined,

@@ -43,7 +43,7 @@ export function turnSelection(tools: CanvasTools, press: MouseEvent): Gesture {
 
 const directionOf = ({ x, y }: Point, from: Point) => (Math.atan2(y - from.y, x - from.x) * 180) / Math.PI;
 
-export function neatTurn(degrees: number, { inSteps = false, isFree = false }): number {
+function neatTurn(degrees: number, { inSteps = false, isFree = false }): number {
   if (inSteps) return Math.round(degrees / STEP) * STEP;
   const quarter = Math.round(degrees / 90) * 90;
   return !isFree && Math.abs(degrees - quarter) <= CATCH ? quarter : Math.round(degrees);

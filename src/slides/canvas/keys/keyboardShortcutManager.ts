@@ -1,7 +1,7 @@
 import { typedKey } from "#src/ui/ime.ts";
 
 /** Answers true when it has handled the key. */
-export type KeyHandler = (event: KeyboardEvent) => boolean;
+type KeyHandler = (event: KeyboardEvent) => boolean;
 
 interface Registration {
   priority: number;
@@ -9,7 +9,7 @@ interface Registration {
 }
 
 /** Above all that the canvas does by a key. */
-export const OVERLAY = 100;
+const OVERLAY = 100;
 
 let registrations: readonly Registration[] = [];
 
@@ -17,7 +17,7 @@ let registrations: readonly Registration[] = [];
  * For what is open over the canvas, or goes on there, and shall see a key first: Escape ends a movement before it ends the
  * selection. Everything else is a shortcut of the window (`ui/shortcuts.ts`).
  */
-export const KeyboardShortcutManager = {
+const KeyboardShortcutManager = {
   OVERLAY,
   /** The function it returns takes the handler back. */
   register(priority: number, handler: KeyHandler): () => void {

@@ -35,7 +35,7 @@ export function useTabThroughElements(
 }
 
 /** A group is one stop. Nothing behind the last one, and none before the first. */
-export function nextElement(
+function nextElement(
   elements: readonly SlideElement[],
   selectedIds: readonly string[],
   isBackwards: boolean,

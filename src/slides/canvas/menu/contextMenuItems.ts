@@ -1,7 +1,7 @@
 import type { AlignCommand } from "../geometry/align.ts";
 import type { CanvasSelectionActions } from "./selectionActions.ts";
 
-export interface CanvasMenuAction {
+interface CanvasMenuAction {
   label: string;
   /** Only told: the canvas hears its keys itself. */
   shortcut?: string;

@@ -37,7 +37,7 @@ export function cropBoxOf(clip: SlideImageElement["clip"]): CropBox | undefined 
   return box.right - box.left > NOTHING && box.bottom - box.top > NOTHING ? box : undefined;
 }
 
-export const rangeOf = ({ left, top, right, bottom }: CropBox): SlidePoint[] => [
+const rangeOf = ({ left, top, right, bottom }: CropBox): SlidePoint[] => [
   [left, top],
   [right, top],
   [right, bottom],
@@ -140,10 +140,7 @@ export function uncropped(element: SlideImageElement): SlideElementUpdate {
 }
 
 /** A part of an element's frame as a frame of its own: it turns about another middle. */
-export function placeWithin(
-  element: Box & Pick<SlideImageElement, "rotate" | "flipH" | "flipV">,
-  inner: Box,
-): Box {
+function placeWithin(element: Box & Pick<SlideImageElement, "rotate" | "flipH" | "flipV">, inner: Box): Box {
   const { x, y, width, height, rotate, flipH, flipV } = element;
   const [dx, dy] = [inner.x + inner.width / 2 - width / 2, inner.y + inner.height / 2 - height / 2];
   const angle = (rotate * Math.PI) / 180;

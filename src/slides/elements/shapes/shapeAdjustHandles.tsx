@@ -45,7 +45,7 @@ export function ShapeAdjustHandles({ element, onDraft }: ShapeAdjustHandlesProps
   ));
 }
 
-export interface ShapeAdjustHandleProps {
+interface ShapeAdjustHandleProps {
   index: number;
   value: number;
   element: Pick<SlideShapeElement, "width" | "height">;
@@ -57,14 +57,7 @@ export interface ShapeAdjustHandleProps {
 
 const SIZE_PX = 12;
 
-export function ShapeAdjustHandle({
-  index,
-  value,
-  element,
-  formula,
-  onUpdate,
-  onEnd,
-}: ShapeAdjustHandleProps) {
+function ShapeAdjustHandle({ index, value, element, formula, onUpdate, onEnd }: ShapeAdjustHandleProps) {
   const { store } = useDeck();
   const anchor = anchorOf(formula, index);
   const [left, top] = handlePlace(anchor, value, element);

@@ -33,7 +33,7 @@ const SOUNDS = {
   wma: "audio/x-ms-wma",
 };
 
-export const MEDIA_MIME_TYPES: Readonly<Record<string, string>> = { ...IMAGES, ...VIDEOS, ...SOUNDS };
+const MEDIA_MIME_TYPES: Readonly<Record<string, string>> = { ...IMAGES, ...VIDEOS, ...SOUNDS };
 
 export const mimeTypeForExtension = (extension: string | undefined): string =>
   (extension && Object.hasOwn(MEDIA_MIME_TYPES, extension) && MEDIA_MIME_TYPES[extension]) ||

@@ -38,7 +38,7 @@ export function parseSlidePart(markup: string, around: PageSurroundings): Parsed
   };
 }
 
-export function parseSlideBackground(
+function parseSlideBackground(
   markup: string,
   { relationships, media, colors }: Pick<PageSurroundings, "relationships" | "media" | "colors">,
 ): SlideBackground | undefined {

@@ -17,7 +17,7 @@ import { parseTransform } from "./shapes.ts";
 type Relationships = ReadonlyMap<string, Relationship>;
 type MediaMap = ReadonlyMap<string, string>;
 
-export interface MediaReference {
+interface MediaReference {
   src: string;
   ext?: string;
   mime?: string;
@@ -94,7 +94,7 @@ const mediaIds = (markup: string): string[] =>
     ),
   ].map(([, id]) => id!);
 
-export function resolveMediaRelationship(
+function resolveMediaRelationship(
   id: string,
   relationships: Relationships,
   media: MediaMap,

@@ -120,7 +120,7 @@ function runsToHtml(markup: string, colors: ColorMap): string {
     .join("");
 }
 
-export function runStyleToCss(run: string, colors: ColorMap): string {
+function runStyleToCss(run: string, colors: ColorMap): string {
   const tag = tagOf(run);
   const color = solidColor(run, colors);
   const underline = attributeOf(tag, "u");

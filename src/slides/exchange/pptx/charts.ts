@@ -49,7 +49,7 @@ export function exportChartElement(
   finishElementExport(slide, chart, context);
 }
 
-export function chartSeries({ chartType, data }: SlideChartElement): ChartSeries[] {
+function chartSeries({ chartType, data }: SlideChartElement): ChartSeries[] {
   const { labels, legends, series, xSeries } = data;
   if (chartType === "pie" || chartType === "ring")
     return [{ name: legends[0] || "Series 1", labels, values: series[0] ?? [] }];

@@ -69,7 +69,7 @@ const shadowOpacity = ({ opacity = 1, color }: SlideShadow) =>
 
 // ---- Links
 
-export function resolveElementLink(
+function resolveElementLink(
   link: ElementLink | undefined,
   { slideNumberById }: PptxExportContext,
 ): Hyperlink | undefined {

@@ -74,7 +74,7 @@ async function exportElements(
     }
 }
 
-export async function exportSlideElement(
+async function exportSlideElement(
   slide: SlidePart,
   element: SlideElement,
   context: PptxExportContext,

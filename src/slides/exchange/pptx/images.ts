@@ -124,7 +124,7 @@ const warn = (
   message: string,
 ) => context.warn({ code, message, elementId: id, elementType: "image" });
 
-export async function normalizeImageViaProxy(
+async function normalizeImageViaProxy(
   element: SlideImageElement,
   context: PptxExportContext,
   reason: ImageNormalization["reason"],
@@ -155,7 +155,7 @@ const SCALE = 2;
 const LONGEST_SIDE = 4096;
 
 /** How large it is drawn, and how many of these pixels are one of the page. */
-export function rasterSizeOf({ width, height }: Pick<SlideImageElement, "width" | "height">) {
+function rasterSizeOf({ width, height }: Pick<SlideImageElement, "width" | "height">) {
   const [across, down] = [width, height].map((side) => Math.max(1, Math.round(side * SCALE))) as [
     number,
     number,

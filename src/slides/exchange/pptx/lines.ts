@@ -15,7 +15,7 @@ const ENDS: Readonly<Record<LineMarker, string | undefined>> = {
   diamond: "diamond",
   dot: "oval",
 };
-export const lineEndType = (marker: LineMarker | undefined): string | undefined => ENDS[marker ?? ""];
+const lineEndType = (marker: LineMarker | undefined): string | undefined => ENDS[marker ?? ""];
 
 const ORIGIN: SlidePoint = [0, 0];
 const LEAST_INCHES = 0.01;
@@ -85,7 +85,7 @@ export function exportLineBounds(line: SlideLineElement): ExportLineBounds {
   return { minX, minY, width, height };
 }
 
-export function lineGeometryPoints(
+function lineGeometryPoints(
   { minX, minY }: ExportLineBounds,
   { start = ORIGIN, end = ORIGIN, broken, broken2, curve, cubic }: SlideLineElement,
 ): GeometryPoint[] {

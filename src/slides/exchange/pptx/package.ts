@@ -62,7 +62,7 @@ export function addRelationship(
   return id;
 }
 
-export function nextRelationshipId(relationships: XmlElement): number {
+function nextRelationshipId(relationships: XmlElement): number {
   const numbers = relationships.children.map((each) =>
     typeof each === "object" ? Number(/^rId(\d+)$/i.exec(each.attributes["Id"] ?? "")?.[1] ?? 0) : 0,
   );

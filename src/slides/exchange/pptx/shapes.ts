@@ -94,7 +94,7 @@ const PRESETS = new Map([
 ]);
 
 /** Not exact for a shape that only its outline tells. */
-export function presetShapeFor(pptxShapeType: string | undefined): { preset: string; isExact: boolean } {
+function presetShapeFor(pptxShapeType: string | undefined): { preset: string; isExact: boolean } {
   const preset = PRESETS.get(pptxShapeType ?? "");
   return { preset: preset ?? "rect", isExact: preset !== undefined };
 }
@@ -134,7 +134,7 @@ const LINE = 1.3;
 /** About, in widths of a Chinese letter. */
 const lettersIn = (line: string) => [...line].reduce((sum, letter) => sum + (letter > "\u2e80" ? 1 : 0.6), 0);
 
-export function shapeCustomGeometryPoints(shape: SlideShapeElement): GeometryPoint[] | undefined {
+function shapeCustomGeometryPoints(shape: SlideShapeElement): GeometryPoint[] | undefined {
   const { pathFormula, path, width, height, keypoints, viewBox } = shape;
   const commands = parseSvgPathCommands(getPresetShapePath(pathFormula, path, width, height, keypoints));
   if (!commands) return undefined;

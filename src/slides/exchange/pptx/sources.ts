@@ -27,7 +27,7 @@ export const toDataUri = async (file: Blob): Promise<string> =>
   `data:${file.type};base64,${await blobToBase64(file)}`;
 
 /** Without a dot, in small letters; nothing where the source doesn't say it. */
-export function imageSourceExtension(source: string): string | undefined {
+function imageSourceExtension(source: string): string | undefined {
   const subtype = /^data:image\/([^;,]*);/i.exec(source)?.[1]?.toLowerCase();
   if (/^data:/i.test(source)) {
     if (subtype === "svg+xml") return "svg";

@@ -127,7 +127,7 @@ function withLook({ options, ...run }: TextRun, look: RunOptions): TextRun {
 }
 
 /** Top, right, bottom, left. What a cell says of its own sides counts first. */
-export function tableCellBorders(place: CellPlace, own: SlideTableElement["borders"]): (Line | undefined)[] {
+function tableCellBorders(place: CellPlace, own: SlideTableElement["borders"]): (Line | undefined)[] {
   const { top, right, bottom, left } = { ...resolveCellBorders(place), ...own };
   return [top, right, bottom, left].map(borderOf);
 }

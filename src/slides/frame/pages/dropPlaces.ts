@@ -9,7 +9,7 @@ type Side = Pick<DOMRect, "left" | "right">;
 export type DrawnPages = ReadonlyMap<number, { getBoundingClientRect(): Side }>;
 
 /** How far behind the last page somebody may still let go. */
-export const TRAILING_GAP_PX = 44;
+const TRAILING_GAP_PX = 44;
 
 /** Where a page would get in that becomes number `index`, counted from 0; nothing beside a page that isn't drawn. */
 export function pageGapBounds(

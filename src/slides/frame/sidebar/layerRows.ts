@@ -9,11 +9,11 @@ interface RowPlace {
   end: number;
   ids: string[];
 }
-export interface ElementRow extends RowPlace {
+interface ElementRow extends RowPlace {
   kind: "element";
   element: SlideElement;
 }
-export interface GroupRow extends RowPlace {
+interface GroupRow extends RowPlace {
   kind: "group";
   groupId: string;
   members: SlideElement[];

@@ -19,7 +19,7 @@ const ROUNDED = ["roundRect", "roundRectSingle"];
 export const hasCorners = ({ pathFormula = "" }: SlideShapeElement): boolean => ROUNDED.includes(pathFormula);
 
 /** Shares of the shorter side, as the shape's formula takes them. Only the first counts where one corner alone is round. */
-export function roundRectCornerValues({
+function roundRectCornerValues({
   pathFormula,
   keypoints,
 }: Pick<SlideShapeElement, "pathFormula" | "keypoints">): number[] {

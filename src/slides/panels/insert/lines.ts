@@ -1,7 +1,7 @@
 import type { LineMarker, LineStyle, SlideLineElement, SlidePoint } from "#protocol/slides/model.ts";
 
 /** Of the element, as many times as large as in the picture of the menu. */
-export type LineGeometryAt = (
+type LineGeometryAt = (
   scale: number,
 ) => Pick<SlideLineElement, "start" | "end" | "broken" | "broken2" | "curve" | "cubic">;
 
@@ -59,7 +59,7 @@ export const LINE_PRESETS = {
   ],
 } as const satisfies Record<string, readonly LinePreset[]>;
 
-export type LinePresetId =
+type LinePresetId =
   | "straight"
   | "dashed"
   | "dotted"

@@ -81,7 +81,7 @@ const lastGroupBefore = (items: readonly ToolbarDropdownItem[], at: number) =>
   items.slice(0, at).findLast(({ group }) => group)?.group;
 
 /** Short lists aren't squeezed, long ones are scrolled. */
-export function listHeight(items: readonly ToolbarDropdownItem[]): number {
+function listHeight(items: readonly ToolbarDropdownItem[]): number {
   const groups = new Set(items.flatMap(({ group }) => group || []));
   return Math.min(300, Math.max(84, items.length * 30 + groups.size * 18 + 10));
 }

@@ -34,7 +34,7 @@ export function tellReturn(
 }
 
 /** `known` are the fields as they were when the person edited them. */
-export function deletedFieldsText(ids: readonly string[], known: readonly TableField[]): string {
+function deletedFieldsText(ids: readonly string[], known: readonly TableField[]): string {
   const { t } = i18n;
   const names = known.filter(({ id }) => ids.includes(id)).map(({ name }) => name);
   const [firstName] = names;

@@ -31,7 +31,7 @@ export function recordMatchesViewFilter(
 }
 
 /** An empty cell is nothing: it passes no comparison, equals an empty value, and differs from all others. */
-export function evaluateFilterRule(
+function evaluateFilterRule(
   cell: CellValue | null | undefined,
   given: string,
   value: unknown,
@@ -102,7 +102,7 @@ const COMPARISONS: Readonly<Partial<Record<string, Compare>>> = {
 };
 
 /** Days that were stored without a time are compared as days, all others as instants. */
-export function evaluateDateRule(
+function evaluateDateRule(
   cell: CellValue | null,
   operator: string,
   value: unknown,

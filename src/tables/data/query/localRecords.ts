@@ -106,7 +106,7 @@ function treeOf(
 }
 
 /** A board: a column for each choice or value, with a slice of its records. */
-export function buildLocalKanbanRecords(table: LocalTable, view: TableView, query: ViewRecordsQuery): Rows {
+function buildLocalKanbanRecords(table: LocalTable, view: TableView, query: ViewRecordsQuery): Rows {
   const groupId = query.groups?.[0]?.field_id ?? view.config.group_by_field ?? view.groups[0]?.field_id;
   const field = table.fields.find(({ id }) => id === groupId);
   const asked = { ...query, groups: field ? [{ field_id: field.id, direction: "asc" as const }] : [] };
@@ -166,7 +166,7 @@ function columnLabel({ nameById }: LocalTable, field: TableField, value: string)
 }
 
 /** Records on the days that they last, each day for itself. */
-export function buildLocalCalendarRecords(table: LocalTable, view: TableView, query: ViewRecordsQuery): Rows {
+function buildLocalCalendarRecords(table: LocalTable, view: TableView, query: ViewRecordsQuery): Rows {
   const page = clamp(query.page ?? 1);
   const page_size = clamp(query.page_size ?? PAGE_SIZE, TABLE_LIMITS.page);
   const fieldNamed = (wanted: string | undefined) => table.fields.find(({ id }) => id === wanted);

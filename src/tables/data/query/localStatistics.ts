@@ -42,7 +42,7 @@ export function buildLocalStatistics(
 }
 
 /** Empty cells count only where they are counted; shares are percents of all records. */
-export function computeColumnStatistic(
+function computeColumnStatistic(
   cells: readonly (CellValue | null | undefined)[],
   { field_type }: Pick<TableField, "field_type">,
   func: StatisticFunction,

@@ -71,7 +71,7 @@ export interface Write extends Omit<Placement, "kind"> {
   groupId: string;
 }
 
-export interface PendingCell {
+interface PendingCell {
   value: CellValue | null;
   base?: CellValue | null;
 }

@@ -133,7 +133,7 @@ function changedFields(before: Cells, after: Cells): ReadonlySet<string> {
   return changed;
 }
 
-export function isSameValue(one: unknown, other: unknown): boolean {
+function isSameValue(one: unknown, other: unknown): boolean {
   if (Object.is(one ?? null, other ?? null)) return true;
   return (
     typeof one === "object" && typeof other === "object" && JSON.stringify(one) === JSON.stringify(other)

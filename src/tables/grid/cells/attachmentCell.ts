@@ -184,7 +184,7 @@ const SIGNS: Readonly<Record<string, string>> = Object.fromEntries(
   Array.from(KIND_OF, ([extension, { sign }]) => [extension, sign]),
 );
 
-export function fileBadgeColours(extension: string): { bg: string; fg: string } {
+function fileBadgeColours(extension: string): { bg: string; fg: string } {
   const { bg, fg } = KIND_OF.get(extension.toUpperCase()) ?? OTHER_FILE;
   return { bg, fg };
 }

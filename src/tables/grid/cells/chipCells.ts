@@ -143,7 +143,7 @@ function faceOf(person: Person): Face {
 
 const RECORD = { padding: 6, lead: 0, least: 44 };
 
-export const layoutLinkChips: Layout<LinkCell> = (cell, room) => {
+const layoutLinkChips: Layout<LinkCell> = (cell, room) => {
   const titles = cell.data.map(({ id, title }) => title || id);
   // links are set in a list of records
   return layoutChips(fontsOf(room.theme).chip, titles, RECORD, room, false);

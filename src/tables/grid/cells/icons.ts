@@ -136,7 +136,7 @@ const DRAWINGS = {
 };
 
 /** By name, and by the types of fields. */
-export const GRID_ICONS: Readonly<Record<string, string>> = {
+const GRID_ICONS: Readonly<Record<string, string>> = {
   ...DRAWINGS,
   rating: DRAWINGS.star,
   single_select: DRAWINGS.select,

@@ -12,7 +12,7 @@ export interface TextLayout {
   isRightToLeft: boolean;
 }
 
-export interface TextLine {
+interface TextLine {
   text: string;
   width: number;
 }
@@ -76,7 +76,7 @@ function paintLayout(
 // ---- Layout
 
 /** So much of one text is looked at; nobody reads more in a cell. */
-export const WRAP_SCAN_CHAR_CAP = 2000;
+const WRAP_SCAN_CHAR_CAP = 2000;
 const ELLIPSIS = "...";
 
 export function wrapText(font: string, text: string, maxWidth: number, maxLines: number): TextLayout {
@@ -325,7 +325,7 @@ export async function loadCanvasFonts({
 }
 
 /** To measure texts outside of painting. Nothing where there is no canvas. */
-export function createCanvasFontContext(font: string): CanvasRenderingContext2D | null {
+function createCanvasFontContext(font: string): CanvasRenderingContext2D | null {
   measuring ??= document.createElement("canvas").getContext("2d");
   if (measuring) measuring.font = font;
   return measuring;

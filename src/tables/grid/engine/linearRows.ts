@@ -13,7 +13,7 @@ export interface LinearRows {
   readonly runs: readonly RowRun[];
 }
 
-export interface RowRun {
+interface RowRun {
   /** Linear index of its first row. */
   first: number;
   count: number;

@@ -337,7 +337,7 @@ const MAX_COUNT_WIDTH = 60;
 const COUNT_GAP = 6;
 
 /** The innermost groups always have the same ground. */
-export const groupColour = (theme: CanvasTheme, depth: number, levels: number) =>
+const groupColour = (theme: CanvasTheme, depth: number, levels: number) =>
   [theme.groupHeaderBgTertiary, theme.groupHeaderBgSecondary, theme.groupHeaderBgPrimary].slice(-levels)[
     depth
   ] ?? theme.groupHeaderBgPrimary;

@@ -125,7 +125,7 @@ export function paintActiveCell(brush: Brush): void {
   paintFrame(brush, part, inner, theme.cellLineColorActived);
 }
 
-export function activeCellScrollMetrics({ height, totalHeight, scrollTop, scrollEnable }: ActiveCellBound) {
+function activeCellScrollMetrics({ height, totalHeight, scrollTop, scrollEnable }: ActiveCellBound) {
   const track = height - 6;
   const hidden = totalHeight - height;
   if (!scrollEnable || hidden <= 0) return { scrollBarHeight: 0, scrollBarScrollTop: 0, contentScrollTop: 0 };

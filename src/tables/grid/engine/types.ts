@@ -35,7 +35,6 @@ export type LinearRow =
       groupPath?: string;
       groupValues?: Readonly<Record<string, unknown>>;
     };
-export type LinearRowKind = LinearRow["kind"];
 
 /** What the host says of the rows, in their order. */
 export type GroupPoint =
@@ -459,7 +458,7 @@ export interface GridProps extends GridEvents {
   prefilling?: PrefillingRow | null;
 }
 
-export interface ColumnLoading {
+interface ColumnLoading {
   index: number;
   /** From 0 to 1. */
   progress: number;
@@ -509,7 +508,7 @@ export type CellEditor = { base: unknown } & (
 );
 
 /** A table's `ViewRows` is one. */
-export interface GridRows {
+interface GridRows {
   readonly count: number;
   idAt(row: number): string | undefined;
   indexOf(id: string): number | undefined;
@@ -521,7 +520,7 @@ export interface ColumnStatistics {
   groups?: Readonly<Record<string, Readonly<Record<string, string>>>>;
 }
 
-export interface GridCollaborator {
+interface GridCollaborator {
   clientId: number;
   name: string;
   color: string;
@@ -539,7 +538,7 @@ export interface CellError {
 }
 
 /** What the person did. A missing one does nothing. */
-export interface GridEvents {
+interface GridEvents {
   onRowAppend?(at: {
     rowIndex?: number;
     groupPath: string | null;

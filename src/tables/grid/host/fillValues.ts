@@ -34,7 +34,7 @@ export function fillValues(
 }
 
 /** The steps between the values repeat; nothing where there are none. */
-export function numberSeries(
+function numberSeries(
   source: readonly number[],
   count: number,
   direction: FillDirection,
@@ -52,7 +52,7 @@ export function numberSeries(
 }
 
 /** By the distance of the last two. Plain days stay plain days, whatever the clocks do in between. */
-export function dateSeries(
+function dateSeries(
   source: readonly string[],
   count: number,
   direction: FillDirection,

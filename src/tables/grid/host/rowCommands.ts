@@ -17,11 +17,7 @@ export function mayHideNewRecords(surface: TableSurface): boolean {
 }
 
 /** In the group of the row beside which they are made. */
-export function placeBeside(
-  { rows }: TableSurface,
-  record: TableRecord,
-  position: "before" | "after",
-): RecordPlace {
+function placeBeside({ rows }: TableSurface, record: TableRecord, position: "before" | "after"): RecordPlace {
   const row = rows.indexOf(record.id) ?? -1;
   const group = rows.groups?.nodes.findLast(
     ({ firstRow, rowCount, isHidden }) => !isHidden && row >= firstRow && row < firstRow + rowCount,

@@ -27,7 +27,7 @@ export const IDLE_MOUSE: MouseState = {
 };
 
 /** How cells measure themselves and answer presses. */
-export interface CellKinds {
+interface CellKinds {
   pointerHandling(kind: GridCell["type"]): CellPointerHandling | undefined;
   /** How far the active cell grows to show its content. */
   measure(

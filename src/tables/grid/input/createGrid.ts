@@ -481,7 +481,7 @@ export function createGrid(
   };
 }
 
-export interface GridDom {
+interface GridDom {
   canvas: HTMLCanvasElement;
   scroller: HTMLElement;
   spacer: HTMLElement;

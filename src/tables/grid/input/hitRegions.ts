@@ -84,7 +84,7 @@ const hitGesture: HitTest = ({ columnFreezeState, columnResizeState, isFilling }
   return isFilling ? { ...EMPTY_REGION, type: "FillHandler" } : undefined;
 };
 
-export const hitStatistics: HitTest = (inputs) => {
+const hitStatistics: HitTest = (inputs) => {
   const { columnStatistics, rowIndex, columnIndex, x, y, height, coordInstance } = inputs;
   if (!columnStatistics) return undefined;
   const barHeight = height - coordInstance.containerHeight;
@@ -103,9 +103,9 @@ export const hitStatistics: HitTest = (inputs) => {
   if (x < column.x + column.width - zone) return undefined;
   return { type: "GroupStatistic", ...column, ...rowSpan(inputs) };
 };
-export const GROUP_SUMMARY_ZONE_WIDTH = 90;
+const GROUP_SUMMARY_ZONE_WIDTH = 90;
 
-export const hitAllCheckbox: HitTest = (inputs) => {
+const hitAllCheckbox: HitTest = (inputs) => {
   const { isMultiSelectionEnable, rowIndex, columnIndex, rowControls, coordInstance } = inputs;
   const hasCheckbox = rowControls.some(({ type }) => type === "Checkbox");
   if (!isMultiSelectionEnable || rowIndex !== -1 || columnIndex !== -1 || !hasCheckbox) return undefined;
@@ -113,7 +113,7 @@ export const hitAllCheckbox: HitTest = (inputs) => {
   return isWithinBox(inputs, box) ? { type: "AllCheckbox", ...box } : undefined;
 };
 
-export const hitColumnHeader: HitTest = (inputs) => {
+const hitColumnHeader: HitTest = (inputs) => {
   const { rowIndex, columnIndex, columns, coordInstance, isColumnHeaderMenuVisible, x } = inputs;
   const column = columns[columnIndex];
   if (rowIndex !== -1 || !column) return undefined;
@@ -156,14 +156,14 @@ const hitFreezeHandle: HitTest = ({ isColumnFreezable, rowIndex, x, coordInstanc
     ? { ...EMPTY_REGION, type: "ColumnFreezeHandler" }
     : undefined;
 
-export const hitCommentBadge: HitTest = (inputs) => {
+const hitCommentBadge: HitTest = (inputs) => {
   const { columnIndex, rowIndex } = inputs;
   if (isUnderActiveCell(inputs) || commentCount(inputs, columnIndex) === 0) return undefined;
   const badge = commentBadgeRect({ ...columnSpan(inputs), ...rowSpan(inputs) });
   return isWithinBox(inputs, badge) ? { type: "CommentCount", ...badge, rowIndex, columnIndex } : undefined;
 };
 
-export const hitFillHandle: HitTest = (inputs) => {
+const hitFillHandle: HitTest = (inputs) => {
   const { isFillEnabled, selection, rowIndex, columnIndex, coordInstance, scrollState } = inputs;
   const [first, last] = selection.ranges;
   if (!isFillEnabled || selection.type !== "Cells" || !first || !last || rowIndex < 0 || columnIndex < 0)
@@ -186,7 +186,7 @@ export const hitFillHandle: HitTest = (inputs) => {
     : undefined;
 };
 
-export const hitRowHoverIcons: HitTest = (inputs) => {
+const hitRowHoverIcons: HitTest = (inputs) => {
   const { rowIndex, columnIndex } = inputs;
   const row = dataRow(inputs);
   if (!row || columnIndex !== 0 || isUnderActiveCell(inputs)) return undefined;
@@ -213,14 +213,14 @@ export const hitRowHoverIcons: HitTest = (inputs) => {
 };
 
 /** It claims the rows below its own that it covers. */
-export const hitActiveCell: HitTest = (inputs) => {
+const hitActiveCell: HitTest = (inputs) => {
   const box = activeCellBox(inputs);
   if (!box || !isInBodyPartOf(inputs, inputs.activeCell![0]) || !isWithinBox(inputs, box)) return undefined;
   const [columnIndex, realRow] = inputs.activeCell!;
   return { type: "ActiveCell", ...box, rowIndex: inputs.real2RowIndex(realRow)!, columnIndex };
 };
 
-export const hitRowHeader: HitTest = (inputs) => {
+const hitRowHeader: HitTest = (inputs) => {
   const { rowIndex, columnIndex, rowControls, coordInstance } = inputs;
   const row = inputs.getLinearRow(rowIndex);
   if (rowIndex < 0 || columnIndex !== -1 || !row) return undefined;
@@ -240,7 +240,7 @@ const ROW_CONTROL_REGIONS: Record<RowControl["type"], HitRegionKind> = {
   Expand: "RowHeaderExpandHandler",
 };
 
-export const hitGroupRowHeader: HitTest = (inputs) => {
+const hitGroupRowHeader: HitTest = (inputs) => {
   if (inputs.columnIndex !== 0 || inputs.getLinearRow(inputs.rowIndex)?.kind !== "Group") return undefined;
   return { type: "RowGroupHeader", ...columnSpan(inputs), ...rowSpan(inputs), y: inputs.y };
 };
@@ -250,7 +250,7 @@ const hitAppendRow: HitTest = (inputs) =>
     ? { type: "AppendRow", x: 0, width: inputs.coordInstance.containerWidth, ...rowSpan(inputs) }
     : undefined;
 
-export const hitCell: HitTest = (inputs) =>
+const hitCell: HitTest = (inputs) =>
   inputs.columnIndex >= 0 && dataRow(inputs)
     ? { type: "Cell", ...columnSpan(inputs), ...rowSpan(inputs), height: inputs.coordInstance.rowHeight }
     : undefined;

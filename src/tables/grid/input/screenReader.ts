@@ -135,7 +135,7 @@ export function createScreenReaderGrid(
   };
 }
 
-export function cellText(cell: GridCell, words: Pick<ScreenReaderTexts, "checked" | "unchecked">): string {
+function cellText(cell: GridCell, words: Pick<ScreenReaderTexts, "checked" | "unchecked">): string {
   switch (cell.type) {
     case "Boolean":
       return [cell.data]

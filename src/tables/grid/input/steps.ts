@@ -67,7 +67,7 @@ export function pageRowIndex(page: {
 const within = (index: number, count: number) => Math.min(Math.max(index, 0), count - 1);
 
 /** What stays visible beside a cell that the keyboard reached. */
-export const CELL_SCROLL_BUFFER = 24;
+const CELL_SCROLL_BUFFER = 24;
 
 export function scrollDeltaToReveal({
   columnIndex,
@@ -115,9 +115,4 @@ const OVERLAY_MARK = "data-grid-overlay";
 
 export function isInsideGridOverlay(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest(`[${OVERLAY_MARK}]`) !== null;
-}
-
-export function isPointerOutside(event: Pick<Event, "target">, container?: Element | null): boolean {
-  if (!container) return !isInsideGridOverlay(event.target);
-  return !(event.target instanceof Node) || !container.contains(event.target);
 }

@@ -18,7 +18,7 @@ export function operatorsOf(field: FilteredField | undefined, current?: string):
 }
 
 /** What a new condition compares with. */
-export function defaultFilterValue(field: FilteredField | undefined, operator: string): unknown {
+function defaultFilterValue(field: FilteredField | undefined, operator: string): unknown {
   const fieldClass = field ? classOfField(field.field_type) : "text";
   if (takesNoValue(operator) || fieldClass === "checkbox") return null;
   if (fieldClass === "date") return { mode: "exactDate", exactDate: "", timeZone: systemTimeZone() };

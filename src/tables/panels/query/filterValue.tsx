@@ -114,7 +114,7 @@ interface SettledInputProps extends Omit<ComponentProps<typeof Input>, "value" |
   onSettled: (text: string) => void;
 }
 
-export function SettledInput({ value, onSettled, ...rest }: SettledInputProps) {
+function SettledInput({ value, onSettled, ...rest }: SettledInputProps) {
   const [typed, setTyped] = useState(value);
   const [known, setKnown] = useState(value);
   const isComposing = useRef(false);

@@ -111,7 +111,7 @@ export function useRecordForm({ fields, stored, initial, submit }: RecordFormOpt
 }
 
 /** What the entered values are as cells, and why some can't be any. */
-export function validateRecordValues(
+function validateRecordValues(
   fields: readonly TableField[],
   entered: ReadonlyMap<string, Entered>,
 ): { cells: EnteredCell[]; errors: Errors } {

@@ -34,7 +34,7 @@ export function cardLayout(view: TableView, fields: readonly TableField[]): Card
 }
 
 /** Where nobody has chosen one: the table's own, then the first text, then whatever is called so. */
-export function titleFields(fields: readonly TableField[]): TableField[] {
+function titleFields(fields: readonly TableField[]): TableField[] {
   const found = [
     fields.find(({ is_primary }) => is_primary),
     fields.find(({ field_type }) => field_type === "text"),

@@ -142,7 +142,7 @@ export function FormFiller({ meta, source, onGone }: FormFillerProps) {
 }
 
 /** The form's pictures, and what stands below them. */
-export function FormHead({
+function FormHead({
   meta: { cover_url, logo_url },
   children,
 }: {

@@ -13,7 +13,7 @@ export interface FormFields {
   unavailable: TableField[];
 }
 
-export const canBeOnForm = ({ field_type, visibility_roles }: TableField) =>
+const canBeOnForm = ({ field_type, visibility_roles }: TableField) =>
   !isSystemField(field_type) && visibility_roles.length === 0;
 
 export function splitFormFields(view: TableView, fields: readonly TableField[]): FormFields {

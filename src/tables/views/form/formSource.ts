@@ -15,7 +15,7 @@ export interface FormSource {
   loadRecords(fieldId: string): LoadRecords;
 }
 
-export interface UploadOptions {
+interface UploadOptions {
   signal: AbortSignal;
   /** From 0 to 1. */
   onProgress: (fraction: number) => void;

@@ -45,8 +45,8 @@ function say(chart: XmlElement, kind: string, name: string, value: string): bool
   return isNew;
 }
 
-export const setLineChartStacked = (chart: XmlElement) => say(chart, "c:lineChart", "c:grouping", "stacked");
-export const setAreaChartStacked = (chart: XmlElement) => say(chart, "c:areaChart", "c:grouping", "stacked");
-export const setScatterSmooth = (chart: XmlElement) =>
+const setLineChartStacked = (chart: XmlElement) => say(chart, "c:lineChart", "c:grouping", "stacked");
+const setAreaChartStacked = (chart: XmlElement) => say(chart, "c:areaChart", "c:grouping", "stacked");
+const setScatterSmooth = (chart: XmlElement) =>
   say(chart, "c:scatterChart", "c:scatterStyle", "smoothMarker");
-export const setRadarFilled = (chart: XmlElement) => say(chart, "c:radarChart", "c:radarStyle", "filled");
+const setRadarFilled = (chart: XmlElement) => say(chart, "c:radarChart", "c:radarStyle", "filled");

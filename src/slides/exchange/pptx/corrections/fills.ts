@@ -35,12 +35,12 @@ export function applyBackground(slide: XmlElement, background: SlideBackground):
 const setBackground = (place: XmlElement, fill: XmlElement) =>
   void (place.children = [xml("p:bgPr", {}, fill, xml("a:effectLst"))]);
 
-export function setSolidBackground(place: XmlElement, color: string): void {
+function setSolidBackground(place: XmlElement, color: string): void {
   const { hex, alpha = 1 } = parseColorWithAlpha(color);
   setBackground(place, xml("a:solidFill", {}, xml("a:srgbClr", { val: hex }, alphaElement(alpha))));
 }
 
-export function setThemeBackground(place: XmlElement, themeKey: string, color?: string): void {
+function setThemeBackground(place: XmlElement, themeKey: string, color?: string): void {
   const key = toSchemeColorKey(themeKey);
   if (!key) return;
   const { alpha = 1 } = parseColorWithAlpha(color);
@@ -49,7 +49,7 @@ export function setThemeBackground(place: XmlElement, themeKey: string, color?: 
 
 const AROUND = { l: 10_000, t: 10_000, r: 10_000, b: 10_000 };
 
-export function setBackgroundImageMode(place: XmlElement, mode: string): void {
+function setBackgroundImageMode(place: XmlElement, mode: string): void {
   const fill = firstIn(place, "a:blipFill");
   if (!fill) return;
   removeChildren(fill, "a:stretch", "a:tile");
@@ -75,7 +75,7 @@ export function applyGradientFills(slide: XmlElement, entries: PptxPatchSet["gra
   }
 }
 
-export function buildGradientFill(gradient: SlideGradient, opacity = 1): XmlElement {
+function buildGradientFill(gradient: SlideGradient, opacity = 1): XmlElement {
   const stops = normalizeGradientStops(gradient).map(({ pos, color }) => {
     const { hex, alpha = 1 } = parseColorWithAlpha(color);
     const shown = alphaElement(bounded(alpha * bounded(opacity)));
@@ -97,9 +97,7 @@ export function buildGradientFill(gradient: SlideGradient, opacity = 1): XmlElem
 }
 
 /** By their places; at least two. */
-export function normalizeGradientStops({
-  colors,
-}: Pick<SlideGradient, "colors">): { pos: number; color: string }[] {
+function normalizeGradientStops({ colors }: Pick<SlideGradient, "colors">): { pos: number; color: string }[] {
   const given = Array.isArray(colors) ? colors : [];
   const [first, ...others] = given
     .map(({ pos, color }, at) => ({
@@ -169,7 +167,7 @@ export function applyThemeColorFills(slide: XmlElement, entries: PptxPatchSet["t
 const TRANSFORMS =
   /^(?:tint|shade|comp|inv|gray|(?:alpha|hue|sat|lum|red|green|blue)(?:Off|Mod)?|gamma|invGamma)$/;
 
-export function setSchemeColorFill(
+function setSchemeColorFill(
   fill: XmlElement,
   themeKey: string,
   transforms: Readonly<Record<string, unknown>> = {},

@@ -59,7 +59,7 @@ function highestId(slide: XmlElement): number {
 }
 
 /** What turned boxes cover, in whole numbers. */
-export function boxAround(boxes: readonly (ShapeBox & { rotate: number })[]): ShapeBox {
+function boxAround(boxes: readonly (ShapeBox & { rotate: number })[]): ShapeBox {
   const bounds = boxes.map(({ x, y, w, h, rotate }) => {
     if (Math.abs(rotate) < LEAST_TURN) return { left: x, top: y, right: x + w, bottom: y + h };
     const angle = (rotate * Math.PI) / 180;
@@ -83,7 +83,7 @@ export function boxAround(boxes: readonly (ShapeBox & { rotate: number })[]): Sh
 }
 
 /** Its objects keep their places on the page. */
-export function createGroupShape(
+function createGroupShape(
   x: number,
   y: number,
   cx: number,

@@ -6,7 +6,7 @@ import { findShape, nameOf } from "./shapeTree.ts";
 const COLOR = "#666666";
 
 /** How a film or sound plays, for decks that it comes back into. */
-export const encodeMediaMarker = ({ type, autoplay, loop, ext, fixedRatio, color }: MediaPatch) =>
+const encodeMediaMarker = ({ type, autoplay, loop, ext, fixedRatio, color }: MediaPatch) =>
   encodeMediaAltText({
     type,
     autoplay,

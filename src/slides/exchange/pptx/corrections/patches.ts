@@ -193,7 +193,7 @@ export function collectPagePatches(
 }
 
 /** As the export has placed it. */
-export function placeOf(element: SlideElement): ShapePatch {
+function placeOf(element: SlideElement): ShapePatch {
   const { x, y, w, h } = objectSettings(element);
   const box = { id: element.id, x: emuOf(x), y: emuOf(y), w: emuOf(w), h: emuOf(h) };
   if (element.type !== "line") return box;

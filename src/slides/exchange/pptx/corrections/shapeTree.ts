@@ -16,7 +16,7 @@ export function readShapeBox(shape: XmlElement): ShapeBox | undefined {
   return { x: read(offset, "x"), y: read(offset, "y"), w: read(extent, "cx"), h: read(extent, "cy") };
 }
 
-export const isSameBox = (one: ShapeBox, other: ShapeBox): boolean =>
+const isSameBox = (one: ShapeBox, other: ShapeBox): boolean =>
   (["x", "y", "w", "h"] as const).every((key) => Math.abs(one[key] - other[key]) < TOLERANCE);
 
 /** A page is asked many times, and nothing in it gets another name on the way. */

@@ -10,7 +10,7 @@ export const emuOf = (inches: number): number => Math.round(inches * EMU_PER_INC
 export const emuOfPoints = (points: number): number => Math.round(points * EMU_PER_POINT);
 /** Of anything from 0 to 1. */
 export const partsOf = (share: number): number => Math.round(share * WHOLE);
-export const angleOf = (degrees: number): number => Math.round(degrees * 60_000);
+const angleOf = (degrees: number): number => Math.round(degrees * 60_000);
 /** Within one turn. */
 const turnOf = (degrees: number) => angleOf(((degrees % TURN) + TURN) % TURN) % angleOf(TURN);
 

@@ -1,4 +1,3 @@
-import { strToU8 } from "fflate";
 import {
   addRelationship,
   emptyRelationships,
@@ -256,6 +255,3 @@ export class PresentationWriter {
     return types;
   }
 }
-
-/** For what is text from the start. */
-export const bytesOf = strToU8;

@@ -32,7 +32,7 @@ export interface SlideSurroundings {
 }
 
 /** What shows of a picture, as shares of it; beyond 0 and 1 it doesn't reach the edge of its box. */
-export interface PictureCrop {
+interface PictureCrop {
   left: number;
   top: number;
   right: number;

@@ -1,7 +1,7 @@
 import type { Cells, TableField, TableRecord } from "#protocol/tables/model.ts";
 
 /** What a copied cell says as text: `readCellText` reads it back. */
-export type CopiedText = (field: TableField, record: TableRecord) => string;
+type CopiedText = (field: TableField, record: TableRecord) => string;
 
 interface CopiedCells {
   fields: readonly TableField[];
