@@ -94,7 +94,7 @@ export function PageProperties({
           value={turningMode ?? NO_TURNING}
           onValueChange={(mode) => setTurning(mode === NO_TURNING ? undefined : mode)}
           options={[
-            { value: NO_TURNING, label: t("color.none", "无") },
+            { value: NO_TURNING, label: t("property.transition.none", "无") },
             ...TURNING_MODES.map((value) => ({ value, label: t(`property.transition.${value}`) })),
           ]}
         />
