@@ -34,7 +34,7 @@ export default async function measureMessageWindows({ browser }: Pick<Bench, "br
       await page.getByRole("button", { name: /^Launch/ }).click();
       await field(page).focus();
     }
-    const busy = await measureBusy(windows[1]!.page, () => talk.say(others[0]!, group, LINE));
+    const busy = await measureBusy(await inFront(windows[1]!.page), () => talk.say(others[0]!, group, LINE));
     return { ...busy, ...(await measureCuts(windows, (query) => talk.read(ann, group, query))) };
   } finally {
     for (const { norvane, page } of windows) {
@@ -129,11 +129,14 @@ async function measureCuts(
     disordered += said.filter((number, place) => place > 0 && number < said[place - 1]!).length;
   }
   const newest = found.slice(-5).map(({ content }) => content);
-  const isShown = async ({ page }: Window) => {
-    const lines = (await (await inFront(page)).getByRole("log").innerText()).match(/^n\d+$/gm) ?? [];
-    return lines.slice(-newest.length).join() === newest.join();
-  };
-  const level = await Promise.all(windows.map(isShown));
+  const level: boolean[] = [];
+  for (const { page } of windows) {
+    await inFront(page);
+    // both lines may just have been cut
+    await pause(5_000);
+    const lines = (await page.getByRole("log").innerText()).match(/^n\d+$/gm) ?? [];
+    level.push(lines.slice(-newest.length).join() === newest.join());
+  }
   return {
     [`messages: ${total.toLocaleString("en")} written over ${CUTS.toLocaleString("en")} cuts`]: `${total - found.length + doubled} lost, ${doubled} twice, ${disordered} out of order`,
     "messages: windows that show the newest ones then": `${level.filter(Boolean).length} of ${windows.length}`,

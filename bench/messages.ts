@@ -92,16 +92,24 @@ async function measureWindows({ url, headersOf }: TestBackend, people: readonly 
   };
   windows.send(task);
   await once(windows, "message");
-  const [pauses, start, before] = [watchPauses(), performance.now(), process.cpuUsage()];
+  const [pauses, works] = [watchPauses(), watchPauses(workOfThread, 0)];
+  const [start, before] = [performance.now(), process.cpuUsage()];
   const [{ heard, expected, delays }] = (await once(windows, "message")) as [WindowsResult];
   const { user, system } = process.cpuUsage(before);
   const share = (user + system) / 1_000 / (performance.now() - start);
   return {
     "messages: 100 a second, 500 windows: of a processor": `${(share * 100).toFixed(0)} %`,
     "messages: longest pause of the backend then": `${pauses().toFixed(0)} ms`,
+    "messages: its longest work without a break": `${works().toFixed(0)} ms`,
     "messages: on their way to a window": `${delays[delays.length >> 1]} ms, 95 of 100 ${delays[Math.floor(delays.length * 0.95)]} ms`,
     "messages: lost on the way": `${expected - heard} of ${expected.toLocaleString("en")}`,
   };
+}
+
+/** Other programs may hold it up as well, and that is no fault of the backend. */
+function workOfThread(): number {
+  const { user, system } = process.threadCpuUsage();
+  return (user + system) / 1_000;
 }
 
 interface Place {

@@ -117,11 +117,11 @@ function addMessages(path: string, sessions: readonly string[]): string[] {
 }
 
 /** How long the main thread answers nobody, at worst. */
-export function watchPauses() {
-  let [last, longest] = [performance.now(), 0];
+export function watchPauses(clock = () => performance.now(), restMs = 2) {
+  let [last, longest] = [clock(), 0];
   const timer = setInterval(() => {
-    const now = performance.now();
-    longest = Math.max(longest, now - last - 2);
+    const now = clock();
+    longest = Math.max(longest, now - last - restMs);
     last = now;
   }, 2);
   return () => {

@@ -4,6 +4,6 @@ export const plainWords = (markdown: string): string =>
     // the line below a table's head
     .replaceAll(/\n(?=.*\|)(?=.*--)[ \t|:-]+(?=\n|$)/g, "")
     .replaceAll(/\]\([^)\s]*\)/g, "")
-    .replaceAll(/[*_`#>|[\]~]+|^\s*[-+]\s/gm, "")
+    .replaceAll(/[*_`#|[\]~]+|^[ \t]*[-+]\s|^[ \t>]*>/gm, "")
     .replaceAll(/\s+/g, " ")
     .trim();

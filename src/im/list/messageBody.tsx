@@ -11,7 +11,7 @@ import { tabScopeOf } from "../openLink.ts";
 import { IMAttachment } from "../files/attachment.tsx";
 import { IMMessageCard } from "./cards/messageCard.tsx";
 import { IMCollapsibleContent, isLong } from "./collapsible.tsx";
-import { isPlain } from "./plain.ts";
+import { isPlain, withTags } from "./plain.ts";
 import { isTaskUpdate, TaskUpdate } from "./taskUpdate.tsx";
 
 /** The sheet on which one's own words stand. */
@@ -57,7 +57,7 @@ function Body({ message, isMine }: { message: IMMessage; isMine: boolean }) {
 const NOBODY: readonly string[] = [];
 
 function Words({ message }: { message: IMMessage }) {
-  const { content, conversation_id: conversationId, metadata } = message;
+  const { content, conversation_id: conversationId, metadata, sender_type } = message;
   const { mentioned_user_ids: userIds = NOBODY, mention_all: mentionsAll } = metadata;
   const names = useDisplayNames(userIds);
   const text = useMemo(() => {
@@ -79,7 +79,7 @@ function Words({ message }: { message: IMMessage }) {
           <p className="[overflow-wrap:anywhere] whitespace-pre-line [unicode-bidi:plaintext]">{text}</p>
         ) : (
           <ChatMarkdown
-            text={text}
+            text={sender_type === "agent" ? text : withTags(text)}
             tabScopeKey={tabScopeOf(conversationId)}
             isStreaming={isUnderWay(message)}
             // people break their lines where they want them

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isPlain } from "./plain.ts";
+import { isPlain, withTags } from "./plain.ts";
 
 test.each([
   "Not me, please. I’d only read the API.",
@@ -23,3 +23,10 @@ test.each([
   "\tcode",
   "$x$",
 ])("%j does", (text) => expect(isPlain(text)).toBe(false));
+
+test.each([
+  ["Put <b>this</b> into a <div>", "Put \\<b>this\\</b> into a \\<div>"],
+  ["`<b>` and \\<i> and 1 < 2 and a <3", "`<b>` and \\<i> and 1 < 2 and a <3"],
+  ["```\n<b>\n```\n<b>", "```\n<b>\n```\n\\<b>"],
+  ["see <https://example.com>", "see <https://example.com>"],
+])("%j shows its tags", (text, shown) => expect(withTags(text)).toBe(shown));
