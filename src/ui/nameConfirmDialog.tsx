@@ -37,7 +37,7 @@ export function NameConfirmDialog({
       open={open}
       onOpenChange={changeOpen}
       variant="destructive"
-      canConfirm={typed.trim() === name.trim()}
+      canConfirm={asTyped(typed) === asTyped(name)}
     >
       <ul className="flex list-disc flex-col gap-1 pl-5 text-muted">
         {items.map((item) => (
@@ -50,3 +50,6 @@ export function NameConfirmDialog({
     </ConfirmDialog>
   );
 }
+
+/** Keyboards have neither curly apostrophes nor blanks that don't break; names from elsewhere do. */
+const asTyped = (text: string) => text.normalize().replaceAll("’", "'").replaceAll(/\s+/g, " ").trim();
