@@ -16,7 +16,7 @@ export interface CsvPreviewProps {
 export function CsvPreview({ content, truncated = false, fileName, place }: CsvPreviewProps) {
   const { t } = useTranslation("context");
   const table = useMemo(
-    () => parseCsvPreview(content, { delimiter: delimiterOf(fileName) }),
+    () => parseCsvPreview(content, { delimiter: delimiterOf(fileName, content) }),
     [content, fileName],
   );
   const { headers, rows } = table;

@@ -26,6 +26,7 @@ test("short rows are filled, columns without a name get a letter, empty lines ar
     headers: ["A"],
     rows: [["1"], ["2"]],
   });
+  expect(parseCsvPreview("a;b\n1,5;2", { delimiter: ";" }).rows).toEqual([["1,5", "2"]]);
   expect([25, 26, 701, 702].map(columnName)).toEqual(["Z", "AA", "ZZ", "AAA"]);
 });
 
@@ -40,6 +41,12 @@ test("only more rows than are shown are called more", () => {
   });
 });
 
-test("the name tells what parts the fields", () => {
-  expect(["a.TSV", "a.tsv?x=1", "a.csv", "tsv"].map(delimiterOf)).toEqual(["\t", "\t", ",", ","]);
+test.each([
+  ["a.TSV", "a;b", "\t"],
+  ["a.tsv?x=1", "", "\t"],
+  ["tsv", "", ","],
+  ["a.csv", "a;b,c\n1;2,3", ","],
+  ["a.csv", '\n"Name, Vorname";Betrag\nx;1,50', ";"],
+])("in %s with %j the fields are parted by %j", (name, text, delimiter) => {
+  expect(delimiterOf(name, text)).toBe(delimiter);
 });

@@ -1,4 +1,4 @@
-/** What a text with commas or tabs between its fields holds, as far as anybody reads it. */
+/** What a text with commas, semicolons or tabs between its fields holds, as far as anybody reads it. */
 export interface CsvPreviewData {
   headers: string[];
   /** Each as long as the headers. */
@@ -39,7 +39,7 @@ export function parseCsvPreview(
 
 /** Row after row, so that nobody waits for the end of a long text. A quote never goes into a field but by another one. */
 export function* splitDelimitedText(text: string, delimiter: string): Generator<string[]> {
-  const signs = new RegExp(`"|${delimiter === "\t" ? "\t" : ","}|\r\n|\r|\n`, "g");
+  const signs = new RegExp(`"|${/^[\t;]$/.test(delimiter) ? delimiter : ","}|\r\n|\r|\n`, "g");
   let row: string[] = [];
   let field = "";
   let isQuoted = false;
@@ -71,7 +71,17 @@ export function columnName(column: number): string {
   return column < 26 ? letter : columnName(Math.floor(column / 26) - 1) + letter;
 }
 
-/** Also of an address with something behind the name. */
-export const delimiterOf = (name: string) => (/\.tsv(?:[?#].*)?$/i.test(name) ? "\t" : ",");
+/**
+ * The name may have something of an address behind it. Where numbers have a decimal comma, spreadsheet programs part the
+ * fields of a CSV file by semicolons.
+ */
+export function delimiterOf(name: string, text = ""): string {
+  if (/\.tsv(?:[?#].*)?$/i.test(name)) return "\t";
+  const namesBy = (delimiter: string) => {
+    const [names = []] = splitDelimitedText(text.trimStart(), delimiter);
+    return names.length;
+  };
+  return namesBy(",") <= 1 && namesBy(";") > 1 ? ";" : ",";
+}
 
 export const isDelimitedText = (name: string) => /\.[ct]sv$/i.test(name);
