@@ -9,6 +9,8 @@ export interface SettingsSection {
   category: SettingsRoute["category"];
   section: string;
   titleKey: TextKey;
+  /** What people look for that stands on this page under another name: the search leads here. */
+  holds?: TextKey[];
   icon: LucideIcon;
   Panel: Preloadable;
   /** Without it in the organisation there is no such entry. */

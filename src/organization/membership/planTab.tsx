@@ -121,6 +121,8 @@ function AccountOverviewCard({ organizationId, overview, onBuy }: AccountOvervie
   const { membership, offers, credits, wallet, scheduled_change, has_credits } = overview;
   const sells = overview.payments.methods.length > 0;
   const isFree = membership.lifecycle_state === "free" || !membership.membership_id;
+  // what isn't sold any more isn't renewed either
+  const isOnOffer = !isFree && offers.some(({ id }) => id === membership.tier?.id);
   const plans = {
     membership,
     canManageOrganization: mayBuy,
@@ -171,7 +173,7 @@ function AccountOverviewCard({ organizationId, overview, onBuy }: AccountOvervie
           />
         )}
       </div>
-      {isOwner && !isFree && !membership.is_expired && (
+      {isOwner && !membership.is_expired && isOnOffer && (
         <div className="border-t border-line">
           <AutoRenew organizationId={organizationId} isOn={overview.auto_renew} />
         </div>

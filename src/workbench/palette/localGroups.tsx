@@ -82,21 +82,26 @@ export function useLocalGroups(query: string): PaletteGroup[] {
       nameOf,
     ),
   ];
+  // no page is called "settings"
+  const wantsAllPages = hasAll(t("groups.settings", "设置"), terms);
+  const settings = pages.flatMap((page) =>
+    [page.titleKey, ...(wantsAllPages ? [] : (page.holds ?? []))].map((nameKey) => ({ page, nameKey })),
+  );
   const onlyWhenSearched = () => [
     groupOf("workspaces", t("types.space", "工作空间"), workspaces, workspaceEntry, ({ name }) => name),
     groupOf(
       "settings",
       t("groups.settings", "设置"),
-      pages,
-      ({ category, section, icon: Icon }, title) => ({
-        id: `settings:${category}:${section}`,
+      settings,
+      ({ page: { category, section, titleKey, icon: Icon }, nameKey }, title) => ({
+        id: `settings:${category}:${section}:${nameKey}`,
         icon: <Icon />,
         title,
+        end: nameKey === titleKey ? undefined : i18n.t(titleKey),
         open: () => useSettingsSpaceStore.getState().setRoute({ category, section }),
       }),
-      ({ titleKey }) => i18n.t(titleKey),
-      // no page is called "settings"
-      hasAll(t("groups.settings", "设置"), terms),
+      ({ nameKey }) => i18n.t(nameKey),
+      wantsAllPages,
     ),
   ];
   return [

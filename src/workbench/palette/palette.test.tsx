@@ -82,6 +82,9 @@ it("lists the pages of the settings for whoever types that word", () => {
   render(<Palette />);
   fireEvent.change(screen.getByRole("combobox"), { target: { value: "设置" } });
   expect(screen.getAllByRole("option").length).toBeGreaterThan(1);
+  // what stands on a page is found as well
+  fireEvent.change(screen.getByRole("combobox"), { target: { value: "字体大小" } });
+  expect(screen.getByRole("option", { name: /字体大小/ }).textContent).toContain("外观");
 });
 
 test.each([
