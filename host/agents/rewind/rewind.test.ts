@@ -72,6 +72,18 @@ const state = async (name: string) => [
   (await test.storedMessages()).length,
 ];
 
+it("who has signed out and in again still sees what a turn did to files, and takes it back", async () => {
+  const { read } = await open({ "a.txt": "a" });
+  const target = await say("echo agent > a.txt");
+  const { person, organizationId } = test;
+  await page().ask.resetAccountSync({ userId: person.id, organizationId });
+  expect(await page().ask.readTurnChanges({ ...at(), messageId: target })).toMatchObject([
+    { before: "a", after: "agent\n" },
+  ]);
+  ok(await rewind(await preview(target), target));
+  expect(read("a.txt")).toBe("a");
+});
+
 it("takes back words and files, never what the person has changed, and undoes it all", async () => {
   const { read, save } = await open({ "a.txt": "a", "b.txt": "b", "c.txt": "c", ".gitignore": "" });
   await say("echo first > first.txt");

@@ -141,11 +141,13 @@ export function createRewinds(around: Surroundings) {
     },
 
     async readTurn(session: SessionRef, messageId: string): Promise<TurnFileChange[]> {
-      const messages = (await transcripts.readLocal(session)) ?? [];
+      const known = await files.steps(session);
+      if (known.length === 0) return [];
+      // after a sign-out only the backend has the messages
+      const messages =
+        (await transcripts.readLocal(session)) ?? (await (await transcripts.open(session)).read());
       const runId = messages.find(({ id }) => id === messageId)?.agent_run_id;
-      const steps = (await files.steps(session)).filter(
-        (step) => runId !== undefined && step.runId === runId,
-      );
+      const steps = known.filter((step) => runId !== undefined && step.runId === runId);
       const found = new Array<TurnFileChange>();
       for (const [folder, own] of Map.groupBy(steps, (step) => step.folder)) {
         const changes = joinChanges(own);
