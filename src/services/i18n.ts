@@ -79,6 +79,11 @@ async function start(): Promise<void> {
     });
 }
 
+/** What texts call a number of things. Years, ports and codes stay as they are. */
+const COUNTS: ReadonlySet<unknown> = new Set(
+  "count done limit loaded matches max place processed remaining rows shown total updated".split(" "),
+);
+
 /** "100,000" is read at once, "100000" has to be counted. */
 const countFormatter: FormatterModule = {
   type: "formatter",
@@ -86,7 +91,7 @@ const countFormatter: FormatterModule = {
   add: () => undefined,
   addCached: () => undefined,
   format(value: unknown, _format, language, options) {
-    const isCount = options?.["interpolationkey"] === "count" && typeof value === "number";
+    const isCount = COUNTS.has(options?.["interpolationkey"]) && typeof value === "number";
     return isCount ? value.toLocaleString(language) : (value as string);
   },
 };

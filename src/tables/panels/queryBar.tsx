@@ -100,6 +100,8 @@ export function QueryBar() {
             fields={ordered}
             rules={groups}
             max={GRID_MAX_GROUP_LEVELS}
+            // names would make a group of each record
+            prefers={makesColumns}
             empty={t("groupPanel.empty", "没有分组")}
             add={t("groupPanel.add", "添加分组")}
             onChange={(rules) => changeQuery(surface, { groups: rules })}

@@ -365,10 +365,11 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
     open: setOverlay,
   }));
 
+  const { groups } = rows;
+  const points = useMemo(() => groups && groupPoints(groups, scene.language), [groups, scene.language]);
   const font = tableFontVariables(appearance) as CSSProperties;
   if (!view) return <div ref={box} className="flex-1" style={font} />;
 
-  const { groups } = rows;
   const errors: CellError[] = session.pending
     .problems()
     .map(({ recordId, fieldId, message, retry, dismiss }) => ({
@@ -395,7 +396,7 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
       statisticLabel: { showAlways: index === 0, label: t("grid.summary", "统计") },
       ...(field.description.trim() && { description: field.description.trim() }),
     })),
-    groupPoints: groups && groupPoints(groups, scene.language),
+    groupPoints: points,
     groupCollection: groups && groupCollection(groups, allFields, scene, t("grid.emptyGroup", "（空）")),
     rowHeight: Math.max(ROW_HEIGHT, Math.min(160, Math.round(Number(view.config.row_height) || ROW_HEIGHT))),
     freezeColumnCount: Number(view.config["frozen_columns"] ?? 1),

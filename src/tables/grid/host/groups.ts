@@ -5,6 +5,8 @@ import { cellContent, type CellScene } from "./cellContent.ts";
 
 /** What stands below each other: headers, rows, and a line to add one at the end of each innermost group. */
 export function groupPoints({ nodes }: GroupNodes, language: string): GroupPoint[] {
+  // made once: there can be as many groups as records
+  const numbers = new Intl.NumberFormat(language);
   return nodes.flatMap(
     ({ path, depth, value, values, count, isFolded, isHidden, rowCount }, index): GroupPoint[] => {
       if (isHidden) return [];
@@ -15,7 +17,7 @@ export function groupPoints({ nodes }: GroupNodes, language: string): GroupPoint
         value,
         isCollapsed: isFolded,
         count,
-        countLabel: count.toLocaleString(language),
+        countLabel: numbers.format(count),
       };
       const hasGroups = (nodes[index + 1]?.depth ?? 0) > depth;
       if (isFolded || hasGroups) return [header];

@@ -10,17 +10,20 @@ interface OrderRulesPanelProps {
   fields: readonly TableField[];
   rules: readonly SortRule[];
   max: number;
+  /** What a new rule takes first. */
+  prefers?: (field: TableField) => boolean;
   empty: string;
   add: string;
   onChange: (rules: SortRule[]) => void;
 }
 
 /** By which fields records are sorted or grouped, the first one first. */
-export function OrderRulesPanel({ fields, rules, max, empty, add, onChange }: OrderRulesPanelProps) {
+export function OrderRulesPanel({ fields, rules, max, prefers, empty, add, onChange }: OrderRulesPanelProps) {
   const { t } = useTranslation("view");
   const directionsOf = useDirections();
   const isFree = ({ id }: TableField) => !rules.some(({ field_id }) => field_id === id);
-  const next = fields.find(isFree);
+  const free = fields.filter(isFree);
+  const next = (prefers && free.find(prefers)) ?? free[0];
   const change = (place: number, patch: Partial<SortRule>) =>
     onChange(rules.map((rule, index) => (index === place ? { ...rule, ...patch } : rule)));
   return (

@@ -14,7 +14,7 @@ import { windowFormSource } from "./windowFormSource.ts";
 
 /** A form that makes records: to be designed, shared, and filled in. */
 export function FormView({ isEmbedded = false }: ViewBodyProps) {
-  const { t } = useTranslation("view");
+  const { t, i18n } = useTranslation("view");
   const form = useFormView();
   const { rows } = useTableSurface();
   const rights = useTable((state) => state.rights);
@@ -40,7 +40,7 @@ export function FormView({ isEmbedded = false }: ViewBodyProps) {
             />
           )}
           <span className="min-w-0 truncate text-muted tabular-nums">
-            {t("form.totalSubmissions", "提交次数")} {rows.count}
+            {t("form.totalSubmissions", "提交次数")} {rows.count.toLocaleString(i18n.language)}
           </span>
           <span className="flex-1" />
           {isDesigned && <FormSettingsMenu form={form} />}
