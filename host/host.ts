@@ -47,6 +47,7 @@ export async function startHost(options: HostOptions) {
   const log = createLog(join(options.dataDir, "host"));
   const contentHost = readContentHost(options.dataDir);
   const pages = createConnectedPages(filesKey(secret));
+  const calls = createOpenCalls();
   const services = createServices(options, pages, log);
   const drawsOfficePages = await services.officePages.isThere();
   const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES });
@@ -99,7 +100,10 @@ export async function startHost(options: HostOptions) {
           return void socket.end(REFUSAL, () => socket.destroy());
         }
         sockets.handleUpgrade(request, socket, head, (page) => {
-          pages.connect(page, (connected) => createAnswer(createOperations(services, connected), log));
+          pages.connect(page, (connected) => {
+            const answer = createAnswer(createOperations(services, connected), log);
+            return (...call) => calls.add(answer(...call));
+          });
         });
       },
     };
@@ -116,6 +120,8 @@ export async function startHost(options: HostOptions) {
       await sayGoodbye(sockets.clients);
       await closed;
       await services.close();
+      // they still write, as git does that only looks
+      await Promise.race([calls.settled(), sleep(LAST_WORDS_MS, undefined, { ref: false })]);
       await log.flush();
     },
   };
@@ -123,6 +129,20 @@ export async function startHost(options: HostOptions) {
 
 /** What a page sent with its last breath is still on its way when its window has gone. */
 const LAST_WORDS_MS = 1_000;
+
+/** What pages have asked for and nobody has answered yet. */
+function createOpenCalls() {
+  const open = new Set<Promise<unknown>>();
+  return {
+    add<Answer>(call: Promise<Answer>): Promise<Answer> {
+      open.add(call);
+      const end = () => void open.delete(call);
+      call.then(end, end);
+      return call;
+    },
+    settled: () => Promise.allSettled(open),
+  };
+}
 
 async function sayGoodbye(pages: Iterable<WebSocket>) {
   const leaving = [...pages].map((page) => {

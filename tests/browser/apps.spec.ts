@@ -48,7 +48,7 @@ test("people have an app from a catalog beside their work, and it has nothing of
     await press(page, "打开");
     const app = page.frameLocator('iframe[title="Board"]');
     for (const line of ["In Shop", "Norvane is closed to it", "The network, too"])
-      await expect(app.getByText(line)).toBeVisible();
+      await expect(app.getByText(line).first()).toBeVisible();
   } finally {
     await demo.close();
     rmSync(catalog, { recursive: true });
