@@ -2,6 +2,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "@playwright/test";
 import { test as base } from "@playwright/test";
+import { ORGANIZATION_MEMBER } from "#protocol/api/organization.ts";
 import { startDemo } from "../startDemo.ts";
 import { startPayments } from "../startPayments.ts";
 import { expect, open } from "./demo.ts";
@@ -75,11 +76,21 @@ test("whoever presses twice, changes the method and closes the dialog too early 
   expect(orders("paid")).toHaveLength(1);
 });
 
-test("members see the plan, and neither amounts nor a way to buy", async ({ shop: { demo }, page }) => {
-  const team = await demo.norvane.backend.createTeam();
-  await openAs(await team.add("editor"), demo.norvane, page);
+test("members see the plan, and neither amounts nor a way to buy, also who was an administrator until now", async ({
+  shop: { demo },
+  page,
+}) => {
+  const { backend } = demo.norvane;
+  const { id, owner, add } = await backend.createTeam();
+  const member = await add("admin");
+  await openAs(member, demo.norvane, page);
   await enterTeam(page);
   await openMembership(page);
+  await expect(page.getByText("¥0.00")).toBeVisible();
+  await backend.request("PUT", ORGANIZATION_MEMBER.UPDATE(id, member.id), {
+    token: owner.token,
+    body: { role: "editor" },
+  });
   await expect(page.getByText("Your organization has credits left.")).toBeVisible();
   await expect(page.getByRole("button", { name: "Upgrade now" })).toBeDisabled();
   await expect(page.getByText("¥")).toBeHidden();

@@ -15,14 +15,17 @@ export const billingQueryKeys = {
 };
 
 /** The organisation's plan, what is left of it, and what else it could have. */
-export const useOrganizationMembership = (organizationId: string | undefined) =>
-  useQuery({
-    queryKey: membershipQueryKeys.status(organizationId),
+export function useOrganizationMembership(organizationId: string | undefined) {
+  const { mayBuy } = useBillingRights();
+  return useQuery({
+    // whoever loses the right to see amounts doesn't go on with those of before
+    queryKey: [...membershipQueryKeys.status(organizationId), mayBuy],
     queryFn: () => apiService.call(MEMBERSHIP.OVERVIEW(organizationId!)),
     enabled: Boolean(organizationId),
     // agents use credits all the time
     refetchOnMount: "always",
   });
+}
 
 /** Owner and admins buy; the cash wallet, and what is paid from it by itself, is the owner's. */
 export function useBillingRights(): { mayBuy: boolean; isOwner: boolean } {
