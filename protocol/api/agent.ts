@@ -1,5 +1,5 @@
 import type { ChatSession } from "./chat.ts";
-import { get, patch, path, post, put, remove } from "./path.ts";
+import { get, patch, post, put, remove } from "./path.ts";
 import type { ProjectTaskRecord } from "./projectTask.ts";
 import type { AttachSkillRequest, CarriedSkill } from "./skills.ts";
 
@@ -41,14 +41,6 @@ export const ORGANIZATION_AGENT = {
   /** Those in service, the organisation's own first. */
   LIST: (organizationId: string) =>
     get<AgentList, AgentQuery>`/context/organizations/${organizationId}/agents`,
-} as const;
-
-/** Approvals that a workspace remembers, so that its agents need not ask again. */
-export const APPROVAL_MEMO = {
-  GET: (workspaceId: string) => path`/context/workspaces/${workspaceId}/approval-memo`,
-  REVOKE_ALL: (workspaceId: string) => path`/context/workspaces/${workspaceId}/approval-memo/revoke-all`,
-  DELETE: (workspaceId: string, entryId: string) =>
-    path`/context/workspaces/${workspaceId}/approval-memo/${entryId}`,
 } as const;
 
 export interface AgentRecord {

@@ -59,7 +59,7 @@ export const BILLING_ORGANIZATION = {
   /** Single requests, the newest first. */
   USAGE_EVENTS: (organizationId: string) =>
     get<UsageEventPage, UsageEventQuery>`/services/billing/organizations/${organizationId}/usage/events`,
-  /** These as a file for spreadsheet programs; `UsageExportQuery` says which. */
+  /** These as a file for spreadsheet programs; takes `start_date`, `end_date` and `timezone`, too. */
   USAGE_EXPORT: (organizationId: string) =>
     path`/services/billing/organizations/${organizationId}/billing/export`,
   /** Who used how much, as such a file; takes `start_date` and `end_date`. */

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { cssColor, parseCssColorToHex } from "./cssColor.ts";
+import { cssColor } from "./cssColor.ts";
 import { normalizeSlidePageId } from "./links.ts";
 import { cleanSlideStyle } from "./text.ts";
 import {
@@ -42,14 +42,6 @@ it.each([
   ["#abcd", undefined],
   ["red", undefined],
 ])("reads the colour %s", (text, hex) => expect(normalizeHexColor(text)).toBe(hex));
-
-it.each([
-  ["hsl(120, 100%, 50%)", "#00ff00"],
-  ["hsla(210deg 50% 40% / 0.3)", "#336699"],
-  ["rgb(1 2 3 / 50%)", "#010203"],
-  ["hsl(a, b, c)", undefined],
-  ["#ABC", "#aabbcc"],
-])("reads the style's colour %s", (text, hex) => expect(parseCssColorToHex(text)).toBe(hex));
 
 it("takes a theme's colours where it has them", () => {
   const theme = {

@@ -1,13 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { colorWithOpacity, fitCanvasScale, flipTransform } from "./appearance.ts";
-import {
-  buildLinePath,
-  fitLineToBox,
-  getLineHitBounds,
-  type LineGeometry,
-  normalizeLineBox,
-  scaleLineToLength,
-} from "./lines.ts";
+import { buildLinePath, fitLineToBox, type LineGeometry, normalizeLineBox } from "./lines.ts";
 import { pointsOf, roundTo, sizeFrom } from "./units.ts";
 import { toShapeElement, toTextElement } from "./records/elements.ts";
 
@@ -81,18 +74,7 @@ describe("lines", () => {
     expect(buildLinePath(cubic)).toBe("M 0 0 C 1 2, 3 4, 10 10");
   });
 
-  it("can be caught though they are thin", () => {
-    const thin = { ...line, lineWidth: 1 };
-    expect(getLineHitBounds(thin)).toEqual({ x: 10, y: 8, width: 100, height: 4 });
-    expect(getLineHitBounds({ ...line, lineWidth: 6 }).height).toBe(6);
-  });
-
-  it("are scaled by their length or their box", () => {
-    expect(scaleLineToLength({ ...line, end: [10, 10] }, 100)).toEqual({ start: [10, 10], end: [110, 10] });
-    expect(scaleLineToLength({ ...line, broken: [60, 30] }, 50)).toMatchObject({
-      end: [60, 10],
-      broken: [35, 20],
-    });
+  it("are scaled by their box", () => {
     const upright = fitLineToBox({ ...line, end: [10, 60] }, 5, 6, 40, 100);
     expect(upright).toMatchObject({ x: 5, y: 6, width: 40, height: 100 });
     expect([upright.start[0], upright.end[0]].map((x) => roundTo(x))).toEqual([1.333, 1.333]);

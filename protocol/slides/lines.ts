@@ -67,26 +67,10 @@ export function getLineLocalBounds(line: LineGeometry): LineBounds {
   return { minX, minY, maxX, maxY, x: minX, y: minY, width: maxX - minX, height: maxY - minY };
 }
 
-const getLineLength = ({ start = ORIGIN, end = ORIGIN }: LineGeometry): number =>
-  Math.hypot(end[0] - start[0], end[1] - start[1]);
-
 /** On the page. */
 export function getLineCanvasBounds(line: LineGeometry): LineBounds {
   const bounds = getLineLocalBounds(line);
   return { ...bounds, x: line.x + bounds.minX, y: line.y + bounds.minY };
-}
-
-/** On the page, and wide enough for thin lines to be caught. */
-export function getLineHitBounds(line: LineGeometry, minSize = 4): Box {
-  const width = line.lineWidth ?? 0;
-  const floor = Math.max(minSize, Number.isFinite(width) ? width : 0);
-  return ensureMinBoxSize(getLineCanvasBounds(line), floor, floor);
-}
-
-/** Widened to both sides alike. */
-function ensureMinBoxSize({ x, y, width, height }: Box, minWidth: number, minHeight: number): Box {
-  const [missingX, missingY] = [Math.max(0, minWidth - width), Math.max(0, minHeight - height)];
-  return { x: x - missingX / 2, y: y - missingY / 2, width: width + missingX, height: height + missingY };
 }
 
 export function getLineStrokePx({ lineWidth }: Pick<LineGeometry, "lineWidth">): number {
@@ -111,25 +95,6 @@ export function normalizeLineBox<Line extends LineGeometry>(
     height: Math.max(minHeight, round(bounds.height + stroke)),
     ...mapPoints(line, ([x, y]) => [round(x - dx), round(y - dy)]),
   };
-}
-
-/** Its start stays. One without a length becomes level. */
-export function scaleLineToLength(
-  line: LineGeometry,
-  length: number,
-  { decimals = 3 }: Pick<Fitting, "decimals"> = {},
-): LinePoints {
-  const { start = ORIGIN } = line;
-  const wanted = Number.isFinite(length) ? Math.max(0, length) : 0;
-  const current = getLineLength(line);
-  const round = (value: number) => roundTo(value, decimals);
-  if (current <= NOTHING) return { start, end: [round(start[0] + wanted), round(start[1])] };
-  const factor = wanted / current;
-  const scaled = mapPoints(line, ([x, y]) => [
-    round(start[0] + (x - start[0]) * factor),
-    round(start[1] + (y - start[1]) * factor),
-  ]);
-  return { ...scaled, start };
 }
 
 /** What changes in a line that is moved and resized by its box. */

@@ -1,6 +1,5 @@
 import { describe, expect, it } from "vitest";
 import {
-  borderSideToCss,
   DEFAULT_BORDER,
   getTableThemeColors,
   getThemedCellStyle,
@@ -26,7 +25,6 @@ describe("borders", () => {
   it("of an empty side are those of the others", () => {
     expect(normalizeTableBorders({ top: null, wall: {} })).toEqual({ top: DEFAULT_BORDER });
     expect(normalizeTableBorders({ wall: {} })).toBeUndefined();
-    expect(borderSideToCss({ ...DEFAULT_BORDER, width: 0 })).toBe("none");
   });
 
   it("are drawn by one cell each", () => {

@@ -45,9 +45,6 @@ export function normalizeTableBorders(
   return sides.length > 0 ? Object.fromEntries(sides) : undefined;
 }
 
-export const borderSideToCss = (side: BorderSide | undefined): string =>
-  side && side.width > 0 ? `${side.width}px ${side.style} ${side.color}` : "none";
-
 export interface CellPlace {
   rowIdx: number;
   colIdx: number;

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { CollabStatus } from "./collab/status.ts";
+import { CollabStatus } from "./collabStatus.ts";
 import {
   CollabCloseCode,
   getCloseCodeInfo,

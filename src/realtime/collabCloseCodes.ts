@@ -1,5 +1,5 @@
 import { COLLAB_CLOSE_TEXTS, CollabCloseCode, type CollabCloseName } from "#protocol/collab.ts";
-import { CollabStatus } from "./collab/status.ts";
+import { CollabStatus } from "./collabStatus.ts";
 
 export { CollabCloseCode } from "#protocol/collab.ts";
 

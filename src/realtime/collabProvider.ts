@@ -1,6 +1,6 @@
 /**
  * The connection of one collaborative document. It brings the document library with it: screens that only show
- * how documents stand use collabStatus.tsx and collabServices.ts.
+ * how documents stand use collabStatus.ts and collabServices.ts.
  */
 export { CollabProvider } from "./collab/provider.ts";
 export type { CollabPeer, CollabUser } from "./collab/presence.ts";

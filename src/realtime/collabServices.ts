@@ -3,7 +3,7 @@ import { create } from "zustand";
 import { CollabCloseCode } from "#protocol/collab.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import type { CollabProviderState } from "./collab/state.ts";
-import { CollabConnectionStatus, CollabStatus } from "./collab/status.ts";
+import { CollabConnectionStatus, CollabStatus } from "./collabStatus.ts";
 
 /** How the open collaborative documents stand, for screens that know nothing else of them. */
 

@@ -3,12 +3,12 @@ import { ApiError } from "#src/services/api.ts";
 import { withTimeout } from "#src/services/flow.ts";
 import type { CollabProvider } from "./collab/provider.ts";
 import type { CollabProviderState } from "./collab/state.ts";
-import { CollabStatus } from "./collab/status.ts";
+import { CollabStatus } from "./collabStatus.ts";
 import { resolveCollabSyncMode } from "./collab/syncMode.ts";
 
 /** What editors ask of the live connection of the document that they show. */
 
-export { isOnline } from "./collab/status.ts";
+export { isOnline } from "./collabStatus.ts";
 
 /** Both sides have everything, but for edits that the server refuses. */
 export const isLevelWith = (status: CollabStatus): boolean =>

@@ -4,7 +4,7 @@ import { createLogger } from "#src/services/log.ts";
 import { readCopyOf } from "./collabCopies.ts";
 import { acquireSharedCollabProvider, type CopyContent, followDisconnectLimit } from "./collabDocument.ts";
 import type { CollabProvider, CollabProviderOptions, CollabProviderState } from "./collabProvider.ts";
-import { CollabStatus } from "./collabStatus.tsx";
+import { CollabStatus } from "./collabStatus.ts";
 import { allConfirmed, hasToGiveWay, isLevelWith, isOnline } from "./liveDocument.ts";
 
 /** What an editor does at the turns of its document's connection. */

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { attachHandoffToken, buildDocHtmlShareUrl, createInviteLink, isPublicWebUrl } from "./apiConfig.ts";
+import { buildDocHtmlShareUrl, createInviteLink } from "./apiConfig.ts";
 import {
   buildInviteUrl,
   getRuntimeConfig,
@@ -89,13 +89,4 @@ test("links to the web front", () => {
   expect(buildDocHtmlShareUrl("a/b", "h", undefined, "f")).toBe(
     `${front}/shared/docs/a%2Fb/html/h?file_id=f`,
   );
-  expect([`${front}/x`, "https://elsewhere.example", "no address"].map(isPublicWebUrl)).toEqual([
-    true,
-    false,
-    false,
-  ]);
-  expect(attachHandoffToken("https://a.example/x#old", " t&1 ")).toBe(
-    "https://a.example/x#norvane_handoff=t%261",
-  );
-  expect(attachHandoffToken("no address", "t")).toBe("no address");
 });

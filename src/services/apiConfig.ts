@@ -70,19 +70,6 @@ export function buildDocHtmlShareUrl(
   return `${base}${path}${query && `?${query}`}`;
 }
 
-export function isPublicWebUrl(url: string): boolean {
-  const origin = parseUrl(url)?.origin;
-  return Boolean(origin && PUBLIC_WEB_BASE_URL && origin === parseUrl(PUBLIC_WEB_BASE_URL)?.origin);
-}
-
-/** Signs the reader of a web page in: the token stands in the fragment, which never reaches a server's log. */
-export function attachHandoffToken(url: string, token: string): string {
-  const address = parseUrl(url);
-  if (!address || !token.trim()) return url;
-  address.hash = `norvane_handoff=${encodeURIComponent(token.trim())}`;
-  return address.href;
-}
-
 function parseUrl(url: string): URL | undefined {
   return URL.canParse(url.trim()) ? new URL(url.trim()) : undefined;
 }

@@ -3,12 +3,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { type ConfirmUploadRequest, type PresignRequest, STORAGE } from "#protocol/api/storage.ts";
 import type { MaybeNorvane } from "#protocol/host/bridge.ts";
 import { getMessageController } from "#src/ui/toast.tsx";
-import {
-  batchDirectUpload,
-  computeUploadFileHash,
-  directUpload,
-  UploadCancelledError,
-} from "./directUpload.ts";
+import { computeUploadFileHash, directUpload, UploadCancelledError } from "./directUpload.ts";
 
 vi.mock("./upload/constants.ts", async (original) => ({
   ...(await original<object>()),
@@ -130,16 +125,4 @@ test("the storage's refusal is shown, cut to a readable length", async () => {
   storage.put.mockResolvedValue({ status: 400, bodyText: "x".repeat(900) });
   await expect(directUpload(fileWith("x"), "a")).rejects.toThrow(/HTTP 400: x{500}$/);
   expect(storage.put).toHaveBeenCalledOnce();
-});
-
-test("a full storage ends a batch; what was never started has no entry", async () => {
-  storage.refuse = ({ file_name }) =>
-    file_name === "2" ? { status: 403, code: "STORAGE_QUOTA_EXCEEDED" } : undefined;
-  const items = Array.from({ length: 10 }, (_, index) => ({
-    file: new Blob(["x"]),
-    fileName: String(index),
-  }));
-  const result = await batchDirectUpload(items, { concurrency: 1 });
-  expect(result).toMatchObject({ total: 10, successCount: 2, failedCount: 1, quotaExceeded: true });
-  expect(result.results.map((entry) => entry?.success)).toEqual([true, true, false]);
 });

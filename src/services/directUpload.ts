@@ -2,7 +2,7 @@ import { accounts } from "./accountsPort.ts";
 import { createLogger, logger } from "./log.ts";
 import { throwIfAborted } from "./upload/abort.ts";
 import { MIN_HASHED_BYTES, PRESIGN_LIFETIME_MS } from "./upload/constants.ts";
-import { BillingBlockedError, StorageQuotaExceededError, UploadCancelledError } from "./upload/errors.ts";
+import { UploadCancelledError } from "./upload/errors.ts";
 import { computeUploadFileHash } from "./upload/fingerprint.ts";
 import {
   confirmPendingUploads,
@@ -151,70 +151,6 @@ async function confirm(
     throw error;
   }
 }
-
-export interface BatchUploadOptions extends Omit<DirectUploadOptions, "onProgress"> {
-  concurrency?: number;
-  onFileProgress?: (index: number, progress: number) => void;
-  onFileComplete?: (index: number, file: UploadedFile | undefined, error?: string) => void;
-}
-
-type BatchUploadEntry = UploadedFile & { success: boolean; error?: string };
-
-export interface BatchUploadResult {
-  total: number;
-  successCount: number;
-  failedCount: number;
-  /** By input position; files that were never started have no entry. */
-  results: (BatchUploadEntry | undefined)[];
-  quotaExceeded: boolean;
-  billingBlocked: boolean;
-}
-
-/** Uploads several files side by side, and starts no more once storage or billing forbid it. */
-export async function batchDirectUpload(
-  items: readonly { file: Blob; fileName: string }[],
-  { concurrency = 3, onFileProgress, onFileComplete, ...options }: BatchUploadOptions = {},
-): Promise<BatchUploadResult> {
-  void confirmPendingUploads();
-  const outcome: BatchUploadResult = {
-    total: items.length,
-    successCount: 0,
-    failedCount: 0,
-    results: [],
-    quotaExceeded: false,
-    billingBlocked: false,
-  };
-  const waiting = items.entries();
-
-  const uploadOne = async (index: number, { file, fileName }: { file: Blob; fileName: string }) => {
-    try {
-      const onProgress = (progress: number) => onFileProgress?.(index, progress);
-      const stored = await directUpload(file, fileName, { ...options, onProgress });
-      outcome.successCount++;
-      outcome.results[index] = { ...stored, success: true };
-      onFileComplete?.(index, stored);
-    } catch (error) {
-      if (error instanceof UploadCancelledError) throw error;
-      outcome.quotaExceeded ||= error instanceof StorageQuotaExceededError;
-      outcome.billingBlocked ||= error instanceof BillingBlockedError;
-      const message = error instanceof Error ? error.message : String(error);
-      outcome.failedCount++;
-      outcome.results[index] = { ...NOT_STORED, fileName, success: false, error: message };
-      onFileComplete?.(index, undefined, message);
-    }
-  };
-  const work = async () => {
-    for (const [index, item] of waiting) {
-      throwIfAborted(options.signal);
-      if (outcome.quotaExceeded || outcome.billingBlocked) return;
-      await uploadOne(index, item);
-    }
-  };
-  await Promise.all(Array.from({ length: Math.min(concurrency, items.length) }, work));
-  return outcome;
-}
-
-const NOT_STORED = { fileId: "", fileKey: "", fileSize: 0, accessUrl: "", cdnUrl: "" };
 
 export interface IMAttachment {
   file_id: string;

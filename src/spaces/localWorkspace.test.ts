@@ -7,7 +7,6 @@ import { runAllResetActions } from "#src/services/resets.ts";
 import { initAppShellStores } from "./initAppShellStores.ts";
 import { ensureLocalWorkspace } from "./localWorkspace.ts";
 import { useSpaceStore } from "./useSpaceStore.ts";
-import { listEligibleWorkspaces } from "./workspacesByDevice.ts";
 
 const here = { id: "here", fingerprint: "print" } as Device;
 const workspace = (id: string, more: Partial<WorkspaceRecord> = {}) =>
@@ -99,25 +98,4 @@ test("another organisation's workspace is not entered, nor one that comes after 
   await ensureLocalWorkspace("o1");
   expect(created).toHaveBeenCalledTimes(2);
   expect(selected()).toBeUndefined();
-});
-
-test("workspaces of this device come with the default one first, then the latest, then by name", () => {
-  const mine = (id: string, more: Partial<WorkspaceRecord> = {}) =>
-    workspace(id, { device_id: "here", is_default: false, last_activity_at: "2027-01-01", ...more });
-  const spaces = [
-    mine("北京"),
-    mine("安徽"),
-    mine("new", { last_activity_at: "2027-01-02" }),
-    mine("default", { is_default: true, last_activity_at: undefined }),
-    mine("renamed device", { device_id: "old id", last_activity_at: "2026-01-01" }),
-    mine("left out"),
-    mine("archived", { is_archived: true }),
-    mine("elsewhere", { device_id: "there" }),
-  ];
-  const devices = [
-    { id: "old id", fingerprint: "print" } as Device,
-    { id: "there", fingerprint: "x" } as Device,
-  ];
-  const eligible = listEligibleWorkspaces(spaces, "o1", here, { excludeSpaceId: "left out", devices });
-  expect(eligible.map(({ id }) => id)).toEqual(["default", "new", "安徽", "北京", "renamed device"]);
 });

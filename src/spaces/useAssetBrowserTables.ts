@@ -4,7 +4,7 @@ import { accounts } from "#src/services/accountsPort.ts";
 import { useContextItemsStore } from "./useContextItemsStore.ts";
 import { useSpaceStore } from "./useSpaceStore.ts";
 
-export interface TableEntry {
+interface TableEntry {
   id: string;
   name: string;
   space_id: string | null;

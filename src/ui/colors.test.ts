@@ -1,13 +1,5 @@
 import { expect, test } from "vitest";
-import {
-  choiceChipColors,
-  hexToHsv,
-  hslToRgb,
-  hsvToHex,
-  hsvToRgb,
-  normalizeHexColor,
-  rgbToHsl,
-} from "./colors.ts";
+import { choiceChipColors, hexToHsv, hsvToHex, hsvToRgb, normalizeHexColor, rgbToHsl } from "./colors.ts";
 
 test.each([
   ["a named colour", { color: " blue " }, "#0066cc", "#FFFFFF"],
@@ -30,8 +22,6 @@ test("colours change their form by the standard formulas", () => {
   expect(hsvToRgb({ h: 360, s: 100, v: 100 })).toEqual(red);
   expect(rgbToHsl({ r: 128, g: 128, b: 128 })).toEqual({ h: 0, s: 0, l: 50 });
   expect(rgbToHsl({ r: 250, g: 20, b: 60 })).toEqual({ h: 350, s: 96, l: 53 });
-  expect(hslToRgb({ h: 120, s: 100, l: 50 })).toEqual({ r: 0, g: 255, b: 0 });
-  expect(hslToRgb({ h: 200, s: 50, l: 40 })).toEqual({ r: 51, g: 119, b: 153 });
 });
 
 test("the picker gives back the colour it was given", () => {

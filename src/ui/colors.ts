@@ -145,22 +145,6 @@ export function rgbToHsl({ r, g, b }: Rgb): Hsl {
   return { h: Math.round(hueOf({ r, g, b })), s: Math.round(s * 100), l: Math.round(l * 100) };
 }
 
-export function hslToRgb({ h, s, l }: Hsl): Rgb {
-  const [hue, saturation, lightness] = [h / 360, s / 100, l / 100];
-  const q = lightness < 0.5 ? lightness * (1 + saturation) : lightness + saturation - lightness * saturation;
-  const p = 2 * lightness - q;
-  const channel = (turn: number) => Math.round(hueToChannel(p, q, turn) * 255);
-  return { r: channel(hue + 1 / 3), g: channel(hue), b: channel(hue - 1 / 3) };
-}
-
-function hueToChannel(p: number, q: number, turn: number): number {
-  const t = turn < 0 ? turn + 1 : turn > 1 ? turn - 1 : turn;
-  if (t < 1 / 6) return p + (q - p) * 6 * t;
-  if (t < 1 / 2) return q;
-  if (t < 2 / 3) return p + (q - p) * (2 / 3 - t) * 6;
-  return p;
-}
-
 /** In degrees; grey has the hue 0. */
 function hueOf({ r, g, b }: Rgb): number {
   const max = Math.max(r, g, b);

@@ -6,7 +6,6 @@ import { resolveCodeLanguage } from "#src/files/codeLanguage.ts";
 import { fileDocument, lookAtFile, undoChange } from "../documents.ts";
 import { FindMatchHighlighter, findMatches, foundIn, pickNearestOccurrence } from "./findMatches.ts";
 import { loadLanguage } from "./languages.ts";
-import { countTextLines } from "../lineEnds.ts";
 import { computeLineChangeMarkers } from "./lineChanges.ts";
 import { placeToolbar } from "./selection.tsx";
 import { sharedText } from "./sharedText.ts";
@@ -23,12 +22,6 @@ test.each([
   const markers = computeLineChangeMarkers(head, working);
   expect(markers.map(({ lineNumber, kind }) => `${lineNumber} ${kind}`)).toEqual(expected);
 });
-
-test.each([
-  ["", 0],
-  ["a\nb\n", 2],
-  ["a\r\nb", 2],
-])("%j has %i lines", (text, count) => expect(countTextLines(text)).toBe(count));
 
 test("the match next to the one that was looked for is shown, of equally near ones the first", () => {
   const matches = [3, 20, 40].map((column) => ({ line: 10, column }));

@@ -12,7 +12,6 @@ import { cx } from "#src/ui/className.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { useDocumentFindRequest } from "../documentFind.ts";
 import { PaneState } from "../blocks/paneState.ts";
 import { openFindBar } from "../editor/documentNavigation.tsx";
 import type { DocumentSession } from "../session/session.ts";
@@ -35,7 +34,6 @@ export function DocumentBar({ session, canEdit, titleRef, comments, onHistory }:
   const { question, isExporting, startExport } = useExport(session);
   const [isArchiving, setArchiving] = useState(false);
   const find = () => openFindBar(session.editor);
-  useDocumentFindRequest({ documentId, enabled: true, onRequest: find });
   const { isPaneActive } = use(PaneState);
   useShortcut({ id: "document.find", keys: "Mod+F", run: find, isEnabled: () => isPaneActive });
   const isArchived = document?.status === "archived";

@@ -3,7 +3,7 @@ import type { Doc } from "yjs";
 import { type StoreApi, createStore } from "zustand";
 import { DOCUMENT, type DocumentRecord, type UpdateDocumentRequest } from "#protocol/api/document.ts";
 import type { CollabPeer, CollabProvider, CollabProviderState } from "#src/realtime/collabProvider.ts";
-import { CollabStatus } from "#src/realtime/collabStatus.tsx";
+import { CollabStatus } from "#src/realtime/collabStatus.ts";
 import { isOnline, settlesWithin, statusAfter, statusAfterClose } from "#src/realtime/liveDocument.ts";
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";

@@ -1,7 +1,7 @@
 import { useConnectionStateStore } from "../connectionState.ts";
 import { DISCONNECT_LIMIT_MS } from "./constants.ts";
 import type { CollabProvider } from "./provider.ts";
-import { CollabStatus } from "./status.ts";
+import { CollabStatus } from "../collabStatus.ts";
 
 /**
  * Tells when live collaboration has been away for too long, and when it is back. Counts only while the backend answers

@@ -30,7 +30,7 @@ import {
   initialState,
   isNonRetryableCollabError,
 } from "./state.ts";
-import { CollabConnectionStatus, CollabStatus, isOnline } from "./status.ts";
+import { CollabConnectionStatus, CollabStatus, isOnline } from "../collabStatus.ts";
 import { announceStuckConnection } from "./stuckEvent.ts";
 
 const log = createLogger("CollabProvider");

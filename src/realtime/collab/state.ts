@@ -1,7 +1,7 @@
 import type { Doc } from "yjs";
 import type { ForceCloseMessage } from "#protocol/collab.ts";
 import type { CollabPeer, CollabUser } from "./presence.ts";
-import { CollabConnectionStatus, CollabStatus } from "./status.ts";
+import { CollabConnectionStatus, CollabStatus } from "../collabStatus.ts";
 
 export interface CollabProviderOptions {
   /** Websocket address of the collaboration endpoint. */

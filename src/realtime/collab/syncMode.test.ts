@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { CollabCloseCode } from "../collabCloseCodes.ts";
-import { CollabStatus } from "./status.ts";
+import { CollabStatus } from "../collabStatus.ts";
 import { type CollabSyncInput, resolveCollabSyncMode } from "./syncMode.ts";
 
 const closed = { providerConfigured: true, status: CollabStatus.FORCE_CLOSED };

@@ -1,7 +1,7 @@
 import { CollabCloseCode, shouldFallbackToLegacySync } from "../collabCloseCodes.ts";
-import { CollabStatus } from "./status.ts";
+import { CollabStatus } from "../collabStatus.ts";
 
-export type CollabSyncReason =
+type CollabSyncReason =
   | "flag_disabled"
   | "module_not_migrated"
   | "collab_unavailable"

@@ -4,7 +4,7 @@ import { SLIDE, type SlideProject } from "#protocol/api/slide.ts";
 import type { Presentation } from "#protocol/slides/model.ts";
 import { buildSlideSaveBaseline, computeSlideSaveDiff } from "#protocol/slides/saveDiff.ts";
 import type { CollabProvider, CollabProviderState } from "#src/realtime/collabProvider.ts";
-import { CollabStatus } from "#src/realtime/collabStatus.tsx";
+import { CollabStatus } from "#src/realtime/collabStatus.ts";
 import { isOnline, settlesWithin, statusAfter, statusAfterClose } from "#src/realtime/liveDocument.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";

@@ -1,13 +1,7 @@
 import { expect, it } from "vitest";
 import type { HistoryItem, HistoryOperation } from "#protocol/api/table.ts";
 import type { TableField } from "#protocol/tables/model.ts";
-import {
-  buildRecordChangeSummaries,
-  formatTimeRange,
-  groupOperations,
-  mergeFieldChanges,
-  valuesEqual,
-} from "./changeLog.ts";
+import { buildRecordChangeSummaries, groupOperations, mergeFieldChanges, valuesEqual } from "./changeLog.ts";
 
 const item = (before: unknown, after: unknown, field_key = "f"): HistoryItem => ({
   field_key,
@@ -109,12 +103,4 @@ it.each([
   [null, undefined, false],
 ])("%j and %j are equal: %s", (one, other, isEqual) => {
   expect(valuesEqual(one, other)).toBe(isEqual);
-});
-
-it("writes a time once, a stretch of a day, or days with their times", () => {
-  const range = (start: string, end: string) => formatTimeRange(start, end, "de-DE");
-  expect(range("2027-01-01T09:00:10", "2027-01-01T09:00:50")).toBe("09:00");
-  expect(range("2027-01-01T09:00", "2027-01-01T10:30")).toBe("09:00 - 10:30");
-  expect(range("2027-01-01T09:00", "2027-01-02T10:30")).toMatch(/^01\.01\.?, 09:00 - 02\.01\.?, 10:30$/);
-  expect(range("soon", "")).toBe("soon");
 });

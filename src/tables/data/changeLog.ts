@@ -178,14 +178,3 @@ export function buildRecordChangeSummaries(
     };
   });
 }
-
-/** One time, a stretch of a day, or days with their times. What is no time stays as it is. */
-export function formatTimeRange(start: string, end: string, locale: string): string {
-  const [from, to] = [new Date(start), new Date(end)];
-  if (Number.isNaN(+from)) return start;
-  const isOneDay = Number.isNaN(+to) || from.toDateString() === to.toDateString();
-  const time = { hour: "2-digit", minute: "2-digit" } as const;
-  const style = isOneDay ? time : ({ month: "2-digit", day: "2-digit", ...time } as const);
-  const texts = [from, Number.isNaN(+to) ? from : to].map((date) => date.toLocaleString(locale, style));
-  return [...new Set(texts)].join(" - ");
-}

@@ -1,6 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { isCompactionSummary } from "#src/chat/runtime/messageKinds.ts";
-import { exitReason } from "#src/chat/runtime/toolSummary.ts";
+import { exitReason } from "#src/chat/runtime/exitReason.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { cx } from "#src/ui/className.ts";
 import { PlanProposalCard } from "../plans/planCard.tsx";

@@ -1,4 +1,4 @@
-import { exitReason } from "#src/chat/runtime/toolSummary.ts";
+import { exitReason } from "#src/chat/runtime/exitReason.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import i18n from "#src/services/i18n.ts";
 import { type ToolCall, toolCardOf } from "#src/chat/runtime/toolCards.tsx";

@@ -21,7 +21,7 @@ import type {
   CollabProviderState,
   CollabUser,
 } from "#src/realtime/collabProvider.ts";
-import { CollabStatus } from "#src/realtime/collabStatus.tsx";
+import { CollabStatus } from "#src/realtime/collabStatus.ts";
 import { getApiAccessToken } from "#src/services/apiAdapter.ts";
 import { COLLAB_WS_URLS } from "#src/services/apiConfig.ts";
 import { delay } from "#src/services/flow.ts";

@@ -31,12 +31,3 @@ const ONLINE: readonly CollabStatus[] = [
 ];
 
 export const isOnline = (status: CollabStatus): boolean => ONLINE.includes(status);
-
-/** Whether it makes sense to offer the user another attempt at once. */
-export function canManualReconnect(status: CollabStatus, connection?: CollabConnectionStatus): boolean {
-  return (
-    connection === CollabConnectionStatus.STUCK_CONNECTING ||
-    status === CollabStatus.CONNECTING ||
-    status === CollabStatus.DISCONNECTED
-  );
-}
