@@ -63,7 +63,7 @@ function Models({ organization }: { organization: Organization }) {
             title={t("llm.connect.done", "已连接「{{name}}」", { name: connected.display_name })}
             description={t("llm.connect.modelCount", "模型：{{count}}", { count: connected.model_count })}
             actions={
-              <Button size="small" onClick={closeSettings}>
+              <Button size="small" variant="primary" onClick={closeSettings}>
                 {t("settings:navigation.backToTasks")}
               </Button>
             }

@@ -63,10 +63,11 @@ export function ConnectForm({ organization, mayShare, entry, onCancel, onConnect
       });
       form.querySelector<HTMLElement>("[aria-invalid=true]")?.focus();
     };
-    const address = completeAddress(baseUrl);
+    const typed = baseUrl.trim() || entry.usualUrl;
+    const address = completeAddress(typed ?? "");
     if (entry.key === "required" && !apiKey.trim())
       return fail("apiKey", t("llm.planConnect.apiKeyRequired"));
-    if (!baseUrl.trim()) return fail("baseUrl", t("llm.connect.addressMissing", "请输入地址"));
+    if (!typed) return fail("baseUrl", t("llm.connect.addressMissing", "请输入地址"));
     if (!address) return fail("baseUrl", t("llm.providers.validation.baseUrlInvalid"));
 
     if (!scope) return fail("scope", t("llm.connect.scopeMissing", "请选择谁可以使用"));
@@ -105,7 +106,7 @@ export function ConnectForm({ organization, mayShare, entry, onCancel, onConnect
       <Input
         value={baseUrl}
         onChange={(event) => setBaseUrl(event.target.value)}
-        placeholder="http://localhost:11434"
+        placeholder={entry.usualUrl ?? "https://api.example.com/v1"}
         inputMode="url"
         autoComplete="off"
         spellCheck={false}

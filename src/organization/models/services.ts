@@ -10,6 +10,8 @@ export interface ServiceEntry {
   name: string;
   /** Empty where people type their own. */
   baseUrl: string;
+  /** Where such servers listen unless somebody has changed that: taken when no address is typed. */
+  usualUrl?: string;
   key: "required" | "optional" | "none";
   /** Where to get one. */
   keyUrl?: string | undefined;
@@ -61,6 +63,7 @@ export function serviceEntries(
       ...own,
       id: "local",
       name: t("organization:llm.serviceCatalog.local", "这台电脑"),
+      usualUrl: "http://localhost:11434",
       key: "none",
       isRare: false,
     },
