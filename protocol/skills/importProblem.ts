@@ -65,6 +65,6 @@ const RULES: [SkillImportProblem, (text: string, message: string) => boolean][] 
       /repository\s+\S+\s+does not exist/.test(text),
   ],
   ["urlNotFound", (text) => has(text, "404", "not found") && has(text, "http", "url", "下载", "download")],
-  ["urlForbidden", (text) => has(text, "403", "forbidden", "401", "unauthorized")],
+  ["urlForbidden", (text) => has(text, "403", "forbidden", "401", "unauthorized", "private network")],
   ["generic", (text) => has(text, "skills api error", "bad request", "internal server")],
 ];

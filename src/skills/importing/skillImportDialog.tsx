@@ -22,6 +22,7 @@ import {
   DialogTitle,
 } from "#src/ui/dialog.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
+import { StatusNotice } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { refreshSkills } from "../catalog/keys.ts";
@@ -45,15 +46,17 @@ export function SkillImportDialog({ organizationId, agent, onClose, onImported }
   const [taken, setTaken] = useState<TakenSkills>();
   const [left, setLeft] = useState<readonly string[]>([]);
   const [isBusy, setIsBusy] = useState(false);
+  const [problem, setProblem] = useState("");
   const chosen = taken?.skills.filter(({ slug }) => !left.includes(slug)) ?? [];
 
   const attempt = async (action: () => Promise<void>) => {
     setIsBusy(true);
+    setProblem("");
     try {
       await action();
     } catch (error) {
       log.warn("skills were not taken in:", error);
-      toast.error(mapSkillImportError(error));
+      setProblem(mapSkillImportError(error));
     }
     setIsBusy(false);
   };
@@ -118,6 +121,7 @@ export function SkillImportDialog({ organizationId, agent, onClose, onImported }
         ) : (
           <Sources isBusy={isBusy} onTake={(readSource) => void take(readSource)} />
         )}
+        {problem && <StatusNotice tone="danger" role="alert" description={problem} />}
         <DialogFooter>
           <Button disabled={isBusy} onClick={close}>
             {t("skills.installToSpaces.cancel", "取消")}
