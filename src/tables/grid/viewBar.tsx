@@ -24,7 +24,9 @@ export function ViewBar({ isPaneActive, children, searchField, onAdd }: ViewBarP
   const mayChange = useTable(({ rights }) => rights.records);
   return (
     <div className="@container/grid flex h-9 shrink-0 items-center gap-2 px-3 select-none">
-      <div className="flex min-w-0 flex-1 items-center overflow-clip">{children || <QueryBar />}</div>
+      <div className="flex min-w-0 flex-1 items-center overflow-clip [overflow-clip-margin:3px]">
+        {children || <QueryBar />}
+      </div>
       {searchField ?? <RecordSearch isPaneActive={isPaneActive} />}
       {mayChange && <UndoButtons isPaneActive={isPaneActive} />}
       {mayChange && (

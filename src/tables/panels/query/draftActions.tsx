@@ -1,4 +1,5 @@
-import { useState } from "react";
+import { CopyPlus, Save, X } from "lucide-react";
+import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { failureText } from "#src/services/failureText.ts";
 import { useShownView, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
@@ -33,20 +34,21 @@ export function DraftActions() {
   const saveButton = (
     <Button
       variant="ghost"
+      {...named(<Save size={16} />, t("actions.save", "保存"))}
       aria-disabled={view.is_locked}
       loading={isSaving}
       onClick={() => !view.is_locked && void save()}
-    >
-      {t("actions.save", "保存")}
-    </Button>
+    />
   );
 
   return (
     <>
       <span aria-hidden className="mx-1 h-4 w-px shrink-0 bg-line" />
-      <Button variant="ghost" onClick={() => discardDraft(surface)}>
-        {t("actions.discard", "放弃更改")}
-      </Button>
+      <Button
+        variant="ghost"
+        {...named(<X size={16} />, t("actions.discard", "放弃更改"))}
+        onClick={() => discardDraft(surface)}
+      />
       {mayChange &&
         !isPersonal &&
         (view.is_locked ? (
@@ -58,6 +60,15 @@ export function DraftActions() {
     </>
   );
 }
+
+/** Its name, or in a narrow bar, which would cut the last ones off, its icon. */
+const named = (icon: ReactNode, label: string) => ({
+  "aria-label": label,
+  title: label,
+  className: "@max-[900px]/grid:px-1.5",
+  icon: <span className="hidden @max-[900px]/grid:block">{icon}</span>,
+  children: <span className="@max-[900px]/grid:hidden">{label}</span>,
+});
 
 function SaveAs({ name }: { name: string }) {
   const { t } = useTranslation("view");
@@ -86,7 +97,7 @@ function SaveAs({ name }: { name: string }) {
       }
     >
       <PopoverTrigger>
-        <Button variant="ghost">{t("actions.saveAs", "另存为视图")}</Button>
+        <Button variant="ghost" {...named(<CopyPlus size={16} />, t("actions.saveAs", "另存为视图"))} />
       </PopoverTrigger>
       <PopoverContent className="flex flex-col gap-3">
         <Field label={t("saveAs.name", "视图名称")}>

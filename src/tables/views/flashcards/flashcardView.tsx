@@ -35,7 +35,7 @@ export function FlashcardView({ isEmbedded = false }: ViewBodyProps) {
     <div className="flex min-h-0 flex-1 flex-col">
       {!isEmbedded && (
         <div className="@container/grid flex h-9 shrink-0 items-center gap-2 px-3 select-none">
-          <div className="flex min-w-0 flex-1 items-center overflow-clip">
+          <div className="flex min-w-0 flex-1 items-center overflow-clip [overflow-clip-margin:3px]">
             <QueryBar />
           </div>
           <IconButton label={t("flashcard.shuffle", "重新洗牌")} disabled={count < 2} onClick={cards.shuffle}>
