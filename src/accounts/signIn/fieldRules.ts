@@ -1,5 +1,11 @@
 import type { TextKey } from "#src/locales/textKey.ts";
-import { type FormMessage, formI18nMessage, isSixDigitCode, isValidIdentifier } from "../accountForms.ts";
+import {
+  type FormMessage,
+  formI18nMessage,
+  isSixDigitCode,
+  isValidIdentifier,
+  normalizeIdentifier,
+} from "../accountForms.ts";
 import {
   findPasswordProblem,
   PASSWORD_MAX_LENGTH,
@@ -23,7 +29,12 @@ interface IdentifierTexts {
 export function checkIdentifier(text: string, emailAllowed: boolean, texts: IdentifierTexts): Problem {
   if (!text.trim()) return formI18nMessage(texts.missing);
   if (isValidIdentifier(text, emailAllowed)) return undefined;
-  return formI18nMessage(emailAllowed && text.includes("@") ? texts.badEmail : texts.badPhone);
+  if (emailAllowed && text.includes("@")) return formI18nMessage(texts.badEmail);
+  // elsewhere people have other numbers, in which they would find no fault
+  const isMainlandTry = normalizeIdentifier(text).startsWith("1");
+  return formI18nMessage(
+    emailAllowed && !isMainlandTry ? "auth:loginForm.errors.emailOrMainlandPhone" : texts.badPhone,
+  );
 }
 
 export function checkCode(form: Form, code: string): Problem {

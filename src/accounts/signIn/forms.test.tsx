@@ -97,6 +97,7 @@ test("a failed sign-in keeps what was typed, and goes no further", async () => {
 
 test.each([
   [true, "12800138000", "auth:loginForm.errors.phoneInvalid"],
+  [true, "010-1234-5678", "auth:loginForm.errors.emailOrMainlandPhone"],
   [true, "lin@example", "auth:loginForm.errors.emailInvalid"],
   [true, " ", "auth:loginForm.errors.usernameRequiredEmailOrPhone"],
   [false, "", "auth:loginForm.errors.usernameRequired"],
