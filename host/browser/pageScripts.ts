@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { isAtWork, isOnSites, NIMLET } from "#protocol/api/nimlet.ts";
 import { NIMLET_API, type NimletCall, type NimletWord, readNimletCall } from "#protocol/nimlets/calls.ts";
+import { readJson } from "#protocol/values.ts";
 import type { OwnRequests } from "../requests/ownRequests.ts";
 
 /** A script that somebody else has written, for the pages of some sites. */
@@ -86,7 +87,7 @@ export function createPageScripts({ ask, frameId, onCall }: Surroundings) {
       const now = Math.floor(Date.now() / 1_000);
       if (now !== second) [second, calls] = [now, 0];
       if (!script || ++calls > MOST_CALLS_A_SECOND || String(payload).length > LONGEST_WORD) return true;
-      const call = readNimletCall(parse(String(payload)));
+      const call = readNimletCall(readJson(String(payload)));
       if (call) onCall(script.id, call);
       return true;
     },
@@ -133,11 +134,3 @@ const READY = `new Promise((resolve) => {
   if (document.readyState === "loading") addEventListener("DOMContentLoaded", tell, { once: true });
   else tell();
 })`;
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
-}

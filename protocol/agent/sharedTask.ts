@@ -1,5 +1,5 @@
 import { ACTIVE_RUN_STATUSES, ENDED_RUN_STATUSES, type RunStatus } from "../api/chat.ts";
-import { isRecord } from "../values.ts";
+import { isRecord, text } from "../values.ts";
 
 /** What a colleague's card shows of a task that an agent works on. */
 export interface SharedTaskLiveProjection {
@@ -161,8 +161,6 @@ function withStep(live: SharedTaskLiveProjection, step: SharedTaskStep): SharedT
   };
 }
 
-const text = (value: unknown): string | undefined =>
-  typeof value === "string" && value !== "" ? value : undefined;
 const milliseconds = (value: unknown): number | undefined =>
   typeof value === "number" && Number.isFinite(value) ? value : undefined;
 const timeOf = (value: unknown): string => new Date(milliseconds(value) ?? Date.now()).toISOString();

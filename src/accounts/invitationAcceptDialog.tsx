@@ -2,7 +2,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { createLogger } from "#src/services/log.ts";
 import { Button } from "#src/ui/button.tsx";
-import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
+import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle, focusBox } from "#src/ui/dialog.tsx";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -38,7 +38,7 @@ function InvitationAcceptDialog({ token: given, onClose }: InvitationAcceptDialo
   const { data: offer, error, isFetching, refetch } = useInvitationInfo(token);
   return (
     <Dialog open onOpenChange={onClose}>
-      <DialogContent className="max-w-[440px]" onOpenAutoFocus={given ? focusWhole : undefined}>
+      <DialogContent className="max-w-[440px]" onOpenAutoFocus={given ? focusBox : undefined}>
         {token && offer ? (
           <Offer token={token} offer={offer} onClose={onClose} />
         ) : given ? (
@@ -54,12 +54,6 @@ function InvitationAcceptDialog({ token: given, onClose }: InvitationAcceptDialo
       </DialogContent>
     </Dialog>
   );
-}
-
-/** There is nothing but the cross yet, which nobody wants to press. */
-function focusWhole(event: Event): void {
-  event.preventDefault();
-  (event.currentTarget as HTMLElement).focus();
 }
 
 interface OfferProps {

@@ -63,7 +63,7 @@ function describeCron(expression: string, t: TFunction): string {
   }
 }
 
-const DAYS = { "*": "daily", "1-5": "weekdays", "1": "weekly" } as const;
+export const DAYS = { "*": "daily", "1-5": "weekdays", "1": "weekly" } as const;
 
 /** What the expression says at a glance. The form is stricter: it must give back the whole of it. */
 function parseCronForHint(expression: string) {

@@ -1,19 +1,14 @@
-import { isRecord } from "#protocol/values.ts";
+import { isRecord, text } from "#protocol/values.ts";
 
 /** Reading what came from outside: a value of another kind counts as absent. */
 
-export { isRecord };
+export { isRecord, text };
 
 /** A record that was written as one, and is no instance of a class. */
 export function isPlainObject(value: unknown): value is Record<string, unknown> {
   if (!isRecord(value)) return false;
   const prototype = Object.getPrototypeOf(value);
   return prototype === Object.prototype || prototype === null;
-}
-
-/** Nothing for an empty text, too. */
-export function text(value: unknown): string | undefined {
-  return typeof value === "string" && value !== "" ? value : undefined;
 }
 
 export function strings(value: unknown): string[] {

@@ -1,6 +1,5 @@
+import { isCount } from "#protocol/values.ts";
 import { isRecord, text } from "#src/bridge/values.ts";
-
-const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
 
 /**
  * What a program that fetches web pages keeps of a long one: its beginning, and where the whole of it lies. As a document

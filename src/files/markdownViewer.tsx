@@ -1,5 +1,6 @@
 import { type ComponentProps, createContext, memo, use, useState } from "react";
 import rehypeRaw from "rehype-raw";
+import { decoded } from "#protocol/values.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { cx } from "#src/ui/className.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
@@ -85,13 +86,4 @@ export function resolveMarkdownAssetUrl(source: string, baseDirectory: string | 
     else if (step !== "" && step !== ".") steps.push(step);
   }
   return `norvane-file:///${steps.map(encodeURIComponent).join("/")}`;
-}
-
-/** The parser has encoded it already, unless a stray "%" stands in it. */
-function decoded(source: string): string {
-  try {
-    return decodeURIComponent(source);
-  } catch {
-    return source;
-  }
 }

@@ -1,4 +1,5 @@
 import type { AgentReplyRecord } from "#protocol/api/im.ts";
+import { isCount } from "#protocol/values.ts";
 import { type AgentProgress, type IMMessage, type IMMessageMetadata, newMessage } from "./messages.ts";
 
 export type AgentReplyStage = "progress" | "stream" | "final" | "error";
@@ -108,8 +109,6 @@ function progressAfter(stage: AgentReplyStage, event: AgentReplyEvent): AgentPro
 
 const isFailed = (stage: AgentReplyStage, event: AgentReplyEvent) =>
   stage === "error" || event.agent_progress?.stage === "failed";
-
-const isCount = (value: unknown) => Number.isSafeInteger(value) && (value as number) >= 0;
 
 function positive(value: unknown): number | undefined {
   const number = Number(value);

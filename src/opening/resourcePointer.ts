@@ -1,3 +1,4 @@
+import { decoded } from "#protocol/values.ts";
 /**
  * What a link names. A resource of Norvane is written "norvane://resource/", its type, "/" and its id, both encoded;
  * "?" and further facts may follow. Agents write such links into their answers.
@@ -19,7 +20,7 @@ const RESOURCE_LINK =
 
 /** Never fails: what can't be read stands whole in `id`. */
 export function parseResourcePointer(link: string): ResourcePointer {
-  const { type, id, query } = RESOURCE_LINK.exec(link)?.groups ?? {};
+  const { type = "", id = "", query } = RESOURCE_LINK.exec(link)?.groups ?? {};
   const resource = { type: decoded(type).trim().toLowerCase(), id: decoded(id) };
   if (!resource.type || !resource.id)
     return { scheme: schemeOf(link), type: null, id: link, raw: link, hint: null };
@@ -55,13 +56,4 @@ export function serializeSelfFormat({
 function schemeOf(link: string): string {
   const scheme = URL.parse(link)?.protocol.slice(0, -1) ?? "unknown";
   return /^norvane(-|$)/.test(scheme) ? "norvane" : scheme;
-}
-
-/** A stray "%" stands for itself. */
-export function decoded(text = ""): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
 }

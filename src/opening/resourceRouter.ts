@@ -1,3 +1,4 @@
+import { decoded } from "#protocol/values.ts";
 import { norvane } from "#src/bridge/host.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -7,7 +8,7 @@ import { toast } from "#src/ui/toast.tsx";
 import { openLocalFileInSpace } from "./localFiles.ts";
 import { resourceAtAddress } from "./ownAddresses.ts";
 import { openAsPreview } from "./previewPort.ts";
-import { decoded, parseResourcePointer, type ResourcePointer } from "./resourcePointer.ts";
+import { parseResourcePointer, type ResourcePointer } from "./resourcePointer.ts";
 import { canShowWebPages, isWebAddress, openWebTab } from "./webTabs.ts";
 import { resolveSpaceTabScopeKey, resolveTabScopeSpaceId } from "./tabScopes.ts";
 

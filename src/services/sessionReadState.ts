@@ -1,4 +1,5 @@
 import type { SessionReadState } from "#protocol/api/chat.ts";
+import { isCount } from "#protocol/values.ts";
 
 export type { SessionReadState };
 
@@ -104,7 +105,3 @@ const pickCompleted = (state: SessionReadState) => ({
   latest_completed_run_sequence: state.latest_completed_run_sequence,
   latest_completed_terminal_revision: state.latest_completed_terminal_revision,
 });
-
-function isCount(value: unknown): boolean {
-  return Number.isSafeInteger(value) && (value as number) >= 0;
-}

@@ -80,3 +80,7 @@ function formatterOf(locale: string, isTimeOnly: boolean): Intl.DateTimeFormat {
   formatters.set(key, formatter);
   return formatter;
 }
+
+/** Minutes and seconds: "14:32". */
+export const clockText = (seconds: number): string =>
+  `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;

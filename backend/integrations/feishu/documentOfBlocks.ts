@@ -1,4 +1,5 @@
 import type { DocumentMark, DocumentNode } from "#protocol/docs/nodes.ts";
+import { decoded } from "#protocol/values.ts";
 
 interface TextStyle {
   bold?: boolean;
@@ -267,14 +268,6 @@ const linked = (text: string, href: string): DocumentNode => ({
 /** They come encoded. Only what leads to a page or a mailbox stays a link. */
 function webAddress(encoded: string | undefined): string | undefined {
   if (!encoded) return undefined;
-  const address = /^[a-z]+%3a/i.test(encoded) ? safelyDecoded(encoded) : encoded;
+  const address = /^[a-z]+%3a/i.test(encoded) ? decoded(encoded) : encoded;
   return /^(https?|mailto):/i.test(address) && URL.canParse(address) ? address : undefined;
-}
-
-function safelyDecoded(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
 }

@@ -4,16 +4,14 @@ import { LINE_STYLES } from "../model.ts";
 import { isRecord } from "../../values.ts";
 import { roundTo } from "../units.ts";
 
+export { text } from "../../values.ts";
+
 /** What agents, other programs and older versions write, read by what it must have meant. Nothing where it means nothing. */
 export type Loose = Readonly<Record<string, unknown>>;
 
 export const record = (value: unknown): Loose | undefined => (isRecord(value) ? value : undefined);
 
 export const list = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : []);
-
-/** Also where it is only blanks: its blanks may count. */
-export const text = (value: unknown): string | undefined =>
-  typeof value === "string" && value !== "" ? value : undefined;
 
 export const trimmed = (value: unknown): string | undefined =>
   typeof value === "string" ? value.trim() || undefined : undefined;

@@ -1,7 +1,7 @@
 import type { TrackerRecord, TrackerRequest } from "#protocol/api/tracker.ts";
 import { systemTimeZone } from "#src/ui/dateFormats.ts";
 import { isSupportedTriggerType } from "../scheduledAutomation.ts";
-import { clockTime } from "../triggerFrequency.ts";
+import { clockTime, DAYS } from "../triggerFrequency.ts";
 
 /** What people can set when something shall run, in the order in which the form offers it. */
 export const SCHEDULE_PRESETS = [
@@ -94,8 +94,6 @@ function readSchedule(
   if (type === "at") return { preset: "at", onceAt: normalizeIsoTime(config["at"]) };
   return parseCronForForm(String(config["cron_expression"] ?? config["expression"] ?? ""), type);
 }
-
-const DAYS = { "*": "daily", "1-5": "weekdays", "1": "weekly" } as const;
 
 /** Nothing for an expression of which the form would lose something. */
 function parseCronForForm(

@@ -1,5 +1,5 @@
 import { newId } from "#protocol/ids.ts";
-import { isFilled, isRecord } from "#protocol/values.ts";
+import { isFilled, isRecord, readJson } from "#protocol/values.ts";
 
 /**
  * Under which id a share or a hand-over was sent that nobody has confirmed yet: the next try, also after a reload, sends
@@ -55,7 +55,7 @@ export function clearPendingShareIntent(intentKey: string, storage: Kept = sessi
 /** A storage that can't be read or written holds nothing. */
 function read(storage: Kept): Intents {
   try {
-    const stored = parse(storage.getItem(STORAGE_KEY) ?? "");
+    const stored = readJson(storage.getItem(STORAGE_KEY) ?? "");
     const entries = Object.entries(isRecord(stored) ? stored : {});
     return Object.fromEntries(
       entries.filter(([, intent]) => isRecord(intent) && isFilled(intent["clientRequestId"])),
@@ -71,13 +71,5 @@ function write(storage: Kept, intents: Intents) {
     else storage.setItem(STORAGE_KEY, JSON.stringify(intents));
   } catch {
     // the next try from this view still has its id
-  }
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
   }
 }

@@ -1,4 +1,5 @@
 import type { StatusEntries } from "#protocol/host/git.ts";
+import { decoded } from "#protocol/values.ts";
 import {
   indexLetter,
   isStaged,
@@ -76,18 +77,10 @@ export function unquoted(name: string): string {
         ? `%${parseInt(escape, 8).toString(16).padStart(2, "0")}`
         : (ESCAPES[escape] ?? escape),
     );
-  return /%[0-9a-f]{2}/.test(bytes) ? decodeBytes(bytes) : bytes;
+  return /%[0-9a-f]{2}/.test(bytes) ? decoded(bytes) : bytes;
 }
 
 const ESCAPES: Record<string, string> = { n: "\n", t: "\t", r: "\r", a: "\x07", b: "\b", v: "\v", f: "\f" };
-
-function decodeBytes(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
-}
 
 /** Sorted by path. */
 export function buildGitChangeFiles(

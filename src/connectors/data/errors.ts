@@ -1,4 +1,5 @@
 import { MCP_ERROR_PREFIX, type McpErrorCode } from "#protocol/host/localMcp.ts";
+import { messageOf } from "#src/bridge/values.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
 
@@ -16,8 +17,6 @@ export function connectorErrorText(message = ""): string {
     ? i18n.t(`space:mcpConnections.errors.${known.code}`, { detail: known.detail, defaultValue: message })
     : message;
 }
-
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 export function toastActionFailed(error: unknown): void {
   toast.error(i18n.t("space:mcpConnections.actionFailed", "Action failed"), {

@@ -4,6 +4,7 @@ import { useTranslation } from "react-i18next";
 import { isBackendOAuth, type McpCatalogEntry } from "#protocol/connectors/catalog.ts";
 import type { McpConnection } from "#protocol/connectors/records.ts";
 import { endpointHostLabel } from "#protocol/connectors/transport.ts";
+import { messageOf } from "#src/bridge/values.ts";
 import { Button } from "#src/ui/button.tsx";
 import {
   Dialog,
@@ -13,7 +14,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from "#src/ui/dialog.tsx";
-import { connectorErrorText, messageOf } from "../data/errors.ts";
+import { connectorErrorText } from "../data/errors.ts";
 import { localMcp, refreshConnectors } from "../data/queries.ts";
 
 interface AuthorizationDialogProps {

@@ -1,9 +1,10 @@
 import { create } from "zustand";
 import type { McpConnection, OrgMcpConnection } from "#protocol/connectors/records.ts";
+import { messageOf } from "#src/bridge/values.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { connectorErrorText, messageOf, toastActionFailed } from "../data/errors.ts";
+import { connectorErrorText, toastActionFailed } from "../data/errors.ts";
 import { localMcp, readConnections, refreshConnectors } from "../data/queries.ts";
 import type { PendingAgentAssignments } from "../data/relations.ts";
 

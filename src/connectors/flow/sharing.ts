@@ -1,10 +1,10 @@
 import { MCP_CONNECTION } from "#protocol/api/connector.ts";
 import type { McpConnection, OrgMcpConnection } from "#protocol/connectors/records.ts";
+import { messageOf } from "#src/bridge/values.ts";
 import { apiService } from "#src/services/api.ts";
 import { errorCodeOf, failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { messageOf } from "../data/errors.ts";
 import { localMcp, refreshOrganizationConnectors } from "../data/queries.ts";
 
 /** Says what went wrong and fails, so that the question stays open. */

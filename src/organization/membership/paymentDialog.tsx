@@ -16,6 +16,7 @@ import { toastFailure } from "#src/ui/failureToast.ts";
 import { openOutside } from "#src/ui/linkContext.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
+import { clockText } from "#src/ui/times.ts";
 import { formatYuan } from "./amounts.ts";
 import { useMethodName, useOrderName } from "./names.ts";
 import { usePaymentOrderTracker } from "./orderTracker.ts";
@@ -134,10 +135,6 @@ export function PaymentDialog({ organizationId, order: ordered, onClose }: Payme
 
 /** What had it has gone with the ways to pay. */
 const takeFocus = (button: HTMLButtonElement | null) => button?.focus();
-
-/** Minutes and seconds: "14:59". */
-const clockText = (seconds: number): string =>
-  `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
 
 interface WaysToPayProps {
   organizationId: string;

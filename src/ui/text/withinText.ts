@@ -1,3 +1,4 @@
+import { decoded } from "#protocol/values.ts";
 /** On the outermost element of a text that is drawn in several pieces: addresses like "#part-two" stay within it. */
 export const WHOLE_TEXT = { "data-whole-text": "" };
 
@@ -5,7 +6,7 @@ const FOUND_MS = 1_500;
 
 /** Leads to what "#name" stands for in the text around a link: a note, or the heading with these words. */
 export function followWithinText(link: Element, name: string): void {
-  const wanted = readable(name);
+  const wanted = decoded(name);
   const id = CSS.escape(wanted);
   const isNamedSo = (heading: Element) => nameOf(heading.textContent) === wanted.toLowerCase();
   showWithinText(link, `[data-place="${id}"], [id="user-content-${id}"]`, isNamedSo);
@@ -38,11 +39,3 @@ const nameOf = (heading: string) =>
     .toLowerCase()
     .replaceAll(/[^\p{L}\p{M}\p{N}\s_-]/gu, "")
     .replaceAll(/\s/g, "-");
-
-function readable(name: string): string {
-  try {
-    return decodeURIComponent(name);
-  } catch {
-    return name;
-  }
-}

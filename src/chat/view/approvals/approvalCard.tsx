@@ -6,11 +6,12 @@ import type { ApprovalActionRequest, PendingApproval } from "#src/chat/runtime/t
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
+import { clockText } from "#src/ui/times.ts";
 import { AnswerKeys } from "../answerKeys.tsx";
 import { useRipe } from "../ripe.ts";
 import { ActionRow, ReasonField, ScopeMenu } from "./actionRow.tsx";
 import { areAllDecided, type Choice, type Choices, decideAll, decisionsOf } from "./decisions.ts";
-import { formatRemaining, useCountdown } from "./useCountdown.ts";
+import { useCountdown } from "./useCountdown.ts";
 import { useSeenWhole } from "./useSeenWhole.ts";
 
 export interface ApprovalCardProps {
@@ -72,7 +73,7 @@ export function ApprovalCard({
         {remaining !== undefined && (
           <span className="flex items-center gap-1 text-muted tabular-nums">
             <Timer size={14} aria-hidden />
-            {formatRemaining(remaining)}
+            {clockText(remaining)}
           </span>
         )}
         <AnswerKeys />

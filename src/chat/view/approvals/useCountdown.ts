@@ -10,7 +10,3 @@ export function useCountdown(until: number | undefined): number | undefined {
   }, [until]);
   return until === undefined ? undefined : Math.max(0, Math.ceil((until - now) / 1000));
 }
-
-/** "14:32" */
-export const formatRemaining = (seconds: number): string =>
-  `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;

@@ -1,5 +1,6 @@
 import { isBlock, type ToolResultBlock, type ToolUseBlock } from "#protocol/agent/messages.ts";
 import { RESOURCE_ALIASES } from "#protocol/api/resource.ts";
+import { readJson } from "#protocol/values.ts";
 import { isRecord, text } from "#src/bridge/values.ts";
 import { blocksOf } from "#src/chat/runtime/messageBlocks.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
@@ -109,7 +110,7 @@ function collectToolUseArtifacts(
 /** Each subagent's answer ends with a list of what it has made. */
 function collectSubagentDeliverableArtifacts({ content }: ToolResultBlock): (TurnArtifact | null)[] {
   if (!content.includes(DELIVERABLES)) return [];
-  const answer = parsed(content);
+  const answer = readJson(content);
   const data = isRecord(answer) && isRecord(answer["data"]) ? answer["data"] : {};
   const agents = Array.isArray(data["agents"]) ? data["agents"].filter(isRecord) : [];
   return agents.flatMap((agent) =>
@@ -127,7 +128,7 @@ export function parseSubagentDeliverables(words: string): Payload[] {
   for (let at = words.indexOf(OPENING); at >= 0; at = words.indexOf(OPENING, at)) {
     const end = words.indexOf(CLOSING, at);
     if (end < 0) break;
-    const list = parsed(words.slice(at + OPENING.length, end));
+    const list = readJson(words.slice(at + OPENING.length, end));
     if (Array.isArray(list)) records.push(...list.filter(isRecord));
     at = end;
   }
@@ -177,12 +178,4 @@ function widgetArtifact(payload: Payload, sourceMessageId: string): TurnArtifact
   if (!widgetId || widgetId.startsWith("pending:")) return null;
   const title = text(payload["title"]) ?? text(payload["summary"]) ?? "";
   return { key: `widget:${widgetId}`, kind: "widget", title, sourceMessageId };
-}
-
-function parsed(words: string): unknown {
-  try {
-    return JSON.parse(words);
-  } catch {
-    return undefined;
-  }
 }

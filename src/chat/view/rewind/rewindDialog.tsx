@@ -25,6 +25,7 @@ import {
   DialogHeader,
   DialogScrollBody,
   DialogTitle,
+  focusBox,
 } from "#src/ui/dialog.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { ListRowsSkeleton } from "#src/ui/skeleton.tsx";
@@ -155,12 +156,6 @@ export default function RewindDialog({ request, onShowHistory }: RewindDialogPro
       </DialogContent>
     </Dialog>
   );
-}
-
-/** Whoever presses Enter twice to send has decided nothing here. */
-function focusBox(event: Event): void {
-  event.preventDefault();
-  (event.currentTarget as HTMLElement).focus();
 }
 
 const NO_MESSAGES: readonly ChatMessage[] = [];

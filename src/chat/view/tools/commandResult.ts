@@ -1,3 +1,4 @@
+import { readJson } from "#protocol/values.ts";
 import { isRecord, text } from "#src/bridge/values.ts";
 import { firstSet, numberOf, unwrapToolResult } from "./answers.ts";
 
@@ -18,7 +19,7 @@ const SIGNS =
 
 /** What a command came to, on this computer or another. */
 export function decodeTerminalResult(answer: unknown): CommandResult | null {
-  const value = typeof answer === "string" ? parsed(answer) : answer;
+  const value = typeof answer === "string" ? readJson(answer) : answer;
   if (!isRecord(value)) return null;
   const result = unwrapToolResult(value);
   if (!Object.keys(result).some((name) => SIGNS.test(name))) return null;
@@ -72,11 +73,3 @@ const ENDS: Partial<Record<string, CommandEnd>> = {
   unknown: "unknown",
   completed: "success",
 };
-
-function parsed(words: string): unknown {
-  try {
-    return JSON.parse(words);
-  } catch {
-    return null;
-  }
-}
