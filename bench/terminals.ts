@@ -4,6 +4,9 @@ import { startDemo } from "../tests/startDemo.ts";
 import { countFrames } from "./chat.ts";
 
 const KEYS = 40;
+const IDLE = 20;
+/** Until then the caret blinks, and what was printed gets saved. */
+const UNTIL_REST_MS = 17_000;
 
 /** A terminal beside a task: somebody types, a program prints without end, a build prints 100 MB. */
 const measureTerminals: Measure = async ({ browser }) => {
@@ -35,11 +38,19 @@ const measureTerminals: Measure = async ({ browser }) => {
     const buildFrames = countFrames(page);
     await shows(page, /all-done/);
     const build = await buildFrames();
+    const took = ((Date.now() - began) / 1_000).toFixed(1);
+    for (let count = 1; count < IDLE; count++) {
+      await page.keyboard.press("Control+`");
+      await page.locator(".xterm-rows:visible", { hasText: /[$#%]/ }).waitFor();
+    }
+    await page.waitForTimeout(UNTIL_REST_MS);
+    const idle = await measureIdle(page);
     return {
       "terminal: a letter shows after, at most": `${Math.round(Math.max(...times))} ms`,
       "terminal: frames in a flood": flood,
       "terminal: Ctrl+C ends it after": `${untilStopped} ms`,
-      "terminal: 100 MB of output": `${((Date.now() - began) / 1_000).toFixed(1)} s, ${build}`,
+      "terminal: 100 MB of output": `${took} s, ${build}`,
+      [`terminal: ${IDLE} with nothing running cost`]: idle,
     };
   } finally {
     await page.close();
@@ -47,6 +58,21 @@ const measureTerminals: Measure = async ({ browser }) => {
   }
 };
 export default measureTerminals;
+
+/** The host works in this process. */
+async function measureIdle(page: Page): Promise<string> {
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send("Performance.enable");
+  const worked = async () => {
+    const { metrics } = await devtools.send("Performance.getMetrics");
+    return metrics.find(({ name }) => name === "TaskDuration")!.value * 1_000;
+  };
+  const before = { window: await worked(), host: process.cpuUsage() };
+  await page.waitForTimeout(5_000);
+  const { user, system } = process.cpuUsage(before.host);
+  const perSecond = (ms: number) => `${Math.round(ms / 5)} ms a second`;
+  return `${perSecond((await worked()) - before.window)} in the window, ${perSecond((user + system) / 1_000)} in the host`;
+}
 
 const enter = async (page: Page, line: string) => {
   await page.keyboard.type(line);
