@@ -76,7 +76,9 @@ export async function startNorvane(
       await host.close();
       await link.close();
       await stopBackend();
-      for (const folder of [dataDir, documentsDir]) await rm(folder, { recursive: true, force: true });
+      // a browser that was told to end may still write its last files
+      for (const folder of [dataDir, documentsDir])
+        await rm(folder, { recursive: true, force: true, maxRetries: 5 });
     },
   };
 }

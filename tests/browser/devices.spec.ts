@@ -35,13 +35,19 @@ test("a signed-in window makes a device with a workspace of it, which is gone wi
   for (const page of [first, second, crashing])
     await page.waitForFunction(() => "__norvane_report_offline" in window);
   void (await context.newCDPSession(crashing)).send("Page.crash").catch(() => undefined);
-  await second.waitForFunction(async () => {
-    const { held = [] } = await navigator.locks.query();
-    return held.filter(({ name }) => name?.startsWith("norvane:device-window")).length === 2;
-  });
+  await expect.poll(() => windowLocks(second)).toBe(4);
   await first.close();
-  await second.waitForTimeout(500);
+  // the second knows that it is the last one
+  await expect.poll(() => windowLocks(second)).toBe(1);
   expect(await presence()).toEqual(["online"]);
-  await second.close();
+  // as a person closes it
+  await second.close({ runBeforeUnload: true });
   await expect.poll(presence).toEqual(["offline"]);
 });
+
+/** Each window holds one and waits for those of the others: one window has 1, two have 4, three 9. */
+const windowLocks = (page: Page): Promise<number> =>
+  page.evaluate(async () => {
+    const { held = [], pending = [] } = await navigator.locks.query();
+    return [...held, ...pending].filter(({ name }) => name?.startsWith("norvane:device-window")).length;
+  });
