@@ -46,6 +46,23 @@ test("a word that is being put together stays whole while somebody else writes b
   expect(textOf(here)).toContain("你好");
 });
 
+test("others' letters come together with those that are typed here, or soon after", () => {
+  vi.useFakeTimers();
+  const { here, there } = openTwo("");
+  const press = () => here.editor.view.dom.dispatchEvent(new KeyboardEvent("keydown", { key: "a" }));
+  press();
+  vi.advanceTimersByTime(20);
+  for (const letter of "yx") there.editor.commands.insertContentAt(1, letter);
+  expect(textOf(here)).toBe("");
+  press();
+  vi.advanceTimersByTime(20);
+  expect(textOf(here)).toBe("xy");
+  there.editor.commands.insertContentAt(1, "z");
+  vi.advanceTimersByTime(50);
+  expect(textOf(here)).toBe("zxy");
+  vi.useRealTimers();
+});
+
 test("of somebody else's letter, the editor hears no more than that letter", () => {
   const { here, there } = openTwo("The garden gets sun", "Beans");
   const heard = new Array<Transaction>();
