@@ -1,4 +1,21 @@
-export const ORGANIZATION_MIGRATIONS = [
+import type { MigrationStep } from "../core/database.ts";
+
+const FORMER_MEMBERS = `CREATE TABLE former_members (
+  organization_id TEXT NOT NULL REFERENCES organizations (id) ON DELETE CASCADE,
+  user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+  nickname TEXT,
+  PRIMARY KEY (organization_id, user_id)
+) STRICT, WITHOUT ROWID;`;
+const INVITATION_DETAILS = `CREATE VIEW invitation_details AS
+  SELECT invitations.*, organizations.name AS organization_name, 
+    coalesce(nullif(organizations.icon, ''), json_extract(settings, '$.logo_url'), '') AS organization_icon,
+    inviter.nickname AS inviter_name, invited.nickname AS user_nickname
+  FROM invitations
+  JOIN organizations ON organizations.id = organization_id
+  JOIN users AS inviter ON inviter.id = invited_by
+  LEFT JOIN users AS invited ON invited.id = user_id;`;
+
+export const ORGANIZATION_MIGRATIONS: readonly MigrationStep[] = [
   `CREATE TABLE organizations (
     id TEXT PRIMARY KEY,
     name TEXT NOT NULL COLLATE NOCASE,
@@ -21,12 +38,7 @@ export const ORGANIZATION_MIGRATIONS = [
     PRIMARY KEY (organization_id, user_id)
   ) STRICT;
   CREATE INDEX members_by_user ON members (user_id);
-  CREATE TABLE former_members (
-    organization_id TEXT NOT NULL REFERENCES organizations (id) ON DELETE CASCADE,
-    user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE,
-    nickname TEXT,
-    PRIMARY KEY (organization_id, user_id)
-  ) STRICT, WITHOUT ROWID;
+  ${FORMER_MEMBERS}
   CREATE TABLE invitations (
     id TEXT PRIMARY KEY,
     organization_id TEXT NOT NULL REFERENCES organizations (id) ON DELETE CASCADE,
@@ -44,16 +56,11 @@ export const ORGANIZATION_MIGRATIONS = [
     expires_at TEXT NOT NULL
   ) STRICT;
   CREATE INDEX invitations_by_organization ON invitations (organization_id, status);
-  CREATE VIEW invitation_details AS
-    SELECT invitations.*, organizations.name AS organization_name, 
-      coalesce(nullif(organizations.icon, ''), json_extract(settings, '$.logo_url'), '') AS organization_icon,
-      inviter.nickname AS inviter_name, invited.nickname AS user_nickname
-    FROM invitations
-    JOIN organizations ON organizations.id = organization_id
-    JOIN users AS inviter ON inviter.id = invited_by
-    LEFT JOIN users AS invited ON invited.id = user_id;`,
+  ${INVITATION_DETAILS}`,
   `UPDATE organizations SET settings = json_insert(settings, '$.allow_member_yolo', json('true'))
     WHERE type = 'personal';`,
-  // nothing for those who left by themselves
-  `ALTER TABLE former_members ADD COLUMN put_out_at TEXT;`,
+  // the very first data lacks both of them; nothing for those who left by themselves
+  (isThere) =>
+    `${isThere("former_members") ? "" : FORMER_MEMBERS + INVITATION_DETAILS}
+    ALTER TABLE former_members ADD COLUMN put_out_at TEXT;`,
 ];
