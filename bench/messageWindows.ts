@@ -34,8 +34,9 @@ export default async function measureMessageWindows({ browser }: Pick<Bench, "br
       await page.getByRole("button", { name: /^Launch/ }).click();
       await field(page).focus();
     }
+    const quick = { ...(await measureWay(windows)), ...(await measureOpening(windows[1]!)) };
     const busy = await measureBusy(await inFront(windows[1]!.page), () => talk.say(others[0]!, group, LINE));
-    return { ...busy, ...(await measureCuts(windows, (query) => talk.read(ann, group, query))) };
+    return { ...quick, ...busy, ...(await measureCuts(windows, (query) => talk.read(ann, group, query))) };
   } finally {
     for (const { norvane, page } of windows) {
       await page.close();
@@ -54,6 +55,59 @@ interface Window {
 const LINE = "What somebody has to say about **it**, in a line or two, as people do all day long";
 
 const field = (page: Page) => page.getByRole("textbox", { name: /message/i }).last();
+
+const ROUNDS = 20;
+
+const middleOf = (times: number[]) => Math.round(times.toSorted((a, b) => a - b)[times.length >> 1]!);
+
+/** From the person's Enter until the other window has it. */
+async function measureWay([from, to]: readonly Window[]): Promise<Record<string, string>> {
+  const times: number[] = [];
+  await inFront(to!.page);
+  for (let round = 0; round < ROUNDS; round++) {
+    const word = `(${round})`;
+    const shown = to!.page.evaluate(async (word) => {
+      const log = document.querySelector("[role=log]")!;
+      while (!log.textContent!.includes(word)) await new Promise(requestAnimationFrame);
+      return Date.now();
+    }, word);
+    await from!.page.keyboard.insertText(word);
+    const sentAt = Date.now();
+    await from!.page.keyboard.press("Enter");
+    times.push((await shown) - sentAt);
+    await pause(100);
+  }
+  return { "messages: from Enter to another window": `${middleOf(times)} ms` };
+}
+
+async function measureOpening({ page }: Window): Promise<Record<string, string>> {
+  const times = await page.evaluate(async (rounds) => {
+    const press = (name: string) =>
+      [...document.querySelectorAll<HTMLElement>("nav button")]
+        .find(({ textContent }) => textContent!.includes(name))!
+        .click();
+    const frame = () => new Promise(requestAnimationFrame);
+    const log = document.querySelector("[role=log]")!;
+    // behind other pages it goes on living
+    const isShown = () => {
+      const { x, y, width, height } = log.getBoundingClientRect();
+      return log.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+    };
+    const taken: number[] = [];
+    while (taken.length < rounds) {
+      press("Tasks");
+      while (isShown()) await frame();
+      await new Promise((rested) => setTimeout(rested, 200));
+      const startedAt = performance.now();
+      press("Messages");
+      while (!isShown()) await frame();
+      await frame();
+      taken.push(performance.now() - startedAt);
+    }
+    return taken;
+  }, ROUNDS);
+  return { "messages: from the rail to the conversation": `${middleOf(times)} ms` };
+}
 
 async function measureBusy(page: Page, say: () => Promise<unknown>): Promise<Record<string, string>> {
   const devtools = await page.context().newCDPSession(page);
@@ -86,10 +140,11 @@ async function measureCuts(
   windows: readonly Window[],
   read: (query: object) => Promise<{ messages: MessageRecord[] }>,
 ): Promise<Record<string, string>> {
-  let isOver = false;
+  for (const { page } of windows) await field(await inFront(page)).focus();
+  const end = new AbortController();
   const written = windows.map(async ({ page }) => {
     let count = 0;
-    for (; !isOver; await pause(WORD_EVERY_MS)) {
+    for (; !end.signal.aborted; await pause(WORD_EVERY_MS)) {
       // a window behind another one is typed into as well
       await page.keyboard.insertText(`n${++count}`);
       await page.keyboard.press("Enter");
@@ -100,7 +155,7 @@ async function measureCuts(
     windows[cut % windows.length]!.norvane.link.cut();
     await pause(CUT_EVERY_MS);
   }
-  isOver = true;
+  end.abort();
   const counts = await Promise.all(written);
 
   const total = counts.reduce((sum, count) => sum + count);
