@@ -18,6 +18,7 @@ beforeEach(() => {
   saveSync.mockReset();
   const has = async (id: string) => ({ exists: id === "agent-s-live" });
   vi.stubGlobal("Norvane", { pty: { snapshotSave: save, snapshotSaveSync: saveSync, has } });
+  vi.stubGlobal("requestIdleCallback", (run: () => void) => setTimeout(run));
   for (let at = 1; at <= 7; at++) addTerminal(`t${at}`, at, `text ${at}`);
   addTerminal("blank", 99, " \r\n ");
 });

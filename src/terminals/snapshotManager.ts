@@ -15,6 +15,8 @@ const SAVE_INTERVAL_MS = 15_000;
 /** What a closing window has time for. */
 const SAVED_AT_UNLOAD = 5;
 const SCROLLBACK_LINES = 2_000;
+/** Where the window is never idle. */
+const LONGEST_WAIT_MS = 1_000;
 
 const log = createLogger("SnapshotManager");
 let timer: ReturnType<typeof setInterval> | undefined;
@@ -33,8 +35,15 @@ export function destroySnapshotManager(): void {
 
 export async function saveTerminalSnapshots(): Promise<void> {
   const save = norvane()?.pty?.snapshotSave;
-  const snapshots = save ? collectTerminalSnapshots() : [];
-  if (!save || snapshots.length === 0) return;
+  if (!save) return;
+  const snapshots: TerminalSnapshot[] = [];
+  for (const sessionId of changedTerminals()) {
+    // a full one takes longer than a frame: many at once would hold up whoever types
+    await whenIdle();
+    const snapshot = serializeTerminalSnapshot(sessionId);
+    if (snapshot) snapshots.push(snapshot);
+  }
+  if (snapshots.length === 0) return;
   traceWorkspaceEvent("terminalSnapshots:save", {
     count: snapshots.length,
     sessions: snapshots.map(({ sessionId, cwd, cols, rows, scrollbackLines }) => ({
@@ -56,7 +65,7 @@ export async function saveTerminalSnapshots(): Promise<void> {
 /** The host has whatever came later: this is only for the case that it ends, too. */
 function saveLast(): void {
   const save = norvane()?.pty?.snapshotSaveSync;
-  const snapshots = save ? collectTerminalSnapshots(SAVED_AT_UNLOAD) : [];
+  const snapshots = save ? collectLastSnapshots() : [];
   if (!save || snapshots.length === 0) return;
   traceWorkspaceEvent("terminalSnapshots:beforeunloadSaveSync", {
     savedCount: snapshots.length,
@@ -67,14 +76,16 @@ function saveLast(): void {
   for (const { sessionId } of snapshots) setDirty(sessionId, true);
 }
 
-/** Of the terminals that show something new, those with the newest output first where not all are wanted. */
-function collectTerminalSnapshots(most = Infinity): TerminalSnapshot[] {
-  const changed = listCachedTerminalSessions().filter(isTerminalSnapshotDirty);
-  const wanted =
-    changed.length <= most ? changed : changed.toSorted((one, other) => newest(other) - newest(one));
+const changedTerminals = () => listCachedTerminalSessions().filter(isTerminalSnapshotDirty);
+
+const whenIdle = () =>
+  new Promise<unknown>((resolve) => requestIdleCallback(resolve, { timeout: LONGEST_WAIT_MS }));
+
+/** Of the terminals that show something new, those with the newest output first. */
+function collectLastSnapshots(): TerminalSnapshot[] {
   const snapshots: TerminalSnapshot[] = [];
-  for (const sessionId of wanted) {
-    const snapshot = snapshots.length < most ? serializeTerminalSnapshot(sessionId) : undefined;
+  for (const sessionId of changedTerminals().toSorted((one, other) => newest(other) - newest(one))) {
+    const snapshot = snapshots.length < SAVED_AT_UNLOAD ? serializeTerminalSnapshot(sessionId) : undefined;
     if (snapshot) snapshots.push(snapshot);
   }
   return snapshots;

@@ -36,6 +36,8 @@ test("a terminal begins in the workspace's folder, splits, and survives a reload
   await expect(screen(page)).toContainText("Prices of a small shop");
   await page.keyboard.press("Control+Shift+D");
   await expect(slots(page)).toHaveCount(2);
+  // with its first line it has the keyboard
+  await expect(screen(page, 1)).toContainText(/[$#%]/);
   await type(page, "echo second; (sleep 3; echo late-$((4+4))) & sleep 100");
   await expect(page.getByRole("img", { name: "Running" })).toBeVisible();
 
