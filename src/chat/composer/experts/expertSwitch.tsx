@@ -67,13 +67,16 @@ export default function ExpertSwitch({ scopeKey, sessionId, spaceId }: ExpertPla
       variant="quiet"
       size="small"
       disabled={isBusy}
-      value={current ?? NOBODY}
+      value={current}
+      placeholder={t("experts.menuTitle")}
       aria-label={t("experts.menuTitle", "专家")}
       searchPlaceholder={t("experts.menuTitle", "专家")}
       noResults={t("experts.noResults", "没有匹配的专家")}
       popoverWidth={320}
       options={[
-        { value: NOBODY, label: t("experts.nobody", "不使用专家"), icon: <GraduationCap size={16} /> },
+        ...(current
+          ? [{ value: NOBODY, label: t("experts.nobody", "不使用专家"), icon: <GraduationCap size={16} /> }]
+          : []),
         ...experts.map(({ id, name, summary, tags, searchAliases = [] }) => ({
           value: id,
           label: name,
