@@ -98,6 +98,20 @@ test("old output asks no questions, what a program prints now does", async () =>
   await vi.waitFor(() => expect(write).toHaveBeenCalledWith("t", "answer"));
 });
 
+test("what somebody types while the shell begins reaches it, in its order", async () => {
+  const { connection } = open();
+  const attached = connection.attach();
+  for (const letter of "ls") type(letter);
+  expect(write).not.toHaveBeenCalled();
+  await attached;
+  await vi.waitFor(() =>
+    expect(write.mock.calls).toEqual([
+      ["t", "l"],
+      ["t", "s"],
+    ]),
+  );
+});
+
 test("what comes while the host answers isn't lost, and what was missed is asked for", async () => {
   const { connection } = open();
   const attached = connection.attach();

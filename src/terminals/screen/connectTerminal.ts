@@ -194,7 +194,9 @@ export function connectTerminal(options: TerminalConnectionOptions) {
   }
 
   function write(data: string) {
-    if (isReplaying || isReadOnly) return;
+    if (isReplaying || isReadOnly || isClosed) return;
+    // typed while the shell begins
+    if (attaching && received === undefined) return void attaching.then(() => write(data));
     // the other window answers what programs ask
     if (!isInUse && !document.hasFocus()) return;
     if (!isInUse) claim();

@@ -24,6 +24,8 @@ import { buildTerminalTheme, onThemeChange, terminalFontSize } from "./terminalT
 /** Smaller than that is no room for a program, but a pane on its way. */
 const SMALLEST: TerminalSize = { cols: 20, rows: 4 };
 
+const JUST_OPENED_MS = 1_000;
+
 const log = createLogger("TerminalSession");
 
 /** The screen of the session, made at the first look at it. */
@@ -117,11 +119,15 @@ export function showTerminal(sessionId: string, pane: HTMLElement, onRestored: (
   pane.append(element);
   if (!terminal.element) terminal.open(element);
   fitTerminal(sessionId);
-  if (!connection.isAttached())
+  if (!connection.isAttached()) {
+    const { session } = useTerminalSessionsStore.getState().getSessionEntry(sessionId) ?? {};
+    // whoever has opened it types on, and the shell gets that once it is there
+    if (session?.source === "user" && Date.now() - session.createdAt < JUST_OPENED_MS) terminal.focus();
     void connection.attach().then((answer) => {
       // somebody has just opened it; what a start brings back leaves the focus where it is
       if (answer?.isNew && !answer.output && !answer.snapshot) terminal.focus();
     });
+  }
   return () => {
     if (element.parentElement === pane) element.remove();
   };
