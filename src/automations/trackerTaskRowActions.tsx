@@ -1,12 +1,10 @@
-import { Ellipsis, Pencil, Play, Trash2 } from "lucide-react";
+import { Pencil, Play, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { TrackerRecord } from "#protocol/api/tracker.ts";
-import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
-import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
-import { MenuEntries } from "#src/ui/menuEntries.tsx";
+import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { Switch } from "#src/ui/switch.tsx";
 import { deleteTracker, performTrackerAction, switchAction, type TrackerAction } from "./trackerActions.ts";
 import { editAutomation } from "./useTrackerStore.ts";
@@ -37,43 +35,33 @@ export function TrackerTaskRowActions({ task, onDeleted, className }: TrackerTas
         onCheckedChange={() => void run(switchAction(task))}
         data-testid="tracker-row-status-toggle"
       />
-      <Menu>
-        <MenuTrigger>
-          <IconButton
-            label={t("panel.rowActions.menu", "任务操作")}
-            loading={busy !== undefined}
-            disabled={busy !== undefined}
-          >
-            <Ellipsis size={16} />
-          </IconButton>
-        </MenuTrigger>
-        <MenuContent align="end">
-          <MenuEntries
-            entries={[
-              (isOn || task.status === "paused") && {
-                label: task.has_active_run
-                  ? t("detail.actions.triggerDisabledActiveRun", "任务正在执行中")
-                  : t("detail.actions.trigger", "立即执行"),
-                icon: <Play />,
-                disabled: task.has_active_run,
-                onSelect: () => void run("trigger"),
-              },
-              {
-                label: t("detail.actions.edit", "编辑"),
-                icon: <Pencil />,
-                onSelect: () => editAutomation(task),
-              },
-              "separator",
-              {
-                label: t("detail.actions.delete", "删除"),
-                icon: <Trash2 />,
-                danger: true,
-                onSelect: () => setIsDeleting(true),
-              },
-            ]}
-          />
-        </MenuContent>
-      </Menu>
+      <MoreMenu
+        label={t("panel.rowActions.menu", "任务操作")}
+        loading={busy !== undefined}
+        disabled={busy !== undefined}
+        entries={[
+          (isOn || task.status === "paused") && {
+            label: task.has_active_run
+              ? t("detail.actions.triggerDisabledActiveRun", "任务正在执行中")
+              : t("detail.actions.trigger", "立即执行"),
+            icon: <Play />,
+            disabled: task.has_active_run,
+            onSelect: () => void run("trigger"),
+          },
+          {
+            label: t("detail.actions.edit", "编辑"),
+            icon: <Pencil />,
+            onSelect: () => editAutomation(task),
+          },
+          "separator",
+          {
+            label: t("detail.actions.delete", "删除"),
+            icon: <Trash2 />,
+            danger: true,
+            onSelect: () => setIsDeleting(true),
+          },
+        ]}
+      />
       <ConfirmDialog
         open={isDeleting}
         onOpenChange={setIsDeleting}

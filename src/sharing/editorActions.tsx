@@ -1,4 +1,4 @@
-import { Ellipsis, MessageSquareShare, MessageSquareText, Pencil, Share2, Trash2 } from "lucide-react";
+import { MessageSquareShare, MessageSquareText, Pencil, Share2, Trash2 } from "lucide-react";
 import { use } from "react";
 import { useTranslation } from "react-i18next";
 import type { RESOURCE_TRASH } from "#protocol/api/resource.ts";
@@ -8,9 +8,8 @@ import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { PanePlace } from "#src/shell/panePlace.ts";
 import { tabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
-import { useKitTexts } from "#src/ui/kitTexts.ts";
-import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
-import { MenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
+import type { MenuEntry } from "#src/ui/menuEntries.tsx";
+import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { openShareDialog } from "./shareDialogHost.tsx";
 import { othersThan, type Participant, PresenceAvatars } from "./presenceAvatars.tsx";
 import { trashFromEditor } from "./trashFromEditor.ts";
@@ -45,7 +44,6 @@ export function EditorActions({
   canManage = false,
 }: EditorActionsProps) {
   const { t } = useTranslation("context");
-  const kit = useKitTexts();
   const place = use(PanePlace);
   const user = useAuthStore((state) => state.user);
   const self = user && { id: user.id, name: user.nickname || user.username, avatar: user.avatar };
@@ -87,32 +85,23 @@ export function EditorActions({
           <Share2 size={16} />
         </IconButton>
       )}
-      <Menu>
-        <MenuTrigger>
-          <IconButton label={kit("common.more")}>
-            <Ellipsis size={16} />
-          </IconButton>
-        </MenuTrigger>
-        <MenuContent align="end">
-          <MenuEntries
-            entries={[
-              onRename && {
-                label: t("editorActions.rename", "重命名"),
-                icon: <Pencil size={16} />,
-                onSelect: onRename,
-              },
-              ...entries,
-              "separator",
-              canManage && {
-                label: t("editorActions.trash", "移到回收站"),
-                icon: <Trash2 size={16} />,
-                danger: true,
-                onSelect: () => void trashFromEditor(type, id),
-              },
-            ]}
-          />
-        </MenuContent>
-      </Menu>
+      <MoreMenu
+        entries={[
+          onRename && {
+            label: t("editorActions.rename", "重命名"),
+            icon: <Pencil size={16} />,
+            onSelect: onRename,
+          },
+          ...entries,
+          "separator",
+          canManage && {
+            label: t("editorActions.trash", "移到回收站"),
+            icon: <Trash2 size={16} />,
+            danger: true,
+            onSelect: () => void trashFromEditor(type, id),
+          },
+        ]}
+      />
     </div>
   );
 }

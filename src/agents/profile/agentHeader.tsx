@@ -1,4 +1,4 @@
-import { Check, Ellipsis, Moon, Pencil, SquarePen, X } from "lucide-react";
+import { Check, Moon, Pencil, SquarePen, X } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { NICKNAME_TOKEN } from "#protocol/api/agent.ts";
@@ -13,8 +13,7 @@ import { toastFailure } from "#src/ui/failureToast.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { Input } from "#src/ui/input.tsx";
-import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
-import { MenuEntries } from "#src/ui/menuEntries.tsx";
+import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { OverflowTooltipText } from "#src/ui/overflowText.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { SourceBadge } from "../agentsSidebarList.tsx";
@@ -60,35 +59,25 @@ export function AgentHeader({ agent, mayChange }: AgentCardProps) {
         {t("sidebar:primaryNav.newTask", "新建任务")}
       </Button>
       {mayChange && (
-        <Menu>
-          <MenuTrigger>
-            <IconButton label={t("myAgents.workbench.moreActions", "更多操作")}>
-              <Ellipsis size={16} />
-            </IconButton>
-          </MenuTrigger>
-          <MenuContent align="end">
-            <MenuEntries
-              entries={[
-                {
-                  label: t("myAgents.editAvatarAction", "更换头像"),
-                  icon: (
-                    <AgentAvatar avatar={agent.avatar} size={16} className="bg-transparent text-current" />
-                  ),
-                  onSelect: () => setDialog("avatar"),
-                },
-                "separator",
-                {
-                  label: t("myAgents.deactivateAction", "停用 AI 分身"),
-                  icon: <Moon />,
-                  danger: true,
-                  // each organisation keeps its own
-                  disabled: agent.is_default,
-                  onSelect: () => setDialog("deactivate"),
-                },
-              ]}
-            />
-          </MenuContent>
-        </Menu>
+        <MoreMenu
+          label={t("myAgents.workbench.moreActions", "更多操作")}
+          entries={[
+            {
+              label: t("myAgents.editAvatarAction", "更换头像"),
+              icon: <AgentAvatar avatar={agent.avatar} size={16} className="bg-transparent text-current" />,
+              onSelect: () => setDialog("avatar"),
+            },
+            "separator",
+            {
+              label: t("myAgents.deactivateAction", "停用 AI 分身"),
+              icon: <Moon />,
+              danger: true,
+              // each organisation keeps its own
+              disabled: agent.is_default,
+              onSelect: () => setDialog("deactivate"),
+            },
+          ]}
+        />
       )}
       {dialog === "avatar" && <AvatarDialog agent={agent} onClose={close} />}
       <ConfirmDialog

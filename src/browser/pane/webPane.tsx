@@ -2,7 +2,6 @@ import {
   ArrowLeft,
   ArrowRight,
   Copy,
-  Ellipsis,
   ExternalLink,
   PanelRight,
   RotateCw,
@@ -25,8 +24,8 @@ import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { copyText } from "#src/ui/copy.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { isOnMac, matchesKeys } from "#src/ui/keys.tsx";
-import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
-import { ContextMenuEntries, MenuEntries } from "#src/ui/menuEntries.tsx";
+import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
+import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { registerShortcuts } from "#src/ui/shortcuts.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { shownAddress } from "../readAddress.ts";
@@ -214,54 +213,44 @@ export default function WebPane({ tab, context, isApp = false }: WebPaneProps) {
             <Icon size={16} />
           </IconButton>
         ))}
-        <Menu>
-          <MenuTrigger>
-            <IconButton label={t("page.more", "更多")}>
-              <Ellipsis size={16} />
-            </IconButton>
-          </MenuTrigger>
-          <MenuContent align="end">
-            <MenuEntries
-              entries={[
-                {
-                  label: t("find.placeholder", "在网页中查找"),
-                  icon: <Search />,
-                  shortcut: "Mod+F",
-                  disabled: isEmpty,
-                  onSelect: () => setFinding(true),
-                },
-                {
-                  label: t("page.zoomIn", "放大"),
-                  icon: <ZoomIn />,
-                  shortcut: "Mod+=",
-                  suffix: `${Math.round(zoom * 100)}%`,
-                  onSelect: () => stepZoom(1),
-                },
-                {
-                  label: t("page.zoomOut", "缩小"),
-                  icon: <ZoomOut />,
-                  shortcut: "Mod+-",
-                  onSelect: () => stepZoom(-1),
-                },
-                {
-                  label: t("addressBar.copy", "复制网址"),
-                  icon: <Copy />,
-                  disabled: isEmpty,
-                  onSelect: () => void copyText(url),
-                },
-                "separator",
-                !session && signIns.entry,
-                {
-                  heading: (
-                    <span className="font-normal">
-                      {t("page.limits", "此处不支持下载、摄像头、定位和通知")}
-                    </span>
-                  ),
-                },
-              ]}
-            />
-          </MenuContent>
-        </Menu>
+        <MoreMenu
+          label={t("page.more", "更多")}
+          entries={[
+            {
+              label: t("find.placeholder", "在网页中查找"),
+              icon: <Search />,
+              shortcut: "Mod+F",
+              disabled: isEmpty,
+              onSelect: () => setFinding(true),
+            },
+            {
+              label: t("page.zoomIn", "放大"),
+              icon: <ZoomIn />,
+              shortcut: "Mod+=",
+              suffix: `${Math.round(zoom * 100)}%`,
+              onSelect: () => stepZoom(1),
+            },
+            {
+              label: t("page.zoomOut", "缩小"),
+              icon: <ZoomOut />,
+              shortcut: "Mod+-",
+              onSelect: () => stepZoom(-1),
+            },
+            {
+              label: t("addressBar.copy", "复制网址"),
+              icon: <Copy />,
+              disabled: isEmpty,
+              onSelect: () => void copyText(url),
+            },
+            "separator",
+            !session && signIns.entry,
+            {
+              heading: (
+                <span className="font-normal">{t("page.limits", "此处不支持下载、摄像头、定位和通知")}</span>
+              ),
+            },
+          ]}
+        />
       </div>
       <div className="flex min-h-0 flex-1 border-t border-line">
         <div ref={boxRef} className="relative min-h-0 min-w-0 flex-1 overflow-hidden">

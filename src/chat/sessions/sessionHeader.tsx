@@ -1,4 +1,4 @@
-import { Ellipsis, Folder, Timer } from "lucide-react";
+import { Folder, Timer } from "lucide-react";
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { TrackerRunMark } from "#protocol/api/chat.ts";
@@ -9,11 +9,10 @@ import { useWorkFolder } from "#src/opening/workFolder.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { automationCommands } from "#src/shell/automationCommands.ts";
 import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
-import { Button, IconButton } from "#src/ui/button.tsx";
+import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { useInlineEdit } from "#src/ui/inlineEdit.tsx";
-import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
-import { MenuEntries } from "#src/ui/menuEntries.tsx";
+import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { OverflowTooltipText } from "#src/ui/overflowText.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { renameSession } from "./sessionActions.ts";
@@ -60,18 +59,7 @@ export function SessionHeader({ sessionId, actions }: SessionHeaderProps) {
       {session?.tracker_run && <AutomationLink run={session.tracker_run} />}
       <span className="flex-1" />
       {session && <SharingButton session={session} />}
-      {session && (
-        <Menu>
-          <MenuTrigger>
-            <IconButton label={t("sessionMenu.more", "更多操作")}>
-              <Ellipsis size={16} />
-            </IconButton>
-          </MenuTrigger>
-          <MenuContent align="end">
-            <MenuEntries entries={entries} />
-          </MenuContent>
-        </Menu>
-      )}
+      {session && <MoreMenu label={t("sessionMenu.more", "更多操作")} entries={entries} />}
       {actions}
     </header>
   );

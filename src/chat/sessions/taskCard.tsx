@@ -1,10 +1,8 @@
-import { Ellipsis } from "lucide-react";
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
-import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
-import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
-import { MenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
+import type { MenuEntry } from "#src/ui/menuEntries.tsx";
+import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 
 export interface TaskCardProps {
@@ -37,18 +35,7 @@ export function TaskCard({ icon, title, action, menu = [], isMuted = false, chil
           {title}
         </span>
         {action}
-        {hasMenu && (
-          <Menu>
-            <MenuTrigger>
-              <IconButton label={t("sessionMenu.more", "更多操作")} className="-mr-1.5">
-                <Ellipsis size={16} />
-              </IconButton>
-            </MenuTrigger>
-            <MenuContent align="end">
-              <MenuEntries entries={menu} />
-            </MenuContent>
-          </Menu>
-        )}
+        {hasMenu && <MoreMenu label={t("sessionMenu.more", "更多操作")} className="-mr-1.5" entries={menu} />}
       </div>
       {children}
     </section>

@@ -1,4 +1,4 @@
-import { CopyMinus, Ellipsis, FilePlus, FolderPlus, RefreshCw, Search } from "lucide-react";
+import { CopyMinus, FilePlus, FolderPlus, RefreshCw, Search } from "lucide-react";
 import { type ComponentType, useEffect, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { listUnsavedResources } from "#src/shell/unsavedResources.ts";
@@ -7,8 +7,7 @@ import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Keys } from "#src/ui/keys.tsx";
 import { LateParts } from "#src/ui/lateParts.tsx";
-import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
-import { MenuEntries } from "#src/ui/menuEntries.tsx";
+import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { keysOf } from "#src/ui/shortcuts.ts";
@@ -184,24 +183,17 @@ export function FilesTab({
           />
         </IconButton>
         {gitFlowSwitch && (
-          <Menu>
-            <MenuTrigger>
-              <IconButton size="small" label={t("fileTree.more", "更多")}>
-                <Ellipsis size={14} />
-              </IconButton>
-            </MenuTrigger>
-            <MenuContent align="end">
-              <MenuEntries
-                entries={[
-                  {
-                    label: t("context:folder.labels.gitFlowMode", "代码项目视图"),
-                    checked: gitFlowSwitch.checked,
-                    onSelect: () => gitFlowSwitch.onChange(!gitFlowSwitch.checked),
-                  },
-                ]}
-              />
-            </MenuContent>
-          </Menu>
+          <MoreMenu
+            size="small"
+            label={t("fileTree.more", "更多")}
+            entries={[
+              {
+                label: t("context:folder.labels.gitFlowMode", "代码项目视图"),
+                checked: gitFlowSwitch.checked,
+                onSelect: () => gitFlowSwitch.onChange(!gitFlowSwitch.checked),
+              },
+            ]}
+          />
         )}
       </div>
       {isChanged ? (

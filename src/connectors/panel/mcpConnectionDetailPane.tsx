@@ -1,11 +1,9 @@
-import { Ellipsis } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { McpConnection } from "#protocol/connectors/records.ts";
 import { describeTransport } from "#protocol/connectors/transport.ts";
-import { Button, IconButton } from "#src/ui/button.tsx";
+import { Button } from "#src/ui/button.tsx";
 import { CopyButton } from "#src/ui/copy.tsx";
-import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
-import { MenuEntries } from "#src/ui/menuEntries.tsx";
+import { MoreMenu } from "#src/ui/moreMenu.tsx";
 
 interface McpConnectionDetailPaneProps {
   connection: McpConnection;
@@ -56,31 +54,21 @@ export function McpConnectionDetailPane({
             {t("mcpConnections.shareToOrg.action", "共享给组织")}
           </Button>
         )}
-        <Menu>
-          <MenuTrigger>
-            <IconButton
-              label={t("mcpConnections.marketplace.detail.moreActions", "更多操作")}
-              disabled={isHeld}
-            >
-              <Ellipsis size={16} />
-            </IconButton>
-          </MenuTrigger>
-          <MenuContent align="end">
-            <MenuEntries
-              entries={[
-                canRemoveFromOrg && {
-                  label: t("mcpConnections.removeFromOrg.unshareAction", "取消分享"),
-                  onSelect: onRemoveFromOrg,
-                },
-                {
-                  label: t("mcpConnections.deleteButton", "删除"),
-                  danger: true,
-                  onSelect: onDelete,
-                },
-              ]}
-            />
-          </MenuContent>
-        </Menu>
+        <MoreMenu
+          label={t("mcpConnections.marketplace.detail.moreActions", "更多操作")}
+          disabled={isHeld}
+          entries={[
+            canRemoveFromOrg && {
+              label: t("mcpConnections.removeFromOrg.unshareAction", "取消分享"),
+              onSelect: onRemoveFromOrg,
+            },
+            {
+              label: t("mcpConnections.deleteButton", "删除"),
+              danger: true,
+              onSelect: onDelete,
+            },
+          ]}
+        />
       </div>
       <dl className="flex flex-col gap-3">
         <div>

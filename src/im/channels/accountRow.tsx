@@ -1,4 +1,4 @@
-import { Ellipsis, Pencil, Trash2, UserPlus, X } from "lucide-react";
+import { Pencil, Trash2, UserPlus, X } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import {
@@ -15,8 +15,7 @@ import { Badge, type BadgeProps } from "#src/ui/badge.tsx";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { toastFailure } from "#src/ui/failureToast.ts";
-import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
-import { MenuEntries } from "#src/ui/menuEntries.tsx";
+import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { Switch } from "#src/ui/switch.tsx";
 import { ChannelAccountDialog } from "./accountDialog.tsx";
 import { PairingDialog } from "./pairingDialog.tsx";
@@ -74,27 +73,19 @@ export function ChannelAccountRow({ account }: { account: ChannelAccount }) {
           onCheckedChange={(isOn) => void turn(isOn)}
         />
         {mayEnd && (
-          <Menu>
-            <MenuTrigger>
-              <IconButton label={t("configureChannel", "设置 {{name}}", { name })}>
-                <Ellipsis size={16} />
-              </IconButton>
-            </MenuTrigger>
-            <MenuContent align="end">
-              <MenuEntries
-                entries={[
-                  isOwn && { label: t("edit", "编辑"), icon: <Pencil />, onSelect: () => setAsks("edit") },
-                  "separator",
-                  {
-                    label: t("confirmDelete", "删除"),
-                    icon: <Trash2 />,
-                    danger: true,
-                    onSelect: () => setAsks("delete"),
-                  },
-                ]}
-              />
-            </MenuContent>
-          </Menu>
+          <MoreMenu
+            label={t("configureChannel", "设置 {{name}}", { name })}
+            entries={[
+              isOwn && { label: t("edit", "编辑"), icon: <Pencil />, onSelect: () => setAsks("edit") },
+              "separator",
+              {
+                label: t("confirmDelete", "删除"),
+                icon: <Trash2 />,
+                danger: true,
+                onSelect: () => setAsks("delete"),
+              },
+            ]}
+          />
         )}
       </div>
       <div className="flex flex-wrap items-center gap-1.5">

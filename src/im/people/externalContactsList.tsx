@@ -1,12 +1,11 @@
-import { Ban, Ellipsis, UserMinus } from "lucide-react";
+import { Ban, UserMinus } from "lucide-react";
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { ExternalContactRecord } from "#protocol/api/im.ts";
 import { Badge } from "#src/ui/badge.tsx";
-import { Button, IconButton } from "#src/ui/button.tsx";
+import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
-import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
-import { MenuEntries } from "#src/ui/menuEntries.tsx";
+import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { IMAvatar } from "../avatar.tsx";
 
@@ -56,30 +55,23 @@ export function ExternalContactsList({ contacts, busyId, ...on }: ExternalContac
             {t("externalContacts.message", "发消息")}
           </Button>
         )}
-        <Menu>
-          <MenuTrigger>
-            <IconButton label={t("externalContacts.more", "更多操作")} disabled={Boolean(busyId)}>
-              <Ellipsis size={16} />
-            </IconButton>
-          </MenuTrigger>
-          <MenuContent align="end">
-            <MenuEntries
-              entries={[
-                !isBlocked && {
-                  label: t("externalContacts.block", "屏蔽"),
-                  icon: <Ban />,
-                  onSelect: () => on.onBlock(contact),
-                },
-                {
-                  label: t("externalContacts.remove", "移除联系人"),
-                  icon: <UserMinus />,
-                  danger: true,
-                  onSelect: () => on.onRemove(contact),
-                },
-              ]}
-            />
-          </MenuContent>
-        </Menu>
+        <MoreMenu
+          label={t("externalContacts.more", "更多操作")}
+          disabled={Boolean(busyId)}
+          entries={[
+            !isBlocked && {
+              label: t("externalContacts.block", "屏蔽"),
+              icon: <Ban />,
+              onSelect: () => on.onBlock(contact),
+            },
+            {
+              label: t("externalContacts.remove", "移除联系人"),
+              icon: <UserMinus />,
+              danger: true,
+              onSelect: () => on.onRemove(contact),
+            },
+          ]}
+        />
       </ExternalRow>
     );
   });

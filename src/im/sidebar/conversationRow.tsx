@@ -1,14 +1,13 @@
-import { BellOff, Ellipsis } from "lucide-react";
+import { BellOff } from "lucide-react";
 import { memo, type ReactNode, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useAvatar, useDisplayName, useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import { Badge } from "#src/ui/badge.tsx";
-import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
-import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
-import { ContextMenuEntries, MenuEntries } from "#src/ui/menuEntries.tsx";
+import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
+import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { IMAvatar } from "../avatar.tsx";
 import { type IMConversation, isGroup, isMentioned } from "../conversations.ts";
 import { buildIMPreviewText, saidBy } from "../messages.ts";
@@ -44,20 +43,12 @@ export const ConversationRow = memo(function ConversationRow({
           <span className="group-hover/row:hidden group-has-[[data-state=open]]/row:hidden">
             {time && <IMTime iso={time} format="conversation" />}
           </span>
-          <Menu>
-            <MenuTrigger>
-              <IconButton
-                size="small"
-                label={t("messageActionsMore", "更多")}
-                className="relative z-1 -my-1 -mr-1 not-group-hover/row:sr-only focus-visible:not-sr-only data-[state=open]:not-sr-only"
-              >
-                <Ellipsis size={16} />
-              </IconButton>
-            </MenuTrigger>
-            <MenuContent align="end">
-              <MenuEntries entries={entries} />
-            </MenuContent>
-          </Menu>
+          <MoreMenu
+            size="small"
+            label={t("messageActionsMore", "更多")}
+            className="relative z-1 -my-1 -mr-1 not-group-hover/row:sr-only focus-visible:not-sr-only data-[state=open]:not-sr-only"
+            entries={entries}
+          />
           <ContextMenu open={menuAt !== null} anchorPosition={menuAt} onClose={() => setMenuAt(null)}>
             <ContextMenuEntries entries={entries} />
           </ContextMenu>

@@ -1,4 +1,4 @@
-import { Ellipsis, Pencil, Plus, Trash2 } from "lucide-react";
+import { Pencil, Plus, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import {
@@ -8,10 +8,10 @@ import {
   type ProviderRecord,
 } from "#protocol/api/llm.ts";
 import { Badge } from "#src/ui/badge.tsx";
-import { Button, IconButton } from "#src/ui/button.tsx";
+import { Button } from "#src/ui/button.tsx";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
-import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
-import { MenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
+import type { MenuEntry } from "#src/ui/menuEntries.tsx";
+import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { choose } from "./choices.ts";
 import type { Deletion } from "./deletion.tsx";
 import { DetailList, Dot } from "./detailList.tsx";
@@ -125,16 +125,7 @@ function ModelRow({ model, settings, entries }: ModelRowProps) {
         })}
       </span>
       {entries.some((entry) => entry && entry !== "separator") ? (
-        <Menu>
-          <MenuTrigger>
-            <IconButton size="small" label={`${display_name}: ${kitTexts("common.more")}`}>
-              <Ellipsis size={14} />
-            </IconButton>
-          </MenuTrigger>
-          <MenuContent align="end">
-            <MenuEntries entries={entries} />
-          </MenuContent>
-        </Menu>
+        <MoreMenu size="small" label={`${display_name}: ${kitTexts("common.more")}`} entries={entries} />
       ) : (
         <span className="size-6 shrink-0" />
       )}

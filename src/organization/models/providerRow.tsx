@@ -1,12 +1,11 @@
-import { Check, ChevronRight, CircleAlert, Ellipsis, Pencil, Plug, Trash2 } from "lucide-react";
+import { Check, ChevronRight, CircleAlert, Pencil, Plug, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { LLM_ORGANIZATION, type ModelSettings, type ProviderRecord } from "#protocol/api/llm.ts";
-import { Button, IconButton } from "#src/ui/button.tsx";
+import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
-import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
-import { MenuEntries } from "#src/ui/menuEntries.tsx";
+import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 import type { Deletion } from "./deletion.tsx";
 import { KeyList } from "./keyList.tsx";
@@ -78,28 +77,21 @@ export function ProviderRow(props: ProviderRowProps) {
           </Button>
         )}
         {mayManage && (
-          <Menu>
-            <MenuTrigger>
-              <IconButton size="small" label={`${name}: ${kitTexts("common.more")}`}>
-                <Ellipsis size={16} />
-              </IconButton>
-            </MenuTrigger>
-            <MenuContent align="end">
-              <MenuEntries
-                entries={[
-                  // the account may have been put right at the service
-                  needsKey && { label: t("llm.providers.test"), icon: <Plug />, onSelect: onTest },
-                  { label: t("llm.providers.edit", "编辑"), icon: <Pencil />, onSelect: onEdit },
-                  {
-                    label: deletion.confirmText,
-                    icon: <Trash2 />,
-                    danger: true,
-                    onSelect: () => onDelete(deletion),
-                  },
-                ]}
-              />
-            </MenuContent>
-          </Menu>
+          <MoreMenu
+            size="small"
+            label={`${name}: ${kitTexts("common.more")}`}
+            entries={[
+              // the account may have been put right at the service
+              needsKey && { label: t("llm.providers.test"), icon: <Plug />, onSelect: onTest },
+              { label: t("llm.providers.edit", "编辑"), icon: <Pencil />, onSelect: onEdit },
+              {
+                label: deletion.confirmText,
+                icon: <Trash2 />,
+                danger: true,
+                onSelect: () => onDelete(deletion),
+              },
+            ]}
+          />
         )}
       </div>
       {isOpen && (

@@ -1,6 +1,6 @@
 import type {
   FeishuDocumentChoice,
-  FeishuImportKind,
+  FeishuListedNode,
   FeishuTable,
   FeishuTableChoice,
 } from "#protocol/api/feishu.ts";
@@ -8,19 +8,7 @@ import { text } from "#src/bridge/values.ts";
 import type { ById } from "#src/services/byId.ts";
 
 /** A folder, wiki, page or table of somebody's Feishu. */
-export interface FeishuBrowseNode {
-  id: string;
-  name: string;
-  node_kind: string;
-  selectable: boolean;
-  expandable: boolean;
-  token: string | null;
-  import_kind: FeishuImportKind | null;
-  folder_token: string | null;
-  space_id: string | null;
-  node_token: string | null;
-  has_child: boolean | null;
-}
+export type FeishuBrowseNode = FeishuListedNode;
 
 /** What a node is called that has no name of its own. */
 export type NodeNames = Readonly<Record<"bitable" | "docx" | "folder" | "wiki_space" | "wiki_node", string>>;

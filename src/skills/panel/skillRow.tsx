@@ -1,11 +1,9 @@
-import { Ellipsis } from "lucide-react";
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { SkillRecord } from "#protocol/api/skills.ts";
-import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
-import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
-import { MenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
+import type { MenuEntry } from "#src/ui/menuEntries.tsx";
+import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { OverflowTooltipText } from "#src/ui/overflowText.tsx";
 import { getSkillDisplayName } from "../catalog/records.ts";
 import { SkillSign } from "./skillSign.tsx";
@@ -60,15 +58,6 @@ export function SkillRowActionsMenu({ name, entries }: { name: string; entries: 
   const { t } = useTranslation("context");
   if (!entries.some((entry) => typeof entry === "object")) return <span className="w-7" />;
   return (
-    <Menu>
-      <MenuTrigger>
-        <IconButton label={t("skills.panel.moreActions", "更多操作")} aria-description={name}>
-          <Ellipsis size={16} />
-        </IconButton>
-      </MenuTrigger>
-      <MenuContent align="end">
-        <MenuEntries entries={entries} />
-      </MenuContent>
-    </Menu>
+    <MoreMenu label={t("skills.panel.moreActions", "更多操作")} aria-description={name} entries={entries} />
   );
 }

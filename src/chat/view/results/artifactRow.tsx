@@ -1,4 +1,4 @@
-import { ChartNoAxesCombined, Ellipsis } from "lucide-react";
+import { ChartNoAxesCombined } from "lucide-react";
 import type { MouseEvent } from "react";
 import { useTranslation } from "react-i18next";
 import { FileIcon } from "#src/files/fileIcon.tsx";
@@ -11,9 +11,8 @@ import { pathBelow } from "#src/services/paths.ts";
 import { isMessagesScopeKey } from "#src/shell/conversationScopes.ts";
 import { LinkHoverCard } from "#src/sharing/resourceHoverCard.tsx";
 import { resolveSpaceExecutionControl } from "#src/spaces/runLocation.ts";
-import { IconButton } from "#src/ui/button.tsx";
-import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
-import { MenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
+import type { MenuEntry } from "#src/ui/menuEntries.tsx";
+import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { localFileEntries, storedFileEntries } from "../tools/fileEntries.tsx";
 import { openFile } from "../tools/openFile.ts";
 import { iconOf } from "./resultIcon.tsx";
@@ -94,20 +93,12 @@ function OpenInMenu({ title, entries, isOffered }: OpenInMenuProps) {
   const { t } = useTranslation("chat");
   if (!isOffered) return null;
   return (
-    <Menu>
-      <MenuTrigger>
-        <IconButton
-          size="small"
-          label={t("card.openFile.openInAria", "{{title}} 的打开方式", { title })}
-          className="relative text-faint group-hover:text-muted"
-        >
-          <Ellipsis size={14} />
-        </IconButton>
-      </MenuTrigger>
-      <MenuContent align="end">
-        <MenuEntries entries={entries()} />
-      </MenuContent>
-    </Menu>
+    <MoreMenu
+      size="small"
+      label={t("card.openFile.openInAria", "{{title}} 的打开方式", { title })}
+      className="relative text-faint group-hover:text-muted"
+      entries={entries()}
+    />
   );
 }
 

@@ -1,4 +1,4 @@
-import { ChartNoAxesCombined, Copy, Download, Ellipsis, ExternalLink, Maximize2 } from "lucide-react";
+import { ChartNoAxesCombined, Copy, Download, ExternalLink, Maximize2 } from "lucide-react";
 import { useDeferredValue, useId, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
@@ -10,8 +10,8 @@ import { buildWidgetDocument } from "#src/files/widgetDocument.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { copyText } from "#src/ui/copy.tsx";
-import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
-import { ContextMenuEntries, MenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
+import { ContextMenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
+import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { useIsDark } from "#src/ui/useIsDark.ts";
 import { UndrawnDiagram, useDiagram } from "../markdown/diagram.tsx";
@@ -57,16 +57,11 @@ export function WidgetView({ call, sessionId }: ToolViewProps) {
             <IconButton size="small" label={t("richContent.widgetEnlarge", "放大")} onClick={enlarge}>
               <Maximize2 size={14} />
             </IconButton>
-            <Menu>
-              <MenuTrigger>
-                <IconButton size="small" label={t("richContent.widgetMenuLabel", "图示操作菜单")}>
-                  <Ellipsis size={14} />
-                </IconButton>
-              </MenuTrigger>
-              <MenuContent align="end">
-                <MenuEntries entries={entries} />
-              </MenuContent>
-            </Menu>
+            <MoreMenu
+              size="small"
+              label={t("richContent.widgetMenuLabel", "图示操作菜单")}
+              entries={entries}
+            />
           </>
         )}
       </header>

@@ -1,13 +1,4 @@
-import {
-  ArrowLeft,
-  ChevronDown,
-  ChevronUp,
-  Columns2,
-  Ellipsis,
-  FileDiff,
-  PanelLeft,
-  Search,
-} from "lucide-react";
+import { ArrowLeft, ChevronDown, ChevronUp, Columns2, FileDiff, PanelLeft, Search } from "lucide-react";
 import { type ReactNode, useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { GitCommit } from "#protocol/host/git.ts";
@@ -18,8 +9,7 @@ import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Input } from "#src/ui/input.tsx";
-import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
-import { MenuEntries } from "#src/ui/menuEntries.tsx";
+import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { toast } from "#src/ui/toast.tsx";
@@ -431,23 +421,15 @@ function ChangesHeader({
               </IconButton>
             </>
           )}
-          <Menu>
-            <MenuTrigger>
-              <IconButton label={t("codeWorkspace.more", "更多")}>
-                <Ellipsis size={16} />
-              </IconButton>
-            </MenuTrigger>
-            <MenuContent align="end">
-              <MenuEntries
-                entries={[
-                  { label: t("codeWorkspace.foldAll", "全部收起"), onSelect: onFoldAll },
-                  { label: t("codeWorkspace.unfoldAll", "全部展开"), onSelect: onUnfoldAll },
-                  onShowText && "separator",
-                  onShowText && { label: t("codeWorkspace.asText", "以文本查看…"), onSelect: onShowText },
-                ]}
-              />
-            </MenuContent>
-          </Menu>
+          <MoreMenu
+            label={t("codeWorkspace.more", "更多")}
+            entries={[
+              { label: t("codeWorkspace.foldAll", "全部收起"), onSelect: onFoldAll },
+              { label: t("codeWorkspace.unfoldAll", "全部展开"), onSelect: onUnfoldAll },
+              onShowText && "separator",
+              onShowText && { label: t("codeWorkspace.asText", "以文本查看…"), onSelect: onShowText },
+            ]}
+          />
         </>
       )}
     </header>

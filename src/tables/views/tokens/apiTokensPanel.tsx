@@ -1,5 +1,5 @@
 import { useQuery, useQueryClient } from "@tanstack/react-query";
-import { Ellipsis, KeyRound, Plus, RotateCw, Trash2 } from "lucide-react";
+import { KeyRound, Plus, RotateCw, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { API_TOKEN, type ApiTokenRecord, type IssuedTokenRecord } from "#protocol/api/openApi.ts";
@@ -7,12 +7,10 @@ import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { Badge } from "#src/ui/badge.tsx";
-import { Button, IconButton } from "#src/ui/button.tsx";
+import { Button } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
-import { useKitTexts } from "#src/ui/kitTexts.ts";
-import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
-import { MenuEntries } from "#src/ui/menuEntries.tsx";
+import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { LoadFailure } from "#src/ui/notices.tsx";
 import { Card, ListCard, Page } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -161,7 +159,6 @@ interface TokenRowProps {
 
 function TokenRow({ token, now, onToggle, onAsk }: TokenRowProps) {
   const { t, i18n } = useTranslation("settings");
-  const kit = useKitTexts();
   const { name, description, token_prefix: prefix, scopes, space_ids, table_ids } = token;
   const hasExpired = token.expired_at !== null && Date.parse(token.expired_at) < now;
   const space = useSpaceStore(({ spaces }) =>
@@ -202,30 +199,21 @@ function TokenRow({ token, now, onToggle, onAsk }: TokenRowProps) {
         checked={token.is_active}
         onCheckedChange={onToggle}
       />
-      <Menu>
-        <MenuTrigger>
-          <IconButton label={kit("common.more")}>
-            <Ellipsis size={16} />
-          </IconButton>
-        </MenuTrigger>
-        <MenuContent align="end">
-          <MenuEntries
-            entries={[
-              {
-                label: t("apiToken.row.regenerate", "重新生成密钥"),
-                icon: <RotateCw size={16} />,
-                onSelect: () => onAsk("regenerate"),
-              },
-              {
-                label: t("apiToken.row.delete", "删除 Token"),
-                icon: <Trash2 size={16} />,
-                danger: true,
-                onSelect: () => onAsk("delete"),
-              },
-            ]}
-          />
-        </MenuContent>
-      </Menu>
+      <MoreMenu
+        entries={[
+          {
+            label: t("apiToken.row.regenerate", "重新生成密钥"),
+            icon: <RotateCw size={16} />,
+            onSelect: () => onAsk("regenerate"),
+          },
+          {
+            label: t("apiToken.row.delete", "删除 Token"),
+            icon: <Trash2 size={16} />,
+            danger: true,
+            onSelect: () => onAsk("delete"),
+          },
+        ]}
+      />
     </li>
   );
 }
