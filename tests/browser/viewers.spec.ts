@@ -54,6 +54,27 @@ test("a long number in a table of texts stands on one line", async ({ demo, page
   expect((await number.boundingBox())!.height).toBeLessThan(40);
 });
 
+test("the middle button closes a tab, and puts no selected words into the message", async ({
+  demo,
+  page,
+}) => {
+  writeFileSync(join(demo.folder, "plan.csv"), "Day,Place\nMonday,Harbour\n");
+  await linkTo(page, demo, ["plan.csv"]);
+  await page.getByRole("link", { name: "plan.csv" }).click();
+  await expect(page.getByRole("cell", { name: "Harbour" })).toBeVisible();
+  await page.getByText("Where?").last().click({ clickCount: 3 });
+  await composer(page).click();
+  await composer(page).pressSequentially("Thanks");
+  const tab = page.getByRole("tab", { name: "plan.csv" });
+  await tab.click({ button: "middle" });
+  await expect(tab).toHaveCount(0);
+  await composer(page).press("End");
+  await composer(page).pressSequentially("!");
+  expect(
+    await composer(page).evaluate((element) => (element as HTMLTextAreaElement).value ?? element.textContent),
+  ).toBe("Thanks!");
+});
+
 test("a document's own scripts never run, and words that few programs know aren't lost", async ({
   demo,
   page,

@@ -8,6 +8,7 @@ import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { ContextMenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
+import { onMiddleClick } from "#src/ui/middleClick.ts";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
 import { fileTabKey, UnsavedDot } from "../tree/unsavedDot.tsx";
 import {
@@ -191,9 +192,7 @@ function FileTab({
       }}
       onDragEnd={() => setTimeout(() => onDrag(null))}
       onContextMenu={onMenu}
-      // else the browser scrolls with it
-      onMouseDown={(event) => event.button === 1 && event.preventDefault()}
-      onAuxClick={(event) => event.button === 1 && onClose(path)}
+      {...onMiddleClick(() => onClose(path))}
       onDoubleClick={() => onKeep(path)}
       className={cx(
         "group/tab relative flex h-6 max-w-50 min-w-12 shrink-0 items-center rounded-control text-sm",

@@ -10,6 +10,7 @@ import { cx } from "#src/ui/className.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { ContextMenuEntries, MenuEntries } from "#src/ui/menuEntries.tsx";
+import { onMiddleClick } from "#src/ui/middleClick.ts";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
 import { type CanvasHome, HomeTab } from "./canvasHome.tsx";
 import { NewTabButton, NewTabMenu } from "./newTabMenu.tsx";
@@ -178,9 +179,7 @@ function TabButton({ item, context, isActive, isStop, isSegment, onMenu }: TabBu
       }}
       onDragEnd={endTabDrag}
       onContextMenu={onMenu}
-      // else the browser scrolls with it
-      onMouseDown={(event) => event.button === 1 && event.preventDefault()}
-      onAuxClick={(event) => event.button === 1 && close()}
+      {...onMiddleClick(close)}
       className={cx(
         "group/tab relative flex min-w-16 items-center rounded-control text-muted",
         isSegment ? "h-6 max-w-40 rounded-[4px]" : "h-7 max-w-45 shrink-0",
