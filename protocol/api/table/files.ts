@@ -1,0 +1,151 @@
+import type { FieldType } from "../../tables/fieldTypes.ts";
+import type { FilterLogic } from "../../tables/model.ts";
+import { get, path, post } from "../path.ts";
+import type { ViewRecordsQuery } from "./views.ts";
+
+export const IMPORT_EXPORT = {
+  /** How much an export of this would hold. */
+  STATS: (tableId: string) => get<ExportStats, ExportStatsQuery>`/kivdata/tables/${tableId}/export/stats`,
+  /** The same for any number of chosen records. */
+  SELECTION_STATS: (tableId: string) =>
+    post<ExportStats, ExportSelection>`/kivdata/tables/${tableId}/export/stats`,
+  /** Answers the file, by `?file_format=csv` or `json`. */
+  IMPORT_TEMPLATE: (tableId: string) => path`/kivdata/tables/${tableId}/import/template`,
+  /** A form with `file`, `table_id`, and where they are wanted `file_type`, `preview_rows` and `sheet_name`. */
+  IMPORT_PREVIEW: post<ImportPreview, FormData>`/kivdata/import/preview`,
+  IMPORT_CSV: post<ImportResult, ImportTextRequest & { csv_content: string }>`/kivdata/import/csv`,
+  /**
+   * A form with `file`, `table_id` and the members of `ImportOptions` as text. Any kind of file that can be imported
+   * is taken: its first bytes say what it is.
+   */
+  IMPORT_EXCEL: post<ImportResult, FormData>`/kivdata/import/excel`,
+  IMPORT_JSON: post<ImportResult, ImportTextRequest & { json_content: string }>`/kivdata/import/json`,
+  /** For agents, with the file itself as body. Its `name` and the `ImportOptions` stand in the address. */
+  IMPORT_FILE: (tableId: string) => post<ImportResult>`/kivdata/tables/${tableId}/import/file`,
+  /** The same without importing it; for a new table without `table_id`. */
+  PREVIEW_FILE: post<ImportPreview>`/kivdata/import/file-preview`,
+  /** These take an `ExportRequest` and answer the file. */
+  EXPORT_CSV: path`/kivdata/export/csv`,
+  EXPORT_EXCEL: path`/kivdata/export/excel`,
+  /** Refuses more records than `TABLE_LIMITS.printed`. */
+  EXPORT_PDF: path`/kivdata/export/pdf`,
+} as const;
+
+/** All records of the table, unless a view, a query or ids say which. */
+export interface ExportSelection {
+  view_id?: string;
+  /** What the view would be asked with. */
+  query?: ViewRecordsQuery;
+  /** They come in the view's order. */
+  record_ids?: string[];
+}
+
+export interface ExportRequest extends ExportSelection {
+  table_id: string;
+  /** In this order; without any, those that the view shows. */
+  field_ids?: string[];
+  /** Unless this is false. */
+  include_headers?: boolean;
+  sheet_name?: string;
+  orientation?: "portrait" | "landscape";
+  title?: string;
+}
+
+/** As text: ids with commas between them, the others as JSON. */
+export interface ExportStatsQuery {
+  record_ids?: string;
+  view_id?: string;
+  filters?: string;
+  sorts?: string;
+  groups?: string;
+  filter_logic?: FilterLogic;
+}
+
+export interface ExportStats {
+  record_count: number;
+  field_count: number;
+  /** Of the whole table. */
+  total_records: number;
+}
+
+export interface ImportOptions {
+  /** Leaves out the rows that can't be written; else one of them ends it, and nothing was written. */
+  skip_errors?: boolean;
+  /** Records with the same value in this field are changed, others made. */
+  update_existing?: boolean;
+  /** Its id or name. */
+  primary_key_field?: string;
+  /** For columns that no field is like; unless this is false. */
+  auto_create_missing_fields?: boolean;
+  /** The first one that isn't hidden without it. */
+  sheet_name?: string;
+  /** The preview's as the person has changed it. Without it, columns go where their names say. In forms as JSON. */
+  field_mapping?: ImportColumn[];
+}
+
+export type ImportTextRequest = ImportOptions & { table_id: string };
+
+/** Where a column of the file goes. */
+export interface ImportColumn {
+  /** Its place in the file, from 0. */
+  index: number;
+  /** What stands above it, or what it is called in its place. */
+  name: string;
+  /** The field that it fills; null for a new one. */
+  field_id: string | null;
+  /** Of a new field, as its cells suggest it. */
+  field_type: FieldType;
+  /** Stays out. */
+  is_skipped: boolean;
+  /** How its numbers or days are written, where that isn't plain. Goes back as it came. */
+  writing?: CellWriting;
+  /** Its first filled cells. */
+  samples: string[];
+}
+
+/** "1.234,5", "31/1/2027", "1/31/2027". */
+export type CellWriting = "decimal_comma" | "day_first" | "month_first";
+
+export interface ImportPreview {
+  stats: { total_rows: number; preview_rows: number; field_count: number };
+  field_mapping: ImportColumn[];
+  validation_issues: ImportIssue[];
+  /** The first rows as text, cell by cell. */
+  rows: string[][];
+  /** Of a workbook, those that aren't hidden. */
+  sheet_names: string[];
+  sheet_name: string | null;
+}
+
+export type ImportIssueType =
+  /** A value doesn't fit its field. */
+  | "invalid_value"
+  /** Nobody and no record has this name, or several have. */
+  | "unknown_name"
+  /** By which field records are known again: nothing stands there, or it stood in an earlier row. */
+  | "missing_key"
+  | "duplicate_key"
+  /** Something in the file itself, such as a formula without a result. */
+  | "file"
+  /** The table didn't take the record, as when somebody has deleted it meanwhile. */
+  | "refused";
+
+export interface ImportIssue {
+  type: ImportIssueType;
+  /** As the file's own program counts them, from 1. */
+  row?: number;
+  field_name?: string;
+  /** In the person's language. */
+  message: string;
+}
+
+/** It has failed when nothing was created or updated and there are errors. */
+export interface ImportResult {
+  created_count: number;
+  updated_count: number;
+  skipped_count: number;
+  /** "" when nothing went wrong. */
+  error_summary: string;
+  /** The first 1,000. */
+  errors: ImportIssue[];
+}

@@ -1,0 +1,46 @@
+import type { FilterLogic, FilterRule, TableRecord } from "../../tables/model.ts";
+import { post } from "../path.ts";
+
+/** For agents. */
+export const TABLE_QUERY = {
+  /** Only reads, over all tables that the person may read; each by its name. */
+  SQL: post<SqlAnswer, SqlRequest>`/kivdata/sql`,
+  /** First answers what would change, and a token; with that it does it. */
+  UPDATE_BY_FILTER: (tableId: string) =>
+    post<UpdateByFilterAnswer, UpdateByFilterRequest>`/kivdata/tables/${tableId}/records/update-by-filter`,
+} as const;
+
+export interface SqlRequest {
+  organization_id: string;
+  sql: string;
+  /** What stands in the table `selection`. */
+  selection?: { table_id: string; record_ids: string[] };
+}
+
+export interface SqlAnswer {
+  columns: string[];
+  rows: (string | number | null)[][];
+  total_rows: number;
+}
+
+export interface UpdateByFilterRequest {
+  /** Their fields by id or name. */
+  filters: FilterRule[];
+  filter_logic?: FilterLogic;
+  /** By field name. */
+  data: Record<string, unknown>;
+  confirm_token?: string;
+}
+
+export interface UpdateByFilterAnswer {
+  matched_total: number;
+  /** Their cells by the names of their fields. */
+  sample_records: TableRecord[];
+  /** Begins with the number of records. */
+  confirm_token?: string;
+  /** Other records match than when the token was given. */
+  drift_warning?: boolean;
+  updated_count?: number;
+  /** Why some stayed as they were. */
+  errors?: { record_id: string; reason: string }[];
+}
