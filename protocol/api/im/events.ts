@@ -1,0 +1,112 @@
+import type { AgentReplyRecord } from "./agentReplies.ts";
+import type { ConversationRecord } from "./conversations.ts";
+import type { MessageRecord } from "./messages.ts";
+
+/** What the messaging connection brings (`protocol/im.ts`), by the type of the publication. */
+export interface IMEvents extends ConversationEvents, PersonalIMEvents {}
+
+/** To the windows that show the conversation. Each with a `revision` is the one change that made it. */
+export interface ConversationEvents {
+  "im.message": MessageRecord;
+  "im.message.edited": MessageRecord;
+  "im.message.pinned": MessageRecord;
+  "im.message.unpinned": MessageChange;
+  /** The thread that it began has grown. */
+  "im.message.answered": ThreadGrowth;
+  /** Of a message that not everybody here may read: `since` brings it to those who may. */
+  "im.message.changed": { conversation_id: string; revision: number };
+  "im.message.deleted": MessageChange;
+  "im.reaction.added": ReactionChange;
+  "im.reaction.removed": ReactionChange;
+  "im.read.receipt": ReadReceipts;
+  "im.typing": { conversation_id: string; user_id: string };
+  "im.agent.message.progress": AgentReplyRecord;
+  "im.agent.message.stream": AgentReplyRecord;
+  "im.agent.message.final": AgentReplyRecord;
+  "im.agent.message.error": AgentReplyRecord;
+}
+
+export interface MessageChange {
+  conversation_id: string;
+  message_id: number;
+  message_ref: string;
+  revision: number;
+}
+
+export interface ThreadGrowth extends MessageChange {
+  reply_count: number;
+  last_reply_at: string | null;
+}
+
+export interface ReactionChange extends MessageChange {
+  emoji: string;
+  user_id: string;
+  /** Of this emoji, with this change. */
+  count: number;
+}
+
+export interface ReadReceipts {
+  conversation_id: string;
+  /** Who has read, after which message and up to which. */
+  reads: [userId: string, from: number, to: number][];
+}
+
+/** To all windows of a person. */
+export interface PersonalIMEvents {
+  "im.unread.update": UnreadUpdate;
+  "im.conversation.new": ConversationRecord;
+  "im.conversation.updated": ConversationUpdate;
+  "im.mention": MentionNote;
+  /** People of other organisations, or invitations to know them. */
+  "im.contacts.changed": object;
+  /** Also when somebody who was there is another now: its members are read again. */
+  "im.member.joined": MembershipChange;
+  /** Of oneself: the conversation is gone from here. */
+  "im.member.left": MembershipChange;
+}
+
+export interface UnreadUpdate {
+  conversation_id: string;
+  organization_id: string;
+  /** For this person, also by conversations that were loaded before. */
+  counted: number;
+  /** Only after this person's own reading. */
+  read_counted?: number;
+  /** The rest is missing when only the reading changed. */
+  preview?: string;
+  message_type?: number;
+  message_card?: string;
+  sender_id?: string;
+  sender_name?: string;
+  message_ref?: string;
+  message_id?: number;
+  last_message_at?: string;
+  mention?: boolean;
+  /** Of an agent's news about a task: there it leads. */
+  session_id?: string;
+}
+
+/** What has changed, and only that. */
+export type ConversationUpdate = { conversation_id: string; organization_id: string } & Partial<
+  Omit<ConversationRecord, "id" | "organization_id">
+>;
+
+export interface MentionNote {
+  conversation_id: string;
+  organization_id: string;
+  message_id: number;
+  message_ref: string;
+  sender_id: string;
+  sender_name: string;
+  content_preview: string;
+  is_muted: boolean;
+}
+
+export interface MembershipChange {
+  conversation_id: string;
+  /** A person or an agent, the first of them. */
+  user_id: string;
+  /** All who came or went at once. */
+  user_ids: string[];
+  member_count: number;
+}

@@ -1,0 +1,218 @@
+import type { AgentReplyFailure } from "./agentReplies.ts";
+import type { ConversationRecord } from "./conversations.ts";
+
+export const MESSAGE_TYPE = { TEXT: 1, IMAGE: 2, FILE: 3, CARD: 4, SYSTEM: 5 } as const;
+
+export interface MessageReference {
+  kind: "norvane_ref";
+  message_ref: string;
+  norvane_message_id: string;
+}
+
+export interface MessageRecord {
+  /** Counts from 1 in its conversation. */
+  id: number;
+  /** The same. */
+  seq: number;
+  transport: { kind: "group"; sequence: number };
+  conversation_id: string;
+  /** Empty for the system. */
+  sender_id: string;
+  sender_type: "user" | "agent" | "system";
+  sender_name: string;
+  sender_avatar: string;
+  /** Markdown; mentions are links like "[@Ann](mention:user/ID)". Empty once it is recalled. */
+  content: string;
+  message_type: (typeof MESSAGE_TYPE)[keyof typeof MESSAGE_TYPE];
+  reply_to_id: number | null;
+  reply_to_ref: string | null;
+  /** Null also where the person may not read so far back. */
+  reply_to_preview: ReplyPreview | null;
+  has_attachment: boolean;
+  metadata: MessageMetadata;
+  created_at: string;
+  is_deleted: boolean;
+  is_pinned: boolean;
+  pinned_at: string | null;
+  edited_at: string | null;
+  /** People by emoji, those who came first first. */
+  reactions: Record<string, string[]>;
+  reaction_counts: Record<string, number>;
+  /** Of one's own messages. */
+  read_receipt: { read_count: number; recipient_count: number } | null;
+  /** Of the conversation, when this message last changed. */
+  revision: number;
+  /** Of the thread that this message began. */
+  reply_count: number;
+  last_reply_at: string | null;
+}
+
+export interface ReplyPreview {
+  sender_id: string;
+  sender_name: string;
+  content: string;
+  message_type: number;
+  is_deleted: boolean;
+}
+
+/** Whatever a page sends of it, the server alone says what is true: it keeps only what `SentMetadata` names. */
+export interface MessageMetadata extends MessageMentions {
+  message_ref: string;
+  client_request_id: string;
+  norvane_message_id: string;
+  file_id?: string;
+  file_name?: string;
+  file_type?: string;
+  file_size?: number;
+  image_width?: number;
+  image_height?: number;
+  card?: MessageCard;
+  forwarded_from?: ForwardedFrom;
+  system?: SystemNote;
+
+  // ---- Of an agent's answer
+  kind?: "agent_final";
+  agent_session_ref?: string;
+  agent_attempt?: number;
+  source_message_id?: number;
+  source_message_ref?: string;
+  agent_can_retry?: boolean;
+  ai_error?: boolean;
+  /** Why there is no answer, or only the beginning of one. */
+  agent_failure?: AgentReplyFailure;
+  /** Tells how a project's task went on. */
+  team_space_agent_update?: boolean;
+  session_id?: string;
+  task_id?: string;
+  task_outcome?: "completed" | "failed";
+  /** Who is responsible for the task, and may read what the agent did. */
+  task_owner_id?: string;
+}
+
+export interface MessageMentions {
+  mentioned_user_ids?: string[];
+  mentioned_agent_ids?: string[];
+  mention_all?: boolean;
+}
+
+/** What a card shows depends on its type. */
+export type MessageCard = { type: string } & Record<string, unknown>;
+
+/** People send these. Cards of shares and handed-over tasks come from the server alone. */
+export const SENT_CARDS = ["contact", "prompt", "space", "agent_space", "table", "document"] as const;
+
+export interface ForwardedFrom {
+  original_message_id: number;
+  original_conversation_id: string;
+  original_conversation_name: string;
+  original_sender_id: string;
+  original_sender_name: string;
+}
+
+/** Why the system says something. The window has the words for it. */
+export interface SystemNote {
+  event: "created" | "joined" | "left" | "removed" | "renamed" | "picture" | "handed_over";
+  /** Who did it. */
+  user_id: string;
+  user_name: string;
+  /** Whom it is about: people and agents, the first ten of them. */
+  members?: { id: string; name: string }[];
+  others?: number;
+  /** The conversation's new name. */
+  name?: string;
+}
+
+export interface MessageQuery {
+  /** At most one of these; none for the newest. `before` and `around` are messages, `since` is a revision. */
+  before?: number | undefined;
+  around?: number | undefined;
+  since?: number | undefined;
+  /** "documents" are cards of documents and tables. */
+  filter?: "files" | "documents" | undefined;
+}
+
+export interface MessagePage {
+  /** Oldest first; for `since` in the order of their changes. */
+  messages: MessageRecord[];
+  /** Of the conversation; of `since`, what is held once these are taken in. */
+  revision: number;
+  /** Older ones; of `around`, also newer ones in `has_newer`. */
+  has_more: boolean;
+  has_newer?: boolean;
+  /** False when more than 200 messages have changed since then: the newest page must replace the list. */
+  is_complete: boolean;
+}
+
+export interface SentMetadata extends MessageMentions {
+  /** An upload for this conversation, or with `forwarded_from` the file of that message. */
+  file_id?: string;
+  card?: MessageCard;
+  forwarded_from?: { original_conversation_id: string; original_message_id: number };
+  /** Of a picture, so that its place is kept before it has loaded. */
+  image_width?: number;
+  image_height?: number;
+}
+
+export interface SendMessageRequest {
+  /** Chosen by the sender (`newId()`), and the message's `message_ref` from then on. */
+  client_request_id: string;
+  content?: string;
+  /** 1 without it; never the system's. */
+  message_type?: number;
+  reply_to_id?: number | null;
+  metadata?: SentMetadata;
+}
+
+export interface EditMessageRequest extends MessageMentions {
+  content: string;
+}
+
+export interface ChangedMessage {
+  message: MessageRecord;
+  revision: number;
+}
+
+export interface RecalledMessage extends ChangedMessage {
+  /** Only for its author. */
+  recalled_content: string | null;
+}
+
+export interface MessageReceipts {
+  readers: ReceiptPerson[];
+  unreaders: ReceiptPerson[];
+}
+
+export interface ReceiptPerson {
+  user_id: string;
+  nickname: string;
+  avatar: string;
+}
+
+export interface MessageThread {
+  root: MessageRecord;
+  replies: MessageRecord[];
+}
+
+export interface ReadAnswer {
+  read_seq: number;
+  unread_count: number;
+}
+
+export interface MessageSearchQuery {
+  organization_id: string;
+  q: string;
+  /** Within one alone: then `messages` are 20 a page. */
+  conversation_id?: string | undefined;
+  cursor?: string | undefined;
+}
+
+export interface MessageSearchPage {
+  conversations: {
+    conversation: ConversationRecord;
+    /** The newest first. */
+    messages: MessageRecord[];
+    match_count: number;
+  }[];
+  /** Empty at the end. */
+  cursor: string;
+}
