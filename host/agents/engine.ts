@@ -153,6 +153,7 @@ export function createEngine({
     },
     memoryOf: memory.accessOf,
     notify: (run, notice) => sessions.get(run.session.sessionId)?.notify(run, notice),
+    commandsChanged: (run, commands) => sessions.get(run.session.sessionId)?.commandsChanged(commands),
     async commandEnded(run, ended) {
       try {
         const standing = sessions.get(run.session.sessionId);

@@ -46,6 +46,8 @@ export function openFarWindow(
       return unsentBytes;
     },
     tell(message) {
+      // only here can they be ended, and they outlast what is told there
+      if ("event" in message && message.event.type === "agent.stream.background_commands") return;
       const bytes = Buffer.byteLength(JSON.stringify(message));
       // such a piece comes with its stored message
       if (signal.aborted || bytes > MAX_BATCH_BYTES) return;

@@ -106,6 +106,8 @@ export interface EngineEvents extends SubagentEvents {
   "agent.stream.message_queued": { run_id: string; queue_position: number; message: StoredMessage };
   /** It won't be sent. */
   "agent.stream.message_dequeued": { run_id: string };
+  /** All commands that go on in the background, each time that one begins or ends. */
+  "agent.stream.background_commands": { commands: BackgroundCommand[] };
 }
 
 export type EngineEvent = {
@@ -240,6 +242,13 @@ export interface ToolProgressNotice {
   command?: string;
   /** It has not begun: its folder's files are kept first, which takes a while. */
   keeps_files?: boolean;
+}
+
+/** It goes on after its call was answered, until it ends or somebody ends it. */
+export interface BackgroundCommand {
+  /** Under which it is read, shown and stopped. */
+  terminal_id: string;
+  command: string;
 }
 
 /** What the model reads of the conversation gets shorter. */

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import type {
+  BackgroundCommand,
   CompactionNotice,
   EngineEvent,
   RunSync,
@@ -82,6 +83,8 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
   let isResting = false;
   /** The person has the conversation condensed: what they send meanwhile waits. */
   let condensing: { stop: AbortController; ended: Promise<void> } | undefined;
+  /** Missing until there was one. */
+  let background: BackgroundCommand[] | undefined;
   /** What the last run left behind is being put in order. */
   let tidying: Promise<unknown> = Promise.resolve();
   const children = await openChildren({
@@ -192,6 +195,10 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
       stream.emit({ type: "agent.stream.system_notice", payload: notice });
     },
 
+    commandsChanged(commands: BackgroundCommand[]) {
+      background = commands;
+      tellBackground(stream);
+    },
     commandEnded: (run: RunRef, ended: FinishedCall & { message: string }) =>
       run.child ? children.commandEnded(run, ended) : hasEndedLater(run, ended),
 
@@ -414,9 +421,14 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     for (const [index, { record }] of queue.entries()) tell.event(queuedEvent(record, index + 1));
     active?.turn.retell(tell);
     children.retell(tell);
+    tellBackground({ emit: tell.event });
     if (condensing)
       tell.event({ type: "agent.stream.compaction", payload: { phase: "start", mode: "manual" } });
     line.retell(tell.event);
+  }
+
+  function tellBackground({ emit }: { emit(event: EngineEvent): void }) {
+    if (background) emit({ type: "agent.stream.background_commands", payload: { commands: background } });
   }
 
   function queueChanged() {

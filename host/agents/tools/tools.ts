@@ -99,9 +99,17 @@ export function createTools(options: ToolOptions) {
         options.requests.call(userId, RESOURCE_READERS(type, id), { method: "GET" }),
     });
     const { writeFile, editFile, deleteFile } = changeFileTools(knownFiles);
-    const { commandEnded, messages } = surroundings;
+    const { commandEnded, commandsChanged, messages } = surroundings;
     const todo = todoTool(messages);
-    const terminals = terminalTools({ ...options, registries, boxFolders, leftovers, commandEnded, skills });
+    const terminals = terminalTools({
+      ...options,
+      registries,
+      boxFolders,
+      leftovers,
+      commandEnded,
+      commandsChanged,
+      skills,
+    });
     const [runCommand, readTerminal, stopTerminal] = terminals.tools;
     const tools = [
       readFileTool(knownFiles, accounts),

@@ -20,6 +20,7 @@ import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { late } from "#src/ui/late.ts";
 import { ComposerParts } from "./attachmentChips.tsx";
+import { BackgroundCommands } from "./backgroundCommands.tsx";
 import { COUNTED_LENGTH, MAX_MESSAGE_LENGTH } from "./constants.ts";
 import { ContextRing } from "./contextRing.tsx";
 import { BudgetNotice } from "./controls/budgetNotice.tsx";
@@ -71,6 +72,7 @@ export function Composer(place: ComposerPlace) {
             whyNotContinue={whyNotContinue}
             onContinue={() => void sendTurn(place, t("card.todoContinuePrompt"), [], [], {})}
           />
+          <BackgroundCommands sessionId={sessionId} scopeKey={scopeKey} />
           <SendQueue sessionId={sessionId} />
         </>
       )}

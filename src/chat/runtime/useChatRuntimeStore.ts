@@ -1,5 +1,5 @@
 import { create } from "zustand";
-import type { ModelRetry } from "#protocol/agent/events.ts";
+import type { BackgroundCommand, ModelRetry } from "#protocol/agent/events.ts";
 import { type ById, keepEntries } from "#src/services/byId.ts";
 import { changeOnly } from "#src/services/changeOnly.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
@@ -22,6 +22,7 @@ export interface ChatRuntimeState {
   /** By the session of whoever has started them. */
   subagentRunsBySessionId: ById<readonly LiveSubagent[]>;
   statusLineBySessionId: ById<StatusLine>;
+  backgroundCommandsBySessionId: ById<readonly BackgroundCommand[]>;
 }
 
 export const useChatRuntimeStore = create<ChatRuntimeState>()(() => ({
@@ -33,6 +34,7 @@ export const useChatRuntimeStore = create<ChatRuntimeState>()(() => ({
   modelRetryBySessionId: {},
   subagentRunsBySessionId: {},
   statusLineBySessionId: {},
+  backgroundCommandsBySessionId: {},
 }));
 
 registerStoreReset("chat-runtime", useChatRuntimeStore);

@@ -73,6 +73,10 @@ const HANDLERS: {
   "agent.stream.message_queued": queueMessage,
   "agent.stream.message_dequeued": (sessionId, { run_id }) =>
     useChatStore.getState().removeHostPendingSend(sessionId, run_id),
+  "agent.stream.background_commands": (sessionId, { commands }) =>
+    changeRuntime(({ backgroundCommandsBySessionId: all }) => ({
+      backgroundCommandsBySessionId: { ...all, [sessionId]: commands },
+    })),
   "agent.stream.subagent_queued": noteSubagentQueued,
   "agent.stream.subagent_started": noteSubagentStarted,
   "agent.stream.subagent_progress": noteSubagentProgress,

@@ -1,11 +1,10 @@
 import { useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { text } from "#src/bridge/values.ts";
-import { getSessionController } from "#src/chat/runtime/sessionController.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { Button } from "#src/ui/button.tsx";
 import { CopyButton } from "#src/ui/copy.tsx";
-import { toast } from "#src/ui/toast.tsx";
+import { openCommandTab, stopCommand } from "../backgroundCommand.ts";
 import { formatDuration } from "../bubbles/turnFigures.ts";
 import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
 import { answerOf } from "./answers.ts";
@@ -78,11 +77,7 @@ function StopCommand({ sessionId, terminalId }: { sessionId: string; terminalId:
   const [isStopping, setStopping] = useState(false);
   const stop = async () => {
     setStopping(true);
-    const input = { session_id: terminalId };
-    const { success } = await getSessionController(sessionId)
-      .retryTool("stop_terminal", input)
-      .catch(() => ({ success: false }));
-    if (!success) toast.info(t("card.command_gone", "这个命令已不在运行"));
+    await stopCommand(sessionId, terminalId);
     setStopping(false);
   };
   return (
@@ -101,26 +96,13 @@ interface OpenInTabProps {
 /** What a command in the background prints is often read beside the conversation. */
 function OpenInTab({ result, terminalId, scopeKey }: OpenInTabProps) {
   const { t } = useTranslation("chat");
-  const { command, stdout, stderr } = result;
-  const tab = {
-    tabKey: contextRegistry.buildTabKey("terminal", terminalId),
-    type: "terminal",
-    id: terminalId,
-    title: command.split("\n")[0]!.slice(0, MAX_TITLE_LENGTH),
-    meta: { command, stdout, stderr },
-  };
   if (!contextRegistry.getHandler("terminal")) return null;
   return (
-    <Button
-      size="small"
-      onClick={() => void contextRegistry.dispatchSelect(tab, { spaceId: null, tabScopeKey: scopeKey })}
-    >
+    <Button size="small" onClick={() => openCommandTab(scopeKey, terminalId, result)}>
       {t("card.open_in_tab", "在标签中打开")}
     </Button>
   );
 }
-
-const MAX_TITLE_LENGTH = 60;
 
 /** Unless the person reads further up. */
 function scrollToEnd(box: HTMLElement | null): void {

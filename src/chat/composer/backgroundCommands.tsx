@@ -1,0 +1,64 @@
+import { Square } from "lucide-react";
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { BackgroundCommand } from "#protocol/agent/events.ts";
+import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
+import { openCommandTab, stopCommand } from "#src/chat/view/backgroundCommand.ts";
+import { IconButton } from "#src/ui/button.tsx";
+import { Spinner } from "#src/ui/progress.tsx";
+
+const NONE: readonly BackgroundCommand[] = [];
+
+/** Servers and the like that an agent has started: they go on long after their call has left the screen. */
+export function BackgroundCommands({ sessionId, scopeKey }: { sessionId: string; scopeKey: string }) {
+  const { t } = useTranslation("chat");
+  const commands = useChatRuntimeStore((state) => state.backgroundCommandsBySessionId[sessionId] ?? NONE);
+  if (commands.length === 0) return null;
+  return (
+    <ul
+      aria-label={t("backgroundTasks.kindShell", "后台命令")}
+      className="max-h-24 overflow-y-auto rounded-sheet border border-line"
+    >
+      {commands.map((command) => (
+        <CommandRow key={command.terminal_id} sessionId={sessionId} scopeKey={scopeKey} {...command} />
+      ))}
+    </ul>
+  );
+}
+
+interface CommandRowProps extends BackgroundCommand {
+  sessionId: string;
+  scopeKey: string;
+}
+
+function CommandRow({ terminal_id: terminalId, command, sessionId, scopeKey }: CommandRowProps) {
+  const { t } = useTranslation("chat");
+  const [isStopping, setStopping] = useState(false);
+  const stop = async () => {
+    setStopping(true);
+    await stopCommand(sessionId, terminalId);
+    setStopping(false);
+  };
+  return (
+    <li className="flex h-8 items-center gap-2 pr-1 pl-3">
+      <Spinner size={14} />
+      <button
+        type="button"
+        title={command}
+        onClick={() => openCommandTab(scopeKey, terminalId, { command })}
+        className="h-full min-w-0 flex-1 truncate text-left font-mono text-sm"
+      >
+        {command}
+      </button>
+      <span className="shrink-0 text-sm text-muted">{t("backgroundTasks.status.running", "运行中")}</span>
+      <IconButton
+        size="small"
+        disabled={isStopping}
+        label={t("backgroundTasks.stop", "停止后台任务")}
+        onClick={() => void stop()}
+      >
+        <Square size={14} />
+      </IconButton>
+    </li>
+  );
+}

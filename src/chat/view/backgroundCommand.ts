@@ -1,0 +1,30 @@
+import { getSessionController } from "#src/chat/runtime/sessionController.ts";
+import i18n from "#src/services/i18n.ts";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { toast } from "#src/ui/toast.tsx";
+
+const MAX_TITLE_LENGTH = 60;
+
+/** Answers when it has ended. */
+export async function stopCommand(sessionId: string, terminalId: string): Promise<void> {
+  const { success } = await getSessionController(sessionId)
+    .retryTool("stop_terminal", { session_id: terminalId })
+    .catch(() => ({ success: false }));
+  if (!success) toast.info(i18n.t("chat:card.command_gone", "这个命令已不在运行"));
+}
+
+/** What a command in the background prints is often read beside the conversation. */
+export function openCommandTab(
+  scopeKey: string,
+  terminalId: string,
+  { command, stdout = "", stderr = "" }: { command: string; stdout?: string; stderr?: string },
+): void {
+  const tab = {
+    tabKey: contextRegistry.buildTabKey("terminal", terminalId),
+    type: "terminal",
+    id: terminalId,
+    title: command.split("\n")[0]!.slice(0, MAX_TITLE_LENGTH),
+    meta: { command, stdout, stderr },
+  };
+  void contextRegistry.dispatchSelect(tab, { spaceId: null, tabScopeKey: scopeKey });
+}
