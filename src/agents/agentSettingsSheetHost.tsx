@@ -1,6 +1,6 @@
-import { Suspense } from "react";
 import { useAgentSettingsSheetStore } from "#src/spaces/useAgentSettingsSheetStore.ts";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 
 const AgentSettingsSheet = late(() => import("./sheet/agentSettingsSheet.tsx"));
 
@@ -9,8 +9,8 @@ export function GlobalAgentSettingsSheetHost() {
   const { isOpen, spaceId } = useAgentSettingsSheetStore();
   if (!isOpen || !spaceId) return null;
   return (
-    <Suspense>
+    <LateParts>
       <AgentSettingsSheet key={spaceId} spaceId={spaceId} />
-    </Suspense>
+    </LateParts>
   );
 }

@@ -1,9 +1,9 @@
-import { Suspense } from "react";
 import { create } from "zustand";
 import type { ResourceType } from "#protocol/api/resource.ts";
 import type { SharedResource } from "#src/sharing/shareDialogHost.tsx";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { useLastGiven } from "#src/ui/useLastGiven.ts";
 
 export type ResourceToSend = Omit<SharedResource, "canManage">;
@@ -28,13 +28,13 @@ export function SendToHost() {
   const shown = useLastGiven(resource);
   if (!shown) return null;
   return (
-    <Suspense>
+    <LateParts>
       <SendToDialog
         key={`${shown.resourceType}/${shown.resourceId}`}
         resource={shown}
         isOpen={resource !== null}
         onClose={() => useSendTo.setState({ resource: null })}
       />
-    </Suspense>
+    </LateParts>
   );
 }

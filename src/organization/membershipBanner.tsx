@@ -1,7 +1,7 @@
-import { Suspense } from "react";
 import { useOrganizationServiceSwitch } from "#src/accounts/organizationServiceSwitch.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 
 const Banner = late(async () => ({
   default: (await import("./membership/expiredBanner.tsx")).MembershipExpiredBanner,
@@ -13,9 +13,9 @@ export function MembershipExpiredBannerHost() {
   const { enabled } = useOrganizationServiceSwitch("billing", organizationId);
   return (
     enabled && (
-      <Suspense>
+      <LateParts>
         <Banner />
-      </Suspense>
+      </LateParts>
     )
   );
 }

@@ -1,5 +1,4 @@
 import { ArrowLeft, Settings2 } from "lucide-react";
-import { Suspense } from "react";
 import { useTranslation } from "react-i18next";
 import type { ProjectRecord } from "#protocol/api/project.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
@@ -13,6 +12,7 @@ import {
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
 import { Tag } from "#src/ui/tag.tsx";
 import { ProjectActivityTab } from "./activity/activityTab.tsx";
@@ -93,9 +93,9 @@ export function ProjectWorkspacePanel({ project, isInSight }: ProjectWorkspacePa
         className="flex min-h-0 flex-1 flex-col"
       >
         <ErrorBoundary key={`${project.id}/${tab}`} variant="region">
-          <Suspense>
+          <LateParts>
             <Content id={isInSettings ? SETTINGS : active.id} project={project} isInSight={isInSight} />
-          </Suspense>
+          </LateParts>
         </ErrorBoundary>
       </div>
     </>

@@ -1,6 +1,6 @@
-import { Suspense } from "react";
 import { type AgentCard, type AgentCardProps, agentCards } from "#src/spaces/agentCards.ts";
 import type { Agent } from "#src/spaces/useAgentStore.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { PanelErrorBoundary } from "#src/ui/panelErrorBoundary.tsx";
 import { AgentMemoryGovernance } from "../memory/agentMemoryGovernance.tsx";
 import { useMayChangeAgent } from "../rights.ts";
@@ -44,9 +44,9 @@ function Column({ column, ...props }: AgentCardProps & Pick<AgentCard, "column">
     <div className="flex min-w-0 flex-col gap-5">
       {cards.map(({ id, Card }) => (
         <PanelErrorBoundary key={id} name={id}>
-          <Suspense>
+          <LateParts>
             <Card {...props} />
-          </Suspense>
+          </LateParts>
         </PanelErrorBoundary>
       ))}
     </div>

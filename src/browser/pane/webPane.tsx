@@ -10,7 +10,7 @@ import {
   ZoomIn,
   ZoomOut,
 } from "lucide-react";
-import { Suspense, useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { WebPageNotice, WebPageState } from "#protocol/host/browserView.ts";
 import { norvane } from "#src/bridge/host.ts";
@@ -24,6 +24,7 @@ import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { copyText } from "#src/ui/copy.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { isOnMac, matchesKeys } from "#src/ui/keys.tsx";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { registerShortcuts } from "#src/ui/shortcuts.ts";
@@ -302,9 +303,9 @@ export default function WebPane({ tab, context, isApp = false }: WebPaneProps) {
             aria-label={i18n.t(panel.label)}
             className="flex w-[360px] max-w-1/2 shrink-0 flex-col border-l border-line"
           >
-            <Suspense>
+            <LateParts>
               <panel.Panel spaceId={spaceId} />
-            </Suspense>
+            </LateParts>
           </aside>
         )}
       </div>

@@ -1,5 +1,5 @@
 import { Paperclip, Pencil, Undo2, X } from "lucide-react";
-import { type ChangeEvent, Suspense, useEffect, useRef } from "react";
+import { type ChangeEvent, useEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { norvane } from "#src/bridge/host.ts";
 import { addFiles } from "#src/chat/runtime/chatAttachments.ts";
@@ -19,6 +19,7 @@ import { getCurrentLanguage } from "#src/services/i18n.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { ComposerParts } from "./attachmentChips.tsx";
 import { BackgroundCommands } from "./backgroundCommands.tsx";
 import { COUNTED_LENGTH, MAX_MESSAGE_LENGTH } from "./constants.ts";
@@ -77,9 +78,9 @@ export function Composer(place: ComposerPlace) {
         </>
       )}
       {listExperts().some(isForChildren) && (
-        <Suspense>
+        <LateParts>
           <KidsAppRow scopeKey={scopeKey} />
-        </Suspense>
+        </LateParts>
       )}
       <ConnectModelCard />
       <BudgetNotice scopeKey={scopeKey} sessionId={sessionId} />
@@ -125,9 +126,9 @@ function Sheet(place: ComposerPlace) {
       {sessionId && <RewriteNotice scopeKey={scopeKey} sessionId={sessionId} />}
       {sessionId && <ReplyPreview sessionId={sessionId} />}
       {hasPreset && (
-        <Suspense>
+        <LateParts>
           <ComposerPresetCard scopeKey={scopeKey} />
-        </Suspense>
+        </LateParts>
       )}
       <ComposerParts scopeKey={scopeKey} />
       <ComposerField
@@ -142,9 +143,9 @@ function Sheet(place: ComposerPlace) {
           <MentionButton scopeKey={scopeKey} sessionId={sessionId} spaceId={spaceId} />
           <PermissionMenu scopeKey={scopeKey} spaceId={spaceId} sessionId={sessionId} />
           {listExperts().length > 0 && (
-            <Suspense>
+            <LateParts>
               <ExpertSwitch scopeKey={scopeKey} sessionId={sessionId} spaceId={spaceId} />
-            </Suspense>
+            </LateParts>
           )}
           {sessionId && <SubagentTeamPopover sessionId={sessionId} organizationId={organizationId} />}
         </div>

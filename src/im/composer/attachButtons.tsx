@@ -1,9 +1,10 @@
 import { ContactRound, FileText, Paperclip, Plus, ScrollText, SquareCheckBig } from "lucide-react";
-import { Suspense, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { MESSAGE_TYPE, type MessageCard } from "#protocol/api/im.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { MenuEntries } from "#src/ui/menuEntries.tsx";
 import { contactCard } from "../cards.ts";
@@ -94,9 +95,9 @@ export function AttachButtons({ conversation }: { conversation: IMConversation }
         onPick={(member) => send(contactCard(member))}
       />
       {picker === "task" && (
-        <Suspense>
+        <LateParts>
           <SessionSharePicker conversation={conversation} onClose={close} />
-        </Suspense>
+        </LateParts>
       )}
       <PromptComposeDialog
         isOpen={picker === "prompt"}

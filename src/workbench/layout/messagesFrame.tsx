@@ -1,4 +1,3 @@
-import { Suspense } from "react";
 import { useTranslation } from "react-i18next";
 import { ConnectionStatusIndicator } from "#src/accounts/connectionIndicator.tsx";
 import { useConnectionRecovery } from "#src/accounts/connectionRecovery.ts";
@@ -7,6 +6,7 @@ import { ResourceLightbox } from "#src/files/resourceLightbox.tsx";
 import { SendToHost } from "#src/im/sendToHost.tsx";
 import { usePresenceHeartbeat } from "#src/realtime/presence.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { UploadFloatPanel } from "#src/ui/uploadPanel.tsx";
 import MessagesPage from "../messages/messagesPage.tsx";
 import { startRoomsOnceSignedIn } from "../startRooms.ts";
@@ -31,9 +31,9 @@ export default function MessagesFrame() {
       </header>
       <div className="relative flex min-h-0 flex-1 overflow-clip">
         <ErrorBoundary variant="region">
-          <Suspense>
+          <LateParts>
             <MessagesPage isInSight />
-          </Suspense>
+          </LateParts>
         </ErrorBoundary>
       </div>
       <LinkMenu />

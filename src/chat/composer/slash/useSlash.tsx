@@ -1,8 +1,9 @@
 import { Blocks, FoldVertical } from "lucide-react";
-import { type KeyboardEvent, Suspense, useMemo } from "react";
+import { type KeyboardEvent, useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { slashSources, useSlashCommandStore } from "#src/chat/runtime/slashCommands.ts";
 import { typedKey } from "#src/ui/ime.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import type { WritingPlace } from "../controls/turnModel.ts";
 import { useWorkingAgentId } from "../useWorkingAgentId.ts";
 import { replaceWord, type TypedWord } from "../field/useTypedWord.ts";
@@ -70,10 +71,10 @@ export function useSlash({ sessionId, text, word: { command, caret } }: SlashPla
 export function SlashSources(place: WritingPlace & { spaceId: string }) {
   const agentId = useWorkingAgentId(place);
   return (
-    <Suspense>
+    <LateParts>
       {slashSources().map(([id, Source]) => (
         <Source key={id} agentId={agentId} spaceId={place.spaceId} />
       ))}
-    </Suspense>
+    </LateParts>
   );
 }

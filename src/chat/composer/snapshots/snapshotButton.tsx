@@ -1,9 +1,10 @@
 import { Braces } from "lucide-react";
-import { Suspense, useState } from "react";
+import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { buildEnvironment } from "#src/services/buildEnvironment.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 
 const SnapshotDialog = late(() => import("./snapshotDialog.tsx"));
 
@@ -18,9 +19,9 @@ export function SnapshotButton({ sessionId }: { sessionId: string }) {
         <Braces size={14} />
       </IconButton>
       {isOpen && (
-        <Suspense>
+        <LateParts>
           <SnapshotDialog sessionId={sessionId} onClose={() => setOpen(false)} />
-        </Suspense>
+        </LateParts>
       )}
     </>
   );

@@ -1,7 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
-import { Suspense } from "react";
 import { useTranslation } from "react-i18next";
 import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { hearingQuery } from "./speech.ts";
 import { useVoiceSettingsStore } from "./useVoiceSettingsStore.ts";
 
@@ -21,9 +21,9 @@ export function VoiceButton(place: VoiceButtonProps) {
   return (
     isWanted &&
     isPossible && (
-      <Suspense>
+      <LateParts>
         <Voice key={`${place.scopeKey} ${language}`} language={language} {...place} />
-      </Suspense>
+      </LateParts>
     )
   );
 }
