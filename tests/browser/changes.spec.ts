@@ -100,4 +100,6 @@ test("a branch is changed with everything put aside, and a conversation goes on 
   await expect(section(page, "here.txt")).toBeVisible();
   await page.reload();
   await expect(control).toHaveAccessibleName(/mend\/price/);
+  // among other conversations, too, it is seen which one works elsewhere
+  await expect(page.getByRole("img", { name: `独立工作树：mend/price · ${worktree}` })).toBeVisible();
 });

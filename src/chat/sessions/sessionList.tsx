@@ -55,6 +55,7 @@ import { SessionRow } from "./list/sessionRow.tsx";
 import { LoadMoreRow, SpaceRow } from "./list/spaceRow.tsx";
 import { groupByTask, type NamedTask } from "./list/taskGroups.ts";
 import { TaskRow } from "./list/taskRow.tsx";
+import { useListedWorktrees } from "./list/worktrees.tsx";
 import { openDraftConversation } from "./newTask.ts";
 import { renameSession } from "./sessionActions.ts";
 import { createManualCheckpoint } from "./createManualCheckpoint.ts";
@@ -124,6 +125,7 @@ interface ItemsProps {
 
 function Items({ organizationId, items, title, actions, Header, onShowWhole, className }: ItemsProps) {
   const { t } = useTranslation("chat");
+  useListedWorktrees(items);
   const listRef = useRef<VirtualListHandle>(null);
   const toggleGroup = useSpaceViewPrefsStore((state) => state.toggleGroup);
   const toggle = useCallback(

@@ -13,6 +13,7 @@ import { sessionAge } from "../sessionAge.ts";
 import { SessionStatusIcon } from "../sessionStatusIcon.tsx";
 import { ForkBranchIcon, forkBranchKey, ForkConnectorGlyph } from "./forks.tsx";
 import { focusNeighbour, LIST_ROW } from "./rowKeys.ts";
+import { useWorktreeText, WorktreeSign } from "./worktrees.tsx";
 
 /** Ages are given in minutes at the finest. */
 const AGE_STEP_MS = 20_000;
@@ -48,6 +49,8 @@ export const SessionRow = memo(function SessionRow({
   // thousands of rows pass by while somebody scrolls: their buttons are made for those under the pointer
   const [wasPointedAt, setPointedAt] = useState(false);
   const age = useSyncExternalStore(everyStep, () => sessionAge(session));
+  const worktree = useWorktreeText(session, t);
+  const title = session.title || t("panel.newChat", "新任务");
   const archive = () => void archiveSessionWithUndo(session);
   const toggleForks = () => onToggle(forkBranchKey(session.id));
   const handleKey = (event: KeyboardEvent<HTMLElement>) => {
@@ -62,13 +65,19 @@ export const SessionRow = memo(function SessionRow({
   const row = (
     <SidebarRow
       {...LIST_ROW}
-      label={session.title || t("panel.newChat", "新任务")}
+      label={title}
+      title={worktree ? `${title}\n${worktree}` : title}
       leading={<SessionStatusIcon session={session} />}
       trailing={
-        forkCount > 0 ? (
+        forkCount > 0 || worktree ? (
           <span className="flex items-center gap-1">
-            <ForkBranchIcon className="size-3.5" />
-            {forkCount}
+            {worktree && <WorktreeSign text={worktree} />}
+            {forkCount > 0 && (
+              <>
+                <ForkBranchIcon className="size-3.5" />
+                {forkCount}
+              </>
+            )}
             <span className="ml-1">{age}</span>
           </span>
         ) : (
