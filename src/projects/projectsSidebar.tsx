@@ -37,11 +37,6 @@ export function ProjectSidebarSection({ organizationId }: { organizationId: stri
       {projects.map(({ id, name }) => (
         <SidebarRow key={id} label={name} leading={<Layers />} onClick={() => openProject(id)} />
       ))}
-      {projects.length === 0 && (
-        <p className="px-2 py-1 text-sm text-muted">
-          {t("gallery.sidebarEmpty", "还没有Project。新建后可把团队对话和共享资产放在这里。")}
-        </p>
-      )}
       {isCreating && <CreateProjectDialog onClose={() => setIsCreating(false)} />}
     </div>
   );
