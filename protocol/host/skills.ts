@@ -109,7 +109,7 @@ export interface SkillDoubt {
   detail?: string;
 }
 
-export type SkillDoubtKind =
+type SkillDoubtKind =
   | "script"
   | "wants_key"
   | "invisible_characters"
@@ -156,7 +156,7 @@ export interface SkippedFile {
   reason: "too-large" | "bundle-limit" | "binary" | "read-error";
 }
 
-export interface InstallSkillRequest extends SkillRef {
+interface InstallSkillRequest extends SkillRef {
   versionSeq: number;
   /**
    * What becomes of changes made here: "accept_new" makes them a version that only the person sees, "fork_as_copy" a

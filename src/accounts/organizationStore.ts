@@ -24,7 +24,6 @@ export {
   normalizeOrganizationList,
   type Organization,
 } from "./organization/normalize.ts";
-export { resetPersistedOrganizationState } from "./organization/persistence.ts";
 export { ROLE_LEVELS } from "./organization/rules.ts";
 export { setCurrentSpaceOrganizationIdResolver, setSpaceClearer } from "./organization/selectionActions.ts";
 export { onOrganizationSelected } from "./organization/signal.ts";

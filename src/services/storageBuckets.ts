@@ -19,14 +19,11 @@ import {
  */
 
 export {
-  type BucketCategory,
-  type BucketGroup,
   type BucketItem,
   type BucketSize,
   type ClearOptions,
   type ClearResult,
   type Confirmation,
-  defaultConfirmationFor,
   type ExportFile,
   type StorageBucket,
   type StoredBucket,

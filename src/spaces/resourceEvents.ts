@@ -16,11 +16,7 @@ import {
 import { useCollectionsStore } from "./useCollectionsStore.ts";
 import { useContextItemsStore } from "./useContextItemsStore.ts";
 
-export {
-  parseResourceStreamEvent,
-  type ResourceEvent,
-  type ResourceStreamEvent,
-} from "./resourceEvents/parser.ts";
+export { parseResourceStreamEvent, type ResourceEvent } from "./resourceEvents/parser.ts";
 
 type Listener = (event: ResourceStreamEvent) => void;
 const listeners = new Set<Listener>();

@@ -6,7 +6,7 @@ import { cx } from "./className.ts";
 import { useKitTexts } from "./kitTexts.ts";
 import { Tooltip } from "./tooltip.tsx";
 
-export interface FloatingPanelTab<Id extends string> {
+interface FloatingPanelTab<Id extends string> {
   id: Id;
   label: string;
   icon: ReactNode;
@@ -24,7 +24,7 @@ export interface SecondaryPanel {
   height?: number;
 }
 
-export interface FloatingPanelProps<Id extends string> {
+interface FloatingPanelProps<Id extends string> {
   tabs: readonly FloatingPanelTab<Id>[];
   activeTab: Id | null;
   /** Receives null when the active tab is pressed again. */

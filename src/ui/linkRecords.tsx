@@ -17,8 +17,7 @@ import { StatusNotice } from "./notices.tsx";
 import { VirtualList, type VirtualListHandle } from "./virtualList.tsx";
 
 export type { LoadRecords } from "./link/recordPages.ts";
-export { LinkRecordPreviewPanel } from "./link/recordPreview.tsx";
-export { type LinkRecord, type LinkRecordField, LinkRecordRow } from "./link/recordRow.tsx";
+export type { LinkRecord } from "./link/recordRow.tsx";
 export { compactCellText, formatLinkRecordLabel } from "./link/recordText.ts";
 
 export interface LinkRecordPickerProps {

@@ -1,7 +1,7 @@
 import type { Asker } from "../../agent/operations.ts";
 import type { ChatSession } from "../chat.ts";
 
-export type AgentReplyStatus = "queued" | "working" | "failed" | "succeeded";
+type AgentReplyStatus = "queued" | "working" | "failed" | "succeeded";
 
 export type AgentReplyStage = "queued" | "working" | "tool" | "responding" | "failed";
 

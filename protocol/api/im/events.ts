@@ -33,12 +33,12 @@ export interface MessageChange {
   revision: number;
 }
 
-export interface ThreadGrowth extends MessageChange {
+interface ThreadGrowth extends MessageChange {
   reply_count: number;
   last_reply_at: string | null;
 }
 
-export interface ReactionChange extends MessageChange {
+interface ReactionChange extends MessageChange {
   emoji: string;
   user_id: string;
   /** Of this emoji, with this change. */

@@ -101,7 +101,7 @@ export type MessageCard = { type: string } & Record<string, unknown>;
 /** People send these. Cards of shares and handed-over tasks come from the server alone. */
 export const SENT_CARDS = ["contact", "prompt", "space", "agent_space", "table", "document"] as const;
 
-export interface ForwardedFrom {
+interface ForwardedFrom {
   original_message_id: number;
   original_conversation_id: string;
   original_conversation_name: string;

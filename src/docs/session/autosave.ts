@@ -8,7 +8,7 @@ import { createLogger } from "#src/services/log.ts";
 import { type DocumentContentPayload, isKivDocVersionConflictError } from "../documentApi.ts";
 import type { DocumentDraft } from "./state.ts";
 
-export type { AutosaveResult, ConflictAction } from "#src/services/autosave.ts";
+export type { ConflictAction } from "#src/services/autosave.ts";
 
 export interface AutosaveOptions extends Omit<Options<AutosaveResult>, "save" | "isConflict" | "log"> {
   getDraft(): Partial<DocumentDraft>;

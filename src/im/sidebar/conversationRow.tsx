@@ -146,7 +146,7 @@ export function ConversationRowBox({
   );
 }
 
-export function ConversationFace({ conversation, name }: { conversation: IMConversation; name: string }) {
+function ConversationFace({ conversation, name }: { conversation: IMConversation; name: string }) {
   const { dm_peer_user_id: peerId, avatar_url: picture, id, faces } = conversation;
   const peerPicture = useAvatar(peerId);
   if (!picture && faces.length > 1) return <TwoFaces ids={faces} />;

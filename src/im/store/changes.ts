@@ -22,7 +22,7 @@ export function withLog(state: IMData, conversationId: string, log: Log): Partia
   };
 }
 
-export function withPending(
+function withPending(
   state: IMData,
   conversationId: string,
   pending: readonly IMMessage[],

@@ -5,7 +5,7 @@ import { createLogger } from "#src/services/log.ts";
 
 export type MessageType = "info" | "success" | "error" | "warning" | "loading";
 
-export interface MessageActionDescriptor {
+interface MessageActionDescriptor {
   label: string;
   onClick: () => void;
   /** What a screen reader says instead of the label. */

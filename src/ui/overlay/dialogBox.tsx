@@ -74,7 +74,7 @@ export function DialogBox({
   );
 }
 
-export function DialogOverlay({ className, ...rest }: ComponentProps<typeof Primitive.Overlay>) {
+function DialogOverlay({ className, ...rest }: ComponentProps<typeof Primitive.Overlay>) {
   return (
     <Primitive.Overlay
       {...rest}

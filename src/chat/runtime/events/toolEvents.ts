@@ -90,7 +90,7 @@ export function forgetRunningTools(sessionId: string): void {
 }
 
 /** Whichever changed last comes last. */
-export function upsertToolEvent(sessionId: string, event: ToolEvent): void {
+function upsertToolEvent(sessionId: string, event: ToolEvent): void {
   const others = toolEvents(sessionId).filter(({ id }) => id !== event.id);
   writeEvents(sessionId, [...others, event].slice(-KEPT_EVENTS));
 }

@@ -28,6 +28,7 @@ import {
   MenuTrigger,
 } from "../../menu.tsx";
 import { ContextMenuEntries } from "../../menuEntries.tsx";
+import { MoreMenu } from "../../moreMenu.tsx";
 import { OverlayContainerProvider } from "../../overlayContainer.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../popover.tsx";
 import { Sheet, SheetContent } from "../../sheet.tsx";
@@ -150,6 +151,9 @@ export default function Overlays() {
             <Input />
           </Field>
         </ConfirmDialog>
+      </Example>
+      <Example name="More">
+        <MoreMenu entries={[{ label: "Rename" }, "separator", { label: "Delete", danger: true }]} />
       </Example>
       <Example name="Context menu">
         <button
