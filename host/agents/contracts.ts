@@ -1,7 +1,7 @@
 /** What the parts of the agent engine know of each other: conversations, tools, runs and questions to the person. */
 import type { Permit } from "../processes/permit.ts";
 import type { z } from "zod";
-import type { BackgroundCommand, ToolNotice, ToolProgressNotice } from "#protocol/agent/events.ts";
+import type { BackgroundCommands, ToolNotice, ToolProgressNotice } from "#protocol/agent/events.ts";
 import type {
   ApprovalAction,
   ApprovalDecision,
@@ -221,8 +221,8 @@ export interface ToolSurroundings {
   memoryOf(run: RunRef): Promise<MemoryAccess | null>;
   /** Start, progress and end of every call, for the windows that watch. */
   notify(run: RunRef, notice: ToolNotice | ToolProgressNotice): void;
-  /** What goes on in the background of the run's conversation from now on. */
-  commandsChanged(run: RunRef, commands: BackgroundCommand[]): void;
+  /** What goes on in the background of the conversation from now on. */
+  commandsChanged(session: SessionRef, background: BackgroundCommands): void;
   /**
    * A command that went on in the background has ended, perhaps long after its run. The block replaces that of its
    * call for people; the agent goes on reading the first one, unless this has a `model_text`. `message` tells it, and

@@ -153,7 +153,7 @@ export function createEngine({
     },
     memoryOf: memory.accessOf,
     notify: (run, notice) => sessions.get(run.session.sessionId)?.notify(run, notice),
-    commandsChanged: (run, commands) => sessions.get(run.session.sessionId)?.commandsChanged(commands),
+    commandsChanged: ({ sessionId }, background) => sessions.get(sessionId)?.commandsChanged(background),
     async commandEnded(run, ended) {
       try {
         const standing = sessions.get(run.session.sessionId);

@@ -109,6 +109,7 @@ describe.skipIf((await findBox()) === null)("a boxed command", () => {
     await expect.poll(read).toHaveProperty("4000");
     const address = (await read())!["4000"]!;
     expect(await (await fetch(address)).text()).toBe("hello");
+    expect(test.state.background?.addresses).toEqual([address]);
     await test.call("stop_terminal", { session_id });
     await expect
       .poll(() =>

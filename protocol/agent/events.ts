@@ -106,8 +106,7 @@ export interface EngineEvents extends SubagentEvents {
   "agent.stream.message_queued": { run_id: string; queue_position: number; message: StoredMessage };
   /** It won't be sent. */
   "agent.stream.message_dequeued": { run_id: string };
-  /** All commands that go on in the background, each time that one begins or ends. */
-  "agent.stream.background_commands": { commands: BackgroundCommand[] };
+  "agent.stream.background_commands": BackgroundCommands;
 }
 
 export type EngineEvent = {
@@ -242,6 +241,13 @@ export interface ToolProgressNotice {
   command?: string;
   /** It has not begun: its folder's files are kept first, which takes a while. */
   keeps_files?: boolean;
+}
+
+/** All that goes on in the background of a conversation, each time that it changes. */
+export interface BackgroundCommands {
+  commands: BackgroundCommand[];
+  /** Where the person opens what they serve. */
+  addresses: string[];
 }
 
 /** It goes on after its call was answered, until it ends or somebody ends it. */

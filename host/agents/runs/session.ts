@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import type {
-  BackgroundCommand,
+  BackgroundCommands,
   CompactionNotice,
   EngineEvent,
   RunSync,
@@ -84,7 +84,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
   /** The person has the conversation condensed: what they send meanwhile waits. */
   let condensing: { stop: AbortController; ended: Promise<void> } | undefined;
   /** Missing until there was one. */
-  let background: BackgroundCommand[] | undefined;
+  let background: BackgroundCommands | undefined;
   /** What the last run left behind is being put in order. */
   let tidying: Promise<unknown> = Promise.resolve();
   const children = await openChildren({
@@ -195,8 +195,8 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
       stream.emit({ type: "agent.stream.system_notice", payload: notice });
     },
 
-    commandsChanged(commands: BackgroundCommand[]) {
-      background = commands;
+    commandsChanged(next: BackgroundCommands) {
+      background = next;
       tellBackground(stream);
     },
     commandEnded: (run: RunRef, ended: FinishedCall & { message: string }) =>
@@ -428,7 +428,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
   }
 
   function tellBackground({ emit }: { emit(event: EngineEvent): void }) {
-    if (background) emit({ type: "agent.stream.background_commands", payload: { commands: background } });
+    if (background) emit({ type: "agent.stream.background_commands", payload: background });
   }
 
   function queueChanged() {

@@ -267,10 +267,10 @@ describe("a command", () => {
     const { session_id } = begun;
     const read = (wait_ms: number) => test.call("read_terminal", { session_id, wait_ms });
     expect(dataOf(await read(60_000))).toMatchObject({ stdout: "one", status: "running" });
-    expect(test.state.background).toEqual([{ terminal_id: session_id, command: going }]);
+    expect(test.state.background).toMatchObject({ commands: [{ terminal_id: session_id, command: going }] });
     test.write("go", "");
     await expect.poll(() => test.state.ended).toHaveLength(1);
-    expect(test.state.background).toEqual([]);
+    expect(test.state.background).toMatchObject({ commands: [] });
     const [ended] = test.state.ended;
     expect(ended!.result).toMatchObject({ _terminal_update: true, data: { exit_code: 3, status: "failed" } });
     expect(ended!.message).toMatch(/^<task-notification kind="shell">[^]*<exit-code>3<\/exit-code>/);

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { writeFileSync } from "node:fs";
-import type { BackgroundCommand, ToolNotice, ToolProgressNotice } from "#protocol/agent/events.ts";
+import type { BackgroundCommands, ToolNotice, ToolProgressNotice } from "#protocol/agent/events.ts";
 import type { ApprovalAction } from "#protocol/agent/interactions.ts";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
 import type { ApprovalMode, RunOptions } from "#protocol/agent/operations.ts";
@@ -38,7 +38,7 @@ export async function startTestTools(more: Partial<ToolOptions> = {}) {
     asked: [] as Interaction[],
     notices: [] as (ToolNotice | ToolProgressNotice)[],
     /** What goes on in the background, as it was told last. */
-    background: [] as BackgroundCommand[],
+    background: undefined as BackgroundCommands | undefined,
     ended: [] as (FinishedCall & { message: string })[],
     answer: (_asked: Interaction): Answer | Promise<Answer> => ({
       kind: "dismissed",
@@ -71,7 +71,7 @@ export async function startTestTools(more: Partial<ToolOptions> = {}) {
     },
     memoryOf: async () => null,
     notify: (_run, notice) => void state.notices.push(notice),
-    commandsChanged: (_run, commands) => void (state.background = commands),
+    commandsChanged: (_session, background) => void (state.background = background),
     commandEnded: async (_run, ended) => void state.ended.push(ended),
   };
   const runner = createTools({

@@ -1,19 +1,19 @@
-import { Square } from "lucide-react";
+import { Globe, Square } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { BackgroundCommand } from "#protocol/agent/events.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { openCommandTab, stopCommand } from "#src/chat/view/backgroundCommand.ts";
+import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
-
-const NONE: readonly BackgroundCommand[] = [];
 
 /** Servers and the like that an agent has started: they go on long after their call has left the screen. */
 export function BackgroundCommands({ sessionId, scopeKey }: { sessionId: string; scopeKey: string }) {
   const { t } = useTranslation("chat");
-  const commands = useChatRuntimeStore((state) => state.backgroundCommandsBySessionId[sessionId] ?? NONE);
-  if (commands.length === 0) return null;
+  const background = useChatRuntimeStore((state) => state.backgroundCommandsBySessionId[sessionId]);
+  if (!background?.commands.length) return null;
+  const { commands, addresses } = background;
   return (
     <ul
       aria-label={t("backgroundTasks.kindShell", "后台命令")}
@@ -21,6 +21,18 @@ export function BackgroundCommands({ sessionId, scopeKey }: { sessionId: string;
     >
       {commands.map((command) => (
         <CommandRow key={command.terminal_id} sessionId={sessionId} scopeKey={scopeKey} {...command} />
+      ))}
+      {addresses.map((address) => (
+        <li key={address} className="flex h-8 items-center gap-2 px-3">
+          <Globe size={14} aria-hidden className="shrink-0 text-muted" />
+          <button
+            type="button"
+            onClick={() => void openResourceUrlInSpace(address, scopeKey)}
+            className="min-w-0 truncate text-sm hover:underline"
+          >
+            {address}
+          </button>
+        </li>
       ))}
     </ul>
   );

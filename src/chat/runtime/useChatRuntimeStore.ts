@@ -1,5 +1,5 @@
 import { create } from "zustand";
-import type { BackgroundCommand, ModelRetry } from "#protocol/agent/events.ts";
+import type { BackgroundCommands, ModelRetry } from "#protocol/agent/events.ts";
 import { type ById, keepEntries } from "#src/services/byId.ts";
 import { changeOnly } from "#src/services/changeOnly.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
@@ -22,7 +22,7 @@ export interface ChatRuntimeState {
   /** By the session of whoever has started them. */
   subagentRunsBySessionId: ById<readonly LiveSubagent[]>;
   statusLineBySessionId: ById<StatusLine>;
-  backgroundCommandsBySessionId: ById<readonly BackgroundCommand[]>;
+  backgroundCommandsBySessionId: ById<BackgroundCommands>;
 }
 
 export const useChatRuntimeStore = create<ChatRuntimeState>()(() => ({

@@ -73,9 +73,9 @@ const HANDLERS: {
   "agent.stream.message_queued": queueMessage,
   "agent.stream.message_dequeued": (sessionId, { run_id }) =>
     useChatStore.getState().removeHostPendingSend(sessionId, run_id),
-  "agent.stream.background_commands": (sessionId, { commands }) =>
+  "agent.stream.background_commands": (sessionId, background) =>
     changeRuntime(({ backgroundCommandsBySessionId: all }) => ({
-      backgroundCommandsBySessionId: { ...all, [sessionId]: commands },
+      backgroundCommandsBySessionId: { ...all, [sessionId]: background },
     })),
   "agent.stream.subagent_queued": noteSubagentQueued,
   "agent.stream.subagent_started": noteSubagentStarted,
