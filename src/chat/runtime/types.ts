@@ -59,16 +59,12 @@ export interface ToolEvent {
   phase: "start" | "end" | "error";
   runId?: string;
   input?: unknown;
-  inputSummary?: string;
   /** Why the agent does it, in its own words. */
   intent?: string;
   presentation?: ToolPresentation;
   output?: unknown;
-  outputSummary?: string;
   error?: string | null;
   errorKind?: string;
-  budgetSkipped?: boolean;
-  suspicious?: boolean;
   startedAt?: number;
   timestamp?: number;
   durationMs?: number;

@@ -25,6 +25,7 @@ import "./furtherCards.tsx";
 import { MadePictures } from "./madePictures.tsx";
 import "./ownCards.tsx";
 import { toolUseIn } from "./serviceCalls.ts";
+import { isSuspicious } from "./suspicious.ts";
 import { useToolCall } from "./useToolCall.ts";
 
 registerEntryView("tool_use", ToolEntry);
@@ -48,7 +49,10 @@ function ToolStep({ block, isInFocus, tabScopeKey, ...sources }: EntryViewProps 
   const hasDetails = !isBare && (call.phase !== "calling" || card?.isOpenFirst === true);
   // while it waits, the approval shows the same
   const opensItself = card?.isOpenFirst === true && !["waiting", "failed", "dropped"].includes(call.phase);
-  const [isOpen, setOpen] = useKeptOpen(`tool:${call.id}`, card?.staysOpen || (isInFocus && opensItself));
+  const [isOpen, setOpen] = useKeptOpen(
+    `tool:${call.id}`,
+    card?.staysOpen || isSuspicious(call) || (isInFocus && opensItself),
+  );
   if (card?.standsAlone && card.View && !["failed", "dropped"].includes(call.phase))
     return <card.View call={call} sessionId={sources.sessionId} tabScopeKey={tabScopeKey} />;
   const View = call.phase === "failed" ? CallDetails : (card?.View ?? CallDetails);
@@ -133,6 +137,12 @@ function State({ call }: { call: ToolCall }) {
         <Moon size={11} aria-hidden />
         {t("card.background_task", "后台")}
       </Badge>
+    );
+  if (isSuspicious(call))
+    return (
+      <span title={t("toolError.suspiciousBadgeTooltip", "工具报告成功，但结果看起来像是失败")}>
+        <Badge tone="warning">{t("toolError.suspiciousBadge", "结果可疑")}</Badge>
+      </span>
     );
   return <Counts data={data} />;
 }

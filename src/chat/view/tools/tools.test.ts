@@ -4,6 +4,7 @@ import type { ToolEvent } from "#src/chat/runtime/types.ts";
 import { countChanges, layOut, readChanges, writeUnifiedDiff } from "./changes.ts";
 import { plainOutput } from "./plainOutput.ts";
 import { proposedChanges } from "./proposedChanges.ts";
+import { isSuspicious } from "./suspicious.ts";
 import { isQuietTodo, progressOf } from "./todoView.tsx";
 import { readAnswer } from "./useToolCall.ts";
 
@@ -122,4 +123,20 @@ test("of an agent's list only the call that closes it has a step, with all tasks
   expect(isQuietTodo(call, answered({ action: "update", items, closed: false }))).toBe(true);
   expect(isQuietTodo(call, answered({ action: "close", items, closed: true }))).toBe(false);
   expect(progressOf({ items, closed: true })).toBe("2/2");
+});
+
+test.each([
+  ['{"error":"No such project"}', true],
+  ['{"ok":false}', true],
+  ['{"errors":[{"message":"Unknown field"}],"data":null}', true],
+  ["Error: the token has expired", true],
+  ["Traceback (most recent call last):\n  File", true],
+  ['{"error":null,"issues":[]}', false],
+  ['[{"error":"of one entry"}]', false],
+  ["Error handling: how we do it\nFirst", false],
+  ["Failed payments this week: 3", false],
+  ["{not json", false],
+])("a connector that says %s and reports success is doubted: %s", (text, doubted) => {
+  expect(isSuspicious({ phase: "done", data: { connector: "Issues", text } })).toBe(doubted);
+  expect(isSuspicious({ phase: "done", data: { text } })).toBe(false);
 });
