@@ -5,6 +5,7 @@ import { DatabaseSync, type StatementSync } from "node:sqlite";
 import type { SearchFacts } from "#protocol/api/search.ts";
 import type { ReaderJobs } from "../core/reader.ts";
 import { spread, WORDS_FORM } from "../core/words.ts";
+import { lettersApart } from "./lettersApart.ts";
 import type { Match } from "./match.ts";
 
 /** Rises with every change of the tables. */
@@ -43,6 +44,17 @@ export interface Proposal {
   isCut: boolean;
 }
 
+export interface NearWordsQuery {
+  words: readonly string[];
+  kinds: readonly string[];
+}
+
+export interface NearWord {
+  word: string;
+  /** Something has it. */
+  near: string;
+}
+
 /** Each kind has tables of its own, so that the many messages make nobody wait for the few agents. */
 const schemaOf = (kind: string) => `
   CREATE TABLE IF NOT EXISTS ${kind}_entries (
@@ -57,6 +69,11 @@ const schemaOf = (kind: string) => `
     tokenize='ascii');`;
 
 const INDEXES = ["titles", "texts"] as const;
+
+/** From this length on two slips may be in a word. */
+const LONG_WORD = 8;
+/** Milliseconds for all of them. */
+const PATIENCE_FOR_NEAR = 50;
 
 /** So many are read however long that takes: on a busy machine the first one may use up all patience. */
 const ALWAYS_READ = 500;
@@ -92,7 +109,30 @@ const jobs: ReaderJobs = ({ folder }) => {
         Object.fromEntries(query.kinds.map((kind) => [kind, find(query, kind)])) satisfies IndexAnswer,
       );
     },
+
+    /** What looks like these words, the likeliest first. */
+    near({ words, kinds }: NearWordsQuery) {
+      const end = performance.now() + PATIENCE_FOR_NEAR;
+      const found = words.flatMap((word) => kinds.flatMap((kind) => findNear(word, kind, end)));
+      return encode(found.toSorted((one, other) => one.apart - other.apart || other.doc - one.doc));
+    },
   };
+
+  /** People seldom miss the first letter. */
+  function findNear(word: string, kind: string, end: number) {
+    const most = word.length < LONG_WORD ? 1 : 2;
+    const found: (NearWord & { apart: number; doc: number })[] = [];
+    const [first] = word;
+    let read = 0;
+    const terms = kindOf(kind).vocabulary.iterate(first!, `${first}\u{10ffff}`);
+    for (const { term: near, doc } of terms as Iterable<{ term: string; doc: number }>) {
+      if (++read > ALWAYS_READ && performance.now() > end) break;
+      if (near === word || Math.abs(near.length - word.length) > most) continue;
+      const apart = lettersApart(word, near);
+      if (apart <= most) found.push({ word, near, apart, doc });
+    }
+    return found;
+  }
 
   function write({ kind, id, words }: IndexEntry) {
     const { find, remove, add, addWords, removeWords, isTaken } = kindOf(kind);
@@ -143,12 +183,14 @@ interface FoundRow {
 /** Its name comes from the code. */
 function openKind(db: DatabaseSync, kind: string) {
   db.exec(schemaOf(kind));
+  db.exec(`CREATE VIRTUAL TABLE temp.${kind}_vocabulary USING fts5vocab(main, ${kind}_texts, row)`);
   const forEach = (query: (table: string) => string) => ({
     titles: db.prepare(query(`${kind}_titles`)),
     texts: db.prepare(query(`${kind}_texts`)),
   });
   return {
     find: db.prepare(`SELECT row FROM ${kind}_entries WHERE id = ?`),
+    vocabulary: db.prepare(`SELECT term, doc FROM temp.${kind}_vocabulary WHERE term BETWEEN ? AND ?`),
     isTaken: db.prepare(`SELECT 1 FROM ${kind}_entries WHERE row = ?`),
     add: db.prepare(`INSERT INTO ${kind}_entries (row, id, place, facts) VALUES (?, ?, ?, ?)`),
     remove: db.prepare(`DELETE FROM ${kind}_entries WHERE row = ?`),

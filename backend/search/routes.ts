@@ -12,6 +12,7 @@ import { requireRole } from "../organizations/rights.ts";
 import { followChanges, SEARCH_MIGRATIONS } from "./follow.ts";
 import { addKinds } from "./kinds.ts";
 import { search } from "./search.ts";
+import { suggest } from "./suggest.ts";
 
 const MOST_AT_ONCE = 100;
 
@@ -74,7 +75,10 @@ export const searching: BackendPart = (backend) => {
     const { created_after: after, created_before: before, ...narrowed } = rest;
     const facts = Object.fromEntries(Object.entries(narrowed).filter(([, value]) => value));
     const request = { q, organizationId: organization_id, types, facts, after, before, limit, offset };
-    return answer<typeof FTS.SEARCH>(c, await search(backend, userId, request));
+    const found = await search(backend, userId, request);
+    if (found.total > 0 || found.degraded || offset > 0) return answer<typeof FTS.SEARCH>(c, found);
+    const suggestions = await suggest(backend, userId, request);
+    return answer<typeof FTS.SEARCH>(c, { ...found, suggestions });
   });
 
   api.get(route(ORGANIZATION.SEARCH, "id"), async (c) => {

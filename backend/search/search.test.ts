@@ -108,6 +108,16 @@ it("shows to each person what they may read now, and nothing else", async () => 
   expect(await idsOf(ben, "Umzug")).toEqual([]);
 });
 
+it("says what may have been meant, in words that this person may read", async () => {
+  await say("typo", "The quarterly forecast");
+  const meant = async (person: TestPerson, q: string) => (await find(person, q)).suggestions;
+  expect(await meant(anna, "Quartely forecast")).toEqual(["quarterly forecast"]);
+  expect(await meant(anna, "forceast")).toEqual(["forecast"]);
+  expect(await meant(ben, "forceast")).toEqual([]);
+  expect(await meant(anna, "季度预测计划 fore-")).toEqual([]);
+  expect(await meant(anna, "forecast")).toBeUndefined();
+});
+
 it("finds new words, no old ones, and where in a document they stand", async () => {
   const id = pages.add({ organization_id: team.id, owner_id: anna.id, title: "Plan", space_id: space });
   const blocks = [

@@ -53,6 +53,8 @@ export interface UnifiedSearchResponse {
   partial_indices: SearchResultType[];
   /** Of these there may be more: reading everything would have taken too long. */
   unfinished: SearchResultType[];
+  /** Where nothing was found: what may have been meant, and finds something. */
+  suggestions?: string[];
 }
 
 /** So many are "100+". */

@@ -19,7 +19,7 @@ test("one key finds a message by two Chinese characters, a file, a page of the s
     await send("PUT", CHAT.PUT_MESSAGE(session.id, `m${number}`), {
       ...message,
       id: `m${number}`,
-      content: number === 3 ? "第三季度的发票在这里" : `Line ${number}\n\n\n\n`,
+      content: { 3: "第三季度的发票在这里", 4: "The forecast is ready" }[number] ?? `Line ${number}\n\n\n\n`,
     });
   await norvane.backend.search.settled();
   await open(page, demo);
@@ -42,6 +42,11 @@ test("one key finds a message by two Chinese characters, a file, a page of the s
   await page.getByRole("tab", { name: "All" }).click();
   await result("price.js").click();
   await expect(page.getByRole("tab", { name: "price.js" })).toHaveAttribute("aria-selected", "true");
+
+  await search("forceast");
+  await page.getByRole("button", { name: "forecast", exact: true }).click();
+  await expect(result("The forecast is ready")).toBeVisible();
+  await page.keyboard.press("Escape");
 
   await search("language");
   await page.keyboard.press("Enter");

@@ -18,7 +18,7 @@ import { HIT_TYPE_NAMES, HIT_TYPES } from "./hitTypes.ts";
 import { useLocalGroups } from "./localGroups.tsx";
 import type { PaletteEntry } from "./paletteEntry.ts";
 import { usePaletteStore } from "./paletteStore.ts";
-import { PastQueries, useRecentGroup } from "./pastSearches.tsx";
+import { PastQueries, QueryChips, useRecentGroup } from "./pastSearches.tsx";
 import { detectSearchPicker } from "./picker.ts";
 import { type Narrowing, usePickerGroup } from "./pickerGroup.tsx";
 import { optionId, ResultList } from "./resultList.tsx";
@@ -62,6 +62,10 @@ function SearchPanel({ isOpen, close }: { isOpen: boolean; close: () => void }) 
   const typeOn = () => fieldRef.current?.focus();
   const chooseType = (chosen: SearchResultType | null) => {
     setType(chosen);
+    typeOn();
+  };
+  const searchFor = (chosen: string) => {
+    setQuery(chosen);
     typeOn();
   };
   const { picker, prefixStart } = detectSearchPicker(query);
@@ -123,6 +127,7 @@ function SearchPanel({ isOpen, close }: { isOpen: boolean; close: () => void }) 
 
   const listId = useId();
   const isEmpty = q !== "" && entries.length === 0 && !found.isLoading && found.error === null;
+  const suggestions = found.response?.suggestions ?? [];
   const types = HIT_TYPE_NAMES.filter((name) => name !== "im" || found.response?.facets.im !== undefined);
   return (
     <>
@@ -169,18 +174,17 @@ function SearchPanel({ isOpen, close }: { isOpen: boolean; close: () => void }) 
         <Troubles found={found} />
         <ResultList id={listId} groups={groups} selected={selected} onSelect={select} onPick={pick} />
         {isEmpty && (
-          <p className="px-4 py-3 text-muted">
-            {t("empty.noResults", "未找到关于「{{query}}」的结果", { query: q })}
-          </p>
+          <div className="px-4 py-3 text-muted">
+            <p>{t("empty.noResults", "未找到关于「{{query}}」的结果", { query: q })}</p>
+            {suggestions.length > 0 && (
+              <>
+                <p className="pt-2">{t("empty.didYouMean", "你是不是要搜：")}</p>
+                <QueryChips queries={suggestions} onChoose={searchFor} />
+              </>
+            )}
+          </div>
         )}
-        {(isEmpty || !query) && (
-          <PastQueries
-            onChoose={(past) => {
-              setQuery(past);
-              typeOn();
-            }}
-          />
-        )}
+        {(isEmpty || !query) && <PastQueries onChoose={searchFor} />}
       </div>
       {(isEmpty || !query) && <Tips />}
     </>

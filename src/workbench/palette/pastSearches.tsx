@@ -34,19 +34,31 @@ export function PastQueries({ onChoose }: { onChoose: (query: string) => void })
         <h3 className="font-semibold">{t("initial.recentSearches", "最近搜过")}</h3>
         <TextButton onClick={clearQueries}>{t("initial.clearHistory", "清除")}</TextButton>
       </div>
-      <div className="flex flex-wrap gap-1.5 pt-1">
-        {queries.slice(0, MOST_QUERIES).map((query) => (
-          <button
-            key={query}
-            type="button"
-            title={query}
-            onClick={() => onChoose(query)}
-            className="h-6 max-w-45 truncate rounded-full border border-line px-2.5 text-sm text-muted hover:bg-hover hover:text-foreground"
-          >
-            {query}
-          </button>
-        ))}
-      </div>
+      <QueryChips queries={queries.slice(0, MOST_QUERIES)} onChoose={onChoose} />
     </section>
+  );
+}
+
+interface QueryChipsProps {
+  queries: readonly string[];
+  onChoose: (query: string) => void;
+}
+
+/** Searches to choose from. */
+export function QueryChips({ queries, onChoose }: QueryChipsProps) {
+  return (
+    <div className="flex flex-wrap gap-1.5 pt-1">
+      {queries.map((query) => (
+        <button
+          key={query}
+          type="button"
+          title={query}
+          onClick={() => onChoose(query)}
+          className="h-6 max-w-45 truncate rounded-full border border-line px-2.5 text-sm text-muted hover:bg-hover hover:text-foreground"
+        >
+          {query}
+        </button>
+      ))}
+    </div>
   );
 }
