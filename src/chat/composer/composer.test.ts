@@ -16,7 +16,7 @@ import { obstacleTo } from "./send/obstacle.ts";
 import { sendMessage } from "./sendMessage.ts";
 import { stopFromComposer } from "./stopFromComposer.ts";
 import { submitComposer } from "./submitComposer.ts";
-import { summarizeTodos } from "./todo/summarizeTodos.ts";
+import { type AgentState, summarizeTodos } from "./todo/summarizeTodos.ts";
 
 const SCOPE = "conversation:s";
 const text = () => composerContent(SCOPE).text;
@@ -128,15 +128,16 @@ test.each([
 const todos = (...statuses: TodoStatus[]): TodoItem[] =>
   statuses.map((status, index) => ({ id: `${index}`, content: status, status }));
 
-test.each<[TodoItem[], boolean, ReturnType<typeof summarizeTodos>["state"], string | undefined, string]>([
-  [todos("completed", "in_progress", "pending"), true, "working", "in_progress", "1/3"],
-  [todos("completed", "in_progress", "pending"), false, "paused", "in_progress", "1/3"],
-  [todos("completed", "pending"), false, "waiting", "pending", "1/2"],
-  [todos("paused", "cancelled"), true, "paused", "paused", "0/1"],
-  [todos("completed", "cancelled"), false, "done", "completed", "1/1"],
-  [todos("cancelled"), false, "waiting", undefined, "0/0"],
-])("a list of tasks in one line", (list, isRunning, state, content, progress) => {
-  const summary = summarizeTodos(list, isRunning);
+test.each<[TodoItem[], AgentState, ReturnType<typeof summarizeTodos>["state"], string | undefined, string]>([
+  [todos("completed", "in_progress", "pending"), "working", "working", "in_progress", "1/3"],
+  [todos("completed", "in_progress", "pending"), "resting", "paused", "in_progress", "1/3"],
+  [todos("in_progress"), "delegated", "delegated", "in_progress", "0/1"],
+  [todos("completed", "pending"), "resting", "waiting", "pending", "1/2"],
+  [todos("paused", "cancelled"), "working", "paused", "paused", "0/1"],
+  [todos("completed", "cancelled"), "resting", "done", "completed", "1/1"],
+  [todos("cancelled"), "resting", "waiting", undefined, "0/0"],
+])("a list of tasks in one line", (list, agent, state, content, progress) => {
+  const summary = summarizeTodos(list, agent);
   expect([summary.state, summary.current?.content, `${summary.done}/${summary.total}`]).toEqual([
     state,
     content,

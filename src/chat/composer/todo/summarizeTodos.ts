@@ -5,11 +5,13 @@ export interface TodoSummary {
   total: number;
   /** Which task the line names. */
   current: TodoItem | undefined;
-  state: "done" | "working" | "paused" | "waiting";
+  state: "done" | "working" | "delegated" | "paused" | "waiting";
 }
 
-/** `isRunning` is false while the agent rests: what it had begun is paused then. */
-export function summarizeTodos(todos: readonly TodoItem[], isRunning: boolean): TodoSummary {
+/** An agent that has handed out work goes on by itself when that is done; what one that rests had begun is paused. */
+export type AgentState = "working" | "delegated" | "resting";
+
+export function summarizeTodos(todos: readonly TodoItem[], agent: AgentState): TodoSummary {
   const counted = todos.filter(({ status }) => status !== "cancelled");
   const done = counted.filter(({ status }) => status === "completed").length;
   const first = (wanted: TodoItem["status"]) => counted.find(({ status }) => status === wanted);
@@ -20,6 +22,6 @@ export function summarizeTodos(todos: readonly TodoItem[], isRunning: boolean): 
     if (counted.length > 0 && done === counted.length) return "done";
     if (current?.status === "paused") return "paused";
     if (current?.status !== "in_progress") return "waiting";
-    return isRunning ? "working" : "paused";
+    return agent === "resting" ? "paused" : agent;
   }
 }

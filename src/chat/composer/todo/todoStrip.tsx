@@ -1,7 +1,9 @@
 import { ChevronUp } from "lucide-react";
 import { type KeyboardEvent, useId, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { hasSubagentEnded } from "#protocol/agent/subagents.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
+import { useSubagents } from "#src/chat/runtime/subagents.ts";
 import { TodoList, TodoSign } from "#src/chat/view/todoList.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -21,24 +23,26 @@ export interface TodoStripProps {
 export function TodoStrip({ sessionId, whyNotContinue, onContinue }: TodoStripProps) {
   const { t } = useTranslation("chat");
   const todos = useSessionTodos(sessionId);
-  const isRunning = useSessionBusy(sessionId);
+  const isBusy = useSessionBusy(sessionId);
+  const hasSubagents = useSubagents(sessionId).some(({ status }) => !hasSubagentEnded(status));
+  const agent = isBusy ? "working" : hasSubagents ? "delegated" : "resting";
   const [isOpen, setOpen] = useState(false);
   const listId = useId();
   if (todos.length === 0) return null;
 
-  const summary = summarizeTodos(todos, isRunning);
+  const summary = summarizeTodos(todos, agent);
   const { done, total, state } = summary;
   const closeByEscape = (event: KeyboardEvent) => {
     if (typedKey(event) === "Escape") setOpen(false);
   };
-  const canContinue = !isRunning && done < total;
+  const canContinue = agent === "resting" && done < total;
   return (
     <section className="overflow-hidden rounded-sheet border border-line">
       {isOpen && (
         <TodoList
           id={listId}
           todos={todos}
-          isRunning={isRunning}
+          isRunning={agent !== "resting"}
           className="max-h-60 overflow-y-auto border-b border-line px-3 py-2"
         />
       )}
@@ -52,7 +56,7 @@ export function TodoStrip({ sessionId, whyNotContinue, onContinue }: TodoStripPr
           onKeyDown={closeByEscape}
           className="flex h-full min-w-0 flex-1 items-center gap-2 text-left"
         >
-          <TodoSign state={state} />
+          <TodoSign state={state === "delegated" ? "working" : state} />
           <Label summary={summary} />
           <span className="text-muted tabular-nums">
             {t("card.todoProgressText", "{{done}}/{{total}}", { done, total })}
@@ -101,6 +105,7 @@ function Label({ summary: { state, current } }: { summary: TodoSummary }) {
   const content = current?.content ?? "";
   const text = () => {
     if (state === "done") return t("card.todoAllDone", "待办已完成");
+    if (state === "delegated") return t("card.todoAwaitingSubagents", "等待子任务：{{content}}", { content });
     if (state === "paused") return t("card.todoPausedCurrent", "已暂停：{{content}}", { content });
     return content && t("card.todoCurrent", "当前：{{content}}", { content });
   };
