@@ -41,9 +41,10 @@ export function checkCells(
     const before = refused.length;
     const refuse = (field_id: string, why: Pick<Refusal, "code" | "params">) =>
       refused.push({ ...(record_id && { record_id }), index, field_id, ...why });
-    for (const [id, value] of Object.entries(sent)) {
+    // imports come here with millions of cells, for which `Object.entries` takes longer than all checks
+    for (const id of Object.keys(sent)) {
       const field = byId.get(id);
-      const check = field && normalizeCell(field, value, judge.matches);
+      const check = field && normalizeCell(field, sent[id], judge.matches);
       if (!check) refuse(id, { code: "FIELD_GONE" });
       else if (check.valid) {
         const code = check.value === null ? undefined : refusalOf?.(field, check.value);

@@ -186,7 +186,7 @@ export function writeRecords(
           if (!own) return [];
           known.add(id);
           written.created.push(id);
-          return [{ ...record, cells: new Map([...defaults.cells[index]!, ...own]) }];
+          return [{ ...record, cells: withDefaults(own, defaults.cells[index]!) }];
         }
         return [];
       });
@@ -353,7 +353,9 @@ export function writeRecords(
       const ns = [...changed, ...others];
       if (ns.length > 0 || counts.removed > 0) {
         written.version = version;
-        setVersion(table!, version, ns);
+        // new ones were written with it
+        const older = ns.filter((n) => !made.has(n));
+        setVersion(table!, version, older);
         db.run`UPDATE tables SET record_count = record_count + ${counts.created - counts.removed}, updated_at = ${time}
           WHERE id = ${tableId}`;
         if (!isQuiet) {
@@ -462,3 +464,6 @@ export function writeRecords(
     }
   });
 }
+
+const withDefaults = (own: CheckedCells, defaults: CheckedCells): CheckedCells =>
+  defaults.size > 0 ? new Map([...defaults, ...own]) : own;

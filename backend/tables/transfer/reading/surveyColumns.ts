@@ -30,6 +30,9 @@ interface Tally extends Record<Kind, number> {
   samples: string[];
 }
 
+/** Too short for a day without separators, such as "20270131". */
+const SHORT_NUMBER = /^(?:0|[1-9]\d{0,6})$/;
+
 /**
  * Goes through all cells of a file: a column is only called a number, a day, a mark or a choice where every filled cell
  * fits.
@@ -89,6 +92,9 @@ function countText(tally: Tally, text: string) {
 }
 
 function kindsOf(text: string): Kind[] {
+  // what most files are full of needs none of the slower looks below
+  if (SHORT_NUMBER.test(text)) return ["number", "decimal_comma"];
+  if (isDay(text)) return ["day"];
   if (markIn(text) !== undefined) return ["checkbox"];
   // letters without a figure are neither of the others
   if (!/\d/.test(text) || text.length > 40) return [];
