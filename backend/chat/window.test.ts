@@ -21,6 +21,9 @@ const pages = async () => ({
   ...(await import("#src/chat/sessions/sessionCore.ts")),
   ...(await import("#src/chat/sessions/sessionLists.ts")),
   ...(await import("#src/chat/sessions/archiveSession.ts")),
+  ...(await import("#src/chat/sessions/archiveWithUndo.tsx")),
+  ...(await import("#src/accounts/organizationStore.ts")),
+  ...(await import("#src/ui/notify.ts")),
   ...(await import("#src/chat/sessions/messageLoading.ts")),
   ...(await import("#src/chat/sessions/messageNavigation.ts")),
   ...(await import("#src/chat/sessions/enterSession.ts")),
@@ -286,6 +289,37 @@ test("an answer is read once its session is on screen before somebody, and every
   await vi.waitFor(() => expect(unread()).toHaveLength(0));
   const { data } = await backend.request<ChatSession>("GET", CHAT.SESSION(shown.id), { token: person.token });
   expect(data).toMatchObject({ has_unread_reply: false, read_state: { last_read_run_sequence: 1 } });
+});
+
+test("a task that colleagues follow is archived only together with their access, if its owner wants that", async () => {
+  const { person: ann } = await signIn();
+  const team = await backend.createTeam(ann);
+  const ben = await team.add("editor");
+  const session = await createElsewhere(ann, await backend.createWorkspace(ann, team.id));
+  await say(ann, session.id, "Compare the offers");
+  const rights = { can_chat: true, can_fork: false, client_request_id: randomUUID() };
+  const body = { ...rights, session_id: session.id, grantee_user_id: ben.id };
+  const share = await backend.request<SessionShareDetail>("POST", SESSION_SHARE.CREATE, {
+    token: ann.token,
+    body,
+  });
+  const now = async () => {
+    const read = async <Data>(path: string) =>
+      (await backend.request<Data>("GET", path, { token: ann.token })).data!;
+    const { status } = await read<ChatSession>(CHAT.SESSION(session.id));
+    return [status, (await read<SessionShareDetail>(SESSION_SHARE.SHARE(share.data!.id))).status];
+  };
+  await window.useOrganizationStore.getState().loadOrganizations();
+
+  const confirm = vi.spyOn(window.notify, "confirm").mockResolvedValue(false);
+  await window.archiveSessionWithUndo(session);
+  expect(await now()).toEqual(["active", "pending"]);
+  confirm.mockResolvedValue(true);
+  await window.archiveSessionWithUndo(session);
+  expect(await now()).toEqual(["archived", "revoked"]);
+  expect(confirm).toHaveBeenCalledTimes(2);
+  await window.archiveSessionWithUndo(session);
+  expect(confirm).toHaveBeenCalledTimes(2);
 });
 
 test("a colleague's task is read as it goes on, by the right to it alone, and is none of one's own", async () => {

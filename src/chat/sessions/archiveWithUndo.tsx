@@ -6,13 +6,16 @@ import { toast, ToastAction } from "#src/ui/toast.tsx";
 import { deleteSession, restoreSession } from "./archiveSession.ts";
 import { ARCHIVE_UNDO_MS } from "./constants.ts";
 import { enterChatSession } from "./enterSession.ts";
+import { endSharing } from "./share/endSharing.ts";
 
 /**
  * Archives a session and offers to bring it back, onto the screen too if it was there. Says what went wrong.
  */
-export async function archiveSessionWithUndo({ id, space_id, title }: ChatSession): Promise<void> {
+export async function archiveSessionWithUndo(session: ChatSession): Promise<void> {
+  const { id, space_id, title } = session;
   const wasOnScreen = shownSessionId() === id;
   try {
+    if (!(await endSharing(session))) return;
     await deleteSession(space_id, id);
   } catch (error) {
     const text = i18n.t("chat:session.archiveFailed", "归档失败，请重试");

@@ -30,7 +30,12 @@ export function ShareSessionHost() {
 }
 
 /** Nobody else belongs to a personal account, and a group's agent is asked in the group. */
+export const canShareSession = (
+  session: ChatSession | undefined,
+  { organizations } = useOrganizationStore.getState(),
+): boolean =>
+  organizations.some(({ id, type }) => id === session?.organization_id && type === "team") &&
+  !session?.is_of_group;
+
 export const useCanShareSession = (session: ChatSession | undefined): boolean =>
-  useOrganizationStore(({ organizations }) =>
-    organizations.some(({ id, type }) => id === session?.organization_id && type === "team"),
-  ) && !session?.is_of_group;
+  useOrganizationStore((state) => canShareSession(session, state));
