@@ -1,14 +1,24 @@
 import { constants, type Dirent, existsSync } from "node:fs";
-import { type FileHandle, mkdir, open, readdir, realpath, rm, rmdir, unlink } from "node:fs/promises";
+import {
+  type FileHandle,
+  mkdir,
+  open,
+  readdir,
+  readlink,
+  realpath,
+  rm,
+  rmdir,
+  unlink,
+} from "node:fs/promises";
 import { basename, dirname, join, parse, sep } from "node:path";
 import { errorCode } from "../core/failure.ts";
 import { isInside, writeAtomically } from "../core/files.ts";
 
 /**
  * Reading and writing below a folder while programs may be at work in it. A path that was checked and then used
- * could lead elsewhere by then: one of its folders has become a link. So every folder on the way is opened and
- * held, links are refused, and the next step is taken from the folder in hand. Paths are real ones, as the grants
- * answer them.
+ * could lead elsewhere by then: one of its folders has become a link. So the folder is opened and held before it is
+ * judged, and the next step is taken from the folder in hand; links on the way are refused. Paths are real ones, as the
+ * grants answer them.
  */
 
 export const MAX_FILE_BYTES = 50 * 1024 * 1024;
@@ -116,6 +126,27 @@ async function inFolder<Result>(
     if ((await realpath(folder)) !== folder) throw new Error("A folder on the way has become a link.");
     return work(folder);
   }
+  const held = (await holdAtOnce(folder)) ?? (await holdByStep(folder, make));
+  try {
+    return await work(nameOf(held));
+  } finally {
+    await held.close();
+  }
+}
+
+/**
+ * Of the folder in hand the system tells where it lies: under the very name that was asked for, no link led there.
+ * Nothing for one that is missing or lies elsewhere.
+ */
+async function holdAtOnce(folder: string): Promise<FileHandle | undefined> {
+  const held = await open(folder, FOLDER).catch(() => undefined);
+  const place = held && (await readlink(nameOf(held)).catch(() => undefined));
+  if (place === folder) return held;
+  await held?.close();
+  return undefined;
+}
+
+async function holdByStep(folder: string, make: boolean): Promise<FileHandle> {
   const { root } = parse(folder);
   let held = await open(root, FOLDER);
   try {
@@ -126,9 +157,10 @@ async function inFolder<Result>(
       await held.close();
       held = inner;
     }
-    return await work(nameOf(held));
-  } finally {
+    return held;
+  } catch (error) {
     await held.close();
+    throw error;
   }
 }
 

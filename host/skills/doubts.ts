@@ -11,7 +11,8 @@ const SCRIPT = /\.(py|sh|bash|zsh|js|mjs|cjs|ts|rb|pl|php|lua|ps1|bat|cmd|vbs|ex
 /** "#!", and how programs for Linux, Windows and macOS begin. */
 const PROGRAMS = ["2321", "7f454c46", "4d5a", "cffaedfe", "cafebabe"];
 
-const ENCODED = /[A-Za-z0-9+/]{200,}={0,2}|(\\x[\da-f]{2}){40,}/i;
+/** Looked for only where a word begins: from each letter of a long text it takes several times as long. */
+const ENCODED = /(?<![a-z0-9+/])[a-z0-9+/]{200}|(\\x[\da-f]{2}){40,}/i;
 const PIPED = /\b(curl|wget)\b[^\n|]{0,500}\|\s*(sudo\s+)?(ba|z|da|k)?sh\b|\biex\s*\(/i;
 const ADDRESS = /\bhttps?:\/\/([a-z\d.-]+)/gi;
 

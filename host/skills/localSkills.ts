@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, rename, rm } from "node:fs/promises";
+import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { type SkillPackage, SKILLS } from "#protocol/api/skills.ts";
 import { normalizeSkillMd } from "#protocol/skills/frontmatter.ts";
@@ -8,7 +8,7 @@ import { skillKeyToLocalSlug } from "#protocol/skills/names.ts";
 import { sha256 } from "#machine/skillBundle.ts";
 import { atOnce } from "../core/atOnce.ts";
 import { HostFailure } from "../core/failure.ts";
-import { draftName, isFolder, readJson, realPath, writeAtomically, writePrivately } from "../core/files.ts";
+import { draftName, isFolder, readJson, realPath, writePrivately } from "../core/files.ts";
 import { createQueues } from "../core/queue.ts";
 import { safeName } from "../core/safeName.ts";
 import type { OwnRequests } from "../requests/ownRequests.ts";
@@ -161,8 +161,15 @@ function normalize(files: readonly CollectedFile[], key: string): CollectedFile[
   });
 }
 
-/** Whole or not at all. Scripts may be run as they are. */
-export async function replaceFolder(folder: string, files: readonly CollectedFile[]): Promise<void> {
+/**
+ * Whole or not at all, so that no file in it needs a draft of its own. Scripts may be run as they are. Without `flush`,
+ * a power cut may leave empty files.
+ */
+export async function replaceFolder(
+  folder: string,
+  files: readonly CollectedFile[],
+  { flush = true } = {},
+): Promise<void> {
   const draft = join(dirname(folder), draftName(randomUUID()));
   try {
     await mkdir(draft, { recursive: true, mode: 0o700 });
@@ -172,7 +179,7 @@ export async function replaceFolder(folder: string, files: readonly CollectedFil
       const place = join(draft, path);
       await mkdir(dirname(place), { recursive: true, mode: 0o700 });
       const isScript = Buffer.from(bytes.subarray(0, 2)).toString() === "#!";
-      await writeAtomically(place, bytes, isScript ? 0o700 : 0o600);
+      await writeFile(place, bytes, { mode: isScript ? 0o700 : 0o600, flush });
     });
     await rm(folder, { recursive: true, force: true });
     await rename(draft, folder);

@@ -65,7 +65,8 @@ export function createTaking({ grants, requests, local, loadPackage }: TakeOptio
         const said = describeSkill(Buffer.from(text.bytes).toString(), group.name);
         const slug = freeName(slugifySkillName(said.name), names);
         names[slug] = said.display_name;
-        await replaceFolder(join(batchOf(owner, id), slug), collected.files);
+        // after a power cut nobody asks for them any more
+        await replaceFolder(join(batchOf(owner, id), slug), collected.files, { flush: false });
         skills.push({
           slug,
           name: said.display_name,
