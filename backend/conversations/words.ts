@@ -9,7 +9,7 @@ import { keyOf, type MessageRow, seqOf, SPAN, STATE } from "./schema.ts";
 import { matchOf } from "./match.ts";
 
 /** Rises with every change of the tables. */
-const TABLES_FORM = 1;
+const TABLES_FORM = 2;
 const FORM = TABLES_FORM * 1000 + WORDS_FORM;
 
 /** A search waits for no more than this to be written. */
@@ -42,10 +42,11 @@ export interface Progress {
   isBehind: boolean;
 }
 
+/** Three letters are the shortest beginning that is searched for, and the one that most words have. */
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS state (id INTEGER PRIMARY KEY CHECK (id = 1), change INTEGER NOT NULL, next INTEGER) STRICT;
   CREATE VIRTUAL TABLE IF NOT EXISTS im_words USING fts5(words, content='', contentless_delete=1, detail=none,
-    tokenize='ascii');`;
+    tokenize='ascii', prefix=3);`;
 
 const jobs: ReaderJobs = ({ database, folder }) => {
   const messages = new DatabaseSync(database, { readOnly: true, timeout: 5_000 });
@@ -123,12 +124,16 @@ const jobs: ReaderJobs = ({ database, folder }) => {
     const places = new Map(
       members.map(({ no, floor }) => [no, { no, floor, count: 0, keys: new Array<number>() }]),
     );
+    // they come conversation by conversation, in each from the oldest to the newest
+    let [place, behind] = [places.get(0), 0];
     take = (key) => {
-      const place = places.get(Math.floor(key / SPAN));
+      if (key >= behind) {
+        const no = Math.floor(key / SPAN);
+        [place, behind] = [places.get(no), keyOf(no + 1, 0)];
+      }
       if (!place || seqOf(key) <= place.floor) return;
       place.count++;
       place.keys.push(key);
-      // they come from the oldest to the newest
       if (place.keys.length >= hits * 2) place.keys.splice(0, hits);
     };
     const [start, end] = within
