@@ -405,9 +405,9 @@ export const chat: BackendPart = (backend) => {
     return changed;
   }
 
-  function tellMessages(userId: string, sessionId: string) {
+  function tellMessages(userId: string, sessionId: string, editedId?: string) {
     const { revision = 0, organization_id } = readSession(backend, sessionId);
-    const payload = { session_id: sessionId, revision };
+    const payload = { session_id: sessionId, revision, ...(editedId && { edited_message_id: editedId }) };
     tell("chat.session.messages_updated", payload, { userId }, organization_id);
     tellGuests(backend, sessionId);
   }

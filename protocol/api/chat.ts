@@ -428,8 +428,8 @@ export interface ChatGatewayEvents {
     /** An automation has begun it, and tells of it. */
     is_automated?: boolean;
   };
-  /** Of a revision that the session has from now on. */
-  "chat.session.messages_updated": { session_id: string; revision: number };
+  /** Of a revision that the session has from now on. A colleague may have changed the words of one message. */
+  "chat.session.messages_updated": { session_id: string; revision: number; edited_message_id?: string };
   /** On whichever device: messages have gone, or come back. */
   "chat.session.rewound": {
     session_id: string;

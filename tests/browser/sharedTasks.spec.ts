@@ -88,12 +88,16 @@ test("a colleague joins a task, writes to its agent, reads its files, and is out
   await field.fill("And with two articles?");
   await field.press("Enter");
   await expect(ben.getByText("Which price?").last()).toBeVisible();
+  await ben.getByRole("button", { name: "Edit", exact: true }).click();
+  await ben.getByRole("textbox", { name: "Edit shared message" }).fill("And with three articles?");
+  await ben.getByRole("button", { name: "Save" }).click();
+  // the agent, which still waits, tells its owner's window nothing of it
+  await expect((await inFront(ada)).getByText("And with three articles?")).toBeVisible();
   // whoever comes while the agent waits can answer, too
   await ben.reload();
   await ben.getByText("Net", { exact: true }).click();
   await decide(ben, "Submit answer");
   await expect(ben.getByText("So it is with two.")).toBeVisible();
-  await expect((await inFront(ada)).getByText("And with two articles?")).toBeVisible();
 
   await (await inFront(ben)).getByRole("button", { name: "notes.md" }).click();
   await expect(ben.getByText("Counted twice in price.js")).toBeVisible();

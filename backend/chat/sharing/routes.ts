@@ -75,7 +75,7 @@ export function forgetSharing(backend: Backend, sessionId: string) {
 interface Surroundings {
   tellCreated(userId: string, session: ChatSession): void;
   /** Its messages are others than its owner's devices know. */
-  tellEdited(ownerId: string, sessionId: string): void;
+  tellEdited(ownerId: string, sessionId: string, messageId: string): void;
 }
 
 /** Tasks that colleagues follow. */
@@ -183,7 +183,7 @@ export function serveShares(backend: Backend, { tellCreated, tellEdited }: Surro
     if (!share?.can_chat) throw failure("PERMISSION_DENIED");
     const message_id = pathId(c, "messageId");
     editGuestMessage(backend, share, message_id, edit);
-    tellEdited(share.owner_id, sessionId);
+    tellEdited(share.owner_id, sessionId, message_id);
     return answer<typeof SESSION_SHARE.EDIT_MESSAGE>(c, { message_id });
   });
 

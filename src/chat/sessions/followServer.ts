@@ -2,6 +2,7 @@ import { type ChatGatewayEvents, isActiveRun } from "#protocol/api/chat.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
 import { forgetComposer, moveComposer } from "#src/chat/runtime/composerState.ts";
 import { isSessionBusy, projectionOf } from "#src/chat/runtime/runState.ts";
+import { reconcileEditedMessage } from "#src/chat/runtime/guestSessions.ts";
 import { applySessionRunStateEvent } from "#src/chat/runtime/serverRunState.ts";
 import { applySessionModelEvent } from "#src/chat/runtime/sessionModel.ts";
 import { reconcileSessionMessages } from "#src/chat/runtime/sessionMessages.ts";
@@ -9,6 +10,7 @@ import { stopAgents } from "#src/chat/runtime/stopAgents.ts";
 import { hearRun } from "#src/chat/runtime/sessionStreams.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
 import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -22,11 +24,15 @@ import { tellRunEnd } from "./runNotices.ts";
 import { refreshSession } from "./sessionLists.ts";
 import { goingMessages } from "./timeline/goingMessages.ts";
 
+const log = createLogger("Chat");
+
 /** Keeps lists and open sessions as the person's other windows and devices leave them. */
 export function followServer(): void {
   const gateway = getGateway();
   gateway.on("chat.session.changed", applyChange);
-  gateway.on("chat.session.messages_updated", ({ session_id }) => readNewMessages(session_id));
+  gateway.on("chat.session.messages_updated", ({ session_id, edited_message_id: editedId }) =>
+    editedId ? readEditedMessage(session_id, editedId) : readNewMessages(session_id),
+  );
   gateway.on("chat.session.rewound", followRewind);
   gateway.on("chat.session.title_updated", ({ session_id, title, title_is_default }) =>
     useChatStore.getState().updateSessionTitleInCaches(session_id, title, {
@@ -61,6 +67,15 @@ function readNewMessages(sessionId: string): void {
   reading = setTimeout(() => {
     void reconcileSessionMessages(sessionId, { force: true, silentOnError: true, reason: "told-by-server" });
   }, MESSAGES_SETTLE_MS);
+}
+
+/** Also while the agent works, which says nothing of it, and far above the newest messages. */
+function readEditedMessage(sessionId: string, messageId: string): void {
+  const messages = useChatStore.getState().messagesBySessionId[sessionId];
+  if (!messages?.some(({ id }) => id === messageId)) return;
+  reconcileEditedMessage(sessionId, messageId).catch((error) =>
+    log.info("a changed message can't be read:", sessionId.slice(0, 8), error),
+  );
 }
 
 /** Done in another window or on another device. Where this one's agent is at work again, the host has told it all. */

@@ -1,4 +1,4 @@
-import { GraduationCap } from "lucide-react";
+import { GraduationCap, Pencil } from "lucide-react";
 import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import type { ContentBlock } from "#protocol/agent/messages.ts";
@@ -12,7 +12,7 @@ import { isPresetBlock, presetOfBlock, presetTitle, promptOfPreset } from "#src/
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 import { Badge } from "#src/ui/badge.tsx";
-import { Button } from "#src/ui/button.tsx";
+import { Button, IconButton } from "#src/ui/button.tsx";
 import { Chip } from "#src/ui/chips.tsx";
 import { cx } from "#src/ui/className.ts";
 import { CopyButton } from "#src/ui/copy.tsx";
@@ -23,6 +23,7 @@ import { LONG_MESSAGE } from "../constants.ts";
 import { useKeptOpen } from "../kept.ts";
 import { Attachment } from "./attachments.tsx";
 import { ContextChip } from "./contextChip.tsx";
+import { useGuestWords } from "./guestWords.ts";
 import { QuestionActions } from "../rewind/turnActions.tsx";
 import { ReplyButton, SHOWN_ON_HOVER } from "./turnFooter.tsx";
 
@@ -34,14 +35,19 @@ export interface UserMessageBubbleProps {
 
 /** What a person asked, with everything that they gave along. */
 export function UserMessageBubble({ message, sessionId, tabScopeKey }: UserMessageBubbleProps) {
+  const { t } = useTranslation("chat");
   const { content = "", attachments_json: attachments = [], content_blocks_json: blocks = [] } = message;
   const references = blocks.filter((block) => contextRefFromBlock(block));
   const forms = blocks.filter(isPresetBlock);
   const author = useAuthor(message);
+  const guest = useGuestWords(message, sessionId);
+  const edit = guest?.canBegin && !guest.isEditing ? () => guest.setEditing(true) : undefined;
   return (
     <article aria-label={author.name} className="group/turn flex flex-col items-end gap-1.5 pl-12">
       {/* a subagent has its task from another agent */}
-      {!subagentOf(sessionId) && <Author message={message} sessionId={sessionId} author={author} />}
+      {!subagentOf(sessionId) && (
+        <Author message={message} sessionId={sessionId} author={author} onEdit={edit} />
+      )}
       {message.reply_to_preview && (
         <p className="max-w-80 truncate border-l-2 border-line-strong pl-2 text-sm text-muted">
           {message.reply_to_preview}
@@ -65,7 +71,21 @@ export function UserMessageBubble({ message, sessionId, tabScopeKey }: UserMessa
       {forms.map((block, place) => (
         <FilledPreset key={place} block={block} id={`${message.id}/${place}`} />
       ))}
-      {content.trim() && <Words id={message.id} text={content} />}
+      {guest?.isEditing ? (
+        <LateParts>
+          <SharedMessageEditForm
+            message={message}
+            sessionId={sessionId}
+            shareId={guest.shareId}
+            onCancel={() => guest.setEditing(false)}
+          />
+        </LateParts>
+      ) : (
+        content.trim() && <Words id={message.id} text={content} />
+      )}
+      {typeof message.metadata?.["edited_at"] === "string" && (
+        <span className="text-xs text-faint">{t("sharedMessageEdit.edited", "已编辑")}</span>
+      )}
     </article>
   );
 }
@@ -128,6 +148,10 @@ function FilledPreset({ block, id }: { block: ContentBlock; id: string }) {
   );
 }
 
+const SharedMessageEditForm = late(async () => {
+  const { SharedMessageEditForm: Form } = await import("./sharedMessageEditForm.tsx");
+  return { default: Form };
+});
 const PresetAnswers = late(() => import("./presetAnswers.tsx"));
 
 function useAuthor(message: ChatMessage) {
@@ -147,15 +171,22 @@ interface AuthorProps {
   message: ChatMessage;
   sessionId: string;
   author: ReturnType<typeof useAuthor>;
+  /** Where the words can be changed in their place. */
+  onEdit: (() => void) | undefined;
 }
 
-function Author({ message, sessionId, author: { name, userId, avatarUrl } }: AuthorProps) {
-  const { i18n } = useTranslation("chat");
+function Author({ message, sessionId, author: { name, userId, avatarUrl }, onEdit }: AuthorProps) {
+  const { t, i18n } = useTranslation("chat");
   const { content = "" } = message;
   return (
     <div className="flex items-center gap-2 text-sm text-muted">
       <span className={cx("flex items-center", SHOWN_ON_HOVER)}>
         <QuestionActions sessionId={sessionId} message={message} />
+        {onEdit && (
+          <IconButton size="small" label={t("common:edit", "编辑")} onClick={onEdit}>
+            <Pencil size={14} />
+          </IconButton>
+        )}
         {content.trim() && (
           <>
             <ReplyButton sessionId={sessionId} messageId={message.id} text={content} />
