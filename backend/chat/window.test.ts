@@ -21,6 +21,7 @@ const pages = async () => ({
   ...(await import("#src/chat/sessions/sessionCore.ts")),
   ...(await import("#src/chat/sessions/sessionLists.ts")),
   ...(await import("#src/chat/sessions/archiveSession.ts")),
+  ...(await import("#src/chat/sessions/sessionActions.ts")),
   ...(await import("#src/chat/sessions/archiveWithUndo.tsx")),
   ...(await import("#src/accounts/organizationStore.ts")),
   ...(await import("#src/ui/notify.ts")),
@@ -289,6 +290,16 @@ test("an answer is read once its session is on screen before somebody, and every
   await vi.waitFor(() => expect(unread()).toHaveLength(0));
   const { data } = await backend.request<ChatSession>("GET", CHAT.SESSION(shown.id), { token: person.token });
   expect(data).toMatchObject({ has_unread_reply: false, read_state: { last_read_run_sequence: 1 } });
+});
+
+test("a session is named anew after what was said last", async () => {
+  const { person, workspace } = await signIn();
+  const session = await createElsewhere(person, workspace);
+  await window.renameSession(session.id, "Offers");
+  for (const words of ["Compare the offers", "Now write to Eve"]) await say(person, session.id, words);
+  await window.regenerateTitle(session.id);
+  const title = () => state().getSessionById(session.id)?.title;
+  await vi.waitFor(() => expect(title()).toBe("Now write to Eve"));
 });
 
 test("a task that colleagues follow is archived only together with their access, if its owner wants that", async () => {

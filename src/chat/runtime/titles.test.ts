@@ -13,6 +13,6 @@ test("a conversation is named also when the server was away at its first message
   await vi.waitFor(() => expect(call).toHaveBeenCalledOnce());
   for (let times = 0; times < 2; times++) await runResetActions("reconnected", "o");
   expect(call.mock.calls.map(([, options]) => options)).toEqual(
-    Array(2).fill({ body: { user_message: "Sort my receipts", force: false } }),
+    Array(2).fill({ body: { user_message: "Sort my receipts" } }),
   );
 });

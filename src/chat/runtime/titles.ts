@@ -13,42 +13,37 @@ registerResetAction("titles", "reset", () => {
 });
 // a server that was away has forgotten what it was asked
 registerResetAction("titles", "reconnected", () => {
-  for (const [sessionId, { userMessage }] of asked) request(sessionId, userMessage, false);
+  for (const [sessionId, { userMessage }] of asked) request(sessionId, userMessage);
 });
 
-/**
- * Asks the server to name a session after what the person wrote. The name follows by the gateway. `force` also
- * replaces one that the session has. False when nothing was asked.
- */
-export function triggerTitleGeneration({
-  sessionId,
-  userMessage,
-  force = false,
-}: {
+interface TitleWish {
   sessionId: string;
   userMessage: string;
-  force?: boolean;
-}): boolean {
+}
+
+/**
+ * Asks the server to name a session that has no name yet after what the person wrote. The name follows by the gateway.
+ * False when nothing was asked.
+ */
+export function triggerTitleGeneration({ sessionId, userMessage }: TitleWish): boolean {
   const user_message = userMessage.trim();
-  if (!user_message || (!force && asked.has(sessionId))) return false;
-  if (!force) {
-    const timer = setTimeout(() => forget(sessionId), ONE_TITLE_MS);
-    asked.set(sessionId, { userMessage: user_message, timer });
-  }
-  request(sessionId, user_message, force);
+  if (!user_message || asked.has(sessionId)) return false;
+  const timer = setTimeout(() => forget(sessionId), ONE_TITLE_MS);
+  asked.set(sessionId, { userMessage: user_message, timer });
+  request(sessionId, user_message);
   return true;
 }
 
-function request(sessionId: string, user_message: string, force: boolean): void {
+function request(sessionId: string, user_message: string): void {
   apiService
-    .call(CHAT.GENERATE_TITLE(sessionId), { body: { user_message, force } })
+    .call(CHAT.GENERATE_TITLE(sessionId), { body: { user_message } })
     .then(({ accepted }) => {
-      if (!accepted && !force) forget(sessionId);
+      if (!accepted) forget(sessionId);
     })
     .catch((error: ApiError) => {
       log.warn("a session could not be named", sessionId.slice(0, 8), error);
       // without an answer it is asked again as soon as the server is back
-      if (!force && error.status !== 0) forget(sessionId);
+      if (error.status !== 0) forget(sessionId);
     });
 }
 

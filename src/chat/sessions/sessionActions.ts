@@ -5,6 +5,8 @@ import { apiService } from "#src/services/api.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { noteListChange } from "./lists/listChanges.ts";
 
+const READ_FOR_TITLE = 50;
+
 /** Fails like the request; a name of nothing but blanks is none. */
 export async function renameSession(sessionId: string, title: string): Promise<void> {
   const name = title.trim();
@@ -20,11 +22,20 @@ export const setSessionPinned = (sessionId: string, is_pinned: boolean): Promise
 export const setSessionAgent = (sessionId: string, agent_id: string): Promise<void> =>
   update(sessionId, { agent_id });
 
-/** Names a session after its first message; `force` also replaces the name it has. False when there is none. */
-export function generateTitle(sessionId: string, force = false): boolean {
+/** Names a session after its first message. False when there is none. */
+export function generateTitle(sessionId: string): boolean {
   const messages = useChatStore.getState().messagesBySessionId[sessionId] ?? [];
   const userMessage = messages.find(({ role, content }) => role === "user" && content?.trim())?.content ?? "";
-  return triggerTitleGeneration({ sessionId, userMessage, force });
+  return triggerTitleGeneration({ sessionId, userMessage });
+}
+
+/** Has a session named after what the person wrote last, whatever it was called. Fails like the requests. */
+export async function regenerateTitle(sessionId: string): Promise<void> {
+  const { messages } = await apiService.call(CHAT.MESSAGES(sessionId), { query: { limit: READ_FOR_TITLE } });
+  const words = messages.flatMap(({ role, content }) => (role === "user" && content?.trim()) || []);
+  const user_message = words.toReversed().join("\n\n");
+  if (user_message)
+    await apiService.call(CHAT.GENERATE_TITLE(sessionId), { body: { user_message, force: true } });
 }
 
 async function update(sessionId: string, body: UpdateSessionRequest): Promise<void> {

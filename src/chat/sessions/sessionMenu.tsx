@@ -6,6 +6,7 @@ import {
   Pencil,
   Pin,
   PinOff,
+  Sparkles,
   Unlink,
   UserRoundPlus,
 } from "lucide-react";
@@ -14,11 +15,14 @@ import type { ChatSession } from "#protocol/api/chat.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { conversationReferenceForSession } from "#src/chat/runtime/conversationReference.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { copyText } from "#src/ui/copy.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
+import { toast } from "#src/ui/toast.tsx";
 import { archiveSessionWithUndo, restoreWithNotice } from "./archiveWithUndo.tsx";
+import { regenerateTitle } from "./sessionActions.ts";
 import { forkSession, unforkSession } from "./forkSession.ts";
 import { togglePinned } from "./pinWithNotice.ts";
 import { openShareSession, useCanShareSession } from "./shareSession.tsx";
@@ -43,6 +47,11 @@ export function useSessionMenu(
   const keys = isRow ? ROW_KEYS : undefined;
   return [
     { label: t("sessionMenu.rename", "重命名"), icon: <Pencil />, shortcut: keys?.rename, onSelect: rename },
+    (session.message_count ?? 0) > 0 && {
+      label: t("session.regenerateTitle", "重新生成标题"),
+      icon: <Sparkles />,
+      onSelect: () => void nameAnew(session.id),
+    },
     !isNested &&
       (session.is_pinned
         ? { label: t("sessionMenu.unpin", "取消置顶"), icon: <PinOff />, onSelect: pin }
@@ -81,6 +90,14 @@ export function useSessionMenu(
           onSelect: () => void archiveSessionWithUndo(session),
         },
   ];
+}
+
+async function nameAnew(sessionId: string): Promise<void> {
+  try {
+    await regenerateTitle(sessionId);
+  } catch (error) {
+    toast.error(failureText(error, i18n.t("chat:session.renameFailed", "重命名失败，请重试")));
+  }
 }
 
 /** Pasted into another conversation, its agent can read this one. */
