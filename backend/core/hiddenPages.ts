@@ -162,7 +162,7 @@ export interface HiddenPage {
   readBlob(expression: string): Promise<Uint8Array>;
   /** `scale` is how many pixels of the picture are one of the page. */
   capture(area: PageArea, format: "png" | "jpeg", scale: number): Promise<Uint8Array>;
-  /** On paper as large as the page says by `@page`. */
+  /** On paper as large as the page says by `@page`. Nothing shows on the page afterwards. */
   print(): Promise<Uint8Array>;
 }
 
@@ -201,7 +201,14 @@ function hiddenPage(ask: Ask): HiddenPage {
 
 const JPEG_QUALITY = 92;
 
+/** Else the browser lays everything out for its screen again once it has printed, as long as that took for the paper. */
+const LEAVE_SCREEN = `document.head.append(Object.assign(document.createElement("style"), {
+  textContent: "@media screen { body { content-visibility: hidden } }",
+}))`;
+
+/** The last thing done with a page: it shows nothing any more. */
 async function printPage(ask: Ask): Promise<Uint8Array> {
+  await ask("Runtime.evaluate", { expression: LEAVE_SCREEN });
   const { stream } = await ask("Page.printToPDF", {
     ...A4,
     preferCSSPageSize: true,

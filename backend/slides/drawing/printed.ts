@@ -1,5 +1,5 @@
 import { readFile, writeFile } from "node:fs/promises";
-import { PDFDocument } from "@cantoo/pdf-lib";
+import { ParseSpeeds, PDFDocument } from "@cantoo/pdf-lib";
 
 export interface PrintedDeck {
   path: string;
@@ -16,7 +16,11 @@ const POINTS_PER_MM = 72 / 25.4;
 
 /** Gives a printed deck its title and the size of its pages. A thread does it: large decks take a while. */
 export default async function finishPrintedDeck({ path, title, width, height }: PrintedDeck): Promise<void> {
-  const file = await PDFDocument.load(await readFile(path), { updateMetadata: false });
+  // nobody else waits in this thread: the library needn't pause
+  const file = await PDFDocument.load(await readFile(path), {
+    updateMetadata: false,
+    parseSpeed: ParseSpeeds.Fastest,
+  });
   if (title) {
     file.setTitle(title, { showInWindowTitleBar: true });
     file.setAuthor("Norvane Slides");
@@ -32,5 +36,5 @@ export default async function finishPrintedDeck({ path, title, width, height }: 
     page.scaleAnnotations(scale, scale);
     page.setSize(across * scale, down * scale);
   }
-  await writeFile(path, await file.save());
+  await writeFile(path, await file.save({ objectsPerTick: Infinity }));
 }
