@@ -28,9 +28,7 @@ test("a conversation that nobody has named gets its name when it is opened", asy
     await openSessionMessages(id);
   }
   const asked = call.mock.calls.filter(([, options]) => JSON.stringify(options)?.includes("receipts"));
-  expect(asked).toEqual([
-    [CHAT.GENERATE_TITLE("unnamed"), { body: { user_message: "Sort my receipts", force: false } }],
-  ]);
+  expect(asked).toEqual([[CHAT.GENERATE_TITLE("unnamed"), { body: { user_message: "Sort my receipts" } }]]);
 });
 
 test("what was taken back on another device isn't there when a conversation is opened, and what waits to be sent is", async () => {
