@@ -1,9 +1,8 @@
 import { Globe, Square } from "lucide-react";
-import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { BackgroundCommand } from "#protocol/agent/events.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
-import { openCommandTab, stopCommand } from "#src/chat/view/backgroundCommand.ts";
+import { openCommandTab, useStopCommand } from "#src/chat/view/backgroundCommand.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -45,12 +44,7 @@ interface CommandRowProps extends BackgroundCommand {
 
 function CommandRow({ terminal_id: terminalId, command, sessionId, scopeKey }: CommandRowProps) {
   const { t } = useTranslation("chat");
-  const [isStopping, setStopping] = useState(false);
-  const stop = async () => {
-    setStopping(true);
-    await stopCommand(sessionId, terminalId);
-    setStopping(false);
-  };
+  const { isStopping, stop } = useStopCommand(sessionId, terminalId);
   return (
     <li className="flex h-8 items-center gap-2 pr-1 pl-3">
       <Spinner size={14} />

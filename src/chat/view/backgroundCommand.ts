@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { getSessionController } from "#src/chat/runtime/sessionController.ts";
 import i18n from "#src/services/i18n.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
@@ -5,12 +6,18 @@ import { toast } from "#src/ui/toast.tsx";
 
 const MAX_TITLE_LENGTH = 60;
 
-/** Answers when it has ended. */
-export async function stopCommand(sessionId: string, terminalId: string): Promise<void> {
-  const { success } = await getSessionController(sessionId)
-    .retryTool("stop_terminal", { session_id: terminalId })
-    .catch(() => ({ success: false }));
-  if (!success) toast.info(i18n.t("chat:card.command_gone", "这个命令已不在运行"));
+/** In the background a command goes on until somebody ends it, or Norvane. */
+export function useStopCommand(sessionId: string, terminalId: string) {
+  const [isStopping, setStopping] = useState(false);
+  const stop = async () => {
+    setStopping(true);
+    const { success } = await getSessionController(sessionId)
+      .retryTool("stop_terminal", { session_id: terminalId })
+      .catch(() => ({ success: false }));
+    if (!success) toast.info(i18n.t("chat:card.command_gone", "这个命令已不在运行"));
+    setStopping(false);
+  };
+  return { isStopping, stop };
 }
 
 /** What a command in the background prints is often read beside the conversation. */

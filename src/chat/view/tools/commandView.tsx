@@ -1,10 +1,10 @@
-import { useLayoutEffect, useRef, useState } from "react";
+import { useLayoutEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { text } from "#src/bridge/values.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { Button } from "#src/ui/button.tsx";
 import { CopyButton } from "#src/ui/copy.tsx";
-import { openCommandTab, stopCommand } from "../backgroundCommand.ts";
+import { openCommandTab, useStopCommand } from "../backgroundCommand.ts";
 import { formatDuration } from "../bubbles/turnFigures.ts";
 import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
 import { answerOf } from "./answers.ts";
@@ -71,15 +71,9 @@ export function CommandView({ call, sessionId, tabScopeKey }: ToolViewProps) {
   );
 }
 
-/** In the background a command goes on until somebody ends it, or Norvane. */
 function StopCommand({ sessionId, terminalId }: { sessionId: string; terminalId: string }) {
   const { t } = useTranslation("chat");
-  const [isStopping, setStopping] = useState(false);
-  const stop = async () => {
-    setStopping(true);
-    await stopCommand(sessionId, terminalId);
-    setStopping(false);
-  };
+  const { isStopping, stop } = useStopCommand(sessionId, terminalId);
   return (
     <Button size="small" loading={isStopping} onClick={() => void stop()}>
       {t("card.stop_command", "停止命令")}
