@@ -77,7 +77,8 @@ export function VirtualList<Item>({
 }: VirtualListProps<Item>) {
   const box = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLDivElement>(null);
-  const [above, setAbove] = useState(0);
+  // what stays in sight above the rows mostly stands there alone: a wrong guess has all rows measured twice
+  const [above, setAbove] = useState(before ? coveredAbove : 0);
   const isWhole = items.length <= wholeUpTo;
   const latestKeyOf = useRef(keyOf);
   useLayoutEffect(() => {
