@@ -13,10 +13,11 @@ export interface Change {
   type: "rename" | "change";
 }
 
-/** What nobody watches: packages, what git never changes again, and files that Norvane is about to put in place. */
-const LEFT_OUT = [...REMADE_FOLDERS, ".git/objects", ".git/lfs", ".norvane-*.tmp"].map(
-  (name) => `**/${name}`,
-);
+/**
+ * What nobody watches: packages, what git never changes again, and files that Norvane is about to put in place. It is one
+ * pattern, since each is tried on every file before the watch begins.
+ */
+const LEFT_OUT = `**/{${[...REMADE_FOLDERS, ".git/objects", ".git/lfs", ".norvane-*.tmp"].join()}}`;
 /** More at once say only that anything may have changed. */
 const MANY_CHANGES = 1_000;
 const MANY_WATCHES = 50;
@@ -67,7 +68,7 @@ export async function watchFolder(
 
   async function watch(path: string) {
     // of two alike the second would go on with what the first knows
-    const ignore = [...LEFT_OUT, join(path, `.norvane-${++round}.tmp`)];
+    const ignore = [LEFT_OUT, join(path, `.norvane-${++round}.tmp`)];
     const begun = await subscribe(path, hear, { ignore });
     await leave(path);
     watches.set(path, begun);
