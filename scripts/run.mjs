@@ -14,6 +14,13 @@ const [task, ...args] = process.argv.slice(2);
 /** `npm start` ends so when it wants to begin anew, with the files that lie here by then. */
 const START_ANEW = 75;
 
+/**
+ * A git hook or `git bisect run` names its repository to everything that it starts. Our own git commands belong to
+ * other folders, and would write into that one.
+ */
+const OF_ONE_REPOSITORY =
+  /^GIT_(DIR|WORK_TREE|INDEX_FILE|PREFIX|COMMON_DIR|OBJECT_DIRECTORY|ALTERNATE_OBJECT_DIRECTORIES|SHALLOW_FILE|IMPLICIT_WORK_TREE|CONFIG_(PARAMETERS|COUNT))$/;
+
 requireNode();
 installPackages();
 handOver();
@@ -91,7 +98,7 @@ function handOver() {
     cwd: root,
     stdio: "inherit",
     env: {
-      ...process.env,
+      ...Object.fromEntries(Object.entries(process.env).filter(([name]) => !OF_ONE_REPOSITORY.test(name))),
       NORVANE_CAN_RESTART: "yes",
       PATH: [join(root, "node_modules", ".bin"), process.env.PATH].join(pathSeparator()),
     },

@@ -61,6 +61,8 @@ export function followPlaces(): void {
     (state, before) => state.currentSessionIdBySpaceId !== before.currentSessionIdBySpaceId && noteLater(),
   );
   for (const { place } of registeredDomains()) place?.subscribe(noteLater);
+  // a reload right after a step, too, leads back to it
+  window.addEventListener("pagehide", note);
   noteLater();
 }
 
