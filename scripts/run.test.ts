@@ -11,7 +11,9 @@ test("git commands never reach the repository whose hook runs the tests", () => 
   const env = { ...process.env, GIT_DIR: folder, GIT_INDEX_FILE: "index", GIT_AUTHOR_NAME: "Ada" };
   const names = execFileSync(process.execPath, [join(import.meta.dirname, "run.mjs"), task], {
     env,
-  }).toString();
+  })
+    .toString()
+    .trim();
   expect(names.split(",").filter((name) => /^GIT_(DIR|INDEX|AUTHOR_NAME)/.test(name))).toEqual([
     "GIT_AUTHOR_NAME",
   ]);
