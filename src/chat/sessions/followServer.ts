@@ -21,7 +21,7 @@ import { noteListChange } from "./lists/listChanges.ts";
 import { reloadMessages } from "./messageLoading.ts";
 import { startDraftSessionForSpace } from "./sessionCore.ts";
 import { tellRunEnd } from "./runNotices.ts";
-import { refreshSession } from "./sessionLists.ts";
+import { applyTitle, refreshSession } from "./sessionLists.ts";
 import { goingMessages } from "./timeline/goingMessages.ts";
 
 const log = createLogger("Chat");
@@ -35,10 +35,7 @@ export function followServer(): void {
   );
   gateway.on("chat.session.rewound", followRewind);
   gateway.on("chat.session.title_updated", ({ session_id, title, title_is_default }) =>
-    useChatStore.getState().updateSessionTitleInCaches(session_id, title, {
-      title_is_default,
-      title_generation_status: "done",
-    }),
+    applyTitle(session_id, title, title_is_default),
   );
   gateway.on("chat.session.model_updated", ({ session_id, ...model }) =>
     applySessionModelEvent(session_id, model),

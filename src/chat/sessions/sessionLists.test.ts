@@ -5,7 +5,7 @@ import { apiService } from "#src/services/api.ts";
 import { runAllResetActions, runResetActions } from "#src/services/resets.ts";
 import { WorkspaceApiService } from "#src/spaces/workspaceApi.ts";
 import { noteListChange } from "./lists/listChanges.ts";
-import { loadSessions } from "./sessionLists.ts";
+import { applyTitle, loadSessions, refreshSession } from "./sessionLists.ts";
 
 const session = (id: string) =>
   ({
@@ -48,4 +48,16 @@ test("after an interruption the lists are read again", async () => {
   call.mockResolvedValue({ sessions: [session("a"), session("elsewhere")] });
   await runResetActions("reconnected", "o");
   expect(ids()).toEqual(["a", "elsewhere"]);
+});
+
+test("a new name stays when an older answer comes behind it", async () => {
+  const call = vi.spyOn(apiService, "call").mockResolvedValue({ sessions: [session("a")] });
+  await loadSessions("w", "o");
+  const older = Promise.withResolvers<ChatSession>();
+  call.mockReturnValueOnce(older.promise).mockResolvedValue({ ...session("a"), title: "A story" });
+  const reading = refreshSession("a");
+  const named = applyTitle("a", "A story", false);
+  older.resolve({ ...session("a"), title: "New task" });
+  await Promise.all([reading, named]);
+  expect(useChatStore.getState().getSessionById("a")?.title).toBe("A story");
 });

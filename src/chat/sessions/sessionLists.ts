@@ -103,6 +103,16 @@ export async function refreshSession(sessionId: string): Promise<void> {
   return refreshes.run(sessionId, () => readAgain(sessionId));
 }
 
+/** The name that the server tells. Answers that are on their way may still have the one before. */
+export async function applyTitle(sessionId: string, title: string, isDefault: boolean): Promise<void> {
+  useChatStore.getState().updateSessionTitleInCaches(sessionId, title, {
+    title_is_default: isDefault,
+    title_generation_status: "done",
+  });
+  noteListChange();
+  if (refreshes.isRunning(sessionId)) await refreshSession(sessionId);
+}
+
 async function readAgain(sessionId: string): Promise<void> {
   const isSameAccount = watchAccount();
   try {
