@@ -1,6 +1,7 @@
 import { isUtf8 } from "node:buffer";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
+import type { LeftFile } from "#protocol/agent/timeline.ts";
 import { checkFolders, isSameFile, type Kept, readNow } from "../../checkpoints/contents.ts";
 import { atOnce } from "../../core/atOnce.ts";
 import type { Grants } from "../../files/grants.ts";
@@ -45,18 +46,28 @@ export function createFileKeeper({ history, grants, allowances }: FileKeeperOpti
     },
 
     async keep(moves) {
-      const changed = new Array<{ path: string; reason: "changed_since" }>();
+      const staying = new Array<LeftFile>();
       for (const [folder, own] of Map.groupBy(moves, (move) => move.folder)) {
-        const there = own.filter(({ from }) => from !== null);
-        const { files } = await contents.keep(
+        const there = own.flatMap(({ path, from }) => (from ? [{ path, from }] : []));
+        const { files, leftOut } = await contents.keep(
           folder,
           there.map(({ path }) => path),
         );
-        for (const { path, from } of there)
-          if (!isSameFile(files.get(path) ?? null, from))
-            changed.push({ path: join(folder, path), reason: "changed_since" });
+        const isLeftOut = new Set(leftOut);
+        // a full disk takes in nothing more, but mostly the content has been there since the agent wrote it
+        const held = await contents.sizes(
+          folder,
+          there.flatMap(({ path, from }) => (isLeftOut.has(path) ? [from.blob] : [])),
+        );
+        for (const { path, from } of there) {
+          if (isLeftOut.has(path) ? held.has(from.blob) : isSameFile(files.get(path) ?? null, from)) continue;
+          staying.push({
+            path: join(folder, path),
+            reason: isLeftOut.has(path) ? "not_kept" : "changed_since",
+          });
+        }
       }
-      return changed;
+      return staying;
     },
 
     move: (moves) => putBack(contents, moves),

@@ -8,6 +8,14 @@ import type { TestEngine } from "../../../tests/startEngine.ts";
 import { startWork } from "../../../tests/startWork.ts";
 import { sessionFolder } from "../sessionFolder.ts";
 
+/** How much room the disk says it still has. */
+const disk = vi.hoisted(() => ({ free: 1024 ** 4 }));
+vi.mock("node:fs/promises", async (load) => ({
+  ...(await load<typeof import("node:fs/promises")>()),
+  statfs: async () => ({ bavail: disk.free, bsize: 1 }),
+}));
+afterEach(() => void (disk.free = 1024 ** 4));
+
 let test: TestEngine;
 let work: Awaited<ReturnType<typeof startWork>>;
 afterEach(() => test.close());
@@ -139,6 +147,15 @@ it("takes back words and files, never what the person has changed, and undoes it
     "agent\n",
   ]);
   expect(await test.storedMessages()).toHaveLength(12);
+});
+
+it("takes back files also where the disk has little room left", async () => {
+  const { read } = await open({ "a.txt": "a" });
+  const target = await say("seq 10000 | tee a.txt > new.txt");
+  const seen = await preview(target);
+  disk.free = 100_000;
+  expect(ok(await rewind(seen, target)).rewind).toMatchObject({ restored: 2, left: [] });
+  expect([read("a.txt"), read("new.txt")]).toEqual(["a", null]);
 });
 
 it("goes back again further, over what was already taken back", async () => {
