@@ -292,6 +292,19 @@ describe("automations", () => {
     expect(other.id).not.toBe(ada.workspace.id);
   });
 
+  it("overwrite nothing that another window has saved, whatever their switches and runs did", async () => {
+    const ada = await newPerson();
+    await ada.create();
+    const { id, edition } = await ada.now();
+    const save = (name: string) =>
+      ada.ask<TrackerRecord>("PUT", TRACKER.UPDATE(id), { name, expected_edition: edition });
+    await ada.ask("POST", TRACKER.PAUSE(id));
+    await ada.ask("POST", TRACKER.TRIGGER(id));
+    expect((await save("One")).data).toMatchObject({ name: "One" });
+    expect(await save("Two")).toMatchObject({ status: 409, code: "VERSION_CONFLICT" });
+    expect(await ada.now()).toMatchObject({ name: "One" });
+  });
+
   it("belong to their person alone", async () => {
     const [ada, bob] = [await newPerson(), await newPerson()];
     await ada.create();

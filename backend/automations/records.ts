@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { isActiveRun, type RunState } from "#protocol/api/chat.ts";
 import {
   TRACKER_EVENT,
@@ -114,7 +115,15 @@ export function recordOf(backend: Pick<Backend, "db">, row: TrackerRow): Tracker
     next_run_at: row.next_run_at,
     created_at: row.created_at,
     updated_at: row.updated_at,
+    edition: editionOf(row),
   };
+}
+
+/** Of all that people write in its form. */
+export function editionOf(row: TrackerRow): string {
+  const { name, description, instructions, agent_id, workspace_id, trigger_type, schedule_config } = row;
+  const written = [name, description, instructions, agent_id, workspace_id, trigger_type, schedule_config];
+  return createHash("sha256").update(JSON.stringify(written)).digest("hex");
 }
 
 export function runOf(backend: Pick<Backend, "db">, row: RunRow): TrackerRun {

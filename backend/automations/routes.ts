@@ -13,6 +13,7 @@ import { startClock } from "./clock.ts";
 import { automationFailure } from "./failures.ts";
 import {
   activeRun,
+  editionOf,
   findTracker,
   listRuns,
   ownTracker,
@@ -60,7 +61,7 @@ const requests = {
     activate_on_create: z.boolean().default(false),
     intent_snapshot: z.record(z.string(), z.unknown()).refine(isShort).optional(),
   }),
-  update: z.object(fields).partial(),
+  update: z.object({ ...fields, expected_edition: z.string().max(200) }).partial(),
   trigger: z.object({ trigger_context: z.record(z.string(), z.unknown()).refine(isShort).optional() }),
 };
 
@@ -126,6 +127,8 @@ export const automations: BackendPart = (backend) => {
   api.put(route(TRACKER.UPDATE, "id"), async (c) => {
     const request = await readBody(c, requests.update);
     const { userId, tracker } = admit(c);
+    const { expected_edition: expected } = request;
+    if (expected !== undefined && expected !== editionOf(tracker)) throw failure("VERSION_CONFLICT");
     const next = {
       ...tracker,
       ...request,

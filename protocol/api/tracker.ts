@@ -79,6 +79,8 @@ export interface TrackerRecord {
   next_run_at: string | null;
   created_at: string;
   updated_at: string;
+  /** Another one whenever somebody has edited it; its runs and switches don't change it. */
+  edition: string;
 }
 
 /** What is missing stays as it is. */
@@ -90,6 +92,8 @@ export interface TrackerRequest {
   skill_params?: { instructions: string };
   agent_id?: string;
   workspace_id?: string;
+  /** What the person had before them: of another edition nothing is overwritten ("VERSION_CONFLICT"). */
+  expected_edition?: string;
   /** Of a new one. */
   activate_on_create?: boolean;
   intent_snapshot?: Record<string, unknown>;

@@ -65,3 +65,39 @@ test("what an agent shall do later, the person reads whole before it counts", as
   await expect(page.getByText("每个工作日 07:30 自动执行一次")).toBeVisible();
   await expect(page.getByText("在你确认之前")).toHaveCount(0);
 });
+
+test("two windows that edit one automation overwrite nothing, and show both wordings", async ({
+  page,
+  demo,
+}) => {
+  await open(page, demo);
+  await press(page, "自动化");
+  await press(page, "创建第一个自动化任务");
+  await page.getByLabel("名称").fill("Links");
+  await page.getByLabel("任务指令").fill("Check all links.");
+  await press(page, "创建并启用");
+  const other = await page.context().newPage();
+  await open(other, demo);
+  await press(other, "自动化");
+  for (const window of [page, other]) {
+    await press(window, "任务操作");
+    await window.getByRole("menuitem", { name: "编辑" }).click();
+  }
+  await other.getByLabel("名称").fill("Links of the shop");
+  await other.getByLabel("任务指令").fill("Check the shop.");
+  await press(other, "保存");
+  await expect(other.getByRole("dialog")).toBeHidden();
+
+  await page.getByLabel("任务指令").fill("Check the blog.");
+  await press(page, "保存");
+  const dialog = page.getByRole("dialog");
+  await expect(dialog).toContainText("此任务刚刚在别处被修改");
+  await expect(dialog).toContainText("Check the shop.");
+  await expect(page.getByLabel("任务指令")).toHaveValue("Check the blog.");
+  await expect(page.getByLabel("名称")).toHaveValue("Links of the shop");
+  await press(page, "保存");
+  await expect(dialog).toBeHidden();
+  await press(page, "任务操作");
+  await page.getByRole("menuitem", { name: "编辑" }).click();
+  await expect(page.getByLabel("任务指令")).toHaveValue("Check the blog.");
+});

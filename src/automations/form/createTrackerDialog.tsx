@@ -6,7 +6,7 @@ import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { effectiveMode, useApprovalLimits } from "#src/chat/runtime/approvalLimits.ts";
 import { openTaskWith } from "#src/chat/sessions/openTaskWith.ts";
 import { apiService } from "#src/services/api.ts";
-import { failureText } from "#src/services/failureText.ts";
+import { errorCodeOf, failureText } from "#src/services/failureText.ts";
 import { createLogger } from "#src/services/log.ts";
 import { AgentAvatar } from "#src/spaces/agentAvatar.tsx";
 import { agentsOf, useAgentStore } from "#src/spaces/useAgentStore.ts";
@@ -22,12 +22,14 @@ import {
   DialogTitle,
 } from "#src/ui/dialog.tsx";
 import { Field, Input, Textarea } from "#src/ui/input.tsx";
+import { StatusNotice } from "#src/ui/notices.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { confirmHere, refreshAutomations } from "../trackers.ts";
 import { describeTriggerFrequency } from "../triggerFrequency.ts";
 import { ScheduleFields } from "./scheduleFields.tsx";
 import {
+  followOther,
   formOf,
   newForm,
   problemIn,
@@ -55,6 +57,9 @@ export default function CreateTrackerDialog({
   const { t } = useTranslation(["kivtracker", "common"]);
   const organizationId = useOrganizationStore((state) => state.getEffectiveOrganization()?.id);
   const [form, setForm] = useState(() => (editTask ? formOf(editTask) : newForm(withPlace(initial))));
+  /** What the person began from, and what another window has made of it since. */
+  const [base, setBase] = useState(editTask);
+  const [other, setOther] = useState<TrackerRecord | null>(null);
   const [error, setError] = useState("");
   const [isBusy, setIsBusy] = useState(false);
   const change = (changes: Partial<TrackerFormState>) => {
@@ -71,17 +76,34 @@ export default function CreateTrackerDialog({
     setIsBusy(true);
     setError("");
     try {
-      const saved = await save(organizationId, form, editTask);
+      const saved = await save(organizationId, form, base);
       if (!editTask) tellCreated(saved);
       await confirmHere(saved);
       onClose();
     } catch (failure) {
-      log.error("an automation was not saved:", failure);
-      setError(failureText(failure, t("createDialog.errors.submitFailed", "保存失败，请稍后重试")));
+      if (base && errorCodeOf(failure) === "VERSION_CONFLICT") await showOther(base);
+      else tellFailure(failure);
     } finally {
       setIsBusy(false);
     }
   };
+
+  /** Both wordings stand there until the person decides. */
+  async function showOther(before: TrackerRecord) {
+    try {
+      const theirs = await apiService.call(TRACKER.DETAIL(before.id));
+      setForm((mine) => followOther(mine, before, theirs));
+      setBase(theirs);
+      setOther(theirs);
+    } catch (failure) {
+      tellFailure(failure);
+    }
+  }
+
+  function tellFailure(failure: unknown) {
+    log.error("an automation was not saved:", failure);
+    setError(failureText(failure, t("createDialog.errors.submitFailed", "保存失败，请稍后重试")));
+  }
 
   function tellCreated({ trigger_type, schedule_config }: TrackerRecord) {
     const { summary, isHighFrequency } = describeTriggerFrequency(trigger_type, schedule_config, t);
@@ -142,6 +164,33 @@ export default function CreateTrackerDialog({
               />
             </Field>
           </DialogScrollBody>
+          {other && (
+            <StatusNotice
+              tone="warning"
+              title={t("createDialog.changedElsewhere", "此任务刚刚在别处被修改，你的内容尚未保存")}
+              description={
+                <span className="block max-h-32 overflow-y-auto">
+                  <span className="block font-semibold">{other.name}</span>
+                  <span className="block whitespace-pre-wrap">{other.instructions}</span>
+                  <span className="block">
+                    {describeTriggerFrequency(other.trigger_type, other.schedule_config, t).summary}
+                  </span>
+                  <span className="block">{other.description}</span>
+                </span>
+              }
+              actions={
+                <Button
+                  disabled={isBusy}
+                  onClick={() => {
+                    setForm(formOf(other));
+                    setOther(null);
+                  }}
+                >
+                  {t("createDialog.useOther", "采用那一版")}
+                </Button>
+              }
+            />
+          )}
           <p role="alert" className="text-sm text-danger empty:hidden">
             {error}
           </p>
@@ -247,7 +296,7 @@ async function save(
   form: TrackerFormState,
   editTask: TrackerRecord | undefined,
 ): Promise<TrackerRecord> {
-  const body = requestOf(form, !editTask);
+  const body = { ...requestOf(form, !editTask), ...(editTask && { expected_edition: editTask.edition }) };
   const saved = editTask
     ? await apiService.call(TRACKER.UPDATE(editTask.id), { method: "PUT", body })
     : await apiService.call(TRACKER.CREATE(organizationId, form.workspaceId!), { body });

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { TrackerRecord } from "#protocol/api/tracker.ts";
-import { buildTriggerSpec, formOf, newForm, problemIn, requestOf } from "./trackerForm.ts";
+import { buildTriggerSpec, followOther, formOf, newForm, problemIn, requestOf } from "./trackerForm.ts";
 
 const stored = (trigger_type: string, schedule_config: Record<string, unknown> = {}) =>
   formOf({
@@ -80,4 +80,21 @@ it("says what is missing, one thing after the other", () => {
     undefined,
     undefined,
   ]);
+});
+
+it("follows another window in all that the person hasn't changed themselves", () => {
+  const record = (name: string, instructions: string, cron_expression: string) =>
+    ({
+      name,
+      instructions,
+      trigger_type: "cron",
+      schedule_config: { cron_expression },
+    }) as unknown as TrackerRecord;
+  const before = record("Links", "Check them", "0 9 * * *");
+  const other = record("Shop", "Check the shop", "0 7 * * *");
+  const mine = { ...formOf(before), instructions: "Check the blog" };
+  const expected = { name: "Shop", instructions: "Check the blog" };
+  expect(followOther(mine, before, other)).toMatchObject({ ...expected, atTime: "07:00" });
+  const later = { ...mine, atTime: "10:00", keepsSchedule: false };
+  expect(followOther(later, before, other)).toMatchObject({ ...expected, atTime: "10:00" });
 });

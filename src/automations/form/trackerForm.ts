@@ -81,6 +81,25 @@ export function formOf(tracker: TrackerRecord): TrackerFormState {
   };
 }
 
+/** Somebody else has edited it meanwhile: what the person has changed stays theirs, all else follows. */
+export function followOther(
+  form: TrackerFormState,
+  before: TrackerRecord,
+  other: TrackerRecord,
+): TrackerFormState {
+  const [was, is] = [formOf(before), formOf(other)];
+  const follow = <Key extends keyof TrackerFormState>(key: Key) =>
+    form[key] === was[key] ? is[key] : form[key];
+  return {
+    ...(form.keepsSchedule ? is : form),
+    name: follow("name"),
+    description: follow("description"),
+    instructions: follow("instructions"),
+    agentId: follow("agentId"),
+    workspaceId: follow("workspaceId"),
+  };
+}
+
 function readSchedule(
   type: string,
   config: Readonly<Record<string, unknown>>,
