@@ -48,6 +48,8 @@ it.each([
 it("names a skill for people by what it has", () => {
   const nameOf = (...lines: string[]) => parseSkillFrontmatter(skill(...lines)).displayName;
   expect(nameOf("name: weekly-report")).toBe("Weekly Report");
+  // the copy that colleagues got
+  expect(nameOf("name: weekly-report-shared-026e3181")).toBe("Weekly Report");
   expect(nameOf("name: 周报")).toBe("周报");
   expect(nameOf("name: a", "display_name: Ann's")).toBe("Ann's");
 });

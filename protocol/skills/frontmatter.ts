@@ -1,4 +1,4 @@
-import { humanizeSkillName, isSkillName, slugifySkillName } from "./names.ts";
+import { humanizeSkillName, isSkillName, plainSkillSlug, slugifySkillName } from "./names.ts";
 
 /**
  * What stands between the two "---" at the top of a SKILL.md. Each edit changes only the lines it is about: whatever
@@ -28,7 +28,9 @@ export function parseSkillFrontmatter(text: string): SkillFrontmatter {
   return {
     name,
     displayName:
-      of("displayName") || of("display_name") || (isSkillName(name) ? humanizeSkillName(name) : name),
+      of("displayName") ||
+      of("display_name") ||
+      (isSkillName(name) ? humanizeSkillName(plainSkillSlug(name)) : name),
     description: of("description"),
     version: of("version"),
     body: parts.after.replace(/^---.*/, "").trim(),
