@@ -1,6 +1,7 @@
 import { constants } from "node:fs";
 import { access, lstat, readdir, rm, statfs } from "node:fs/promises";
 import { join, posix } from "node:path";
+import { atOnce } from "../core/atOnce.ts";
 import { isInside } from "../core/files.ts";
 import { createGit, type Git, type GitFolders, lines, list, text } from "./git.ts";
 import { REMADE_FOLDERS } from "./repository.ts";
@@ -14,6 +15,9 @@ const MEDIA =
 /** What one state may add, and which part of the room that the disk still has. */
 const MAX_ADDED_BYTES = 1024 ** 3;
 const SHARE_OF_FREE = 0.1;
+
+/** A command may touch 20,000 files: begun all together, they would hold up the whole host. */
+const LOOK_AT_ONCE = 64;
 
 /** Whether a state holds such a file. */
 export const isStorable = (path: string, bytes: number): boolean =>
@@ -81,7 +85,10 @@ async function filesAt(folder: string, path: string): Promise<string[]> {
 
 /** Smaller files come first where there is no room for all. */
 async function sortOut({ folder, repository }: GitFolders, paths: readonly string[]) {
-  const states = await Promise.all(paths.map((path) => stateOf(folder, path)));
+  const states = new Array<State>();
+  await atOnce(LOOK_AT_ONCE, [...paths.entries()], async ([place, path]) => {
+    states[place] = await stateOf(folder, path);
+  });
   const { bavail, bsize } = await statfs(repository);
   let left = Math.min(MAX_ADDED_BYTES, bavail * bsize * SHARE_OF_FREE);
   for (const state of states.toSorted((one, other) => one.bytes - other.bytes)) {
