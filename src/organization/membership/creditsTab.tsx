@@ -16,10 +16,11 @@ import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from "#
 import { formatMoment, formatSmartTime } from "#src/ui/times.ts";
 import { FormDialog } from "../models/formDialog.tsx";
 import { DateRangeFields } from "../usage/dateRangeFields.tsx";
-import { downloadExport, type ExportNotice } from "../usage/downloadExport.ts";
+import type { ExportNotice } from "../usage/downloadExport.ts";
 import { formatCredits } from "../usage/labels.ts";
 import { Pager, type PageSize } from "../usage/pager.tsx";
 import { endOfDayIso, startOfDayIso } from "../usage/period.ts";
+import { useExport } from "../usage/useExport.ts";
 import { billingQueryKeys } from "./overview.ts";
 
 interface CreditsTabProps {
@@ -39,8 +40,7 @@ export function CreditsTab({ organizationId, canDispute }: CreditsTabProps) {
   const [words, setWords] = useState("");
   const [order, setOrder] = useState<`${"" | "-"}${"created_at" | "amount"}`>("-created_at");
   const [place, setPlace] = useState<{ page: number; size: PageSize }>({ page: 0, size: 20 });
-  const [notice, setNotice] = useState<ExportNotice | null>(null);
-  const [isExporting, setIsExporting] = useState(false);
+  const { notice, setNotice, isExporting, save } = useExport();
   const [disputed, setDisputed] = useState<CreditTransaction>();
 
   const search = useDeferredValue(words.trim());
@@ -66,18 +66,13 @@ export function CreditsTab({ organizationId, canDispute }: CreditsTabProps) {
   const sortOf = (column: string) =>
     order === column ? "ascending" : order === `-${column}` ? "descending" : "none";
 
-  const save = async () => {
-    setNotice(null);
-    setIsExporting(true);
+  const saveList = () => {
     const day = new Date().toISOString().slice(0, 10);
-    setNotice(
-      await downloadExport(
-        WALLET.ORGANIZATION_TRANSACTIONS_EXPORT(organizationId),
-        filter,
-        `wallet-transactions-${day}.csv`,
-      ),
+    void save(
+      WALLET.ORGANIZATION_TRANSACTIONS_EXPORT(organizationId),
+      filter,
+      `wallet-transactions-${day}.csv`,
     );
-    setIsExporting(false);
   };
   return (
     <>
@@ -119,7 +114,7 @@ export function CreditsTab({ organizationId, canDispute }: CreditsTabProps) {
           disabled={!data?.total}
           title={t("wallet.transactions.exportHint")}
           className="mb-1"
-          onClick={() => void save()}
+          onClick={saveList}
         >
           {t("wallet.transactions.export")}
         </Button>

@@ -19,11 +19,11 @@ import { PanelLoadingState } from "#src/ui/skeleton.tsx";
 import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from "#src/ui/table.tsx";
 import { formatSmartTime } from "#src/ui/times.ts";
 import { DateRangeFields } from "./dateRangeFields.tsx";
-import { downloadExport, type ExportNotice } from "./downloadExport.ts";
 import { CHARGE_LABELS, formatCredits, meterLabel, SCENE_LABELS } from "./labels.ts";
 import { Pager, type PageSize } from "./pager.tsx";
 import { currentMonthRange, daysIn, endOfDayIso, startOfDayIso } from "./period.ts";
 import { formatUsageQuantity } from "./quantity.ts";
+import { useExport } from "./useExport.ts";
 
 const MOST_DAYS = 366;
 
@@ -41,8 +41,7 @@ export function Requests({ organizationId, isTeam }: RequestsProps) {
   const [words, setWords] = useState("");
   const [oldestFirst, setOldestFirst] = useState(false);
   const [place, setPlace] = useState<{ page: number; size: PageSize }>({ page: 0, size: 20 });
-  const [notice, setNotice] = useState<ExportNotice | null>(null);
-  const [isExporting, setIsExporting] = useState(false);
+  const { notice, isExporting, save } = useExport();
 
   const month = currentMonthRange();
   const range = { start: typed.start || month.start, end: typed.end || month.end };
@@ -64,19 +63,14 @@ export function Requests({ organizationId, isTeam }: RequestsProps) {
   });
   const fromStart = () => setPlace({ ...place, page: 0 });
 
-  const save = async () => {
-    setNotice(null);
-    setIsExporting(true);
+  const saveList = () => {
     const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
     const { start, end } = range;
-    setNotice(
-      await downloadExport(
-        BILLING_ORGANIZATION.USAGE_EXPORT(organizationId),
-        { start_date: start, end_date: end, meter_key: "llm.tokens", ...filter, timezone },
-        `billing-export-${start}-${end}.csv`,
-      ),
+    void save(
+      BILLING_ORGANIZATION.USAGE_EXPORT(organizationId),
+      { start_date: start, end_date: end, meter_key: "llm.tokens", ...filter, timezone },
+      `billing-export-${start}-${end}.csv`,
     );
-    setIsExporting(false);
   };
   const isTooLong = daysIn(range) > MOST_DAYS;
 
@@ -120,7 +114,7 @@ export function Requests({ organizationId, isTeam }: RequestsProps) {
           disabled={isTooLong || !data?.total}
           title={t("usage.ledger.exportHint")}
           className="mb-1"
-          onClick={() => void save()}
+          onClick={saveList}
         >
           {t("usage.export.downloadCsv")}
         </Button>

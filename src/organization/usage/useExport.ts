@@ -1,0 +1,15 @@
+import { useState } from "react";
+import { downloadExport, type ExportNotice } from "./downloadExport.ts";
+
+/** For a list that people also have as a file: whether it is on its way, and how the last one went. */
+export function useExport() {
+  const [notice, setNotice] = useState<ExportNotice | null>(null);
+  const [isExporting, setIsExporting] = useState(false);
+  const save = async (...what: Parameters<typeof downloadExport>) => {
+    setNotice(null);
+    setIsExporting(true);
+    setNotice(await downloadExport(...what));
+    setIsExporting(false);
+  };
+  return { notice, setNotice, isExporting, save };
+}
