@@ -34,6 +34,7 @@ import {
   requireReader,
   sessionForGuests,
   tellGuests,
+  tellGuestsEdited,
   tellGuestsRewound,
 } from "./sharing/guests.ts";
 import { tellMessageLive } from "./sharing/live.ts";
@@ -410,6 +411,7 @@ export const chat: BackendPart = (backend) => {
     const payload = { session_id: sessionId, revision, ...(editedId && { edited_message_id: editedId }) };
     tell("chat.session.messages_updated", payload, { userId }, organization_id);
     tellGuests(backend, sessionId);
+    if (editedId) tellGuestsEdited(backend, sessionId, editedId);
   }
 
   function create(userId: string, request: z.infer<typeof requests.create>): string {

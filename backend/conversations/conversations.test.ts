@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, expect, it } from "vitest";
 import {
   type ChangedMessage,
   IM,
@@ -14,22 +14,15 @@ import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { newId } from "#protocol/ids.ts";
 import { IM_CHANNEL } from "#protocol/im.ts";
 import { HOUR } from "../core/time.ts";
-import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
-import { createTalk } from "./testing.ts";
+import type { TestPerson } from "../testing.ts";
+import { createTalk, startTalk } from "./testing.ts";
 
-let backend: TestBackend;
-let team: Awaited<ReturnType<TestBackend["createTeam"]>>;
-let ann: TestPerson;
-let ben: TestPerson;
-let eve: TestPerson;
-let talk: ReturnType<typeof createTalk>;
-
-beforeAll(async () => {
-  backend = await startTestBackend();
-  team = await backend.createTeam();
-  [ann, ben, eve] = [await team.add("editor"), await team.add("viewer"), await team.add("editor")];
-  talk = createTalk(backend, team.id);
-});
+const {
+  backend,
+  team,
+  talk,
+  people: [ann, ben, eve],
+} = await startTalk("editor", "viewer", "editor");
 afterAll(() => backend.close());
 
 /** Everything that windows hear in a conversation, or that a person hears anywhere. */

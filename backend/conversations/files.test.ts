@@ -1,24 +1,17 @@
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, expect, it } from "vitest";
 import { IM, type MessagePage, MESSAGE_TYPE } from "#protocol/api/im.ts";
 import { STORAGE, type StoredFileRecord } from "#protocol/api/storage.ts";
 import { newId } from "#protocol/ids.ts";
 import { HOUR } from "../core/time.ts";
-import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
-import { createTalk } from "./testing.ts";
+import type { TestPerson } from "../testing.ts";
+import { startTalk } from "./testing.ts";
 
-let backend: TestBackend;
-let team: Awaited<ReturnType<TestBackend["createTeam"]>>;
-let ann: TestPerson;
-let ben: TestPerson;
-let eve: TestPerson;
-let talk: ReturnType<typeof createTalk>;
-
-beforeAll(async () => {
-  backend = await startTestBackend();
-  team = await backend.createTeam();
-  [ann, ben, eve] = [await team.add("editor"), await team.add("editor"), await team.add("editor")];
-  talk = createTalk(backend, team.id);
-});
+const {
+  backend,
+  team,
+  talk,
+  people: [ann, ben, eve],
+} = await startTalk("editor", "editor", "editor");
 afterAll(() => backend.close());
 
 async function upload(person: TestPerson, name: string): Promise<string> {

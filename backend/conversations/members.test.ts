@@ -1,26 +1,20 @@
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, expect, it } from "vitest";
 import { AGENT } from "#protocol/api/agent.ts";
 import { DEVICE, type DeviceRecord } from "#protocol/api/device.ts";
 import { type ConversationWithMembers, IM, MESSAGE_TYPE } from "#protocol/api/im.ts";
 import { PROJECT, type ProjectInvitationRecord, type ProjectRecord } from "#protocol/api/project.ts";
 import { newId } from "#protocol/ids.ts";
-import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
-import { createTalk } from "./testing.ts";
+import type { TestPerson } from "../testing.ts";
+import { startTalk } from "./testing.ts";
 
-let backend: TestBackend;
-let team: Awaited<ReturnType<TestBackend["createTeam"]>>;
-let ann: TestPerson;
-let ben: TestPerson;
-let talk: ReturnType<typeof createTalk>;
-
-beforeAll(async () => {
-  backend = await startTestBackend();
-  team = await backend.createTeam();
-  [ann, ben] = [await team.add("editor"), await team.add("editor")];
-  talk = createTalk(backend, team.id);
-});
+const {
+  backend,
+  team,
+  talk,
+  people: [ann, ben],
+} = await startTalk("editor", "editor");
 afterAll(() => backend.close());
 
 const membersOf = async (person: TestPerson, id: string) =>

@@ -1,27 +1,19 @@
 import { rmSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, expect, it } from "vitest";
 import { IM, type MessageSearchPage } from "#protocol/api/im.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import { FTS, type UnifiedSearchResponse } from "#protocol/api/search.ts";
-import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
-import { createTalk } from "./testing.ts";
+import type { TestPerson } from "../testing.ts";
+import { startTalk } from "./testing.ts";
 
-let backend: TestBackend;
-let team: Awaited<ReturnType<TestBackend["createTeam"]>>;
-let ann: TestPerson;
-let ben: TestPerson;
-let eve: TestPerson;
-let talk: ReturnType<typeof createTalk>;
-let group: string;
-
-beforeAll(async () => {
-  backend = await startTestBackend();
-  team = await backend.createTeam();
-  [ann, ben, eve] = [await team.add("editor"), await team.add("editor"), await team.add("editor")];
-  talk = createTalk(backend, team.id);
-  group = await talk.group(ann, ben);
-});
+const {
+  backend,
+  team,
+  talk,
+  people: [ann, ben, eve],
+} = await startTalk("editor", "editor", "editor");
+const group = await talk.group(ann, ben);
 afterAll(() => backend.close());
 
 const search = (person: TestPerson, q: string, more = {}) =>

@@ -9,7 +9,22 @@ import {
 } from "#protocol/api/im.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import { newId } from "#protocol/ids.ts";
-import type { TestBackend, TestPerson } from "../testing.ts";
+import type { OrganizationRole } from "#protocol/api/organization.ts";
+import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
+
+/** A backend with one organisation, whose people write to each other. */
+export async function startTalk<const Roles extends readonly OrganizationRole[]>(...roles: Roles) {
+  const backend = await startTestBackend();
+  const team = await backend.createTeam();
+  const people: TestPerson[] = [];
+  for (const role of roles) people.push(await team.add(role));
+  return {
+    backend,
+    team,
+    people: people as { -readonly [Place in keyof Roles]: TestPerson },
+    talk: createTalk(backend, team.id),
+  };
+}
 
 /** People of one organisation who write to each other. */
 export function createTalk(backend: TestBackend, organizationId: string) {

@@ -318,6 +318,8 @@ export interface SessionShareEvents {
   };
   /** To the colleague's windows that show the task. */
   "session.guest.changed": { session_id: string; run_state: RunState | null; revision: number };
+  /** Somebody has changed their words in this message, which may stand far above the newest ones. */
+  "session.guest.edited": { session_id: string; message_id: string };
 }
 
 /** By which a card follows a running task: "session.collaboration.<share>.<epoch>". */

@@ -10,68 +10,61 @@ const LONG_DAY_OF_YEAR = { ...LONG_DAY, year: "numeric" } as const;
 const WEEK = 6;
 
 /** Beside a message: "10:04", "Yesterday 10:04", "Dec 18 10:04". */
-export function formatIMMessageTime(
-  iso: string,
-  t: TFunction,
-  locale: string,
-  today = new Date().toDateString(),
-): string {
-  const date = dateOf(iso);
-  if (!date) return "";
-  const time = inWords(date, locale, TIME);
-  const age = daysBetween(date, new Date(today));
+export const formatIMMessageTime = byAge(({ age, yesterday, inWords }) => {
+  const time = inWords(TIME);
   if (age === 0) return time;
-  if (age === 1) return `${t("kivchat:yesterday", "昨天")} ${time}`;
-  return `${inWords(date, locale, DAY)} ${time}`;
-}
+  return `${age === 1 ? yesterday() : inWords(DAY)} ${time}`;
+});
 
 /** Between two days of a conversation. */
-export function formatIMDateSeparator(
-  iso: string,
-  t: TFunction,
-  locale: string,
-  today = new Date().toDateString(),
-): string {
-  const date = dateOf(iso);
-  if (!date) return "";
-  const age = daysBetween(date, new Date(today));
+export const formatIMDateSeparator = byAge(({ age, isThisYear, t, yesterday, inWords }) => {
   if (age === 0) return t("kivchat:today", "今天");
-  if (age === 1) return t("kivchat:yesterday", "昨天");
-  const isThisYear = date.getFullYear() === new Date(today).getFullYear();
-  return inWords(date, locale, isThisYear ? LONG_DAY : LONG_DAY_OF_YEAR);
-}
+  if (age === 1) return yesterday();
+  return inWords(isThisYear ? LONG_DAY : LONG_DAY_OF_YEAR);
+});
 
 /** In the list of conversations, in as few characters as serve. */
-export function formatIMConversationTime(
-  iso: string,
-  t: TFunction,
-  locale: string,
-  today = new Date().toDateString(),
-): string {
-  const date = dateOf(iso);
-  if (!date) return "";
-  const age = daysBetween(date, new Date(today));
-  if (age === 0) return inWords(date, locale, TIME);
-  if (age === 1) return t("kivchat:yesterday", "昨天");
-  if (age > 1 && age <= WEEK) return inWords(date, locale, WEEKDAY);
-  return inWords(date, locale, DAY);
+export const formatIMConversationTime = byAge(({ age, yesterday, inWords }) => {
+  if (age === 0) return inWords(TIME);
+  if (age === 1) return yesterday();
+  return inWords(age > 1 && age <= WEEK ? WEEKDAY : DAY);
+});
+
+interface Moment {
+  /** In days of the calendar. */
+  age: number;
+  isThisYear: boolean;
+  t: TFunction;
+  yesterday: () => string;
+  inWords: (style: Intl.DateTimeFormatOptions) => string;
+}
+
+/** What is no time has no words. */
+function byAge(words: (moment: Moment) => string) {
+  return (iso: string, t: TFunction, locale: string, today = new Date().toDateString()): string => {
+    const date = new Date(iso);
+    if (Number.isNaN(+date)) return "";
+    const now = new Date(today);
+    return words({
+      age: daysBetween(date, now),
+      isThisYear: date.getFullYear() === now.getFullYear(),
+      t,
+      yesterday: () => t("kivchat:yesterday", "昨天"),
+      inWords: (style) => formatterOf(locale, style).format(toWallClock(date)),
+    });
+  };
 }
 
 /** Making a formatter takes longer than formatting a screen of messages. */
 const formatters = new Map<object, Map<string, Intl.DateTimeFormat>>();
 
-function inWords(date: Date, locale: string, style: Intl.DateTimeFormatOptions): string {
+function formatterOf(locale: string, style: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
   const known = formatters.get(style) ?? new Map<string, Intl.DateTimeFormat>();
   formatters.set(style, known);
   // a kept one would go on in the old zone after a journey
   const formatter = known.get(locale) ?? new Intl.DateTimeFormat(locale, { ...style, timeZone: "UTC" });
   known.set(locale, formatter);
-  return formatter.format(toWallClock(date));
-}
-
-function dateOf(iso: string): Date | undefined {
-  const date = new Date(iso);
-  return Number.isNaN(+date) ? undefined : date;
+  return formatter;
 }
 
 /** By the calendar of this machine; a day may have 23 hours. */

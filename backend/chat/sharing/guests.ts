@@ -124,11 +124,22 @@ export function tellGuests(backend: Backend, sessionId: string) {
 export const tellGuestsRewound = (backend: Backend, rewound: ChatGatewayEvents["chat.session.rewound"]) =>
   tellAll(backend, rewound.session_id, "chat.session.rewound", () => rewound);
 
+/** Kept for windows whose line is cut: what they read when they are back are only the newest messages. */
+export const tellGuestsEdited = (backend: Backend, sessionId: string, messageId: string) =>
+  tellAll(
+    backend,
+    sessionId,
+    "session.guest.edited",
+    () => ({ session_id: sessionId, message_id: messageId }),
+    false,
+  );
+
 function tellAll<Type extends keyof GatewayEvents>(
   backend: Backend,
   sessionId: string,
   type: Type,
   payloadNow: () => GatewayEvents[Type],
+  isPassing = true,
 ) {
   const shares = backend.db.all<ShareRow>`SELECT * FROM session_shares
     WHERE session_id = ${sessionId} AND status = 'active'`;
@@ -140,6 +151,6 @@ function tellAll<Type extends keyof GatewayEvents>(
       payload,
       audience: { topic: `${GUEST_TOPIC_PREFIX}.${id}` },
       about: { session_id: sessionId },
-      isPassing: true,
+      isPassing,
     });
 }

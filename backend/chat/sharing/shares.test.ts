@@ -185,8 +185,15 @@ it("lets colleagues change their own words, as they were when they began, and th
       content: "Three offers",
       old_content,
     });
+  const told: unknown[] = [];
+  const stop = backend.events.subscribe(({ type, payload, audience, isPassing }) => {
+    if (type === "session.guest.edited") told.push([payload["message_id"], audience, isPassing]);
+  });
   const codes = [await edit(0, "Another"), await edit(1, "Of Ann"), await edit(0, "Two offers")];
   expect(codes.map(({ status }) => status)).toEqual([409, 404, 200]);
+  stop();
+  // also to those whose line is cut at that moment
+  expect(told).toEqual([[messages[0]!.id, { topic: `${GUEST_TOPIC_PREFIX}.${id}` }, false]]);
   const now = await need<MessagePage>(ann, "GET", CHAT.MESSAGES(session.id));
   expect(now.messages[0]).toMatchObject({
     content: "Three offers",

@@ -51,6 +51,10 @@ export function followGuestSession(sessionId: string, shareId: string): Unsubscr
       void readNews();
     },
     onEvent({ type, payload }) {
+      if (type === "session.guest.edited") {
+        const { message_id } = payload as unknown as SessionShareEvents["session.guest.edited"];
+        readEditedMessage(sessionId, message_id);
+      }
       if (type !== "session.guest.changed") return;
       const news = payload as unknown as SessionShareEvents["session.guest.changed"];
       useChatStore.getState().updateSessionInCaches(sessionId, { run_state: news.run_state });
@@ -60,6 +64,15 @@ export function followGuestSession(sessionId: string, shareId: string): Unsubscr
         void readNews(news.revision);
     },
   });
+}
+
+/** Also while the agent works, which says nothing of it, and far above the newest messages. */
+export function readEditedMessage(sessionId: string, messageId: string): void {
+  const messages = useChatStore.getState().messagesBySessionId[sessionId];
+  if (!messages?.some(({ id }) => id === messageId)) return;
+  reconcileEditedMessage(sessionId, messageId).catch((error) =>
+    log.info("a changed message can't be read:", sessionId.slice(0, 8), error),
+  );
 }
 
 /** A message of the session was changed in its place. Fails where it can't be read any more. */

@@ -2,7 +2,7 @@ import { type ChatGatewayEvents, isActiveRun } from "#protocol/api/chat.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
 import { forgetComposer, moveComposer } from "#src/chat/runtime/composerState.ts";
 import { isSessionBusy, projectionOf } from "#src/chat/runtime/runState.ts";
-import { reconcileEditedMessage } from "#src/chat/runtime/guestSessions.ts";
+import { readEditedMessage } from "#src/chat/runtime/guestSessions.ts";
 import { applySessionRunStateEvent } from "#src/chat/runtime/serverRunState.ts";
 import { applySessionModelEvent } from "#src/chat/runtime/sessionModel.ts";
 import { reconcileSessionMessages } from "#src/chat/runtime/sessionMessages.ts";
@@ -10,7 +10,6 @@ import { stopAgents } from "#src/chat/runtime/stopAgents.ts";
 import { hearRun } from "#src/chat/runtime/sessionStreams.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import i18n from "#src/services/i18n.ts";
-import { createLogger } from "#src/services/log.ts";
 import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -23,8 +22,6 @@ import { startDraftSessionForSpace } from "./sessionCore.ts";
 import { tellRunEnd } from "./runNotices.ts";
 import { applyTitle, refreshSession } from "./sessionLists.ts";
 import { goingMessages } from "./timeline/goingMessages.ts";
-
-const log = createLogger("Chat");
 
 /** Keeps lists and open sessions as the person's other windows and devices leave them. */
 export function followServer(): void {
@@ -64,15 +61,6 @@ function readNewMessages(sessionId: string): void {
   reading = setTimeout(() => {
     void reconcileSessionMessages(sessionId, { force: true, silentOnError: true, reason: "told-by-server" });
   }, MESSAGES_SETTLE_MS);
-}
-
-/** Also while the agent works, which says nothing of it, and far above the newest messages. */
-function readEditedMessage(sessionId: string, messageId: string): void {
-  const messages = useChatStore.getState().messagesBySessionId[sessionId];
-  if (!messages?.some(({ id }) => id === messageId)) return;
-  reconcileEditedMessage(sessionId, messageId).catch((error) =>
-    log.info("a changed message can't be read:", sessionId.slice(0, 8), error),
-  );
 }
 
 /** Done in another window or on another device. Where this one's agent is at work again, the host has told it all. */

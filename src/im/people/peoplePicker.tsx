@@ -2,9 +2,9 @@ import { Search } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { failureText } from "#src/services/failureText.ts";
+import { MoreMembersButton } from "#src/sharing/moreMembersButton.tsx";
 import { useMemberSearch } from "#src/sharing/useMemberSearch.ts";
 import { agentsOf, useAgentStore } from "#src/spaces/useAgentStore.ts";
-import { Button } from "#src/ui/button.tsx";
 import { Chip } from "#src/ui/chips.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
 import { Input } from "#src/ui/input.tsx";
@@ -115,16 +115,7 @@ export function PeoplePicker({
         className="flex h-64 flex-col overflow-y-auto rounded-card border border-line p-1"
       >
         <Group title={t("humanMembers", "人员")}>{colleagues.map(draw)}</Group>
-        {search.hasMore && (
-          <Button
-            variant="quiet"
-            size="small"
-            loading={search.loadingMore}
-            onClick={() => void search.loadMore()}
-          >
-            {t("contentListLoadMore", "加载更多")}
-          </Button>
-        )}
+        <MoreMembersButton search={search} />
         <Group title={t("externalContacts.title", "外部联系人")}>{contacts.map(draw)}</Group>
         <Group title={t("agentMembers", "Agent")}>{agents.map(draw)}</Group>
         {isNobody &&

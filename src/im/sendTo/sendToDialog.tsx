@@ -5,6 +5,7 @@ import { IM_LIMITS } from "#protocol/api/im.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { MoreMembersButton } from "#src/sharing/moreMembersButton.tsx";
 import { useMemberSearch } from "#src/sharing/useMemberSearch.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
@@ -216,16 +217,7 @@ function Targets({ organizationId, search, chosen, onToggle, isOpen }: TargetsPr
           user.email ?? "",
         );
       })}
-      {members.hasMore && (
-        <Button
-          variant="quiet"
-          size="small"
-          loading={members.loadingMore}
-          onClick={() => void members.loadMore()}
-        >
-          {t("contentListLoadMore", "加载更多")}
-        </Button>
-      )}
+      <MoreMembersButton search={members} />
       {isEmpty && (
         <p role="status" className="m-auto text-muted">
           {members.loading ? (

@@ -11,6 +11,7 @@ import { Input } from "#src/ui/input.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { toast } from "#src/ui/toast.tsx";
+import { MoreMembersButton } from "../moreMembersButton.tsx";
 import { useMemberSearch } from "../useMemberSearch.ts";
 import { usePermissions } from "./usePermissions.ts";
 
@@ -100,16 +101,7 @@ export function MemberPicker({ isFile, organizationId, known, onInvite }: Member
                   : t("share.dialog.collaborators.nobody", "没有其他可添加的成员")}
               </p>
             )}
-            {search.hasMore && (
-              <Button
-                variant="quiet"
-                size="small"
-                loading={search.loadingMore}
-                onClick={() => void search.loadMore()}
-              >
-                {t("share.dialog.collaborators.more", "显示更多")}
-              </Button>
-            )}
+            <MoreMembersButton search={search} />
           </div>
           <div className="flex items-center justify-end gap-2">
             {isFile ? (

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
+import { MoreMembersButton } from "#src/sharing/moreMembersButton.tsx";
 import { useMemberSearch } from "#src/sharing/useMemberSearch.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
@@ -158,16 +159,7 @@ function MemberChoice({ organizationId, chosenId, onChoose }: MemberChoiceProps)
               </button>
             );
           })}
-          {search.hasMore && (
-            <Button
-              variant="quiet"
-              size="small"
-              loading={search.loadingMore}
-              onClick={() => void search.loadMore()}
-            >
-              {t("common:share.dialog.collaborators.more", "显示更多")}
-            </Button>
-          )}
+          <MoreMembersButton search={search} />
         </div>
       )}
     </div>
