@@ -2,6 +2,7 @@ import { lstat, readdir } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join, relative, sep } from "node:path";
 import { PROGRAM_IDS, type DetectedImportSource, type ProgramId } from "#protocol/host/import.ts";
+import { atOnce } from "../core/atOnce.ts";
 import { isFolder, realPath } from "../core/files.ts";
 
 /** Where each program keeps its conversations, a file each. */
@@ -15,6 +16,8 @@ const PLACES: Record<ProgramId, () => string[]> = {
 
 const ARCHIVED = "archived_sessions";
 const ENDING = ".jsonl";
+/** So many files are looked at beside each other: some people have tens of thousands. */
+const AT_ONCE = 64;
 
 export interface ForeignFile {
   /** A real path, below which nothing is followed. */
@@ -48,28 +51,24 @@ export async function detectPrograms(): Promise<DetectedImportSource[]> {
 
 /** Links are left out, and so is what vanishes meanwhile. */
 export async function filesOf(source: ProgramId): Promise<ForeignFile[]> {
-  const found = await Promise.all(
-    PLACES[source]().map(async (place) => {
-      const root = await realPath(place);
-      const entries = await readdir(root, { recursive: true, withFileTypes: true }).catch(() => []);
-      return Promise.all(
-        entries
-          .filter((entry) => entry.isFile() && entry.name.endsWith(ENDING))
-          .map(async ({ name, parentPath }): Promise<ForeignFile | null> => {
-            const path = join(parentPath, name);
-            const known = await lstat(path).catch(() => null);
-            if (!known?.isFile() || known.size === 0) return null;
-            return {
-              root,
-              path,
-              id: relative(root, path).slice(0, -ENDING.length).replaceAll(sep, "/"),
-              updatedAt: known.mtime.toISOString(),
-              subagent: name.startsWith("agent-"),
-              archived: place.endsWith(ARCHIVED),
-            };
-          }),
-      );
-    }),
-  );
-  return found.flat().filter((file) => file !== null);
+  const files: ForeignFile[] = [];
+  for (const place of PLACES[source]()) {
+    const root = await realPath(place);
+    const entries = await readdir(root, { recursive: true, withFileTypes: true }).catch(() => []);
+    const conversations = entries.filter((entry) => entry.isFile() && entry.name.endsWith(ENDING));
+    await atOnce(AT_ONCE, conversations, async ({ name, parentPath }) => {
+      const path = join(parentPath, name);
+      const known = await lstat(path).catch(() => null);
+      if (!known?.isFile() || known.size === 0) return;
+      files.push({
+        root,
+        path,
+        id: relative(root, path).slice(0, -ENDING.length).replaceAll(sep, "/"),
+        updatedAt: known.mtime.toISOString(),
+        subagent: name.startsWith("agent-"),
+        archived: place.endsWith(ARCHIVED),
+      });
+    });
+  }
+  return files;
 }

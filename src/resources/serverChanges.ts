@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef } from "react";
+import { useResourceEventStream } from "#src/spaces/resourceEvents.ts";
 import { useContextItemsStore } from "#src/spaces/useContextItemsStore.ts";
 
 /** However much happens, a list is read again only so often. */
@@ -6,9 +7,19 @@ const PAUSE_MS = 500;
 
 /**
  * Reads a list again when something in it may have changed, at once and then after pauses. Not while it is held: nobody
- * looks at it, or somebody is in the middle of something that a new row would disturb.
+ * looks at it, or somebody is in the middle of something that a new row would disturb. Folders of a space need its id:
+ * what colleagues do to them is told there, and not to each person.
  */
-export function useServerChanges(readAgain: () => void, isHeld: boolean): void {
+export function useServerChanges(
+  readAgain: () => void,
+  isHeld: boolean,
+  spaceId: string | null = null,
+): void {
+  useResourceEventStream({
+    spaceId,
+    enabled: spaceId !== null,
+    onReconnected: ({ complete }) => complete || tellLists(),
+  });
   const isDue = useRef(false);
   const read = useEffectEvent(readAgain);
   useEffect(() => {

@@ -79,6 +79,18 @@ test("a colleague is invited, takes a task and hands over what came of it", asyn
   );
   await page.getByRole("tab", { name: "Activity" }).click();
   await expect(page.getByText("Ben completed the task “Write the terms”")).toBeVisible();
+
+  for (const window of [theirs, page]) {
+    await inFront(window);
+    await window.getByRole("tab", { name: "Assets" }).click();
+    await expect(window.getByRole("button", { name: "New", exact: true })).toBeVisible();
+  }
+  await page.getByRole("button", { name: "New", exact: true }).click();
+  await page.getByRole("menuitem", { name: "New folder" }).click();
+  await page.getByRole("textbox", { name: "Name" }).fill("Contracts");
+  await page.keyboard.press("Enter");
+  await inFront(theirs);
+  await expect(theirs.getByText("Contracts")).toBeVisible();
   await neighbour.close();
 });
 

@@ -14,10 +14,14 @@ export function useListing(listing: Listing, isHeld: boolean) {
   const { folders: all, isRead, readAgain: readFolders } = useFolders(place);
   const pages = usePagesOf(listing);
   const list = useSyncExternalStore(pages.subscribe, pages.list);
-  useServerChanges(() => {
-    pages.readAgain();
-    readFolders();
-  }, isHeld);
+  useServerChanges(
+    () => {
+      pages.readAgain();
+      readFolders();
+    },
+    isHeld,
+    place.spaceId,
+  );
 
   const emptied = useSpaceStore(({ spaces }) => spaces.find(({ id }) => id === folderId));
   const path = useMemo(
