@@ -18,6 +18,17 @@ test.each([
 });
 
 test.each([
+  ["EROFS", "Prüfen Sie die Rechte"],
+  ["ENOSPC", "Die Festplatte ist voll"],
+  ["UNHEARD_OF", "It didn't work"],
+])("a failure of this computer by %s shows no words of its programs", async (code, words) => {
+  await i18n.changeLanguage("de-DE");
+  await loadTexts(["common"]);
+  const failure = Object.assign(new Error("EROFS: open '/home/ada/x'"), { code, ipc_channel: "files" });
+  expect(failureText(failure, "It didn't work")).toContain(words);
+});
+
+test.each([
   [{ code: "A", message: "b", ipc_channel: "c", trace_id: "t" }, "trace:t"],
   [{ code: "A", message: "b", ipc_channel: "c" }, "code:A:b"],
   [new TypeError("x"), "err:TypeError:x"],

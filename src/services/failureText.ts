@@ -18,9 +18,18 @@ export function failureText(error: unknown, whatFailed: string): string {
   if (code === "RATE_LIMITED" && wait)
     return i18n.t("common:apiErrors.RATE_LIMITED_FOR", "操作过于频繁，请在{{wait}}后再试", { wait });
   const { values } = ((error as ApiError).data ?? {}) as ApiEnvelope;
-  const defaultValue = (error as Error).message || whatFailed;
-  return i18n.t(`common:apiErrors.${code}`, { ...values, defaultValue, wait });
+  // a server's sentences are written for people, those of this computer's system and programs for developers
+  const defaultValue = (error instanceof ApiError && error.message) || whatFailed;
+  return i18n.t(`common:apiErrors.${SYSTEM_CODES[code] ?? code}`, { ...values, defaultValue, wait });
 }
+
+/** What the system calls alike for people. */
+const SYSTEM_CODES: Readonly<Record<string, string>> = {
+  ENOSPC: "DISK_FULL",
+  EDQUOT: "DISK_FULL",
+  EPERM: "EACCES",
+  EROFS: "EACCES",
+};
 
 /** An administrator has switched the service off; one that the texts have no name for is just "this service". */
 function disabledServiceText(error: unknown): string {
