@@ -1,7 +1,7 @@
 import { lstat, stat } from "node:fs/promises";
 import { join, sep } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import type { AsyncSubscription, Event } from "@parcel/watcher";
+import type { AsyncSubscription, BackendType, Event } from "@parcel/watcher";
 import { REMADE_FOLDERS } from "../checkpoints/repository.ts";
 import { HostFailure, messageOf } from "../core/failure.ts";
 import { isInside } from "../core/files.ts";
@@ -21,6 +21,12 @@ const LEFT_OUT = `**/{${[...REMADE_FOLDERS, ".git/objects", ".git/lfs", ".norvan
 /** More at once say only that anything may have changed. */
 const MANY_CHANGES = 1_000;
 const MANY_WATCHES = 50;
+/** Unless told what to watch by, the package starts a shell at every first watch, to look for another one, and leaves it. */
+const WATCHED_BY: Partial<Record<NodeJS.Platform, BackendType>> = {
+  darwin: "fs-events",
+  linux: "inotify",
+  win32: "windows",
+};
 /** A folder that vanishes while its watch begins lets it fail: builds make and remove them all the time. */
 const RETRIES_MS = [500, 2_000, 8_000];
 const LOOK_MS = 2_000;
@@ -69,7 +75,7 @@ export async function watchFolder(
   async function watch(path: string) {
     // of two alike the second would go on with what the first knows
     const ignore = [LEFT_OUT, join(path, `.norvane-${++round}.tmp`)];
-    const begun = await subscribe(path, hear, { ignore });
+    const begun = await subscribe(path, hear, { ignore, backend: WATCHED_BY[process.platform] });
     await leave(path);
     watches.set(path, begun);
     if (isOver) await leave(path);

@@ -93,3 +93,15 @@ test("what can't be watched says so", async () => {
   expect(await files.watch(project.at("file"))).toMatchObject({ success: false });
   expect(await files.watch(project.outside())).toMatchObject({ success: false, code: "EACCES" });
 });
+
+test.runIf(process.platform === "linux")(
+  "folders that are opened and closed leave no process behind",
+  async () => {
+    const project = await openProject();
+    const page = project.openPage();
+    const children = () =>
+      execFileSync("ps", ["-o", "stat=,comm=", "--ppid", String(process.pid)], { encoding: "utf8" });
+    for (let time = 0; time < 3; time++) await page.files.unwatch(await watch(page, project.root));
+    expect(children()).not.toMatch(/^Z.*sh/m);
+  },
+);
