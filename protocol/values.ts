@@ -1,3 +1,5 @@
+import { decodeName } from "./diskNames.ts";
+
 /** An object with fields: neither a list nor nothing. */
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);
@@ -25,7 +27,7 @@ export function readJson(text: string): unknown {
 /** A part of an address as people read it. In one that nobody has encoded, a "%" stands for itself. */
 export function decoded(part: string): string {
   try {
-    return decodeURIComponent(part);
+    return decodeName(part);
   } catch {
     return part;
   }

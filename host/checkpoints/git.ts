@@ -1,6 +1,8 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { devNull } from "node:os";
 import { join } from "node:path";
+import { nameFromBytes } from "#protocol/diskNames.ts";
+import { onDisk, toBytes } from "../core/diskNames.ts";
 
 export interface GitFolders {
   /** Our own repository, apart from any that the user has. */
@@ -75,7 +77,10 @@ export class GitFailure extends Error {
 export function runGit(args: readonly string[], run: GitRun): Promise<{ output: Buffer; isCut: boolean }> {
   const { cwd, env, limitMs, input = "", maxBytes = Infinity, isApart = false } = run;
   return new Promise((resolve, reject) => {
-    const git = spawn("git", args, { cwd, env, detached: isApart && process.platform !== "win32" });
+    const isText = args.every((arg) => typeof onDisk(arg) === "string");
+    // Node hands over nothing but text
+    const [program, all] = isText ? ["git", args] : ["xargs", ["-0", "git"]];
+    const git = spawn(program, all, { cwd, env, detached: isApart && process.platform !== "win32" });
     const end = () => endGit(git, isApart);
     running.set(git, end);
     const timer = setTimeout(end, limitMs);
@@ -102,7 +107,7 @@ export function runGit(args: readonly string[], run: GitRun): Promise<{ output: 
       if (code === 0 || isCut) resolve({ output: Buffer.concat(output).subarray(0, maxBytes), isCut });
       else reject(new GitFailure(args[0] ?? "", String(Buffer.concat(complaints)).trim(), code));
     });
-    git.stdin.end(input);
+    git.stdin.end(isText ? input : list(args));
   });
 }
 
@@ -139,7 +144,7 @@ export function withoutGitSettings(environment: NodeJS.ProcessEnv): NodeJS.Proce
   return Object.fromEntries(Object.entries(environment).filter(([name]) => !/^GIT_/i.test(name)));
 }
 
-export const lines = (output: Buffer) => String(output).split("\0").filter(Boolean);
+export const lines = (output: Buffer) => nameFromBytes(output).split("\0").filter(Boolean);
 /** The other way round, for git's input. */
-export const list = (paths: string[]) => paths.map((path) => `${path}\0`).join("");
+export const list = (paths: readonly string[]) => toBytes(paths.map((path) => `${path}\0`).join(""));
 export const text = (output: Buffer) => String(output).trim();

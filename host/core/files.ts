@@ -2,6 +2,8 @@ import { randomUUID } from "node:crypto";
 import { type BigIntStats, globSync, rmSync, statSync } from "node:fs";
 import { chmod, lstat, mkdir, open, readdir, readFile, realpath, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
+import { nameFromBytes } from "#protocol/diskNames.ts";
+import { onDisk } from "./diskNames.ts";
 import { errorCode } from "./failure.ts";
 
 /** Whether `path` is the folder or lies below it; both without links in them. */
@@ -13,14 +15,14 @@ export function isInside(folder: string, path: string): boolean {
 /** Follows links, also for a file that does not exist yet. */
 export async function realPath(path: string): Promise<string> {
   const full = resolve(path);
-  const known = await realpath(full).catch(() => null);
-  if (known) return known;
+  const known = await realpath(onDisk(full), "buffer").catch(() => null);
+  if (known) return nameFromBytes(known);
   const parent = dirname(full);
   return parent === full ? full : join(await realPath(parent), basename(full));
 }
 
 export async function isFolder(path: string): Promise<boolean> {
-  return stat(path).then(
+  return stat(onDisk(path)).then(
     (found) => found.isDirectory(),
     () => false,
   );
@@ -51,7 +53,7 @@ export async function writeAtomically(
     } finally {
       await file.close();
     }
-    await rename(draft, path);
+    await rename(draft, onDisk(path));
     return found;
   } catch (error) {
     await rm(draft, { force: true });
@@ -67,7 +69,7 @@ export function removeDrafts(folder: string, { before = Infinity } = {}) {
 
 /** Nothing for a file that does not exist yet: the system has its own rule for those. */
 async function rightsOf(path: string): Promise<number | undefined> {
-  return lstat(path).then(
+  return lstat(onDisk(path)).then(
     (found) => (found.isFile() ? found.mode & 0o777 : undefined),
     () => undefined,
   );

@@ -1,6 +1,8 @@
+import type { PathLike } from "node:fs";
 import { link, lstat, mkdir, open, rename, unlink } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
 import type { DirectoryEntry, FailedEntry } from "#protocol/host/files.ts";
+import { onDisk } from "../core/diskNames.ts";
 import { errorCode, HostFailure, messageOf } from "../core/failure.ts";
 import { isInside } from "../core/files.ts";
 import type { Grants, Owner, Place } from "./grants.ts";
@@ -39,7 +41,7 @@ export async function readDirectory(
 export async function createEntry(grants: Grants, owner: Owner, path: string, kind: "file" | "folder") {
   const place = await findOpen(grants.findEntry(owner, path));
   await within(place.root, place.path, (name) =>
-    kind === "folder" ? mkdir(name) : open(name, "wx").then((file) => file.close()),
+    kind === "folder" ? mkdir(onDisk(name)) : open(onDisk(name), "wx").then((file) => file.close()),
   );
   tellWritten(place);
 }
@@ -47,7 +49,9 @@ export async function createEntry(grants: Grants, owner: Owner, path: string, ki
 export async function moveEntry(grants: Grants, owner: Owner, from: string, to: string) {
   const [old, next] = [await findMovable(grants, owner, from), await findOpen(grants.findEntry(owner, to))];
   await within(old.root, old.path, (source) =>
-    within(next.root, next.path, (target) => move(source, target, isOtherCase(old.path, next.path))),
+    within(next.root, next.path, (target) =>
+      move(onDisk(source), onDisk(target), isOtherCase(old.path, next.path)),
+    ),
   );
   tellWritten(old);
   tellWritten(next);
@@ -67,7 +71,7 @@ export const deleteEntries = (grants: Grants, owner: Owner, paths: readonly stri
     tellWritten(place);
   });
 
-async function move(source: string, target: string, isOtherCase: boolean) {
+async function move(source: PathLike, target: PathLike, isOtherCase: boolean) {
   const [moved, inTheWay] = await Promise.all([lstat(source), lstat(target).catch(() => null)]);
   const isItself = isOtherCase && inTheWay?.ino === moved.ino && inTheWay.dev === moved.dev;
   if (inTheWay && !isItself) throw new HostFailure("EEXIST", "Something has that name already.");
@@ -105,7 +109,7 @@ async function findMovable(grants: Grants, owner: Owner, path: string): Promise<
 
 async function isOpenFolder({ root, path }: Place): Promise<boolean> {
   if (path === root) return true;
-  return within(root, path, lstat).then(
+  return within(root, path, (name) => lstat(onDisk(name))).then(
     (found) => found.isDirectory(),
     () => false,
   );

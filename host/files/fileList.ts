@@ -1,3 +1,4 @@
+import { nameFromBytes } from "#protocol/diskNames.ts";
 import type { FileList } from "#protocol/host/files.ts";
 import { REMADE_FOLDERS } from "../checkpoints/repository.ts";
 import { HostFailure } from "../core/failure.ts";
@@ -33,5 +34,5 @@ export async function listFiles(place: Place, args: string[], signal: AbortSigna
   if (signal.aborted) throw new HostFailure("ABORTED", "Nobody waits for this any more.");
   const names = Buffer.concat(parts);
   // what was cut off in the middle of a name
-  return { files: names.toString("utf8", 0, Math.max(0, names.lastIndexOf(0))), isCut };
+  return { files: nameFromBytes(names.subarray(0, Math.max(0, names.lastIndexOf(0)))), isCut };
 }

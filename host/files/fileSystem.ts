@@ -4,6 +4,7 @@ import type { FileEdit, ReplaceInFilesResult } from "#protocol/host/files.ts";
 import type { HostOperations } from "#protocol/host/operations.ts";
 import type { Page } from "../bridge/connectedPages.ts";
 import { findIgnored } from "../checkpoints/ignored.ts";
+import { onDisk } from "../core/diskNames.ts";
 import { attempt, errorCode, HostFailure, messageOf } from "../core/failure.ts";
 import { isFolder, isInside, realPath } from "../core/files.ts";
 import { decodeText } from "#protocol/decodeText.ts";
@@ -66,7 +67,7 @@ export function createFileSystem(
       const place = await grants.find(await ownerOfPage(), path);
       if (!place)
         return { success: false, exists: false, isDirectory: false, isFile: false, error: NOT_OPEN };
-      const found = await lstat(place.path).catch(() => null);
+      const found = await lstat(onDisk(place.path)).catch(() => null);
       const isDirectory = found?.isDirectory() === true;
       return {
         success: true,
@@ -152,7 +153,7 @@ export function createFileSystem(
 type FileResult = ReplaceInFilesResult["files"][number];
 
 async function showsNothing(folder: string): Promise<boolean> {
-  for await (const { name } of await opendir(folder)) if (!name.startsWith(".")) return false;
+  for await (const { name } of await opendir(onDisk(folder))) if (!name.startsWith(".")) return false;
   return true;
 }
 

@@ -1,5 +1,5 @@
 import { lstat, stat } from "node:fs/promises";
-import { join, sep } from "node:path";
+import { dirname, join, sep } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { AsyncSubscription, BackendType, Event } from "@parcel/watcher";
 import { REMADE_FOLDERS } from "../checkpoints/repository.ts";
@@ -29,6 +29,8 @@ const WATCHED_BY: Partial<Record<NodeJS.Platform, BackendType>> = {
 };
 /** A folder that vanishes while its watch begins lets it fail: builds make and remove them all the time. */
 const RETRIES_MS = [500, 2_000, 8_000];
+/** Stands in the system's words for each part of a name that is no text: nobody can tell which folder it is. */
+const UNREADABLE = "\ufffd";
 const LOOK_MS = 2_000;
 const LEAST_PAUSE_MS = 500;
 
@@ -95,7 +97,7 @@ export async function watchFolder(
       return renewSoon();
     }
     const changes = new Map(events.map(toChange).map((change) => [change.path, change]));
-    tell([...changes.values()]);
+    tell(events.some(({ path }) => dirname(path).includes(UNREADABLE)) ? null : [...changes.values()]);
     if (process.platform === "linux") void findUnwatched(events).catch(() => renewSoon());
   }
 

@@ -11,6 +11,8 @@ import {
   unlink,
 } from "node:fs/promises";
 import { basename, dirname, join, parse, sep } from "node:path";
+import { nameFromBytes } from "#protocol/diskNames.ts";
+import { onDisk } from "../core/diskNames.ts";
 import { errorCode } from "../core/failure.ts";
 import { isInside, writeAtomically } from "../core/files.ts";
 
@@ -33,8 +35,8 @@ const FOLDER = O_PATH | constants.O_DIRECTORY | constants.O_NOFOLLOW;
 
 /**
  * Calls `work` with a name for `path` that leads nowhere else as long as it runs, whatever happens to the folders
- * above. It fits every function for files, but those must not follow the last step themselves. `make` creates
- * the folders that are missing.
+ * above. By `onDisk` it fits every function for files, but those must not follow the last step themselves. `make`
+ * creates the folders that are missing.
  */
 export async function within<Result>(
   root: string,
@@ -75,7 +77,7 @@ export function withFile<Result>(
 ): Promise<Result> {
   return within(root, path, async (name) => {
     // a named pipe would wait for its writer, and with it one of the few threads that all files share
-    const file = await open(name, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+    const file = await open(onDisk(name), constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
     try {
       const found = await file.stat();
       if (found.isDirectory()) throw Object.assign(new Error("This is a folder."), { code: "EISDIR" });
@@ -105,11 +107,19 @@ export interface Entry {
 /** What lies directly in a folder, which may be `root` itself. */
 export async function listInside(root: string, folder: string): Promise<Entry[]> {
   if (!isInside(root, folder)) throw new Error(OUTSIDE);
-  const entries = await inFolder(folder, false, (held) => readdir(held, { withFileTypes: true }));
-  return entries.map((entry) => ({ name: entry.name, kind: kindOf(entry) }));
+  return inFolder(folder, false, async (held) => {
+    const entries = await readdir(held, { withFileTypes: true });
+    if (!entries.some(({ name }) => name.includes(UNREADABLE)))
+      return entries.map((entry) => ({ name: entry.name, kind: kindOf(entry) }));
+    const raw = await readdir(held, { withFileTypes: true, encoding: "buffer" });
+    return raw.map((entry) => ({ name: nameFromBytes(entry.name), kind: kindOf(entry) }));
+  });
 }
 
-function kindOf(entry: Dirent): Entry["kind"] {
+/** What Node makes of bytes that are no letters. */
+const UNREADABLE = "\ufffd";
+
+function kindOf(entry: Dirent | Dirent<Buffer>): Entry["kind"] {
   if (entry.isFile()) return "file";
   if (entry.isDirectory()) return "folder";
   return entry.isSymbolicLink() ? "link" : "other";
@@ -139,9 +149,9 @@ async function inFolder<Result>(
  * Nothing for one that is missing or lies elsewhere.
  */
 async function holdAtOnce(folder: string): Promise<FileHandle | undefined> {
-  const held = await open(folder, FOLDER).catch(() => undefined);
-  const place = held && (await readlink(nameOf(held)).catch(() => undefined));
-  if (place === folder) return held;
+  const held = await open(onDisk(folder), FOLDER).catch(() => undefined);
+  const place = held && (await readlink(nameOf(held), "buffer").catch(() => undefined));
+  if (place && nameFromBytes(place) === folder) return held;
   await held?.close();
   return undefined;
 }
@@ -151,7 +161,7 @@ async function holdByStep(folder: string, make: boolean): Promise<FileHandle> {
   let held = await open(root, FOLDER);
   try {
     for (const step of folder.slice(root.length).split(sep).filter(Boolean)) {
-      const next = join(nameOf(held), step);
+      const next = onDisk(join(nameOf(held), step));
       if (make) await makeFolder(next);
       const inner = await open(next, FOLDER);
       await held.close();
@@ -166,15 +176,16 @@ async function holdByStep(folder: string, make: boolean): Promise<FileHandle> {
 
 const nameOf = ({ fd }: FileHandle) => `/proc/self/fd/${fd}`;
 
-async function makeFolder(path: string) {
+async function makeFolder(path: string | Buffer) {
   await mkdir(path).catch((error) => {
     if (errorCode(error) !== "EEXIST") throw error;
   });
 }
 
 /** Step by step like everything here: removing a whole tree by its path could be led into another one. */
-async function remove(path: string): Promise<void> {
-  if (!HAS_HELD_FOLDERS) return rm(path, { recursive: true });
+async function remove(name: string): Promise<void> {
+  if (!HAS_HELD_FOLDERS) return rm(name, { recursive: true });
+  const path = onDisk(name);
   const isWholeFolder = await unlink(path).then(
     () => false,
     (error) => {
@@ -185,7 +196,8 @@ async function remove(path: string): Promise<void> {
   if (!isWholeFolder) return;
   const held = await open(path, FOLDER);
   try {
-    for (const name of await readdir(nameOf(held))) await remove(join(nameOf(held), name));
+    for (const inner of await readdir(nameOf(held), "buffer"))
+      await remove(join(nameOf(held), nameFromBytes(inner)));
   } finally {
     await held.close();
   }

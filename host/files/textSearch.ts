@@ -1,5 +1,6 @@
 import { isAbsolute, join, relative } from "node:path";
 import { createInterface } from "node:readline";
+import { nameFromBytes } from "#protocol/diskNames.ts";
 import type { SearchHit, SearchReplacement, SearchTextRequest, TextRange } from "#protocol/host/files.ts";
 import { HostFailure } from "../core/failure.ts";
 import { decodeText } from "#protocol/decodeText.ts";
@@ -47,7 +48,7 @@ async function searchContents(place: Place, request: SearchTextRequest, signal: 
     const { type, data } = JSON.parse(line) as Line;
     if (type === "begin") ofFile = [];
     if (type === "match") {
-      ofFile.push(toHit(join(rootPath, textOf(data.path)), data, replacement !== undefined));
+      ofFile.push(toHit(join(rootPath, nameFromBytes(bytesOf(data.path))), data, replacement !== undefined));
       count += data.submatches.length;
     }
     if (type === "end" || count >= total) {

@@ -122,3 +122,43 @@ test("what is no text, too large, write-protected or closed says so", async () =
   if (read.success)
     expect(await files.writeText(project.at("protected"), read)).toMatchObject({ code: "EACCES" });
 });
+
+test.runIf(process.platform === "linux")(
+  "a file whose name is no text is listed, found, edited, renamed and deleted like any other",
+  async () => {
+    const project = await openProject();
+    const { files } = project.openPage();
+    const raw = (name: string) => Buffer.from(project.at(name), "latin1");
+    mkdirSync(raw("\xd6\xd0"));
+    writeFileSync(raw("\xd6\xd0/caf\xe9.txt"), "old words\n");
+
+    const [folder] = await namesIn(files, project.root);
+    const [path = ""] = await namesIn(files, folder!);
+    expect([folder, path]).toEqual([project.at("\udcd6\udcd0"), `${folder}/caf\udce9.txt`]);
+    const listed = await files.listFiles(project.root);
+    expect(listed).toMatchObject({ files: "\udcd6\udcd0/caf\udce9.txt" });
+    const query = { query: "words", isRegex: false, isCaseSensitive: false, isWholeWord: false, total: 9 };
+    const found = await files.searchText({ rootPath: project.root, ...query });
+    expect(found).toMatchObject({ hits: [{ file: path }] });
+
+    const read = await files.readText(path);
+    if (!read.success) throw new Error(read.error);
+    expect(await files.writeText(path, { ...read, text: "new\n" })).toMatchObject({ success: true });
+    expect(readFileSync(raw("\xd6\xd0/caf\xe9.txt"), "utf8")).toBe("new\n");
+    expect(await files.moveEntry(path, `${folder}/café.txt`)).toEqual({ success: true });
+    expect(await files.moveEntry(folder!, project.at("中"))).toEqual({ success: true });
+    expect(readFileSync(project.at("中/café.txt"), "utf8")).toBe("new\n");
+
+    writeFileSync(raw("\xff"), "");
+    expect(await files.deleteEntries([project.at("\udcff")])).toEqual({ success: true, failed: [] });
+    expect(await namesIn(files, project.root)).toEqual([project.at("中")]);
+  },
+);
+
+async function namesIn(
+  files: ReturnType<Awaited<ReturnType<typeof openProject>>["openPage"]>["files"],
+  folder: string,
+) {
+  const read = await files.readDir(folder);
+  return read.success ? read.entries.map(({ path }) => path) : [];
+}

@@ -2,6 +2,7 @@ import { type BigIntStats, constants } from "node:fs";
 import { access, lstat, open, rm } from "node:fs/promises";
 import { relative } from "node:path";
 import type { LineEnd, TextFile, TextForm, TextToWrite } from "#protocol/host/files.ts";
+import { onDisk } from "../core/diskNames.ts";
 import { errorCode, HostFailure } from "../core/failure.ts";
 import { writeAtomically } from "../core/files.ts";
 import { createQueues } from "../core/queue.ts";
@@ -55,7 +56,7 @@ export async function writeText(place: Place, file: TextToWrite): Promise<string
 const versionOf = ({ ino, size, mtimeNs }: BigIntStats) => `${ino}-${size}-${mtimeNs}`;
 
 async function replace(name: string, content: Buffer, version: string | null): Promise<BigIntStats> {
-  const found = await lstat(name, { bigint: true }).catch((error) => {
+  const found = await lstat(onDisk(name), { bigint: true }).catch((error) => {
     if (errorCode(error) === "ENOENT") return null;
     throw error;
   });
@@ -74,7 +75,7 @@ async function replace(name: string, content: Buffer, version: string | null): P
 }
 
 async function create(name: string, content: Buffer): Promise<BigIntStats> {
-  const file = await open(name, "wx").catch((error) => {
+  const file = await open(onDisk(name), "wx").catch((error) => {
     if (errorCode(error) === "EEXIST") throw new HostFailure("CHANGED", "There is such a file by now.");
     throw error;
   });
@@ -83,7 +84,7 @@ async function create(name: string, content: Buffer): Promise<BigIntStats> {
     await file.sync();
     return await file.stat({ bigint: true });
   } catch (error) {
-    await rm(name, { force: true });
+    await rm(onDisk(name), { force: true });
     throw error;
   } finally {
     await file.close();
@@ -92,7 +93,7 @@ async function create(name: string, content: Buffer): Promise<BigIntStats> {
 
 /** Where the disk gets full on the way, the old words come back into the room that they had. */
 async function overwrite(name: string, content: Buffer): Promise<BigIntStats> {
-  const file = await open(name, constants.O_RDWR | constants.O_NOFOLLOW);
+  const file = await open(onDisk(name), constants.O_RDWR | constants.O_NOFOLLOW);
   const put = async (bytes: Buffer) => {
     for (let at = 0; at < bytes.length;)
       at += (await file.write(bytes, at, bytes.length - at, at)).bytesWritten;
@@ -118,7 +119,7 @@ const isMeantToChange = ({ mode }: BigIntStats) => (mode & 0o222n) !== 0n;
 
 async function mayWrite({ root, path }: Place, found: BigIntStats): Promise<boolean> {
   if (!isMeantToChange(found)) return false;
-  return within(root, path, (name) => access(name, constants.W_OK)).then(
+  return within(root, path, (name) => access(onDisk(name), constants.W_OK)).then(
     () => true,
     () => false,
   );

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { openRepository } from "./testing.ts";
@@ -43,6 +43,32 @@ test("files and whole folders are staged and taken back, also deleted, renamed a
   await git.unstage(root, ["moved"]);
   expect(await entriesOf(project)).toEqual([" M a/1", " D a/2", " M b", "?? a/-n\new*", "?? moved"]);
 });
+
+test.runIf(process.platform === "linux")(
+  "a changed file whose name is no text can be compared, staged and discarded",
+  async () => {
+    const project = await openRepository();
+    const { git, root } = project;
+    const raw = Buffer.from(project.at("caf\xe9"), "latin1");
+    vi.stubEnv("XDG_DATA_HOME", join(dirname(root), "data"));
+    writeFileSync(raw, "old\n");
+    project.commit({});
+    writeFileSync(raw, "new\n");
+    const name = "caf\udce9";
+    expect(await entriesOf(project)).toEqual([` M ${name}`]);
+    expect(await git.getFileAtHead(root, name)).toEqual({ success: true, content: "old\n" });
+    expect(await git.rawDiff(root, ["--", name])).toMatchObject({ diff: expect.stringContaining("+new") });
+    expect(await git.listCommits(root, { path: name })).toMatchObject({ commits: [{ subject: "change" }] });
+    await git.stage(root, [name]);
+    expect(await entriesOf(project)).toEqual([`M  ${name}`]);
+    await git.unstage(root, [name]);
+    expect(await git.discard(root, [name])).toMatchObject({ success: true, skippedCount: 0 });
+    expect(readFileSync(raw, "utf8")).toBe("old\n");
+    const [info = ""] = readdirSync(join(dirname(root), "data/Trash/info"));
+    expect(readFileSync(join(dirname(root), "data/Trash/info", info), "utf8")).toContain("/caf%e9\n");
+    expect(readFileSync(join(dirname(root), "data/Trash/files", info.slice(0, -10)), "utf8")).toBe("new\n");
+  },
+);
 
 test("what is discarded lies in the trash, and what was staged stands in its place", async () => {
   const project = await openRepository();

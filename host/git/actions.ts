@@ -3,6 +3,7 @@ import { basename, dirname, isAbsolute, join } from "node:path";
 import type { CheckoutBranchRequest, CreateWorktreeRequest, PathsTaken } from "#protocol/host/git.ts";
 import { lines, text } from "../checkpoints/git.ts";
 import { REMADE_FOLDERS } from "../checkpoints/repository.ts";
+import { toBytes } from "../core/diskNames.ts";
 import { errorCode, HostFailure } from "../core/failure.ts";
 import { isInside, realPath } from "../core/files.ts";
 import { trashAt } from "../files/trash.ts";
@@ -16,7 +17,7 @@ import { readStatus, type StatusEntry } from "./status.ts";
 const onPaths = (act: Act, [command = "", ...options]: string[], paths: readonly string[]) =>
   act(
     ["--literal-pathspecs", command, ...options, "--pathspec-from-file=-", "--pathspec-file-nul"],
-    paths.join("\0"),
+    toBytes(paths.join("\0")),
   );
 
 export const stage = (git: GitRunner, repository: OpenedRepository, paths: readonly string[]) =>

@@ -170,7 +170,7 @@ export function createGitRunner(indexes: OwnIndexes, answers: ProgramAnswers) {
 }
 
 export type GitRunner = ReturnType<typeof createGitRunner>;
-export type Act = (args: readonly string[], input?: string) => Promise<Buffer>;
+export type Act = (args: readonly string[], input?: string | Buffer) => Promise<Buffer>;
 
 async function environmentOf({ top, gitFolder }: Repository): Promise<NodeJS.ProcessEnv> {
   const { LC_ALL, LANGUAGE: _language, ...person } = withoutGitSettings(await personEnvironment());

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
+import { nameFromBytes } from "#protocol/diskNames.ts";
 import type { BranchMeta, FullStatus, StatusEntries } from "#protocol/host/git.ts";
 import { errorCode } from "../core/failure.ts";
 import type { GitRunner, OpenedRepository } from "./run.ts";
@@ -44,7 +45,7 @@ export async function readStatus(
   // with a path git forgets what it knows of new files
   if (repository.prefix) args.push("--", ".");
   const { output, isCut } = await git.look(repository, args, { withIndex: true, maxBytes });
-  return { ...parseStatus(String(output), repository.prefix), isCut };
+  return { ...parseStatus(nameFromBytes(output), repository.prefix), isCut };
 }
 
 type Opened = Extract<FullStatus, { isRepo: true }>;

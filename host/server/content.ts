@@ -5,6 +5,7 @@ import { pipeline } from "node:stream/promises";
 import { frameHeaders, originsIn } from "#machine/frameHeaders.ts";
 import { HARMLESS, lengthHeaders, rangeOf } from "#machine/servedFile.ts";
 import { CONTENT_PATHS, FRAME_SCRIPT, type FrameKind } from "#protocol/host/content.ts";
+import { decodeName } from "#protocol/diskNames.ts";
 import { mediaTypeOf, siteTypeOf } from "#protocol/mediaTypes.ts";
 import { errorCode } from "../core/failure.ts";
 import type { Place } from "../files/grants.ts";
@@ -145,7 +146,7 @@ const READABLE_BY = (origin: string) => ({
 /** Nothing for an address that can't be read. */
 function pathFrom(steps: readonly string[]): string | null {
   try {
-    return steps.map(decodeURIComponent).join("/");
+    return steps.map(decodeName).join("/");
   } catch {
     return null;
   }

@@ -1,3 +1,4 @@
+import { decodeName } from "#protocol/diskNames.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 
@@ -20,6 +21,6 @@ export function toLocalFileUrl(file: string, version?: number | string): string 
 
 /** A drive stands behind the first slash. */
 function pathIn(encoded: string): string {
-  const path = encoded.split("/").map(decodeURIComponent).join("/");
+  const path = encoded.split("/").map(decodeName).join("/");
   return /^\/[a-z]:/i.test(path) ? path.slice(1) : path;
 }

@@ -1,3 +1,4 @@
+import { encodeName } from "#protocol/diskNames.ts";
 import { decoded } from "#protocol/values.ts";
 /**
  * What a link names. A resource of Norvane is written "norvane://resource/", its type, "/" and its id, both encoded;
@@ -49,7 +50,7 @@ export function serializeSelfFormat({
   for (const [key, value] of Object.entries(meta))
     for (const entry of [value].flat()) facts.append(key, String(entry));
   const query = facts.size > 0 ? `?${facts}` : "";
-  return `norvane://resource/${encodeURIComponent(type ?? "")}/${encodeURIComponent(id)}${query}`;
+  return `norvane://resource/${encodeURIComponent(type ?? "")}/${encodeName(id)}${query}`;
 }
 
 /** "norvane" also for the links of other builds. */

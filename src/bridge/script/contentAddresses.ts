@@ -1,3 +1,4 @@
+import { encodeName } from "#protocol/diskNames.ts";
 import { CONTENT_PATHS, type ContentOperations } from "#protocol/host/content.ts";
 import type { PageStart } from "#protocol/host/environment.ts";
 
@@ -8,7 +9,7 @@ export function createContentAddresses(
 ): Omit<ContentOperations, "openSite"> {
   const withKey = (path: string, rest: string) => `${origin}${path}${filesKey()}/${rest}`;
   const stepsOf = (path: string) =>
-    (platform === "win32" ? path.replaceAll("\\", "/") : path).split("/").map(encodeURIComponent).join("/");
+    (platform === "win32" ? path.replaceAll("\\", "/") : path).split("/").map(encodeName).join("/");
   return {
     frameAddress: (kind, shown = []) =>
       `${origin}${CONTENT_PATHS.FRAME}${kind}${shown.length > 0 ? `?${showing(shown)}` : ""}`,

@@ -1,0 +1,8 @@
+import { bytesOfName } from "#protocol/diskNames.ts";
+
+/** A path as the functions for files take it. Only Linux has names that are no text. */
+export const onDisk = (path: string): string | Buffer =>
+  process.platform !== "linux" || path.isWellFormed() ? path : toBytes(path);
+
+/** For programs that read names from their input. */
+export const toBytes = (names: string): Buffer => Buffer.from(bytesOfName(names).buffer);
