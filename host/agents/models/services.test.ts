@@ -216,7 +216,12 @@ it.each(Object.keys(ANSWERS) as ModelProtocol[])(
       ],
     });
     for (const { id: tool_use_id } of end.calls)
-      draft.add({ type: "tool_result", tool_use_id, content: "Nothing", is_error: false } as ContentBlock);
+      draft.add({
+        type: "tool_result",
+        tool_use_id,
+        content: "Nothing \ud83d\\ud83d",
+        is_error: false,
+      } as ContentBlock);
     const stored = draft.stored();
     expect(stored.content_blocks_json?.map(({ type }) => type)).toEqual([
       "thinking",
@@ -228,10 +233,12 @@ it.each(Object.keys(ANSWERS) as ModelProtocol[])(
     ]);
 
     await ask([question, stored]);
-    for (const word of ["Be brief.", "Read a", "I look.", "Nothing"]) expect(bodies[1]).toContain(word);
+    // half a letter would be refused, and its code as a text is one
+    const words = ["Be brief.", "Read a", "I look.", "Nothing \ufffd\\\\ud83d"];
+    for (const word of words) expect(bodies[1]).toContain(word);
     // after the system text, where the request before ended, and at the end
     if (kind === "anthropic")
-      expect(wordsBeforeMarks(bodies[1]!)).toEqual(["Be brief.", "Read a", "Nothing"]);
+      expect(wordsBeforeMarks(bodies[1]!)).toEqual(["Be brief.", "Read a", "Nothing \ufffd\\ud83d"]);
     if (kind !== "openai_compatible") expect(bodies[1]).toContain("SEALED");
     // the others refuse what they don't know
     expect(bodies[1]!.includes('"verbosity":"low"')).toBe(kind === "openai");

@@ -18,12 +18,25 @@ interface Connection {
 /** The relay puts in the real one. */
 const apiKey = "relayed";
 
+/**
+ * A letter of which a cut has left one half, or a file's name that is no text: services refuse the whole request for it,
+ * and every later one of that conversation.
+ */
+const withoutHalves = (body: RequestInit["body"] = null) =>
+  typeof body === "string" && body.includes("\\ud")
+    ? body.replace(/(?<=(?<!\\)(?:\\\\)*)\\ud[89a-f][\da-f]{2}/g, "\ufffd")
+    : body;
+
 /** How each kind of service is spoken with. */
 export function openService(
   protocol: ModelProtocol,
   name: string,
-  { streams = true, ...connection }: Connection,
+  { streams = true, ...around }: Connection,
 ): LanguageModelV4 {
+  const connection: Connection = {
+    ...around,
+    fetch: (input, init) => around.fetch(input, init && { ...init, body: withoutHalves(init.body) }),
+  };
   const inPieces = (model: LanguageModelV4) =>
     streams ? model : wrapLanguageModel({ model, middleware: simulateStreamingMiddleware() });
   switch (protocol) {
