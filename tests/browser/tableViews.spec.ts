@@ -1,4 +1,4 @@
-import type { Page } from "@playwright/test";
+import type { Locator, Page } from "@playwright/test";
 import { FORM_SHARE, type FormShareRecord } from "#protocol/api/form.ts";
 import { FIELD, RECORD, type RecordList, TABLE, VIEW } from "#protocol/api/table.ts";
 import type { TableField, TableInfo, TableView } from "#protocol/tables/model.ts";
@@ -35,6 +35,21 @@ async function openBoats(page: Page): Promise<void> {
   await press(page, "云文档");
   await page.getByRole("row").filter({ hasText: "Boats" }).click();
 }
+
+/** Lifted, carried and let go before the window draws once, as it happens to a quick hand on a busy machine. */
+const throwTo = (card: Locator, place: { x: number; y: number }) =>
+  card.evaluate((element, { x, y }) => {
+    const { left, top } = element.getBoundingClientRect();
+    const tell = (what: "down" | "move" | "up", clientX: number, clientY: number) => {
+      const at = { clientX, clientY, bubbles: true, cancelable: true };
+      element.dispatchEvent(new PointerEvent(`pointer${what}`, at));
+      element.dispatchEvent(new MouseEvent(`mouse${what}`, at));
+    };
+    tell("down", left + 20, top + 8);
+    tell("move", left + 40, top + 8);
+    tell("move", x, y);
+    tell("up", x, y);
+  }, place);
 
 test("cards are carried by the mouse and by the keys, and go back; another window sees them where they are", async ({
   context,
@@ -77,10 +92,13 @@ test("cards are carried by the mouse and by the keys, and go back; another windo
   await expect(cards(other, "Open")).toHaveText(["Anna", "Clara"]);
 
   await (await inFront(page)).keyboard.press("Escape");
+  const done = (await column(page, "Done").boundingBox())!;
+  await throwTo(cards(page, "Open").first(), { x: done.x + 60, y: done.y + 60 });
+  await expect(cards(other, "Done")).toHaveText(["Anna"]);
   await column(page, "Done").getByRole("button", { name: "添加记录" }).click();
   await page.getByRole("dialog").getByRole("textbox").first().fill("Dora");
   await page.getByRole("dialog").getByRole("button", { name: "创建" }).click();
-  await expect(cards(other, "Done")).toHaveText(["Dora"]);
+  await expect(cards(other, "Done")).toHaveText(["Anna", "Dora"]);
 });
 
 test("a calendar shows what lasts several days, and takes a record on the day that was pressed", async ({

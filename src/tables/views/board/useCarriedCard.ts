@@ -42,6 +42,9 @@ export function useCarriedCard({
 }: CarryOptions) {
   const say = useKitTexts();
   const [carried, setCarried] = useState<CarriedCard | null>(null);
+  /** The same, before it is drawn: a hand may lift and throw a card within one drawing. */
+  const now = useRef<CarriedCard>(null);
+  const pointer = useRef<Point>(null);
   const [spoken, setSpoken] = useState("");
   const release = useRef<() => void>(null);
   /** A card that went elsewhere is drawn there anew: the keyboard follows it. */
@@ -59,19 +62,37 @@ export function useCarriedCard({
     else if (card instanceof HTMLElement) card.focus();
   });
 
+  const carry = (next: CarriedCard | null) => {
+    now.current = next;
+    setCarried(next);
+  };
   const lift = (id: string, byKeys: boolean) => {
-    release.current = hold();
+    release.current?.();
+    const letMove = hold();
+    const stopWatching = byKeys ? undefined : watchPointer(pointer, () => end(true));
+    release.current = () => {
+      letMove();
+      stopWatching?.();
+    };
     const column = columns.find(({ ids }) => ids.includes(id));
     const place = column ? { key: column.key, index: column.ids.indexOf(id) } : null;
-    setCarried({ id, place, byKeys });
+    carry({ id, place, byKeys });
     if (place) setSpoken(say("sortable.lifted", positionOf(columns, place, id)));
   };
+  const followPointer = () => {
+    const { id, place: before } = now.current ?? {};
+    if (!id || !pointer.current || !board.current) return;
+    const place = placeAt(board.current, columns, id, pointer.current);
+    if (place?.key !== before?.key || place?.index !== before?.index) carry({ id, place, byKeys: false });
+  };
   const end = (isDropped: boolean) => {
+    if (!now.current) return;
+    if (!now.current.byKeys) followPointer();
+    const { id, place, byKeys } = now.current;
     release.current?.();
     release.current = null;
-    setCarried(null);
-    const { id, place, byKeys } = carried ?? {};
-    if (isDropped && id && place) {
+    carry(null);
+    if (isDropped && place) {
       if (byKeys) followed.current = { id, until: Date.now() + FOLLOWED_MS };
       onDrop(id, place);
       setSpoken(say("sortable.dropped", positionOf(columns, place, id)));
@@ -80,13 +101,7 @@ export function useCarriedCard({
 
   const dnd: DndContextProps = {
     onDragStart: ({ active }) => lift(String(active.data.current?.["recordId"]), false),
-    onDragMove({ activatorEvent, delta }) {
-      const start = pointOf(activatorEvent);
-      if (!carried || !start || !board.current) return;
-      const place = placeAt(board.current, columns, carried.id, start.x + delta.x, start.y + delta.y);
-      if (place?.key !== carried.place?.key || place?.index !== carried.place?.index)
-        setCarried({ ...carried, place });
-    },
+    onDragMove: followPointer,
     onDragEnd: () => end(true),
     onDragCancel: () => end(false),
   };
@@ -103,7 +118,7 @@ export function useCarriedCard({
     if (step) {
       const place = stepped(columns, folded, carried.place, id, step, isSorted);
       const column = columns.find(({ key }) => key === place.key)!;
-      setCarried({ ...carried, place });
+      carry({ ...carried, place });
       setSpoken(`${nameOf(column)}. ${say("sortable.moved", positionOf(columns, place, id))}`);
     } else if (isSpace || event.key === "Enter") end(true);
     else if (event.key === "Escape") end(false);
@@ -158,17 +173,45 @@ function stepped(
   return { key: column.key, index: Math.max(0, Math.min(most, index)) };
 }
 
-export function pointOf(event: Event): { x: number; y: number } | undefined {
+interface Point {
+  x: number;
+  y: number;
+}
+
+export function pointOf(event: Event): Point | undefined {
   const point = "touches" in event ? (event as TouchEvent).touches[0] : (event as MouseEvent);
   return point && { x: point.clientX, y: point.clientY };
+}
+
+/**
+ * Where the pointer is, until the returned function is called. The toolkit tells it a drawing later, adds what was
+ * scrolled meanwhile, and says nothing at all of a card that is thrown within one drawing.
+ */
+function watchPointer(point: { current: Point | null }, onLetGo: () => void): () => void {
+  const watching = new AbortController();
+  const options = { capture: true, signal: watching.signal };
+  const follow = ({ clientX: x, clientY: y }: PointerEvent) => {
+    point.current = { x, y };
+  };
+  point.current = null;
+  window.addEventListener("pointermove", follow, options);
+  window.addEventListener(
+    "pointerup",
+    (event) => {
+      follow(event);
+      // behind the toolkit, where that says something
+      setTimeout(onLetGo);
+    },
+    options,
+  );
+  return () => watching.abort();
 }
 
 function placeAt(
   board: HTMLElement,
   columns: readonly BoardColumn[],
   id: string,
-  x: number,
-  y: number,
+  { x, y }: Point,
 ): CardPlace | null {
   for (const box of board.querySelectorAll<HTMLElement>("[data-column]")) {
     const { left, right } = box.getBoundingClientRect();
