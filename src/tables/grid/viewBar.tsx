@@ -23,22 +23,26 @@ export function ViewBar({ isPaneActive, children, searchField, onAdd }: ViewBarP
   const { t } = useTranslation("table");
   const mayChange = useTable(({ rights }) => rights.records);
   return (
-    <div className="@container/grid flex h-9 shrink-0 items-center gap-2 px-3 select-none">
-      <div className="flex min-w-0 flex-1 items-center overflow-clip [overflow-clip-margin:3px]">
-        {children || <QueryBar />}
+    <div className="@container/grid shrink-0 px-3 select-none">
+      {/* what has no room beside the others goes on in a line below */}
+      <div className="flex min-h-9 flex-wrap items-center gap-x-2 @max-[480px]/grid:gap-x-0.5">
+        <div className="flex min-w-0 flex-1 items-center overflow-clip [overflow-clip-margin:3px]">
+          {children || <QueryBar />}
+        </div>
+        {searchField ?? <RecordSearch isPaneActive={isPaneActive} />}
+        {mayChange && <UndoButtons isPaneActive={isPaneActive} />}
+        {mayChange && (
+          <Button
+            variant="ghost"
+            icon={<Plus size={16} />}
+            aria-label={t("toolbar.addRecord", "添加记录")}
+            className="@max-[680px]/grid:px-1.5"
+            onClick={onAdd}
+          >
+            <span className="@max-[680px]/grid:hidden">{t("toolbar.addRecord", "添加记录")}</span>
+          </Button>
+        )}
       </div>
-      {searchField ?? <RecordSearch isPaneActive={isPaneActive} />}
-      {mayChange && <UndoButtons isPaneActive={isPaneActive} />}
-      {mayChange && (
-        <Button
-          variant="ghost"
-          icon={<Plus size={16} />}
-          aria-label={t("toolbar.addRecord", "添加记录")}
-          onClick={onAdd}
-        >
-          <span className="@max-[680px]/grid:hidden">{t("toolbar.addRecord", "添加记录")}</span>
-        </Button>
-      )}
     </div>
   );
 }
@@ -113,7 +117,7 @@ function RecordSearch({ isPaneActive }: { isPaneActive: boolean }) {
       icon={<Search size={14} />}
       aria-label={t("toolbar.search", "搜索")}
       placeholder={t("toolbar.searchPlaceholder", "搜索…")}
-      boxClassName="w-48"
+      boxClassName="w-48 @max-[480px]/grid:order-last @max-[480px]/grid:mb-1 @max-[480px]/grid:w-full"
       value={typed}
       onChange={({ target }) => setTyped(target.value)}
       onEscape={() => search(surface, null)}

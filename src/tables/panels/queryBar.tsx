@@ -51,7 +51,7 @@ export function QueryBar() {
   const hidden = visible_fields.length > 0 ? fields.filter(isHidden).length : 0;
 
   return (
-    <div className="flex min-w-0 items-center gap-0.5">
+    <div className="flex min-w-0 items-center gap-0.5 @max-[480px]/grid:flex-wrap">
       <QueryButton
         icon={<ListFilter size={16} />}
         label={t("filter.title", "筛选")}

@@ -33,6 +33,9 @@ export function GridBar({ isPaneActive, selection, bodyRef, onFound }: GridBarPr
   );
 }
 
+/** In a narrow bar. Screen readers go on hearing the words. */
+const SAID_BY_ICON = "@max-[480px]/grid:sr-only";
+
 function SelectedRows({ selection, bodyRef }: Pick<GridBarProps, "selection" | "bodyRef">) {
   const { t } = useTranslation("table");
   const { rows } = useTableSurface();
@@ -48,18 +51,20 @@ function SelectedRows({ selection, bodyRef }: Pick<GridBarProps, "selection" | "
         <Button
           variant="ghost"
           icon={<MessageSquareShare size={16} />}
+          title={t("menu.sendToChat", "添加到对话")}
           onClick={() => bodyRef.current && void sendToChat(bodyRef.current.place(), selection, pane)}
         >
-          {t("menu.sendToChat", "添加到对话")}
+          <span className={SAID_BY_ICON}>{t("menu.sendToChat", "添加到对话")}</span>
         </Button>
       )}
       {mayChange && (
         <Button
           variant="ghost"
           icon={<Trash2 size={16} />}
+          title={t("common:delete", "删除")}
           onClick={() => bodyRef.current?.open({ kind: "deleteRecords", selection })}
         >
-          {t("common:delete", "删除")}
+          <span className={SAID_BY_ICON}>{t("common:delete", "删除")}</span>
         </Button>
       )}
     </>

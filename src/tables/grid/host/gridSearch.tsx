@@ -56,14 +56,17 @@ function SearchField({ opened, onFound }: GridSearchProps & { opened: number }) 
   const close = () => search(surface, null);
   const { total, current } = found;
   return (
-    <div role="search" className="flex shrink-0 items-center gap-0.5">
+    <div
+      role="search"
+      className="flex shrink-0 items-center gap-0.5 @max-[800px]/grid:order-last @max-[800px]/grid:mb-1 @max-[800px]/grid:w-full"
+    >
       <Input
         ref={input}
         size="small"
         icon={<Search size={14} />}
         aria-label={t("toolbar.search", "搜索")}
         placeholder={t("toolbar.searchPlaceholder", "搜索…")}
-        boxClassName="w-48"
+        boxClassName="w-48 @max-[800px]/grid:min-w-0 @max-[800px]/grid:flex-1"
         value={asked.text}
         onChange={({ target }) => search(surface, { ...asked, text: target.value })}
         onKeyDown={(event) => {

@@ -24,7 +24,7 @@ export function FilterRulesPanel({ fields, rules, logic, onChange }: FilterRules
   const { t } = useTranslation("view");
   const change = (filters: FilterRule[]) => onChange({ filters });
   return (
-    <div className="flex flex-col gap-3">
+    <div className="@container/rules flex flex-col gap-3">
       {rules.length > 1 && (
         <Select
           aria-label={t("filterPanel.logic", "条件之间的关系")}
@@ -76,7 +76,12 @@ function FilterRuleRow({ rule, fields, canDrag, onChange, onRemove }: FilterRule
     fields.find(({ id }) => id === rule.field_id) ?? fields.find(({ name }) => name === rule.field_id);
   const operators = operatorsOf(field, rule.operator);
   return (
-    <SortableRuleRow id={rule.id} canDrag={canDrag} onDelete={onRemove}>
+    <SortableRuleRow
+      id={rule.id}
+      canDrag={canDrag}
+      onDelete={onRemove}
+      className="@max-[560px]/rules:flex-wrap"
+    >
       <FieldSelect
         fields={fields}
         value={field?.id}
@@ -93,12 +98,14 @@ function FilterRuleRow({ rule, fields, canDrag, onChange, onRemove }: FilterRule
         disabled={operators.length < 2}
         className="w-32 shrink-0"
       />
-      <FilterValue
-        rule={rule}
-        field={field}
-        disabled={false}
-        onChange={(value) => onChange({ ...rule, value })}
-      />
+      <div className="contents @max-[560px]/rules:order-last @max-[560px]/rules:flex @max-[560px]/rules:w-full @max-[560px]/rules:empty:hidden">
+        <FilterValue
+          rule={rule}
+          field={field}
+          disabled={false}
+          onChange={(value) => onChange({ ...rule, value })}
+        />
+      </div>
       <Switch
         size="sm"
         aria-label={t("filterPanel.enabledLabel", "启用此条件")}

@@ -73,7 +73,7 @@ export function TableBar({ onOpen, onHistory }: TableBarProps) {
         <button
           type="button"
           disabled={!rights.fields}
-          className="max-w-[min(256px,40%)] shrink-0 truncate font-semibold"
+          className="max-w-[min(256px,30%)] shrink-0 truncate font-semibold"
           onClick={() => rename.start(name, session.tableId)}
         >
           {name || t("context:label.untitledTable", "未命名表格")}

@@ -38,7 +38,7 @@ export function ViewList({ hidden }: { hidden: TableView | undefined }) {
           variant="ghost"
           title={label}
           aria-label={hidden ? undefined : label}
-          className={hidden ? "max-w-40 shrink-0 bg-selected" : "shrink-0 px-1.5"}
+          className={hidden ? "max-w-40 min-w-0 bg-selected" : "shrink-0 px-1.5"}
         >
           {hidden && (
             <>
@@ -46,7 +46,7 @@ export function ViewList({ hidden }: { hidden: TableView | undefined }) {
               <span className="truncate">{hidden.name}</span>
             </>
           )}
-          <ChevronDown size={16} aria-hidden />
+          <ChevronDown size={16} aria-hidden className="shrink-0" />
         </Button>
       </PopoverTrigger>
       <PopoverContent aria-label={label} className="flex flex-col overflow-hidden p-0">

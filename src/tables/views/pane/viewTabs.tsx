@@ -163,6 +163,9 @@ function NewView({ onAdd }: { onAdd: ReturnType<typeof useViewActions>["add"] })
   );
 }
 
+/** Of a tab that still says which view it is. */
+const LEAST_TAB_WIDTH = 56;
+
 /** What has no room goes on in lines below, where nobody sees it. */
 function useCountInFirstLine(box: RefObject<HTMLElement | null>, items: readonly unknown[]): number {
   const [count, setCount] = useState(items.length);
@@ -173,7 +176,8 @@ function useCountInFirstLine(box: RefObject<HTMLElement | null>, items: readonly
       const top = tabs[0]?.offsetTop;
       const below = tabs.findIndex((tab) => tab.offsetTop !== top);
       // a pane that nobody sees has no size
-      if (element.clientWidth > 0) setCount(below < 0 ? items.length : below);
+      if (element.clientHeight === 0) return;
+      setCount(element.clientWidth < LEAST_TAB_WIDTH ? 0 : below < 0 ? items.length : below);
     };
     measure();
     const observer = new ResizeObserver(measure);
