@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { expect, test, vi } from "vitest";
+import { firstOf } from "./entries.ts";
 import { openProject } from "./testing.ts";
 
 vi.mock("trash", () => ({
@@ -38,6 +39,14 @@ test("a folder lists its folders first, then all by number and name, and links a
   expect(entries.map(({ name }) => name)).toEqual(expect.arrayContaining(HARD_NAMES));
   expect(await files.readDir(project.outside())).toMatchObject({ success: false, code: "EACCES" });
   expect(await files.readDir(project.at("outer"))).toMatchObject({ success: false, code: "EACCES" });
+});
+
+test("of a folder that holds too much, the first entries show, as they stand in order", () => {
+  const found = ["file10", "File2", "file1", "file3", "zone"].map((name) => ({
+    name,
+    kind: name === "zone" ? ("folder" as const) : ("file" as const),
+  }));
+  expect(firstOf(found, 4).map(({ name }) => name)).toEqual(["zone", "file1", "File2", "file3"]);
 });
 
 test("nothing takes the place of something else", async () => {

@@ -6,7 +6,7 @@ import { onDisk } from "../core/diskNames.ts";
 import { errorCode, HostFailure, messageOf } from "../core/failure.ts";
 import { isInside } from "../core/files.ts";
 import type { Grants, Owner, Place } from "./grants.ts";
-import { listInside, removeInside, within } from "./inside.ts";
+import { type Entry, listInside, removeInside, within } from "./inside.ts";
 import { trashAt } from "./trash.ts";
 import { written } from "./written.ts";
 
@@ -22,7 +22,7 @@ export async function readDirectory(
 ): Promise<{ entries: DirectoryEntry[]; isCut?: true }> {
   const place = await findOpen(grants.find(owner, folder));
   const found = (await listInside(place.root, place.path)).filter(({ name }) => name !== ".git");
-  const shown = found.slice(0, MAX_ENTRIES);
+  const shown = found.length > MAX_ENTRIES ? firstOf(found, MAX_ENTRIES) : found;
   const entries = await Promise.all(
     shown.map(async ({ name, kind }): Promise<DirectoryEntry> => {
       const path = join(folder, name);
@@ -36,6 +36,16 @@ export async function readDirectory(
     (one, other) => Number(other.isDirectory) - Number(one.isDirectory) || byName(one.name, other.name),
   );
   return { entries, ...(found.length > shown.length && { isCut: true }) };
+}
+
+/** Those that stand on top once all are in order, found without comparing the names of a hundred thousand files. */
+export function firstOf(found: readonly Entry[], most: number): Entry[] {
+  const keys = found.map(({ name, kind }, at) => {
+    const inOrder = name.toLowerCase().replace(/\d+/g, (digits) => digits.padStart(9, "0"));
+    return `${kind === "file" ? 1 : 0}${inOrder}\0${at}`;
+  });
+  const first = keys.sort().slice(0, most);
+  return first.map((key) => found[Number(key.slice(key.lastIndexOf("\0") + 1))]!);
 }
 
 export async function createEntry(grants: Grants, owner: Owner, path: string, kind: "file" | "folder") {

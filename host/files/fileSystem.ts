@@ -13,7 +13,7 @@ import { createEntry, deleteEntries, moveEntry, readDirectory, trashEntries } fr
 import { ALL_FILES, listFiles } from "./fileList.ts";
 import type { Grants, Owner, Place } from "./grants.ts";
 import { readInside, readStart, writeInside } from "./inside.ts";
-import { readText, writeText } from "./texts.ts";
+import { readLink, readText, writeText } from "./texts.ts";
 import type { OfficeOperations } from "./officePages.ts";
 import { searchText } from "./textSearch.ts";
 import type { Watching } from "./watching.ts";
@@ -123,7 +123,14 @@ export function createFileSystem(
     },
 
     readDir: (path) => attempt(async () => readDirectory(grants, await ownerOfPage(), path)),
-    readText: (path) => attempt(async () => readText(await findPlace(path))),
+    readText: (path, { asKept = false } = {}) =>
+      attempt(async () => {
+        const entry = await grants.findEntry(await ownerOfPage(), path);
+        const link = entry && (await readLink(entry));
+        if (asKept && link) return link;
+        const file = await readText(await findPlace(path));
+        return link ? { ...file, isLink: true as const } : file;
+      }),
     writeText: (path, file) =>
       attempt(async () => ({ version: await writeText(await findPlace(path), file) })),
     createEntry: (path, kind) => change((owner) => createEntry(grants, owner, path, kind)),

@@ -98,6 +98,19 @@ test("a file with several names stays one file", async () => {
   expect(statSync(project.at("b")).nlink).toBe(2);
 });
 
+test("a link opens as the file to which it leads, and is compared by its own text", async () => {
+  const project = await openProject();
+  const { files } = project.openPage();
+  writeFileSync(project.at("a"), "words\n");
+  symlinkSync("a", project.at("inner"));
+  symlinkSync("/etc/passwd", project.at("outer"));
+  expect(await files.readText(project.at("a"), { asKept: true })).toMatchObject({ text: "words\n" });
+  expect(await files.readText(project.at("inner"))).toMatchObject({ text: "words\n", isLink: true });
+  expect(await files.readText(project.at("inner"), { asKept: true })).toMatchObject({ text: "a" });
+  expect(await files.readText(project.at("outer"))).toMatchObject({ code: "EACCES" });
+  expect(await files.readText(project.at("outer"), { asKept: true })).toMatchObject({ text: "/etc/passwd" });
+});
+
 test("what is no text, too large, write-protected or closed says so", async () => {
   const project = await openProject();
   const { files } = project.openPage();

@@ -1,6 +1,7 @@
 import { type BigIntStats, constants } from "node:fs";
-import { access, lstat, open, rm } from "node:fs/promises";
+import { access, lstat, open, readlink, rm } from "node:fs/promises";
 import { relative } from "node:path";
+import { nameFromBytes } from "#protocol/diskNames.ts";
 import type { LineEnd, TextFile, TextForm, TextToWrite } from "#protocol/host/files.ts";
 import { onDisk } from "../core/diskNames.ts";
 import { errorCode, HostFailure } from "../core/failure.ts";
@@ -34,6 +35,15 @@ export async function readText({ root, path }: Place): Promise<TextFile> {
     ...(hasMixedLineEnds && { hasMixedLineEnds }),
     isWritable: comesBack && (await mayWrite({ root, path }, found)),
   };
+}
+
+/** Where a link leads, as a text; null for anything else. */
+export async function readLink({ root, path }: Place): Promise<TextFile | null> {
+  if (path === root) return null;
+  const target = await within(root, path, (name) => readlink(onDisk(name), "buffer")).catch(() => null);
+  if (!target) return null;
+  const form: TextForm = { encoding: "utf-8", lineEnd: "\n", hasBom: false };
+  return { ...form, text: nameFromBytes(target), version: "", isWritable: false, isLink: true };
 }
 
 const enqueue = createQueues();

@@ -73,8 +73,11 @@ export interface FileSystemOperations {
   renderOfficePreviewData(file: { fileName: string; data: Uint8Array }): Promise<OfficePreviewAnswer>;
   /** Folders first, each by name. `isCut` above 20,000 entries. */
   readDir(path: string): Promise<Outcome<{ entries: DirectoryEntry[]; isCut?: true }>>;
-  /** Codes: "TOO_LARGE", "BINARY", or the system's own. */
-  readText(path: string): Promise<Outcome<TextFile>>;
+  /**
+   * Codes: "TOO_LARGE", "BINARY", or the system's own. `asKept`: as git keeps it, so that a link's text is where it
+   * leads.
+   */
+  readText(path: string, options?: { asKept?: boolean }): Promise<Outcome<TextFile>>;
   /**
    * Replaces the file whole or not at all. "CHANGED": somebody else has written to it since `version`, and nothing was
    * written; "ENCODING": the file's encoding has no place for one of the letters.
@@ -166,6 +169,8 @@ export interface TextFile extends TextForm {
   hasMixedLineEnds?: true;
   /** False where the person has no right to write, and where saving would damage the file. */
   isWritable: boolean;
+  /** The text is that of the file to which it leads. */
+  isLink?: true;
 }
 
 export interface TextToWrite extends TextForm {

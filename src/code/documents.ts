@@ -37,6 +37,8 @@ interface FileFacts extends TextForm {
   version: string | null;
   isWritable: boolean;
   hasMixedLineEnds?: true;
+  /** Git keeps where it leads, and not this text. */
+  isLink?: true;
 }
 
 export type DocumentTrouble =
@@ -324,6 +326,7 @@ const factsOf = ({
   version,
   isWritable,
   hasMixedLineEnds,
+  isLink,
 }: FileFacts): FileFacts => ({
   encoding,
   lineEnd,
@@ -331,6 +334,7 @@ const factsOf = ({
   version,
   isWritable,
   ...(hasMixedLineEnds && { hasMixedLineEnds }),
+  ...(isLink && { isLink }),
 });
 
 const isGone = ({ code }: FailedOutcome) => code === "ENOENT" || code === "ENOTDIR";

@@ -22,8 +22,11 @@ export default function FileEditor(props: TextEditorProps) {
   const { path, spaceId, isActive, request, renderHeader, children } = props;
   const { t } = useTranslation("kivcode");
   useEffect(() => holdDocument(path, spaceId), [path, spaceId]);
-  const version = useOpenFiles(({ byPath }) => byPath[path]?.document?.file.version);
-  const baseline = useBaseline(path, version);
+  const versionInGit = useOpenFiles(({ byPath }) => {
+    const file = byPath[path]?.document?.file;
+    return file?.isLink ? null : file?.version;
+  });
+  const baseline = useBaseline(path, versionInGit);
   const [showsChanges, setShowsChanges] = useState(request?.withChanges === true);
   const [followed, setFollowed] = useState(request?.key);
   if (request && request.key !== followed) {

@@ -104,7 +104,7 @@ async function previewUntrackedFiles(rootPath: string, paths: readonly string[])
       truncated = true;
       break;
     }
-    const found = await norvane()?.fileSystem?.readText?.(joinPath(rootPath, path));
+    const found = await norvane()?.fileSystem?.readText?.(joinPath(rootPath, path), { asKept: true });
     if (!found?.success) continue;
     const text = found.text.slice(0, left);
     if (text.length < found.text.length) truncated = true;

@@ -142,7 +142,9 @@ export function FilesTab({
                 label: (
                   <span className="truncate">
                     {t("fileTree.changed", "更改")}{" "}
-                    {gitStatus.size > 0 && <b className="tabular-nums">{gitStatus.size}</b>}
+                    {gitStatus.size > 0 && (
+                      <b className="tabular-nums">{gitStatus.size > 999 ? "999+" : gitStatus.size}</b>
+                    )}
                   </span>
                 ),
               },

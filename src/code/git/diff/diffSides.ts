@@ -94,7 +94,7 @@ const MAX_LETTERS = 2 * 1024 * 1024;
 const tooLarge = () => new Error(i18n.t("context:codeWorkspace.fileTooLarge", "文件太大，无法比较"));
 
 async function readFolderFile(path: string): Promise<Side> {
-  const found = await norvane()?.fileSystem?.readText?.(path);
+  const found = await norvane()?.fileSystem?.readText?.(path, { asKept: true });
   if (!found) throw new Error("failed to read worktree file");
   if (found.success) {
     if (found.text.length > MAX_LETTERS) throw tooLarge();
