@@ -52,6 +52,28 @@ export function choiceChipColors(choice: ColoredChoice): { backgroundColor: stri
   return { backgroundColor, color: isLightHexColor(backgroundColor) ? "#000000" : "#FFFFFF" };
 }
 
+/** Light chips would glare on a dark page: there they keep their hue alone. */
+export function chipColorsInDark({
+  backgroundColor,
+  color,
+}: ReturnType<typeof choiceChipColors>): ReturnType<typeof choiceChipColors> {
+  if (!isLightHexColor(backgroundColor)) return { backgroundColor, color };
+  return {
+    backgroundColor: `oklch(from ${backgroundColor} 0.335 min(c, 0.045) h)`,
+    color: `oklch(from ${backgroundColor} 0.88 min(c, 0.06) h)`,
+  };
+}
+
+/** For what the page draws itself, in either look. */
+export function choiceChipStyle(choice: ColoredChoice): ReturnType<typeof choiceChipColors> {
+  const light = choiceChipColors(choice);
+  const dark = chipColorsInDark(light);
+  return {
+    backgroundColor: `light-dark(${light.backgroundColor}, ${dark.backgroundColor})`,
+    color: `light-dark(${light.color}, ${dark.color})`,
+  };
+}
+
 function chosenColor(color: unknown): string | undefined {
   const text = typeof color === "string" ? color.trim() : "";
   return Object.hasOwn(CHOICE_COLOR_HEX_MAP, text) ? CHOICE_COLOR_HEX_MAP[text] : normalizeHexColor(text);

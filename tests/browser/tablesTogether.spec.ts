@@ -75,7 +75,19 @@ test("two people edit a table at once, see each other, and lose nothing when one
   await inFront(page);
   await expect(cell(page, "made offline")).toHaveCount(1);
   await expect(page.getByText("2 人在线")).toBeVisible();
-  await inFront(theirs);
+
+  // who loses the right in the middle of a word learns that it isn't saved, and still has it
+  await choose(theirs, 0, 2);
+  await theirs.keyboard.type("half a ");
+  await backend.request("PATCH", `/context/resources/kivdata/${table!.id}/collaborators/${ben.id}`, {
+    token: team.owner.token,
+    body: { permission: "viewer" },
+  });
+  await expect(theirs.getByText("仅可查看")).toBeVisible();
+  await theirs.keyboard.type("word");
+  await theirs.keyboard.press("Enter");
+  await expect(theirs.getByText("half a word")).toBeVisible();
+  await expect(cell(theirs, "half a word")).toHaveCount(0);
   await theirs.getByTitle("关闭标签").last().click();
   await expect(page.getByText("2 人在线")).toHaveCount(0);
   await other.close();

@@ -4,7 +4,7 @@ import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue } from "#protocol/tables/model.ts";
 import { isEmptyValue } from "#protocol/tables/rules.ts";
 import { cx } from "#src/ui/className.ts";
-import { choiceChipColors } from "#src/ui/colors.ts";
+import { choiceChipStyle } from "#src/ui/colors.ts";
 import { LinkContext } from "#src/ui/linkContext.ts";
 import { type CellWords, choiceOf, formatCellDisplayText, type ShownField } from "./cellDisplay.ts";
 
@@ -62,7 +62,7 @@ export function ChoiceChip({ field, value }: { field: ShownField; value: string 
     <span
       title={choice.label}
       className="max-w-full shrink-0 truncate rounded-control px-1.5 text-sm leading-5"
-      style={choiceChipColors(choice)}
+      style={choiceChipStyle(choice)}
     >
       {choice.label}
     </span>

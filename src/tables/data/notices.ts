@@ -7,15 +7,18 @@ import { toast } from "#src/ui/toast.tsx";
 
 const CONFLICT_MS = 6_000;
 
-/** Tells whom a change overwrote, and what the server didn't take. What wasn't written keeps a sign at its cell. */
-export function tellChange(change: Promise<ChangeAnswer>): void {
+/**
+ * Tells whom a change overwrote, and what the server didn't take. What wasn't written keeps a sign at its cell; who may
+ * no longer see that finds what they had `typed` in the notice.
+ */
+export function tellChange(change: Promise<ChangeAnswer>, typed = ""): void {
   const failed = i18n.t("table:error.cellUpdateFailed", "单元格保存失败");
   change.then(
     ({ refused, conflicts }) => {
       if (refused.length > 0) toast.error(failed, { description: refused[0]!.message });
       tellConflicts(conflicts);
     },
-    (error: unknown) => toast.error(failureText(error, failed)),
+    (error: unknown) => toast.error(failureText(error, failed), { description: typed }),
   );
 }
 

@@ -3,7 +3,7 @@ import { type CSSProperties, type ReactNode, type SyntheticEvent, useState } fro
 import { useTranslation } from "react-i18next";
 import type { FieldChoice } from "#protocol/tables/model.ts";
 import { Button } from "#src/ui/button.tsx";
-import { choiceChipColors } from "#src/ui/colors.ts";
+import { choiceChipStyle } from "#src/ui/colors.ts";
 import { Command, CommandEmpty, CommandInput, CommandItem, CommandList } from "#src/ui/command.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 
@@ -130,7 +130,7 @@ export function SelectChipsInput({ value, choices, multiple, onChange, ...rest }
 export const choiceOptions = (choices: readonly FieldChoice[] = []): PickedOption[] =>
   choices.map((choice) => ({
     ...choice,
-    view: <Chip label={choice.label} style={choiceChipColors(choice)} />,
+    view: <Chip label={choice.label} style={choiceChipStyle(choice)} />,
   }));
 
 function Chip({ label, style }: { label: string; style: CSSProperties }) {

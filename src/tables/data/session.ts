@@ -36,6 +36,7 @@ export function openTable(
         fields: session.fields.stored(),
         views: session.views.stored(),
         version: session.store.getState().version,
+        mayWrite: session.store.getState().rights.records,
       }),
       onUnsent(work) {
         if (work === unsent) return;

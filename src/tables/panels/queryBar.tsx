@@ -189,6 +189,9 @@ function inOrder(fields: readonly TableField[], order: readonly string[]): Table
   });
 }
 
+/** In a narrow bar it is as small as the icon that is left of it. */
+const BUTTON = "max-w-48 min-w-0 @max-[680px]/grid:px-1.5";
+
 interface FieldButtonProps {
   icon: ReactNode;
   label: string;
@@ -209,7 +212,7 @@ function FieldButton({ icon, label, fields, chosenId, disabled, onChoose }: Fiel
           icon={icon}
           disabled={disabled}
           aria-label={name ? `${label}: ${name}` : label}
-          className={cx("max-w-48 min-w-0", name && "bg-selected text-foreground")}
+          className={cx(BUTTON, name && "bg-selected text-foreground")}
         >
           <span className="truncate @max-[680px]/grid:hidden">{name ?? label}</span>
         </Button>
@@ -259,7 +262,7 @@ function QueryButton({
           icon={icon}
           disabled={disabled}
           aria-label={state ? `${label}: ${state}` : label}
-          className={cx("max-w-48 min-w-0", state && "bg-selected text-foreground")}
+          className={cx(BUTTON, state && "bg-selected text-foreground")}
         >
           <span className="truncate @max-[680px]/grid:hidden">{isName ? state : label}</span>
           {!isName && state && <span className="text-muted">{state}</span>}

@@ -71,13 +71,13 @@ export function VersionPanelLayout({
         </IconButton>
       </header>
       {contentHeader}
-      <div className="flex min-h-0 flex-1">
+      <div className="flex min-h-0 flex-1 @max-[480px]:flex-col">
         <div className={cx("min-w-0 flex-1 overflow-y-auto border-r border-line px-5 py-2", leftClassName)}>
           {left}
         </div>
         <aside
           className={cx(
-            "flex w-[280px] shrink-0 flex-col overflow-hidden @max-[640px]:w-[208px]",
+            "flex w-[280px] shrink-0 flex-col overflow-hidden @max-[640px]:w-[208px] @max-[480px]:h-2/5 @max-[480px]:w-full @max-[480px]:border-t @max-[480px]:border-line",
             rightClassName,
           )}
         >

@@ -8,7 +8,12 @@ import type { LiveWrite } from "./unsentEdits.ts";
 import type { LiveTable } from "./liveTable.ts";
 
 interface JoinOptions {
-  look(): { fields: readonly TableField[]; views: readonly TableView[]; version: number };
+  look(): {
+    fields: readonly TableField[];
+    views: readonly TableView[];
+    version: number;
+    mayWrite: boolean;
+  };
   /** Nothing once everything is on a disk. */
   onUnsent(work: UnsavedWork | null): void;
 }
@@ -76,7 +81,8 @@ export function joinLive(requests: TableServer, { look, onUnsent }: JoinOptions)
   }
 
   function write(write: LiveWrite, work: (table: LiveTable) => BulkAnswer): Promise<BulkAnswer> {
-    const table = live();
+    // a document takes what its server won't: whoever lost the right while they wrote hears it by a refusal
+    const table = look().mayWrite ? live() : undefined;
     if (table)
       try {
         link!.undo()!.begin(stepOf(write), write.request.operation_group_id);

@@ -10,7 +10,7 @@ import type {
   UserCell,
 } from "../engine/types.ts";
 import { colorFromSeed, initialsOf, resolvePublicAvatarUrl } from "#src/ui/avatar.tsx";
-import { isLightHexColor } from "#src/ui/colors.ts";
+import { chipColorsInDark } from "#src/ui/colors.ts";
 import { type Chip, chipAt, layoutChips, removeSign, sizeOfChips } from "./chips.ts";
 import { BLANK, type CellPlace, type CellRenderer, type CellRoom, fontsOf, pressing } from "./renderer.ts";
 import { paintAvatar, paintBox } from "./shapes.ts";
@@ -61,15 +61,10 @@ export const selectRenderer: CellRenderer<SelectCell> = {
   },
 };
 
-/** Light chips would glare on a dark page: there they keep their hue alone. */
 function choiceColours(choice: CellChoice | undefined, theme: CanvasTheme) {
   const { backgroundColor = theme.cellOptionBg, color = theme.cellOptionTextColor } = choice ?? {};
-  if (theme.themeKey === "light" || !choice?.backgroundColor || !isLightHexColor(backgroundColor))
-    return { backgroundColor, color };
-  return {
-    backgroundColor: `oklch(from ${backgroundColor} 0.335 min(c, 0.045) h)`,
-    color: `oklch(from ${backgroundColor} 0.88 min(c, 0.06) h)`,
-  };
+  const colors = { backgroundColor, color };
+  return theme.themeKey === "light" || !choice?.backgroundColor ? colors : chipColorsInDark(colors);
 }
 
 function choiceAt(cell: SelectCell, pointer: CellPointer): CellAction {

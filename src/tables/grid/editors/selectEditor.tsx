@@ -3,7 +3,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { createLogger } from "#src/services/log.ts";
 import { Button } from "#src/ui/button.tsx";
-import { choiceChipColors } from "#src/ui/colors.ts";
+import { choiceChipStyle } from "#src/ui/colors.ts";
 import { toggled } from "#src/tables/data/listValues.ts";
 import type { EditSession, GridOverlaySource } from "../input/createGrid.ts";
 import { type ListOption, OptionList } from "./optionList.tsx";
@@ -80,7 +80,7 @@ export function SelectEditor({ grid, session }: SelectEditorProps) {
 
 function Chip(choice: { value: string; label: string; color?: string }) {
   return (
-    <span className="truncate rounded-control px-1.5 text-sm leading-5" style={choiceChipColors(choice)}>
+    <span className="truncate rounded-control px-1.5 text-sm leading-5" style={choiceChipStyle(choice)}>
       {choice.label}
     </span>
   );

@@ -22,6 +22,9 @@ export function commitCell(
   const read = readEntered(field, value);
   if (!read.valid) return read;
   if (JSON.stringify(read.value) !== JSON.stringify(base))
-    tellChange(editCells(session, [{ recordId, fieldId: field.id, value: read.value, base }]));
+    tellChange(
+      editCells(session, [{ recordId, fieldId: field.id, value: read.value, base }]),
+      typeof value === "string" ? value : "",
+    );
   return undefined;
 }

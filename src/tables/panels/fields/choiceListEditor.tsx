@@ -6,7 +6,7 @@ import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { FieldChoice } from "#protocol/tables/model.ts";
 import { CHOICE_PALETTE } from "#protocol/tables/choiceColors.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
-import { choiceChipColors } from "#src/ui/colors.ts";
+import { choiceChipStyle } from "#src/ui/colors.ts";
 import { typedKey } from "#src/ui/ime.ts";
 import { Input } from "#src/ui/input.tsx";
 import { Popover, PopoverClose, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
@@ -135,7 +135,7 @@ function ChoiceColour({ choice, name, onChange }: ChoiceColourProps) {
           aria-label={label}
           title={label}
           className="size-4 shrink-0 rounded-full border border-line-strong"
-          style={{ backgroundColor: choiceChipColors(choice).backgroundColor }}
+          style={{ backgroundColor: choiceChipStyle(choice).backgroundColor }}
         />
       </PopoverTrigger>
       <PopoverContent
@@ -153,7 +153,7 @@ function ChoiceColour({ choice, name, onChange }: ChoiceColourProps) {
                 aria-selected={isChosen}
                 aria-label={color}
                 className="flex size-6 items-center justify-center rounded-control text-xs"
-                style={choiceChipColors({ color })}
+                style={choiceChipStyle({ color })}
                 onClick={() => onChange(color)}
               >
                 {isChosen ? "✓" : "A"}

@@ -43,7 +43,7 @@ export function DraftActions() {
 
   return (
     <>
-      <span aria-hidden className="mx-1 h-4 w-px shrink-0 bg-line" />
+      <span aria-hidden className="mx-1 h-4 w-px shrink-0 bg-line @max-[480px]/grid:hidden" />
       <Button
         variant="ghost"
         {...named(<X size={16} />, t("actions.discard", "放弃更改"))}

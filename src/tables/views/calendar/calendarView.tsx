@@ -11,7 +11,7 @@ import type { CalendarContent } from "#src/tables/data/types.ts";
 import { openNewRecord, openRecord } from "#src/tables/records/openRecord.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
-import { choiceChipColors } from "#src/ui/colors.ts";
+import { choiceChipStyle } from "#src/ui/colors.ts";
 import { getDatePickerLocale } from "#src/ui/dateFormats.ts";
 import { useElementSize } from "#src/ui/useElementSize.ts";
 import { titleOf } from "../cards/cardLayout.ts";
@@ -166,7 +166,7 @@ function MonthGrid({ weeks, month, today, content, scene, start, end }: MonthGri
   const add = (day: string) => openNewRecord(surface, { fields: { [start.id]: day } });
 
   return (
-    <div role="table" className="flex min-h-0 flex-1 flex-col overflow-y-auto">
+    <div role="table" className="@container/month flex min-h-0 flex-1 flex-col overflow-y-auto">
       <div role="row" className="sticky top-0 z-2 grid grid-cols-7 bg-surface pb-1 text-xs text-faint">
         {weeks[0]!.map((day) => (
           <span key={day} role="columnheader" className="truncate pl-2">
@@ -221,7 +221,7 @@ const PLAIN = {
 /** As a choice of the record has it, so that what belongs together looks alike. */
 function colorsOf(record: TableRecord, field: TableField | undefined) {
   const value = field && record.fields[field.id];
-  return isEmptyValue(value) ? PLAIN : choiceChipColors(choiceOf(field!, String(value as string)));
+  return isEmptyValue(value) ? PLAIN : choiceChipStyle(choiceOf(field!, String(value as string)));
 }
 
 export interface DrawnEvent {

@@ -25,7 +25,12 @@ export function CalendarDayMorePopover({ day, hiddenCount, events }: CalendarDay
           type="button"
           className="h-5 shrink-0 truncate rounded-[4px] px-1.5 text-left text-xs text-muted hover:bg-hover"
         >
-          {t("calendar.more", "还有 {{count}} 项", { count: hiddenCount })}
+          <span className="@max-[640px]/month:sr-only">
+            {t("calendar.more", "还有 {{count}} 项", { count: hiddenCount })}
+          </span>
+          <span aria-hidden className="hidden @max-[640px]/month:inline">
+            +{hiddenCount}
+          </span>
         </button>
       </PopoverTrigger>
       <PopoverContent className="flex max-h-80 flex-col gap-1 p-2">

@@ -39,7 +39,7 @@ export function FormView({ isEmbedded = false }: ViewBodyProps) {
               ]}
             />
           )}
-          <span className="min-w-0 truncate text-muted tabular-nums">
+          <span className="min-w-0 truncate text-muted tabular-nums @max-[480px]/form:hidden">
             {t("form.totalSubmissions", "提交次数")} {rows.count.toLocaleString(i18n.language)}
           </span>
           <span className="flex-1" />

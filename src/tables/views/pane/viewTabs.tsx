@@ -45,7 +45,7 @@ export function ViewTabs({ onExport }: { onExport: (view: TableView) => void }) 
     <nav aria-label={t("switcher.allViews", "全部视图")} className="flex min-w-0 items-center gap-0.5">
       <div
         ref={strip}
-        className="flex h-7 min-w-0 flex-wrap items-center gap-0.5 overflow-clip [overflow-clip-margin:3px]"
+        className="flex h-7 min-w-0 shrink-100 flex-wrap items-center gap-0.5 overflow-clip [overflow-clip-margin:3px]"
       >
         <DndProvider
           onDragEnd={({ active, over }) => over && actions.move(String(active.id), String(over.id))}
