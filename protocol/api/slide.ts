@@ -61,7 +61,7 @@ export const SLIDE = {
   PARSE_PPTX: post<ParsedPptx, { file_base64: string; file_name: string }>`/kivslide/parse-pptx/`,
 
   /** For the hidden page that draws one deck; its ticket runs out after a minute. */
-  DRAWING: (ticket: string) => get<SlideProject>`/kivslide/drawing/${ticket}`,
+  DRAWING: (ticket: string) => get<DrawnProject>`/kivslide/drawing/${ticket}`,
   /** That page itself, which asks for the rest. */
   DRAWING_PAGE: (ticket: string) => get`/kivslide/drawing/${ticket}/page`,
   /** A picture of the deck that other sites have, or that no page can show, as one that it can. */
@@ -99,6 +99,12 @@ export interface SlideProject {
   /** Of whoever asks. */
   role: ResourceRole;
   can_manage: boolean;
+}
+
+/** As the hidden page gets it, which may draw only some of the pages. */
+export interface DrawnProject extends SlideProject {
+  /** Their numbers in the deck, by which links name them. */
+  page_numbers: number[];
 }
 
 export interface SlideAsset {

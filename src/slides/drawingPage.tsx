@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from "react";
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
-import { SLIDE, type SlideProject } from "#protocol/api/slide.ts";
+import { type DrawnProject, SLIDE, type SlideProject } from "#protocol/api/slide.ts";
 import { projectToPresentation } from "#protocol/slides/record.ts";
 import { type AssetAddress, dataAddress, SlideAssets, STORED_ASSET } from "./elements/assets.ts";
 import { whenDrawn } from "./elements/pending.ts";
@@ -14,7 +14,7 @@ import { drawingCommands, pictureAddress } from "./drawing/commands.ts";
  * can't be ("failed").
  */
 export function DrawingPage({ ticket }: { ticket: string }) {
-  const [project, setProject] = useState<SlideProject>();
+  const [project, setProject] = useState<DrawnProject>();
   useEffect(() => {
     const root = document.documentElement;
     readDeck(ticket).then(setProject, () => (root.dataset["state"] = "failed"));
@@ -39,11 +39,18 @@ export function DrawingPage({ ticket }: { ticket: string }) {
     <SlideAssets value={addressIn(project, ticket)}>
       <style>{"body { margin: 0 }"}</style>
       <div style={themeFontVariables(project.theme_fonts)}>
-        <PrintedPages presentation={presentation} />
+        <PrintedPages
+          presentation={presentation}
+          numbers={project.page_numbers}
+          elsewhere={pagesElsewhere(project)}
+        />
       </div>
     </SlideAssets>
   );
 }
+
+const pagesElsewhere = ({ page_count, page_numbers }: DrawnProject): number[] =>
+  Array.from({ length: page_count }, (_, at) => at + 1).filter((number) => !page_numbers.includes(number));
 
 /** Those of other sites the backend fetches, if it was asked to. */
 const addressIn =
@@ -54,9 +61,9 @@ const addressIn =
   };
 
 /** The backend that gave the page answers; there is no host here. */
-async function readDeck(ticket: string): Promise<SlideProject> {
+async function readDeck(ticket: string): Promise<DrawnProject> {
   const response = await fetch(`/api${SLIDE.DRAWING(ticket)}`);
-  const { data } = (await response.json()) as ApiEnvelope<SlideProject>;
+  const { data } = (await response.json()) as ApiEnvelope<DrawnProject>;
   if (!response.ok || !data) throw new Error(`The deck can't be read: ${response.status}`);
   return data;
 }

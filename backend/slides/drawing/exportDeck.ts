@@ -2,7 +2,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { zipSync } from "fflate";
 import { inThread } from "#machine/threads.ts";
-import type { SlideExportFormat, SlideProject } from "#protocol/api/slide.ts";
+import type { ProjectPage, SlideExportFormat, SlideProject } from "#protocol/api/slide.ts";
 import { ASSET_PREFIX } from "#protocol/docs/nodes.ts";
 import { PPTX_TYPE } from "#protocol/mediaTypes.ts";
 import type { DrawingFault } from "#protocol/slides/drawing.ts";
@@ -14,7 +14,7 @@ import type { PageArea } from "../../core/hiddenPages.ts";
 import { inOwnFolder } from "../../core/ownFolder.ts";
 import { recordFor } from "../catalog/records.ts";
 import { FILE_CONTEXT } from "../schema.ts";
-import { type DrawnDeck, openDeck } from "./openDeck.ts";
+import { type DrawingTicket, type DrawnDeck, openDeck } from "./openDeck.ts";
 import type { PrintedDeck } from "./printed.ts";
 
 const LIMITS = { megabytes: 2048, seconds: 120 };
@@ -57,6 +57,12 @@ export async function exportDeck(
     return file(await writeJson(backend, { ...record, pages }), "application/json", `${name}.kivslide.json`);
 
   const ticket = { ...view, loadsFromSites: true };
+  if (format === "pdf")
+    return file(
+      await exportPresentationToPdf(backend, ticket, record, pages),
+      "application/pdf",
+      `${name}.pdf`,
+    );
   return openDeck(backend, view.language, ticket, async (deck) => {
     if (format === "pptx") {
       const content = await deck.readBlob(
@@ -69,8 +75,6 @@ export async function exportDeck(
         await deck.evaluate<string[]>("window.written.warnings"),
       );
     }
-    if (format === "pdf")
-      return file(await exportPresentationToPdf(deck, record), "application/pdf", `${name}.pdf`);
     const rendered = await renderAllPages(deck, { ...record, pages }, format);
     const pictures = rendered.map(({ pageId, picture }): [string, Uint8Array] => {
       const number = record.pages!.findIndex(({ id }) => id === pageId) + 1;
@@ -119,14 +123,32 @@ async function renderPageToImage(
   return deck.capture(areaOf(record), format, scale);
 }
 
-/** Its words can be searched, and its links lead on. */
-async function exportPresentationToPdf(deck: DrawnDeck, record: SlideProject): Promise<Uint8Array> {
-  const content = await deck.print();
-  const { name: title, canvas_width: width, canvas_height: height } = record;
+/** Each costs a start of its own, and more wouldn't leave the windows enough of a small machine. */
+const PRINTED_AT_ONCE = 4;
+const PAGES_WORTH_A_PART = 30;
+
+/** Its words can be searched, and its links lead on. A long deck is drawn and printed in several parts side by side. */
+async function exportPresentationToPdf(
+  backend: Backend,
+  ticket: DrawingTicket & DeckView,
+  { name: title, pages: all = [], canvas_width: width, canvas_height: height }: SlideProject,
+  pages: readonly ProjectPage[],
+): Promise<Uint8Array> {
+  const ids = pages.map(({ id }) => id);
+  const count = Math.min(PRINTED_AT_ONCE, Math.ceil(ids.length / PAGES_WORTH_A_PART));
+  const length = Math.ceil(ids.length / count);
   return inOwnFolder(async (folder) => {
+    const parts = await Promise.all(
+      Array.from({ length: count }, async (_, part) => {
+        const own = { ...ticket, pages: ids.slice(part * length, (part + 1) * length) };
+        const path = join(folder, `${part}.pdf`);
+        await writeFile(path, await openDeck(backend, ticket.language, own, (deck) => deck.print()));
+        return path;
+      }),
+    );
     const path = join(folder, "deck.pdf");
-    await writeFile(path, content);
-    const printed: PrintedDeck = { path, title, width, height };
+    const numbers = pages.map((page) => all.indexOf(page) + 1);
+    const printed: PrintedDeck = { parts, path, title, numbers, width, height };
     await inThread(import.meta.resolve("./printed.ts"), printed, LIMITS);
     return readFile(path);
   });

@@ -49,8 +49,14 @@ export function serveDrawingPage(backend: Backend, pagesDir: string | undefined)
   api.get(route(SLIDE.DRAWING, "ticket"), (c) => {
     const { userId, pages, project } = admit(pathId(c, "ticket"));
     const record = recordFor(backend, userId, project.id);
-    const wanted = pages && record.pages?.filter(({ id }) => pages.includes(id));
-    return answer<typeof SLIDE.DRAWING>(c, { ...record, ...(wanted && { pages: wanted }) });
+    const wanted = new Set(pages ?? record.pages?.map(({ id }) => id));
+    const numbered = (record.pages ?? []).map((page, at) => ({ page, number: at + 1 }));
+    const drawn = numbered.filter(({ page }) => wanted.has(page.id));
+    return answer<typeof SLIDE.DRAWING>(c, {
+      ...record,
+      pages: drawn.map(({ page }) => page),
+      page_numbers: drawn.map(({ number }) => number),
+    });
   });
 
   api.get(route(SLIDE.DRAWING_PICTURE, "ticket"), async (c) => {

@@ -1,9 +1,15 @@
 import { readFile, writeFile } from "node:fs/promises";
-import { ParseSpeeds, PDFDocument } from "@cantoo/pdf-lib";
+import { ParseSpeeds, PDFDict, PDFDocument, PDFName } from "@cantoo/pdf-lib";
+import { joinPrinted } from "./joinPrinted.ts";
 
 export interface PrintedDeck {
+  /** Its pages, in several files one after the other. */
+  parts: string[];
+  /** Where the whole shall lie. */
   path: string;
   title: string;
+  /** Of its pages in the deck, by which links name them. */
+  numbers: number[];
   /** Of its pages as they were drawn, in pixels. */
   width: number;
   height: number;
@@ -14,13 +20,15 @@ const POINTS_PER_PIXEL = 0.75;
 const WIDTH_MM = 297;
 const POINTS_PER_MM = 72 / 25.4;
 
-/** Gives a printed deck its title and the size of its pages. A thread does it: large decks take a while. */
-export default async function finishPrintedDeck({ path, title, width, height }: PrintedDeck): Promise<void> {
-  // nobody else waits in this thread: the library needn't pause
-  const file = await PDFDocument.load(await readFile(path), {
-    updateMetadata: false,
-    parseSpeed: ParseSpeeds.Fastest,
-  });
+/**
+ * Makes one file of a printed deck, and gives it its title and the size of its pages. A thread does it: large decks take
+ * a while.
+ */
+export default async function finishPrintedDeck(deck: PrintedDeck): Promise<void> {
+  const { parts, path, title, numbers, width, height } = deck;
+  const [file, ...others] = (await Promise.all(parts.map(readPrinted))) as [PDFDocument, ...PDFDocument[]];
+  for (const other of others) joinPrinted(file, other);
+  leadLinks(file, numbers);
   if (title) {
     file.setTitle(title, { showInWindowTitleBar: true });
     file.setAuthor("Norvane Slides");
@@ -38,3 +46,17 @@ export default async function finishPrintedDeck({ path, title, width, height }: 
   }
   await writeFile(path, await file.save({ objectsPerTick: Infinity }));
 }
+
+/** Links lead to names, which each part had to place on its own pages. */
+function leadLinks(file: PDFDocument, numbers: readonly number[]): void {
+  const places = file.catalog.lookupMaybe(PDFName.of("Dests"), PDFDict);
+  for (const name of places?.keys() ?? []) {
+    const at = numbers.indexOf(Number(name.decodeText().slice("page-".length)));
+    if (at < 0) places!.delete(name);
+    else places!.set(name, file.context.obj([file.getPage(at).ref, "Fit"]));
+  }
+}
+
+// nobody else waits in this thread: the library needn't pause
+const readPrinted = async (path: string): Promise<PDFDocument> =>
+  PDFDocument.load(await readFile(path), { updateMetadata: false, parseSpeed: ParseSpeeds.Fastest });
