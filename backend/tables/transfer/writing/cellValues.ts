@@ -38,8 +38,8 @@ export function plainWriter(
 /** For a workbook, which tells numbers, days and texts apart. */
 export function sheetWriter(field: StoredField, people: PeopleNames): WriteCell<SheetCell> {
   const plainOf = plainWriter(field, people);
-  if (field.field_type === "percent")
-    return (value) => (typeof value === "number" ? { value, style: "percent" } : null);
+  const style = ({ percent: "percent", currency: "money" } as const)[field.field_type as string];
+  if (style) return (value) => (typeof value === "number" ? { value, style } : null);
   if (classOfField(field.field_type) !== "date") return plainOf;
   const known = new Map<CellValue, SheetCell>();
   return (value) => {
