@@ -7,6 +7,7 @@ import { everyField, fieldsOf, maySee } from "../fields.ts";
 import { inTurn } from "../../core/inTurn.ts";
 import { readPlaced } from "../recordRows.ts";
 import { lastDeletion, type RecordHistory } from "../records/history.ts";
+import { writeWhole } from "../records/wholeWork.ts";
 import { type RecordChanges, writeRecords } from "../records/writeRecords.ts";
 import { type Admitted, fieldsFor } from "../rights.ts";
 import { findTable } from "../schema.ts";
@@ -34,12 +35,15 @@ export function restoreTable(
   const { db } = backend;
   const { id } = admitted.table;
   return inTurn(`restore ${id}`, async () => {
-    const groupId = newId(backend.now());
-    await inSlices(steps());
+    let groupId = "";
+    await writeWhole(backend, admitted, (id, signal) => {
+      groupId = id;
+      return inSlices(steps(signal));
+    });
     return db.get<{ count: number }>`SELECT count(DISTINCT record_id) AS count FROM table_history
       WHERE table_id = ${id} AND group_id = ${groupId}`!.count;
 
-    function* steps() {
+    function* steps(signal: AbortSignal) {
       // fields that aren't for this person stay as they are
       const own = new Set(
         everyField(db, id).flatMap((field) => (maySee(field, admitted.role) ? [field.id] : [])),
@@ -52,6 +56,7 @@ export function restoreTable(
       const rounds = fieldsOf(db, id).some(({ link }) => link !== null) ? 2 : 1;
       for (let round = 0; round < rounds; round++)
         for (let first = 0; first < changedIds.length; first += RECORDS_AT_ONCE) {
+          signal.throwIfAborted();
           const ids = changedIds.slice(first, first + RECORDS_AT_ONCE);
           yield db.transaction(() => restoreRecords(backend, admitted, state, ids, groupId));
         }

@@ -1,7 +1,6 @@
 import { createHmac, randomBytes } from "node:crypto";
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import type { UpdateByFilterAnswer, UpdateByFilterRequest } from "#protocol/api/table.ts";
-import { newId } from "#protocol/ids.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { FilterRule } from "#protocol/tables/model.ts";
 import { FILTER_OPERATORS, normalizeFilterOperator } from "#protocol/tables/operators.ts";
@@ -12,6 +11,7 @@ import type { StoredField } from "../fields.ts";
 import { findNamed } from "../records/findNamed.ts";
 import { namedCells } from "../records/names.ts";
 import { refusalText } from "../records/refusals.ts";
+import { writeWhole } from "../records/wholeWork.ts";
 import { writeRecords } from "../records/writeRecords.ts";
 import { type Admitted, fieldsFor } from "../rights.ts";
 import type { Matching, MatchingQuestion } from "./matching.ts";
@@ -50,14 +50,14 @@ export async function updateByFilter(
   if (!isTold || ids.length > told) return { ...answer, confirm_token: tokenFor(ids.length) };
 
   const [values] = findNamed(backend, admitted, fields, namedCells(fields, [{ fields: data }], "name"));
-  const groupId = newId(backend.now());
   const errors: { record_id: string; reason: string }[] = [];
   let updated_count = 0;
-  await inSlices(slices());
+  await writeWhole(backend, admitted, (groupId, signal) => inSlices(slices(groupId, signal)));
   return { ...answer, updated_count, ...(errors.length > 0 && { errors }) };
 
-  function* slices() {
+  function* slices(groupId: string, signal: AbortSignal) {
     for (let at = 0; at < ids.length; at += AT_ONCE) {
+      signal.throwIfAborted();
       const update = ids.slice(at, at + AT_ONCE).map((id) => ({ id, ...values! }));
       const { updated, refused } = writeRecords(
         backend,

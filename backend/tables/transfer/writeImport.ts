@@ -4,13 +4,12 @@ import { newId } from "#protocol/ids.ts";
 import { choicesNamed } from "#protocol/tables/choiceColors.ts";
 import type { FieldChoice } from "#protocol/tables/model.ts";
 import type { Backend } from "../../core/backend.ts";
-import type { Actor } from "../../core/resourceDesk.ts";
 import { inSlices } from "../../core/slices.ts";
 import { createFields, updateField } from "../catalog/changeFields.ts";
 import { tellTable } from "../events.ts";
 import { fieldsOf, type StoredField } from "../fields.ts";
 import { refusalText } from "../records/refusals.ts";
-import { takeGroupBack } from "../records/undo.ts";
+import { type BegunWork, takeBegunBack } from "../records/wholeWork.ts";
 import { writeRecords, type WrittenRecords } from "../records/writeRecords.ts";
 import type { Admitted } from "../rights.ts";
 import { findTable } from "../schema.ts";
@@ -42,12 +41,6 @@ interface Written {
   issues: ImportIssue[];
 }
 
-/** By which the next start finds what a half import has left. */
-interface Begun {
-  tableId: string;
-  groupId: string;
-}
-
 /**
  * Writes what was planned in pieces, so that everybody else is served in between. All of it is one step to undo, and
  * what comes to nothing is taken back: right away, or at the next start.
@@ -59,7 +52,7 @@ export async function writeImport(
   writing: Writing,
 ): Promise<Written> {
   const { table, who } = admitted;
-  const about: Begun = { tableId: table.id, groupId: newId(backend.now()) };
+  const about: BegunWork = { tableId: table.id, groupId: newId(backend.now()) };
   const outcome = await backend.jobs.run(IMPORT, { userId: who.userId, about }, async ({ signal }) => {
     try {
       return await writePlan(backend, admitted, plan, { ...writing, groupId: about.groupId, signal });
@@ -67,7 +60,7 @@ export async function writeImport(
       // the backend ends: its next start takes it back
       if (signal.aborted) throw error;
       writing.tellUndoing();
-      await takeImportBack(backend, who, about);
+      await takeBegunBack(backend, who, about);
       return { error };
     }
   });
@@ -78,22 +71,10 @@ export async function writeImport(
 
 /** To be called at the start. */
 export function takeHalfImportsBack(backend: Backend) {
-  backend.jobs.resume<Begun>(IMPORT, async ({ userId, about }) => {
+  backend.jobs.resume<BegunWork>(IMPORT, async ({ userId, about }) => {
     const release = reserveTable(about.tableId);
-    await takeImportBack(backend, { userId }, about).finally(release);
+    await takeBegunBack(backend, { userId }, about).finally(release);
   });
-}
-
-async function takeImportBack(backend: Backend, who: Actor, { tableId, groupId }: Begun) {
-  const { db } = backend;
-  const table = findTable(db, tableId);
-  if (!table) return;
-  const own = `${groupId} back`;
-  const fields = fieldsOf(db, tableId);
-  const admitted: Admitted = { who, table, role: "manager" };
-  await takeGroupBack(backend, admitted, groupId, { direction: "undo", groupId: own, fields });
-  // nobody wants to do half an import again
-  db.run`UPDATE table_history SET undone_by = ${groupId} WHERE table_id = ${tableId} AND group_id = ${own}`;
 }
 
 /** Somebody has changed the table since the file was checked. */

@@ -1,0 +1,55 @@
+import { newId } from "#protocol/ids.ts";
+import type { Backend } from "../../core/backend.ts";
+import type { Actor } from "../../core/resourceDesk.ts";
+import { fieldsOf } from "../fields.ts";
+import type { Admitted } from "../rights.ts";
+import { findTable } from "../schema.ts";
+import { takeGroupBack } from "./undo.ts";
+
+/** By which the next start finds what a crash has left of work that goes piece by piece. */
+export interface BegunWork {
+  tableId: string;
+  /** To which all its changes belong. */
+  groupId: string;
+}
+
+const LARGE_CHANGE = "table-large-change";
+
+/** Changes many records piece by piece, all or none: what breaks off is taken back, right away or at the next start. */
+export async function writeWhole(
+  backend: Backend,
+  { who, table }: Admitted,
+  work: (groupId: string, signal: AbortSignal) => Promise<void>,
+): Promise<void> {
+  const about: BegunWork = { tableId: table.id, groupId: newId(backend.now()) };
+  const failure = await backend.jobs.run(LARGE_CHANGE, { userId: who.userId, about }, async ({ signal }) => {
+    try {
+      await work(about.groupId, signal);
+    } catch (error) {
+      if (signal.aborted) throw error;
+      await takeBegunBack(backend, who, about);
+      return { error };
+    }
+    return undefined;
+  });
+  if (failure) throw failure.error;
+}
+
+/** To be called at the start. */
+export function takeHalfChangesBack(backend: Backend) {
+  backend.jobs.resume<BegunWork>(LARGE_CHANGE, ({ userId, about }) =>
+    takeBegunBack(backend, { userId }, about),
+  );
+}
+
+export async function takeBegunBack(backend: Backend, who: Actor, { tableId, groupId }: BegunWork) {
+  const { db } = backend;
+  const table = findTable(db, tableId);
+  if (!table) return;
+  const own = `${groupId} back`;
+  const fields = fieldsOf(db, tableId);
+  const admitted: Admitted = { who, table, role: "manager" };
+  await takeGroupBack(backend, admitted, groupId, { direction: "undo", groupId: own, fields });
+  // nobody wants to do half of it again
+  db.run`UPDATE table_history SET undone_by = ${groupId} WHERE table_id = ${tableId} AND group_id = ${own}`;
+}
