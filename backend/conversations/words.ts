@@ -2,6 +2,7 @@
 import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
+import { inTransaction } from "../core/inTransaction.ts";
 import type { ReaderJobs } from "../core/reader.ts";
 import { spread, WORDS_FORM } from "../core/words.ts";
 import { nameOf } from "./preview.ts";
@@ -72,16 +73,11 @@ const jobs: ReaderJobs = ({ database, folder }) => {
     /** Takes in what was written, and of older messages some, as long as a new index lacks them. */
     follow() {
       const state = stateOf(words, messages);
-      words.exec("BEGIN");
-      try {
+      return inTransaction(words, () => {
         const changes = takeChanges(state.change);
         const lacksOlder = state.next !== null && takeEarlier(state.next);
-        words.exec("COMMIT");
         return encode({ done: changes.done, isBehind: changes.isBehind || lacksOlder } satisfies Progress);
-      } catch (error) {
-        words.exec("ROLLBACK");
-        throw error;
-      }
+      });
     },
     find(query: WordsQuery) {
       const match = matchOf(query.terms);

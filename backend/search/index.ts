@@ -3,6 +3,7 @@ import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync, type StatementSync } from "node:sqlite";
 import type { SearchFacts } from "#protocol/api/search.ts";
+import { inTransaction } from "../core/inTransaction.ts";
 import type { ReaderJobs } from "../core/reader.ts";
 import { spread, WORDS_FORM } from "../core/words.ts";
 import { lettersApart } from "./lettersApart.ts";
@@ -94,14 +95,9 @@ const jobs: ReaderJobs = ({ folder }) => {
     becomeWhole: () => db.exec(`PRAGMA user_version = ${FORM}`),
 
     write(entries: readonly IndexEntry[]) {
-      db.exec("BEGIN");
-      try {
+      inTransaction(db, () => {
         for (const entry of entries) write(entry);
-        db.exec("COMMIT");
-      } catch (error) {
-        db.exec("ROLLBACK");
-        throw error;
-      }
+      });
     },
 
     find(query: IndexQuery) {

@@ -50,7 +50,11 @@ function record(id: number, { ref = `m${id}`, ...more }: { ref?: string } & Part
 test("what is written without a connection waits, also for the next start, and arrives once and in order", async () => {
   await im().loadMessages("c");
   failure = new ApiError("no answer", 0);
-  for (const content of ["first", "second"]) await im().sendMessage({ convId: "c", content });
+  await im().sendMessage({ convId: "c", content: "first" });
+  // somebody sets the clock back
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 86_400_000 });
+  await im().sendMessage({ convId: "c", content: "second" });
+  vi.useRealTimers();
   expect(texts()).toEqual(["first", "second"]);
 
   im().resetIMState();
@@ -77,6 +81,17 @@ test("a refused message says why, holds up no other, and can be sent again", asy
   expect(await im().sendMessage({ convId: "c", content: "next" })).toBe(true);
   expect(await im().retryFailedMessage(im().messages["c"]!.at(-1)!)).toBe(true);
   expect(texts()).toEqual(["next", "hello"]);
+});
+
+test("with a full disk a message says why it waits, and goes once there is room", async () => {
+  await im().loadMessages("c");
+  failure = new ApiError("full", 507, { code: "DISK_FULL" });
+  expect(await im().sendMessage({ convId: "c", content: "hello" })).toBe(false);
+  expect(im().messages["c"]).toMatchObject([{ _optimistic: true, _failure: "DISK_FULL" }]);
+  failure = undefined;
+  im().sendWaitingMessages();
+  await vi.waitFor(() => expect(im().messages["c"]).toMatchObject([{ id: 1 }]));
+  expect(im().messages["c"]![0]!._failure).toBeUndefined();
 });
 
 test("the rail counts what the person hasn't read, wherever that is", async () => {

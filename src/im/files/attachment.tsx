@@ -1,4 +1,5 @@
 import { ImageOff } from "lucide-react";
+import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { MESSAGE_TYPE } from "#protocol/api/im.ts";
 import { FileIcon } from "#src/files/fileIcon.tsx";
@@ -12,6 +13,7 @@ import {
 } from "./availability.ts";
 import { FileMenu } from "./fileMenu.tsx";
 import { openIMAttachment } from "./openAttachment.ts";
+import { pictureSize } from "./pictureSize.ts";
 
 /** A picture or file that somebody has sent. A press shows it, pictures with the others around them. */
 export function IMAttachment({ message }: { message: IMMessage }) {
@@ -29,32 +31,38 @@ interface SentProps {
   availability: AttachmentAvailability | undefined;
 }
 
-/** Its place is kept before it has loaded. */
-const LARGEST_PX = { width: 320, height: 240 };
+/** With a fresh address, too. */
+const MOST_TRIES = 2;
 
 function SentPicture({ message, availability }: SentProps) {
   const { t } = useTranslation("kivchat");
-  const { file_name: name = "", image_width: width = 4, image_height: height = 3 } = message.metadata;
+  const [failures, setFailures] = useState(0);
+  const name = message.metadata.file_name;
   const url = availability?.downloadUrl;
-  const scale = Math.min(LARGEST_PX.width / width, LARGEST_PX.height / height, width > 16 ? 1 : Infinity);
-  if (availability?.status === "unavailable")
+  // one that is too large to be drawn can still be saved
+  if (availability?.status === "unavailable" || failures >= MOST_TRIES)
     return <SentFile message={message} availability={availability} />;
+  const { width, height } = pictureSize(message.metadata);
   return (
     <button
       type="button"
       aria-label={name || t("replyThread.openImage", "打开图片")}
       disabled={!url}
       onClick={() => openIMAttachment(message)}
-      style={{ width: Math.max(48, width * scale), aspectRatio: `${width} / ${height}` }}
+      style={{ width, aspectRatio: `${width} / ${height}` }}
       className="block max-w-full overflow-hidden rounded-card bg-sunken"
     >
       {url && (
         <img
+          key={failures}
           src={url}
           alt=""
           loading="lazy"
           draggable={false}
-          onError={() => useAttachmentAvailabilityStore.getState().markUnavailable(message)}
+          onError={() => {
+            setFailures(failures + 1);
+            useAttachmentAvailabilityStore.getState().checkAgain(message);
+          }}
           className="size-full object-cover dark:brightness-88"
         />
       )}

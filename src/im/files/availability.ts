@@ -24,7 +24,8 @@ interface AttachmentAvailabilityStore {
   statuses: ById<AttachmentAvailability>;
   /** For messages in sight. */
   ensureChecked(messages: readonly IMMessage[]): void;
-  markUnavailable(message: IMMessage): void;
+  /** The browser couldn't show it: its address may have run out, or the file is gone. */
+  checkAgain(message: IMMessage): void;
   markDownloaded(message: IMMessage, path?: string): void;
 }
 
@@ -50,7 +51,10 @@ export const useAttachmentAvailabilityStore = create<AttachmentAvailabilityStore
         if (message.metadata.file_id && message.id > 0 && !message.is_deleted)
           void checkAttachmentAvailability(message);
     },
-    markUnavailable: (message) => change(message, { status: "unavailable", downloadUrl: null }),
+    checkAgain(message) {
+      checkedAt.delete(getIMMessageKey(message));
+      void checkAttachmentAvailability(message);
+    },
     markDownloaded: (message, localPath) =>
       change(message, { downloadedAt: new Date().toISOString(), ...(localPath && { localPath }) }),
   };

@@ -107,11 +107,11 @@ export function IMMessageList({ conversationId, isInSight }: IMMessageListProps)
     const mark = () => {
       // once the list stands where it opens
       frame = requestAnimationFrame(() => {
-        lastMarked.current = Date.now();
+        lastMarked.current = performance.now();
         markRead();
       });
     };
-    const timer = setTimeout(mark, Math.max(0, lastMarked.current + READ_EVERY_MS - Date.now()));
+    const timer = setTimeout(mark, Math.max(0, lastMarked.current + READ_EVERY_MS - performance.now()));
     return () => {
       clearTimeout(timer);
       cancelAnimationFrame(frame);

@@ -53,7 +53,7 @@ function NewLine() {
 type RowProps = Omit<IMMessageRowProps, "isMine">;
 
 function OwnMessages({ row, canWrite }: RowProps) {
-  const { t } = useTranslation("kivchat");
+  const { t } = useTranslation(["kivchat", "common"]);
   const last = row.messages.at(-1)!;
   return (
     <article aria-label={t("you", "你")} className="flex flex-col items-end gap-0.5 pl-12 sm:pl-22">
@@ -61,7 +61,13 @@ function OwnMessages({ row, canWrite }: RowProps) {
       {!last._failed && (!row.isContinued || last._optimistic) && (
         <p className="flex items-center gap-1.5 text-xs text-faint tabular-nums">
           <MessageMarks message={last} />
-          {last._optimistic ? t("sending", "发送中…") : <IMTime iso={last.created_at} />}
+          {!last._optimistic ? (
+            <IMTime iso={last.created_at} />
+          ) : last._failure === "DISK_FULL" ? (
+            t("common:apiErrors.DISK_FULL", "磁盘已满，请腾出空间后重试")
+          ) : (
+            t("sending", "发送中…")
+          )}
           {!last._optimistic && !last.is_deleted && <ReadReceipt message={last} />}
         </p>
       )}

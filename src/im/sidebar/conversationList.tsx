@@ -26,6 +26,10 @@ export function IMConversationList({ organizationId }: { organizationId: string 
   const hasLoaded = useIMStore((state) => organizationId in state.olderConversations);
   const hasFailed = useIMStore((state) => state.loadError === "loadConversationsFailed");
   useLoadErrorToast(hasFailed && hasLoaded);
+  // those with the chosen labels may lie far back
+  useEffect(() => {
+    if (hasMore && conversations.length < AHEAD) loadMore();
+  });
   if (!hasLoaded && hasFailed)
     return (
       <LoadFailure
@@ -34,7 +38,7 @@ export function IMConversationList({ organizationId }: { organizationId: string 
       />
     );
   if (conversations.length === 0)
-    return isLoading || !hasLoaded ? (
+    return isLoading || !hasLoaded || hasMore ? (
       <Spinner late label={t("loading", "加载中…")} className="m-auto" />
     ) : (
       <EmptyState className="mt-8" title={t("noConversations", "暂无会话")} />

@@ -62,6 +62,7 @@ export const sendingActions = (api: IMStoreApi): SendingActions => {
       if (!isSameAccount()) return "away";
       const failure = refusalOf(error);
       if (failure === undefined) {
+        if (isDiskFull(error)) show({ ...message, _failure: DISK_FULL });
         nextTry ??= setTimeout(() => {
           nextTry = undefined;
           get().sendWaitingMessages();
@@ -89,6 +90,7 @@ export const sendingActions = (api: IMStoreApi): SendingActions => {
           reply_to_ref: replyTo.metadata.message_ref,
           reply_to_preview: quoteOf(replyTo),
         }),
+        created_at: timeBehind(get().pending[convId]),
         _optimistic: true,
       });
       show(message);
@@ -100,7 +102,8 @@ export const sendingActions = (api: IMStoreApi): SendingActions => {
     retryFailedMessage(message) {
       if (!message._failed || message._retrying) return Promise.resolve(false);
       const { _failed, _failure, ...rest } = message;
-      const again = { ...rest, created_at: new Date().toISOString(), _optimistic: true, _retrying: true };
+      const created_at = timeBehind(get().pending[message.conversation_id]);
+      const again = { ...rest, created_at, _optimistic: true, _retrying: true };
       show(again);
       return sendUpTo(again);
     },
@@ -166,8 +169,18 @@ function refusalOf(error: unknown): string | undefined {
   return isForNow ? undefined : code || String(status);
 }
 
+/** It goes again by itself, but the person can help. */
+const DISK_FULL = "DISK_FULL";
+const isDiskFull = (error: unknown) => error instanceof ApiError && error.code === DISK_FULL;
+
 const outboxId = ({ conversation_id: conversationId, metadata }: IMMessage) =>
   `${conversationId}/${metadata.message_ref}`;
+
+/** Now, or right behind what waits already: somebody may have set the clock back, and the next start goes by the times. */
+function timeBehind(pending: readonly IMMessage[] = []): string {
+  const latest = pending.reduce((time, message) => Math.max(time, Date.parse(message.created_at)), 0);
+  return new Date(Math.max(Date.now(), latest + 1)).toISOString();
+}
 
 /** From before this start, in the order in which they were written. */
 function keptMessages(): IMMessage[] {
