@@ -4,13 +4,13 @@ import { type Doc, applyUpdate, encodeStateAsUpdate, encodeStateVector, transact
 const AFTER_COMPOSITION_MS = 60;
 /** Whoever has pressed a key within this time is typing. */
 const TYPING_MS = 250;
-/** Others' letters wait no longer than this for the next one of this person. */
-const TOGETHER_MS = 50;
+/** Others' letters come at most so often then, several at a time. */
+const PAUSE_MS = 50;
 
 /**
  * Keeps the editor's own document and the shared one equal. What others write waits while somebody puts a word together
- * with an input method in `element`: a change around it would break the word. And it comes together with the letters that
- * are typed here: a browser lays out a long text anew for each change on the screen, however small.
+ * with an input method in `element`: a change around it would break the word. Beside somebody who types, it comes between
+ * their letters: a browser lays out a long text anew for each change, and two of them are too much for one frame.
  */
 export function linkDocuments(shared: Doc, own: Doc, element: HTMLElement): () => void {
   const origin = {};
@@ -28,7 +28,7 @@ export function linkDocuments(shared: Doc, own: Doc, element: HTMLElement): () =
     held.push(update);
     if (isComposing || releasing !== undefined) return;
     if (performance.now() - lastKey > TYPING_MS) release();
-    else releaseIn(TOGETHER_MS);
+    else releaseIn(PAUSE_MS);
   };
   const release = () => {
     clearTimeout(releasing);
@@ -47,10 +47,6 @@ export function linkDocuments(shared: Doc, own: Doc, element: HTMLElement): () =
   };
   const noteKey = () => {
     lastKey = performance.now();
-    // by then its letter is there, or the word that it begins
-    requestAnimationFrame(() => {
-      if (!isComposing) release();
-    });
   };
   const hold = () => {
     clearTimeout(releasing);

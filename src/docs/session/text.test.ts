@@ -46,19 +46,19 @@ test("a word that is being put together stays whole while somebody else writes b
   expect(textOf(here)).toContain("你好");
 });
 
-test("others' letters come together with those that are typed here, or soon after", () => {
+test("beside somebody who types, others' letters come several at a time", () => {
   vi.useFakeTimers();
   const { here, there } = openTwo("");
   const press = () => here.editor.view.dom.dispatchEvent(new KeyboardEvent("keydown", { key: "a" }));
   press();
-  vi.advanceTimersByTime(20);
   for (const letter of "yx") there.editor.commands.insertContentAt(1, letter);
-  expect(textOf(here)).toBe("");
+  vi.advanceTimersByTime(30);
   press();
+  expect(textOf(here)).toBe("");
   vi.advanceTimersByTime(20);
   expect(textOf(here)).toBe("xy");
+  vi.advanceTimersByTime(500);
   there.editor.commands.insertContentAt(1, "z");
-  vi.advanceTimersByTime(50);
   expect(textOf(here)).toBe("zxy");
   vi.useRealTimers();
 });
