@@ -17,7 +17,7 @@ const measureFiles: Measure = async ({ browser }) => {
     const page = await context.newPage();
     await page.goto(demo.norvane.address());
     await page.locator("[data-chat-input-textarea]").waitFor();
-    await leaveTabs(page, demo);
+    await leaveTabs(page, demo, FILES);
     await page.reload();
     await page.getByText("Prices of a small shop").waitFor();
     const small = await measureOpening(page, "price.js");
@@ -34,8 +34,13 @@ const measureFiles: Measure = async ({ browser }) => {
 };
 export default measureFiles;
 
-async function leaveTabs(page: Page, { folder, person, workspace }: Demo): Promise<void> {
-  const items = FILES.map((name) => {
+/** Files stand open beside a new task once the page loads again, the first of them in front. */
+export async function leaveTabs(
+  page: Page,
+  { folder, person, workspace }: Demo,
+  files: readonly string[],
+): Promise<void> {
+  const items = files.map((name) => {
     const id = `${folder}/${name}`;
     const meta = { artifact_kind: "local_file", path: id, working_dir: folder };
     return { tabKey: `file:${id}`, type: "file", id, title: name, meta };

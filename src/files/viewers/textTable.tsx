@@ -17,6 +17,7 @@ export interface TextTableProps {
   hasMerged?: boolean;
 }
 
+const HEADER_PX = 36;
 const NUMBER_PX = 64;
 const WIDEST_PX = 280;
 /** Digits are wider than most letters, and a number on two lines reads as two. */
@@ -71,23 +72,20 @@ export function TextTable({
   const drawCells = (texts: readonly string[], role: "cell" | "columnheader") =>
     drawn.map((column) => {
       const text = texts[column]!;
+      const isOneLine = isWide || role === "columnheader";
       return (
         <span
           key={column}
           role={role}
           aria-colindex={isWide ? column + 1 : undefined}
-          title={isWide || role === "columnheader" ? text : undefined}
-          className={cx(CELL, role === "cell" && isNumber(text) && "justify-end text-end tabular-nums")}
+          title={isOneLine ? text : undefined}
+          className={cx(
+            CELL,
+            isOneLine ? "truncate" : "[overflow-wrap:anywhere] whitespace-pre-wrap",
+            role === "cell" && isNumber(text) && "text-end tabular-nums",
+          )}
         >
-          <span
-            className={
-              isWide || role === "columnheader"
-                ? "truncate"
-                : "min-w-0 py-1.5 [overflow-wrap:anywhere] whitespace-pre-wrap"
-            }
-          >
-            {text}
-          </span>
+          {text}
         </span>
       );
     });
@@ -100,14 +98,16 @@ export function TextTable({
       items={rows}
       keyOf={(_, at) => String(at)}
       rowHeight={32}
+      coveredAbove={HEADER_PX}
+      overscan={4}
       scrollerRef={scroller}
-      className="flex-1 overflow-x-auto border-t border-line"
+      className="flex-1 overflow-x-auto"
       listClassName="w-max min-w-full"
       before={
         <div
           role="row"
-          style={style}
-          className="sticky top-0 z-2 grid h-9 w-max min-w-full bg-sunken font-semibold"
+          style={{ ...style, height: HEADER_PX }}
+          className="sticky top-0 z-2 grid w-max min-w-full border-t border-line bg-sunken font-semibold"
         >
           <span role="presentation" className={NUMBER} />
           <span role="presentation" />
@@ -128,7 +128,8 @@ export function TextTable({
   );
 }
 
-const CELL = "flex min-w-0 items-center border-r border-b border-line px-2";
+/** Without a box within: there are a thousand of them at once. */
+const CELL = "min-w-0 content-center border-r border-b border-line px-2 py-1.5";
 const NUMBER =
   "sticky left-0 z-1 flex items-center justify-end border-r border-b border-line bg-sunken px-2 text-sm font-normal text-faint tabular-nums";
 
