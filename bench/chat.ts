@@ -84,6 +84,8 @@ export function countFrames(page: Page): () => Promise<string> {
         });
       }),
   );
+  // whatever fails meanwhile closes the page, and says why by itself
+  counting.catch(() => undefined);
   return async () => {
     await page.evaluate(() => window.dispatchEvent(new Event("frames-counted")));
     const frames = (await counting).slice(1);

@@ -32,10 +32,12 @@ const measureCode: Measure = async ({ browser }) => {
     await page.getByRole("radio").last().click();
     const open = page.getByRole("button", { name: "Shop的目录" });
     await open.focus();
+    const pressed = Date.now();
     const tree = await timeUntil(page, "[role=treeitem][title=src]", () => page.keyboard.press("Enter"));
     const key = (name: string) => () => page.keyboard.press(name);
     await timeUntil(page, "[cmdk-input]", key("Control+p"));
     const first = await timeUntil(page, "[cmdk-item][title*=invoice]", key("i"));
+    const ready = Date.now() - pressed;
     const letters = [];
     for (const letter of "nvtt77x9")
       letters.push(await timeUntil(page, "[cmdk-item][title*=invoice]", key(letter), letter));
@@ -55,6 +57,7 @@ const measureCode: Measure = async ({ browser }) => {
       "code: a file changed on the disk is marked after": `${marks.join(", ")} ms`,
       "code: the files of a repository with 100,000 show in": `${tree} ms`,
       "code: a file is found by the first letter in": `${first} ms, by the next ones in ${Math.max(...letters)} ms at most`,
+      "code: from the folder's tab to the first file found": `${ready} ms`,
     };
   } finally {
     await context.close();

@@ -1,3 +1,6 @@
+import { monitorEventLoopDelay } from "node:perf_hooks";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import type { Page } from "@playwright/test";
 import type { Measure } from "../scripts/bench.ts";
 import { startDemo } from "../tests/startDemo.ts";
@@ -5,8 +8,8 @@ import { countFrames } from "./chat.ts";
 
 const KEYS = 40;
 const IDLE = 20;
-/** Until then the caret blinks, and what was printed gets saved. */
-const UNTIL_REST_MS = 17_000;
+/** Until then the caret blinks, what was printed gets saved, and the browser tidies up its memory. */
+const UNTIL_REST_MS = 30_000;
 
 /** A terminal beside a task: somebody types, a program prints without end, a build prints 100 MB. */
 const measureTerminals: Measure = async ({ browser }) => {
@@ -22,6 +25,7 @@ const measureTerminals: Measure = async ({ browser }) => {
 
     const times: number[] = [];
     for (let count = 0; count < KEYS; count++) times.push(await typeLetter(page));
+    times.sort((one, other) => one - other);
     await page.keyboard.press("Control+U");
 
     await enter(page, "yes");
@@ -33,12 +37,19 @@ const measureTerminals: Measure = async ({ browser }) => {
     await shows(page, /\^C[^]*\$\s*$/);
     const untilStopped = Date.now() - stopped;
 
+    const memoryBefore = await measureMemory(page);
+    const pauses = monitorEventLoopDelay({ resolution: 1 });
+    pauses.enable();
     const began = Date.now();
     await enter(page, "head -c 75000000 /dev/urandom | base64; echo 'all-'done");
     const buildFrames = countFrames(page);
     await shows(page, /all-done/);
     const build = await buildFrames();
     const took = ((Date.now() - began) / 1_000).toFixed(1);
+    pauses.disable();
+    const memory = (await measureMemory(page)).map((bytes, at) =>
+      Math.round((bytes - memoryBefore[at]!) / 1e6),
+    );
     for (let count = 1; count < IDLE; count++) {
       await page.keyboard.press("Control+`");
       await page.locator(".xterm-rows:visible", { hasText: /[$#%]/ }).waitFor();
@@ -46,10 +57,12 @@ const measureTerminals: Measure = async ({ browser }) => {
     await page.waitForTimeout(UNTIL_REST_MS);
     const idle = await measureIdle(page);
     return {
-      "terminal: a letter shows after, at most": `${Math.round(Math.max(...times))} ms`,
+      "terminal: a letter shows after": `${Math.round(times[KEYS / 2]!)} ms, 95 of 100 ${Math.round(times[Math.floor(KEYS * 0.95)]!)} ms, at most ${Math.round(times.at(-1)!)} ms`,
       "terminal: frames in a flood": flood,
       "terminal: Ctrl+C ends it after": `${untilStopped} ms`,
       "terminal: 100 MB of output": `${took} s, ${build}`,
+      "terminal: the host meanwhile": `busy for ${Math.round(pauses.max / 1e6)} ms at most, 99 of 100 ${Math.round(pauses.percentile(99) / 1e6)} ms`,
+      "terminal: memory after it": `${memory[0]} MB more in the window, ${memory[1]} MB in the host`,
       [`terminal: ${IDLE} with nothing running cost`]: idle,
     };
   } finally {
@@ -58,6 +71,18 @@ const measureTerminals: Measure = async ({ browser }) => {
   }
 };
 export default measureTerminals;
+
+/** What is in use in the window and in the host, in bytes. */
+async function measureMemory(page: Page): Promise<[window: number, host: number]> {
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send("HeapProfiler.collectGarbage");
+  const { usedSize } = await devtools.send("Runtime.getHeapUsage");
+  await devtools.detach();
+  setFlagsFromString("--expose-gc");
+  (runInNewContext("gc") as () => void)();
+  const { heapUsed, external } = process.memoryUsage();
+  return [usedSize, heapUsed + external];
+}
 
 /** The host works in this process. */
 async function measureIdle(page: Page): Promise<string> {
@@ -102,6 +127,7 @@ async function typeLetter(page: Page): Promise<number> {
         observer.observe(rows, { childList: true, subtree: true, characterData: true });
       }),
   );
+  time.catch(() => undefined);
   await page.waitForTimeout(50);
   await page.keyboard.press("x");
   return time;

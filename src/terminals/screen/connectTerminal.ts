@@ -8,6 +8,8 @@ import { createLogger } from "#src/services/log.ts";
 /** As much as one frame has time for. */
 const FRAME_LENGTH = 64 * 1024;
 const FRAME_MS = 16;
+/** Between them the screen lets a frame pass: the first ones of a flood take long. */
+const PIECE_LENGTH = 4 * 1024;
 /** The host hears of what was drawn in steps: it only needs to know roughly. */
 const TOLD_LENGTH = 16 * 1024;
 const RETRY_MS = 1_000;
@@ -60,7 +62,10 @@ export function connectTerminal(options: TerminalConnectionOptions) {
       text += next.text;
       position = next.position ?? position;
     }
-    if (text) terminal.write(text, () => hasDrawn(position));
+    for (let at = 0; at < text.length; at += PIECE_LENGTH) {
+      const isLast = at + PIECE_LENGTH >= text.length;
+      terminal.write(text.slice(at, at + PIECE_LENGTH), isLast ? () => hasDrawn(position) : undefined);
+    }
     if (waiting.length > 0) frame = requestAnimationFrame(() => draw());
   }
 
