@@ -89,6 +89,8 @@ export async function createWebPage(options: WebPageOptions) {
   /** A picture that is taken ends with the size that the page had before. */
   let measuring: Promise<unknown> = Promise.resolve();
   let refreshing: NodeJS.Timeout | undefined;
+  /** The person goes elsewhere: a page that asks again and again can't keep them. */
+  let isLeaving = false;
   /** Where the helper waits for the choice, or the field for its files. */
   let asking: { session: string; contextId?: number; nodeId?: number } | undefined;
 
@@ -217,8 +219,10 @@ export async function createWebPage(options: WebPageOptions) {
         change({ isLoading: false });
         void applyZoom();
         refresh();
+        void findFailure();
         return void findIcon();
       case "Page.javascriptDialogOpening":
+        if (isLeaving && params.type !== "beforeunload") return void refuseDialog();
         return askPerson(dialogOf(params as never));
       case "Page.javascriptDialogClosed":
         return askPerson(undefined);
@@ -298,6 +302,13 @@ export async function createWebPage(options: WebPageOptions) {
     }, SETTLE_MS);
   }
 
+  /** A page that wasn't asked for by its address, as by a link, says nowhere else why it didn't come. */
+  async function findFailure() {
+    const words = `location.protocol === "chrome-error:" && document.querySelector(".error-code")?.textContent`;
+    const detail = await evaluate(words).catch(() => undefined);
+    if (typeof detail === "string") change({ error: { kind: "unreachable", ...state.error, detail } });
+  }
+
   async function findIcon() {
     const icon = await loadIcon((method, params) => ask(method, params), targetId).catch(() => undefined);
     const { icon: _, ...rest } = state;
@@ -363,11 +374,18 @@ export async function createWebPage(options: WebPageOptions) {
     }
   }
 
-  /** A page that calculates for ever would hear of nothing else. */
+  /** A page that calculates or asks for ever would hear of nothing else. */
   async function wake() {
+    isLeaving = true;
+    if (state.question && "url" in state.question && state.question.kind !== "leave") await refuseDialog();
     const answers = tell("Runtime.evaluate", { expression: "0" }).then(() => true);
     const isAwake = await Promise.race([answers, sleep(PATIENCE_MS, false, { ref: false })]);
     if (!isAwake && !state.question) await tell("Runtime.terminateExecution");
+    isLeaving = false;
+  }
+
+  function refuseDialog() {
+    return tell("Page.handleJavaScriptDialog", { accept: false });
   }
 
   async function navigate(url: string) {
@@ -387,6 +405,7 @@ export async function createWebPage(options: WebPageOptions) {
   }
 
   async function step(by: number) {
+    await wake();
     const { currentIndex, entries } = (await ask("Page.getNavigationHistory")) as unknown as History;
     const entry = entries[currentIndex + by];
     if (entry && entry.url !== "about:blank") await ask("Page.navigateToHistoryEntry", { entryId: entry.id });
@@ -433,10 +452,10 @@ interface History {
   entries: { id: number; url: string; title: string }[];
 }
 
-function dialogOf({ type, message, defaultPrompt = "" }: Record<string, string>): WebPageQuestion {
+function dialogOf({ type, message, url = "", defaultPrompt = "" }: Record<string, string>): WebPageQuestion {
   const text = String(message).slice(0, 2_000);
-  if (type === "prompt") return { kind: "prompt", text, value: defaultPrompt };
-  return { kind: type === "beforeunload" ? "leave" : type === "confirm" ? "confirm" : "alert", text };
+  if (type === "prompt") return { kind: "prompt", text, url, value: defaultPrompt };
+  return { kind: type === "beforeunload" ? "leave" : type === "confirm" ? "confirm" : "alert", text, url };
 }
 
 const within = (value: number, least: number, most: number) =>

@@ -23,6 +23,8 @@ beforeAll(async () => {
     "/next": `<title>Next</title>`,
     "/select": `<select style="position:fixed;inset:0;width:100%;height:100%" onchange="document.title = value"><option>one<option>two</select>`,
     "/alert": `<script>onclick = () => { document.title = confirm("Sure?") ? "yes" : "no" }</script>`,
+    "/leads-nowhere": `<title>Shop</title><script>onclick = () => { location = "/nowhere" }</script>`,
+    "/asks-again": `<script>onclick = () => { for (let i = 0; i < 20; i++) alert("again") }</script>`,
     "/opens": `<script>onclick = () => { for (let i = 0; i < 20; i++) open("/next") }; open("/next")</script>`,
     "/file": (_request, response) =>
       response.writeHead(200, { "Content-Disposition": "attachment; filename=a.bin" }).end("bytes"),
@@ -114,10 +116,30 @@ test("what a browser draws outside of pages comes as a question", async () => {
   await vi.waitFor(() => expect(heard.states.get("one")).toMatchObject({ title: "", isLoading: false }));
   await press(window);
   await vi.waitFor(() =>
-    expect(heard.states.get("one")?.question).toEqual({ kind: "confirm", text: "Sure?" }),
+    expect(heard.states.get("one")?.question).toMatchObject({ kind: "confirm", text: "Sure?" }),
   );
   await window.act("one", { kind: "answer", accept: true });
   await titled("yes");
+});
+
+test("a page that asks again and again speaks in its own name, and keeps nobody", async () => {
+  const window = openWindow();
+  await window.open({ viewId: "one", url: `${site.url}/asks-again`, ...size });
+  await vi.waitFor(() => expect(heard.states.get("one")).toMatchObject({ isLoading: false }));
+  await press(window);
+  const question = { kind: "alert", text: "again", url: `${site.url}/asks-again` };
+  await vi.waitFor(() => expect(heard.states.get("one")?.question).toEqual(question));
+  await window.act("one", { kind: "navigate", url: `${site.url}/next` });
+  await titled("Next");
+  expect(heard.states.get("one")).not.toHaveProperty("question");
+
+  // the browser's own words for it would speak of a program that nobody sees
+  await window.act("one", { kind: "navigate", url: `${site.url}/leads-nowhere` });
+  await titled("Shop");
+  await press(window);
+  await vi.waitFor(() =>
+    expect(heard.states.get("one")?.error).toEqual({ kind: "unreachable", detail: "HTTP ERROR 404" }),
+  );
 });
 
 test("a page opens one more when somebody has pressed in it, and never by itself", async () => {

@@ -57,13 +57,14 @@ export interface WebPageError {
    * which the page opens anew.
    */
   kind: "unreachable" | "certificate" | "ended" | "moved";
-  /** The browser's name for it, such as "ERR_CONNECTION_REFUSED". */
+  /** The browser's name for it, such as "ERR_CONNECTION_REFUSED" or "HTTP ERROR 404". */
   detail?: string;
 }
 
 export type WebPageQuestion =
-  | { kind: "alert" | "confirm" | "leave"; text: string }
-  | { kind: "prompt"; text: string; value: string }
+  /** `url` is of the page that asks: by now, the address may be that of the next one. */
+  | { kind: "alert" | "confirm" | "leave"; text: string; url: string }
+  | { kind: "prompt"; text: string; url: string; value: string }
   /** Of a select field, whose own list would open outside the picture. */
   | { kind: "choice"; options: WebPageOption[] }
   | { kind: "files"; isMultiple: boolean };

@@ -7,7 +7,7 @@ import { Button } from "#src/ui/button.tsx";
 import { toast } from "#src/ui/toast.tsx";
 
 /** Asks whoever owns it. Once they have said yes, panes that show it hear of it by themselves. */
-export function useAccessRequest(type: ResourceType, id: string) {
+export function useAccessRequest(type: ResourceType, id: string, { isReading = false } = {}) {
   const { t } = useTranslation("common");
   const [requestingRole, setRequestingRole] = useState<SharedRole | null>(null);
   const [requestedRole, setRequestedRole] = useState<SharedRole | null>(null);
@@ -18,7 +18,9 @@ export function useAccessRequest(type: ResourceType, id: string) {
       await apiService.call(ACCESS_REQUEST.CREATE, { body });
       setRequestedRole(role);
       toast.success(t("share.editor.removed.requestSubmitted", "已提交编辑申请"), {
-        description: t("share.editor.removed.requestSubmittedDesc", "已通知资源所有者，通过后即可重新打开"),
+        description: isReading
+          ? t("share.editor.askedToEdit", "已通知所有者，批准后即可在此编辑")
+          : t("share.editor.removed.requestSubmittedDesc", "已通知资源所有者，通过后即可重新打开"),
       });
     } catch (error) {
       toast.error(failureText(error, t("share.editor.removed.requestFailed", "申请失败")));
@@ -31,7 +33,7 @@ export function useAccessRequest(type: ResourceType, id: string) {
 /** For those who may only read, where they read that. */
 export function AskToEdit({ type, id }: { type: ResourceType; id: string }) {
   const { t } = useTranslation("common");
-  const { requestingRole, requestedRole, request } = useAccessRequest(type, id);
+  const { requestingRole, requestedRole, request } = useAccessRequest(type, id, { isReading: true });
   return (
     <Button
       size="small"

@@ -60,6 +60,16 @@ function useWords({ kind, detail = "" }: WebPageError): { title: string; hint: s
       title: t("workspace.pageLoadErrors.offline.title"),
       hint: t("workspace.pageLoadErrors.offline.hint"),
     };
+  if (detail.startsWith("HTTP ERROR 4"))
+    return {
+      title: t("page.missing", "该网站没有此网页，或不允许查看"),
+      hint: t("page.missingHint", "请检查网址，或从网站首页进入。"),
+    };
+  if (detail.startsWith("HTTP ERROR 5"))
+    return {
+      title: t("workspace.pageLoadErrors.server.title"),
+      hint: t("workspace.pageLoadErrors.server.hint"),
+    };
   return {
     title: t("workspace.pageLoadErrors.connection.title"),
     hint: t("workspace.pageLoadErrors.connection.hint"),

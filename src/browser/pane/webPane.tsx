@@ -278,7 +278,7 @@ export default function WebPane({ tab, context, isApp = false }: WebPaneProps) {
           {question && (
             <PageQuestion
               question={question}
-              site={URL.parse(url)?.host ?? url}
+              site={siteOf("url" in question ? question.url : url)}
               at={pressed}
               onAnswer={(answer) => {
                 void act({ kind: "answer", ...answer });
@@ -394,3 +394,5 @@ export default function WebPane({ tab, context, isApp = false }: WebPaneProps) {
       });
   }
 }
+
+const siteOf = (url: string) => URL.parse(url)?.host || url;
