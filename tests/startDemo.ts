@@ -25,13 +25,16 @@ export type Demo = Awaited<ReturnType<typeof startDemo>>;
  */
 export async function startDemo({
   fill,
+  browser,
   settings,
   ...more
 }: Pick<BackendOptions, "catalogs" | "telegram"> & {
   fill?: (dataDir: string) => void;
+  /** The program that draws decks and prints. */
+  browser?: string;
   settings?: OptionalSettings;
 } = {}) {
-  const backend = await startTestBackend(fill, undefined, more);
+  const backend = await startTestBackend(fill, browser, more);
   const models = await startScriptedServer({ script: huntBug });
   let prepared: Awaited<ReturnType<typeof prepareDemo>> | undefined;
   const prepare = async (dataDir: string) => {

@@ -123,6 +123,22 @@ describe("what people attach", () => {
     expect(asked).toMatch(/^user: \(jpeg 1568 × 1176\) [^(]/);
     expect(asked).toMatch(/cat\.jpg .* lies at attachments\/\S+cat\.jpg,/);
   });
+
+  it("is seen also as the picture of a slide with marked elements, which its words don't repeat", async () => {
+    const { page, workingDir } = await open([[{ text: "I see" }]]);
+    await test.setModel({ capabilities_config: { supports_vision: true } });
+    const create = { width: 800, height: 450, channels: 3, background: "white" } as const;
+    const dataUrl = `data:image/png;base64,${(await sharp({ create }).png().toBuffer()).toString("base64")}`;
+    const selection = { elementIds: ["title", "logo"], visualPreview: { dataUrl } };
+    const blocks = [{ type: "slide", slide_id: "deck", ppt_selection: selection }] as never;
+    const options = { workingDir, contextBlocks: blocks, userMessageBlocks: blocks };
+    await page.ask.startRun(test.request("Look", options));
+    await page.ended();
+    const [asked = ""] = await lastRequest();
+    expect(asked).toMatch(/^user: \(png 800 × 450\) [^(]/);
+    expect(asked).toContain('"elementIds":["title","logo"]');
+    expect(asked).not.toContain("base64");
+  });
 });
 
 it("an agent knows where its files land, also in a workspace without a folder", async () => {

@@ -1,4 +1,4 @@
-import type { MessageAttachment } from "./messages.ts";
+import type { ContentBlock, MessageAttachment } from "./messages.ts";
 
 /** A picture that a tool showed the model: as it was then, whatever becomes of the file. */
 export interface KeptPicture {
@@ -12,6 +12,15 @@ export interface KeptPicture {
 /** Models see it. */
 export const isPicture = ({ mime_type }: MessageAttachment): boolean =>
   /^image\/(png|jpeg|gif|webp)$/.test(mime_type);
+
+const SNAPSHOT = "data:image/png;base64,";
+
+/** How a page looked when somebody pointed an agent to things on it: a picture as an address that holds it. */
+export function snapshotIn(block: ContentBlock): string | undefined {
+  const { ppt_selection: selection } = block as { ppt_selection?: { visualPreview?: { dataUrl?: unknown } } };
+  const address = selection?.visualPreview?.dataUrl;
+  return typeof address === "string" && address.startsWith(SNAPSHOT) ? address : undefined;
+}
 
 /** What a tool's stored answer shows besides its words. */
 export function pictureIn(result: string): KeptPicture | null {

@@ -1,6 +1,6 @@
 import type { CompactionStats } from "./compaction.ts";
 import type { OtherBlock, StoredMessage, TokenUsage } from "./messages.ts";
-import { isPicture, pictureIn } from "./pictures.ts";
+import { isPicture, pictureIn, snapshotIn } from "./pictures.ts";
 
 /** How many tokens a model reads, as host and windows count them until its service has. */
 
@@ -61,8 +61,9 @@ export function estimate(message: StoredMessage): number {
   return pictures + tokensIn(String(text)) + sum(((blocks ?? []) as OtherBlock[]).map(estimateBlockTokens));
 }
 
-function estimateBlockTokens({ type, model_text, content, input, text }: OtherBlock): number {
-  if (type === "image") return estimatePicture({});
+function estimateBlockTokens(block: OtherBlock): number {
+  const { type, model_text, content, input, text } = block;
+  if (type === "image" || snapshotIn(block)) return estimatePicture({});
   if (type === "tool_use") return tokensIn(JSON.stringify(input));
   if (type !== "tool_result") return tokensIn(String(text ?? ""));
   const picture = model_text === undefined && pictureIn(String(content));

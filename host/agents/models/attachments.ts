@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { mkdir, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { MessageAttachment, StoredMessage } from "#protocol/agent/messages.ts";
-import { isPicture } from "#protocol/agent/pictures.ts";
+import { isPicture, snapshotIn } from "#protocol/agent/pictures.ts";
 import { STORAGE } from "#protocol/api/storage.ts";
 import { errorCode, messageOf } from "../../core/failure.ts";
 import { writeAtomically } from "../../core/files.ts";
@@ -52,8 +52,11 @@ export function createAttachments({ accounts, requests, send, log }: AttachmentO
     /** The pictures that came with these messages, for models that see. */
     async pictures(session: SessionRef, messages: readonly StoredMessage[]) {
       const parts = new Map<string, LanguageModelV4FilePart[]>();
-      for (const { id, attachments_json: attachments = [] } of messages) {
-        const pictures = await Promise.all(attachments.filter(isPicture).map((one) => show(session, one)));
+      for (const { id, attachments_json: attachments = [], content_blocks_json: blocks = [] } of messages) {
+        const pictures = await Promise.all([
+          ...attachments.filter(isPicture).map((one) => show(session, one)),
+          ...blocks.flatMap((block) => snapshotIn(block) ?? []).map(showSnapshot),
+        ]);
         const found = pictures.flatMap((picture): LanguageModelV4FilePart[] =>
           picture
             ? [{ type: "file", mediaType: picture.mediaType, data: { type: "data", data: picture.data } }]
@@ -91,6 +94,10 @@ export function createAttachments({ accounts, requests, send, log }: AttachmentO
     const picture = content && (await fitPicture(content));
     if (picture) await write(path, picture.data);
     return picture;
+  }
+
+  function showSnapshot(address: string): Promise<FitPicture | null> {
+    return fitPicture(Buffer.from(address.slice(address.indexOf(",") + 1), "base64"));
   }
 
   /** Fetched once: the model reads the conversation again and again. */

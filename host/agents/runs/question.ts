@@ -84,11 +84,16 @@ function describeReference(block: ContentBlock): string {
   return first + contextBlock(block.type, lines.join("\n"));
 }
 
+const MARKED = "a picture with this message: the frames on it have the numbers of elementIds, from 1";
+
 /** Each id costs as much as a sentence. */
 const MAX_IDS = 20;
 
 function describeField(name: string, value: unknown): string {
   if (name === "record_ids" && Array.isArray(value) && value.length > MAX_IDS)
     return `${value.length} records, which sql_query reads as the table "selection"`;
+  // the picture itself comes beside the words
+  if (name === "ppt_selection" && typeof value === "object" && value !== null)
+    return JSON.stringify(value, (key, part: unknown) => (key === "visualPreview" ? MARKED : part));
   return typeof value === "string" ? value : JSON.stringify(value);
 }

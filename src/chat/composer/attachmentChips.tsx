@@ -1,9 +1,12 @@
 import { CircleAlert, FileText, X } from "lucide-react";
 import { type ReactNode, useCallback } from "react";
 import { useTranslation } from "react-i18next";
+import { snapshotIn } from "#protocol/agent/pictures.ts";
 import { removeAttachment, retryUpload } from "#src/chat/runtime/chatAttachments.ts";
 import { changeComposer, useComposerContent } from "#src/chat/runtime/composerState.ts";
-import type { ChatAttachment } from "#src/chat/runtime/types.ts";
+import { blockFromContextRef } from "#src/chat/runtime/contextReferences.ts";
+import type { ChatAttachment, ComposerContextRef } from "#src/chat/runtime/types.ts";
+import { SlideSnapshot } from "#src/chat/view/slideSnapshot.tsx";
 import { openerOfReference } from "#src/chat/view/openReference.ts";
 import { tryOpenPreviewableDirectUrl } from "#src/files/openPreview.ts";
 import { openStoredFile } from "#src/opening/storedFiles.ts";
@@ -30,7 +33,7 @@ export function ComposerParts({ scopeKey }: { scopeKey: string }) {
           key={ref.id}
           sign={<ContextRefIcon type={ref.type} />}
           label={ref.label}
-          explanation={ref.preview ?? ref.label}
+          explanation={explanationOf(ref)}
           onPress={openerOfReference(ref, scopeKey)}
           onRemove={() => removeRef(ref.id)}
         />
@@ -45,6 +48,12 @@ export function ComposerParts({ scopeKey }: { scopeKey: string }) {
       ))}
     </ul>
   );
+}
+
+function explanationOf(ref: ComposerContextRef): ReactNode {
+  const block = blockFromContextRef(ref);
+  const snapshot = block && snapshotIn(block);
+  return snapshot ? <SlideSnapshot address={snapshot} /> : (ref.preview ?? ref.label);
 }
 
 interface AttachmentChipProps {

@@ -76,6 +76,8 @@ async function readAsData(address: string): Promise<string | undefined> {
 }
 
 const MARK = "#2f6fde";
+/** Readable also where the picture is shown a third as large. */
+const NUMBER_PX = 40;
 
 /** Over the page, so that nothing in it moves. */
 function mark(elementIds: readonly string[]): void {
@@ -98,13 +100,14 @@ function mark(elementIds: readonly string[]): void {
     Object.assign(number.style, {
       position: "absolute",
       left: "-3px",
-      top: "-3px",
-      minWidth: "24px",
-      padding: "2px 6px",
+      // it covers the element's own words only where there is no place above
+      top: top + scrollY < NUMBER_PX ? "-3px" : `${-NUMBER_PX}px`,
+      minWidth: `${NUMBER_PX}px`,
+      padding: "0 8px",
       boxSizing: "border-box",
       background: MARK,
       color: "#ffffff",
-      font: "700 16px/20px sans-serif",
+      font: `700 28px/${NUMBER_PX}px sans-serif`,
       textAlign: "center",
     });
     frame.append(number);

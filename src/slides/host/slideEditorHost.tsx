@@ -1,4 +1,4 @@
-import { MessageSquareShare } from "lucide-react";
+import { ImagePlus, MessageSquareShare } from "lucide-react";
 import { use, useCallback, useEffect, useEffectEvent, useSyncExternalStore } from "react";
 import { useTranslation } from "react-i18next";
 import { useStore } from "zustand";
@@ -103,9 +103,12 @@ function OpenedDeck({ deck, session, isPaneActive, showHistory }: OpenedDeckProp
   const askAgent = place
     ? () => requestSlideAgent(place, { slideId: projectId, slideTitle: title })
     : undefined;
-  const mention = (elementIds: readonly string[]) => {
+  const mention = (elementIds: readonly string[], intent?: "replace_with_image") => {
     const slideIndex = deck.store.getState().currentPageIndex;
-    if (place) referencePptSelectionToChat({ documentId: projectId, title, slideIndex, elementIds }, place);
+    const selection = { documentId: projectId, title, slideIndex, elementIds, ...(intent && { intent }) };
+    const instruction =
+      intent && t("selection.replaceInstruction", "请为所选元素生成一张图片，并用它替换这些元素。");
+    if (place) void referencePptSelectionToChat(selection, place, instruction);
   };
 
   // what was made stays in sight, whatever has become of the deck
@@ -131,6 +134,15 @@ function OpenedDeck({ deck, session, isPaneActive, showHistory }: OpenedDeckProp
                     icon: <MessageSquareShare size={16} />,
                     onSelect: () => mention(elementIds),
                   },
+                  ...(canEdit
+                    ? [
+                        {
+                          label: t("selection.replace", "让 Agent 换成图片"),
+                          icon: <ImagePlus size={16} />,
+                          onSelect: () => mention(elementIds, "replace_with_image"),
+                        },
+                      ]
+                    : []),
                 ]
               : []
           }

@@ -16,6 +16,7 @@ import {
 import { useTranslation } from "react-i18next";
 import type { ContentBlock } from "#protocol/agent/messages.ts";
 import type { ResourceType } from "#protocol/api/resource.ts";
+import { snapshotIn } from "#protocol/agent/pictures.ts";
 import { text } from "#src/bridge/values.ts";
 import { contextRefFromBlock } from "#src/chat/runtime/contextReferences.ts";
 import { ResourceHoverCard } from "#src/sharing/resourceHoverCard.tsx";
@@ -24,6 +25,7 @@ import { Chip } from "#src/ui/chips.tsx";
 import { Popover, PopoverAnchor, PopoverContent } from "#src/ui/popover.tsx";
 import { useState } from "react";
 import { openerOfReference } from "../openReference.ts";
+import { SlideSnapshot } from "../slideSnapshot.tsx";
 
 const ICONS: Partial<Record<string, LucideIcon>> = {
   plan: ListChecks,
@@ -71,7 +73,8 @@ export function ContextChip({ block, tabScopeKey }: ContextChipProps) {
   const open = openerOfReference(reference, tabScopeKey);
   // an agent was given all of a plan
   const quoted = (text(reference.meta?.text) ?? reference.preview)?.trim();
-  const press = quoted ? () => setOpen(true) : open;
+  const snapshot = snapshotIn(block);
+  const press = quoted || snapshot ? () => setOpen(true) : open;
   const cardType = CARDS[reference.type];
   const chip = (
     <PopoverAnchor asChild>
@@ -93,9 +96,12 @@ export function ContextChip({ block, tabScopeKey }: ContextChipProps) {
         chip
       )}
       <PopoverContent align="end" className="w-90 space-y-2">
-        <p className="max-h-60 overflow-y-auto font-mono text-sm [overflow-wrap:anywhere] whitespace-pre-wrap">
-          {quoted}
-        </p>
+        {snapshot && <SlideSnapshot address={snapshot} />}
+        {quoted && (
+          <p className="max-h-60 overflow-y-auto font-mono text-sm [overflow-wrap:anywhere] whitespace-pre-wrap">
+            {quoted}
+          </p>
+        )}
         {open && (
           <Button size="small" onClick={open}>
             {t("contextRef.navigate", "跳转到来源")}
