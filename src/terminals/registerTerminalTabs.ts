@@ -6,7 +6,7 @@ import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry
 import { late } from "#src/ui/late.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { endTerminals } from "./endTerminals.ts";
-import { confirmEnd, isProgramRunning } from "./guardPrograms.ts";
+import { mayEndPrograms } from "./guardPrograms.ts";
 import { clearTerminal } from "./screen/terminalCache.ts";
 import {
   createTerminalSessionTab,
@@ -74,9 +74,7 @@ export function registerTerminalTabs(): void {
       if (useTerminalPaneStatusStore.getState().getStatus(id) === "idle") clearTerminal(id);
     },
 
-    beforeClose: ({ id }) =>
-      !isProgramRunning(sessionsOf(id)) ||
-      confirmEnd(i18n.t("terminal:closing.tab", "关闭终端会结束其中正在运行的程序。")),
+    beforeClose: ({ id }) => mayEndPrograms(sessionsOf(id)),
     // not before the tab has gone: its pane would begin anew
     onAfterClose({ id }) {
       const all = sessionsOf(id);

@@ -47,8 +47,12 @@ test("a terminal begins in the workspace's folder, splits, and survives a reload
   await expect(page.locator(".xterm-rows", { hasText: "late-8" })).toBeVisible();
 
   // what runs is asked about before it ends
-  await page.getByRole("tab", { name: "Terminal" }).press("Delete");
   const questions = page.frameLocator('iframe[src="/overlay.html"]');
+  await page.locator(".xterm", { hasText: "late-8" }).click();
+  await page.keyboard.press("Control+Shift+W");
+  await questions.getByRole("button", { name: "Cancel" }).click();
+  await expect(slots(page)).toHaveCount(2);
+  await page.getByRole("tab", { name: "Terminal" }).press("Delete");
   await questions.getByRole("button", { name: "End and close" }).click();
   await expect(slots(page)).toHaveCount(0);
   await expect.poll(() => shells(page)).toEqual([]);

@@ -2,6 +2,7 @@ import { useTranslation } from "react-i18next";
 import type { SplitSide } from "#src/shell/splits.ts";
 import { copyText } from "#src/ui/copy.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
+import { mayEndPrograms } from "../guardPrograms.ts";
 import { clearTerminal, getTerminalSelection, scrollTerminalToBottom } from "../screen/terminalCache.ts";
 import { closeTerminalPane, splitTerminalPane } from "../splits/terminalSplitActions.ts";
 import { MAX_TERMINAL_PANES, useTerminalSplitLayoutStore } from "../splits/useTerminalSplitLayoutStore.ts";
@@ -39,7 +40,9 @@ export function useTerminalCommands(place: TerminalPlace, openSearch: () => void
     splitDown: split("bottom"),
     equalize: () => useTerminalSplitLayoutStore.getState().equalizeAllSizes(rootSessionId),
     toggleMaximize: () => useTerminalSplitLayoutStore.getState().toggleMaximize(rootSessionId, paneId),
-    close: () => void closeTerminalPane(place),
+    close: async () => {
+      if (await mayEndPrograms([sessionId])) await closeTerminalPane(place);
+    },
   };
 }
 

@@ -26,6 +26,7 @@ test("a long text comes in pieces, and no letter is cut", () => {
 test.each([
   ["/home/ann/notes.md", false, "/home/ann/notes.md"],
   ["/home/ann/it's $(here).md", false, `'/home/ann/it'\\''s $(here).md'`],
+  ["/home/ann/it's caf\udce9.txt", false, "$'/home/ann/it\\'s caf\\xe9.txt'"],
   ["C:/Users/Ann/it's.md", true, "'C:/Users/Ann/it''s.md'"],
 ])("a shell takes %s as one path", (path, isWindows, expected) => {
   expect(quoteShellPath(path, isWindows)).toBe(expected);

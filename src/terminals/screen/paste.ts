@@ -51,7 +51,11 @@ async function writePasteSegments(sessionId: string, segments: readonly string[]
 /** As the person's shell reads it. */
 export function quoteShellPath(path: string, isWindows = norvane()?.getPlatform?.() === "win32"): string {
   if (/^[\w@%+=:,./-]+$/.test(path)) return path;
-  return isWindows ? `'${path.replaceAll("'", "''")}'` : `'${path.replaceAll("'", "'\\''")}'`;
+  if (isWindows) return `'${path.replaceAll("'", "''")}'`;
+  if (path.isWellFormed()) return `'${path.replaceAll("'", "'\\''")}'`;
+  // bytes of a name that are no text can't be typed
+  const byCode = (byte: string) => `\\x${(byte.charCodeAt(0) & 0xff).toString(16)}`;
+  return `$'${path.replace(/[\\']/g, "\\$&").replace(/[\udc80-\udcff]/gu, byCode)}'`;
 }
 
 export const quoteShellPaths = (paths: readonly string[]) =>
