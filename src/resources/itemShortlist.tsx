@@ -66,13 +66,7 @@ export function ItemShortlist(props: ItemShortlistProps) {
     );
   return (
     <>
-      <VirtualList
-        items={places}
-        keyOf={(at) => String(at)}
-        rowHeight={28}
-        onSight={see}
-        className="flex-1 px-2 pb-2"
-      >
+      <VirtualList items={places} rowHeight={28} onSight={see} className="flex-1 px-2 pb-2">
         {draw}
       </VirtualList>
       {menu}

@@ -74,7 +74,6 @@ export function CodeFile({
       scrollerRef={scrollerRef}
       isText
       items={lines}
-      keyOf={(_, index) => String(index)}
       rowHeight={LINE_PX}
       wholeUpTo={WHOLE_LINES}
       className={cx("h-full overflow-x-auto py-2 font-mono text-sm", className)}

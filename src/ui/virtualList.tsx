@@ -23,8 +23,11 @@ export interface VirtualListHandle {
 
 export interface VirtualListProps<Item> extends Omit<ComponentProps<"div">, "children" | "ref"> {
   items: readonly Item[];
-  /** The same for the same thing, wherever it stands. */
-  keyOf: (item: Item, index: number) => string;
+  /**
+   * The same for the same thing, wherever it stands. Without it rows are known by their places, which costs long lists
+   * far less.
+   */
+  keyOf?: (item: Item, index: number) => string;
   /** Pixels. Rows are measured when drawn; this is for those that haven't been. */
   rowHeight: number | ((item: Item) => number);
   /** Draws one row. */
@@ -85,7 +88,10 @@ export function VirtualList<Item>({
     latestKeyOf.current = keyOf;
   });
   // another function would have every row measured anew, at each step of the scrolling
-  const getItemKey = useCallback((index: number) => latestKeyOf.current(items[index]!, index), [items]);
+  const getItemKey = useCallback(
+    (index: number) => latestKeyOf.current?.(items[index]!, index) ?? index,
+    [items],
+  );
   // oxlint-disable-next-line react/incompatible-library -- the compiler leaves this component as it is
   const rows = useVirtualizer({
     count: isWhole ? 0 : items.length,
@@ -152,7 +158,7 @@ export function VirtualList<Item>({
       >
         {drawn.map(({ index }) => (
           <div
-            key={keyOf(items[index]!, index)}
+            key={keyOf?.(items[index]!, index) ?? index}
             ref={isWhole ? undefined : rows.measureElement}
             data-index={index}
             role={rest.role ? "presentation" : undefined}

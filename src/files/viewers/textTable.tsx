@@ -96,7 +96,6 @@ export function TextTable({
       aria-label={label}
       aria-colcount={headers.length}
       items={rows}
-      keyOf={(_, at) => String(at)}
       rowHeight={32}
       coveredAbove={HEADER_PX}
       overscan={4}

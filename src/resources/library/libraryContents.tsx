@@ -327,7 +327,6 @@ export function LibraryContents(props: LibraryContentsProps) {
               openMenuByKey();
             }}
             items={lines}
-            keyOf={({ first }) => String(first)}
             rowHeight={heightOf}
             listRef={list}
             onSight={(first, last) => {

@@ -46,7 +46,6 @@ export function TrashList({ place, isInSight }: { place: LibraryPlace; isInSight
   return (
     <VirtualList
       items={places}
-      keyOf={(at) => String(at)}
       rowHeight={ROW_HEIGHT}
       onSight={pages.see}
       role="list"

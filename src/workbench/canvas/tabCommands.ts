@@ -32,13 +32,18 @@ export function reopenTab(scopeKey: string): void {
 }
 
 /** Goes on from the last tab to the first one, and back. */
-export function stepThroughTabs(scopeKey: string, step: 1 | -1): void {
-  const { order, activeKey } = tabScope(scopeKey);
-  if (order.length === 0) return;
-  const at = activeKey === null ? -1 : order.indexOf(activeKey);
-  const next = order.at((at + step) % order.length) ?? null;
-  useSpaceContextTabsStore.getState().setActiveKey(scopeKey, next);
+export function stepThroughTabs(scopeKey: string, step: 1 | -1, hasHome: boolean): void {
+  const keys = keysInStrip(scopeKey, hasHome);
+  const at = keys.indexOf(tabScope(scopeKey).activeKey);
+  // from nowhere, back leads to the last one
+  const next = at < 0 && step < 0 ? keys.at(-1) : keys.at((at + step) % keys.length);
+  if (next !== undefined) useSpaceContextTabsStore.getState().setActiveKey(scopeKey, next);
 }
+
+const keysInStrip = (scopeKey: string, hasHome: boolean): readonly (string | null)[] => [
+  ...(hasHome ? [null] : []),
+  ...tabScope(scopeKey).order,
+];
 
 /** The tab in which the person works; without a home the first one shows where none was chosen. */
 export function activeTab(scopeKey: string, hasHome: boolean): ContextTabItem | undefined {
@@ -48,7 +53,7 @@ export function activeTab(scopeKey: string, hasHome: boolean): ContextTabItem | 
 
 /** As the strip shows them from left to right; the ninth key leads to the last one, as in browsers. */
 export function goToTab(scopeKey: string, place: number, hasHome: boolean): void {
-  const keys = [...(hasHome ? [null] : []), ...tabScope(scopeKey).order];
+  const keys = keysInStrip(scopeKey, hasHome);
   const tabKey = place === 8 ? keys.at(-1) : keys[place];
   if (tabKey !== undefined) useSpaceContextTabsStore.getState().setActiveKey(scopeKey, tabKey);
 }

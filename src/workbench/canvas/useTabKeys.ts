@@ -84,7 +84,7 @@ export function useTabKeys(
       {
         id: "tabs.next",
         keys: ["Ctrl+Tab", "Ctrl+PageDown"],
-        run: () => stepThroughTabs(tabScopeKey, 1),
+        run: () => stepThroughTabs(tabScopeKey, 1, hasHome),
         isEnabled: () => isInSight,
       },
       ...Array.from({ length: 9 }, (_, index) => ({
@@ -103,7 +103,7 @@ export function useTabKeys(
       {
         id: "tabs.previous",
         keys: ["Ctrl+Shift+Tab", "Ctrl+PageUp"],
-        run: () => stepThroughTabs(tabScopeKey, -1),
+        run: () => stepThroughTabs(tabScopeKey, -1, hasHome),
         isEnabled: () => isInSight,
       },
     ]);

@@ -51,7 +51,6 @@ export default function ImportedMessages({ sessionId, origin }: ImportedMessages
           isText
           listRef={list}
           items={data!.messages}
-          keyOf={(_, place) => String(place)}
           rowHeight={ROW_PX}
           before={
             missing > 0 && (
