@@ -16,6 +16,8 @@ export type OpenRecord =
 export interface RecordFocus {
   /** Its comments show, too. */
   withComments?: boolean;
+  /** What was changed in it shows, too. */
+  withHistory?: boolean;
   /** The one that somebody came for. */
   commentId?: string | undefined;
 }

@@ -94,11 +94,11 @@ export function ActionPreview({ toolName, input, showPath, replaces }: ActionPre
     );
   }
   if (toolName === "update_by_filter" && areFilters(input["filters"]) && isRecord(input["data"])) {
-    const { filters, data: values, match, confirm_token: _, ...rest } = input;
+    const { filters, data: values, match, confirm_token: token, ...rest } = input;
     return (
       <>
         <Arguments input={rest} />
-        <FiltersPreview filters={filters} isAny={match === "any"} />
+        <FiltersPreview filters={filters} isAny={match === "any"} token={text(token) ?? ""} />
         <RecordsPreview tableId={text(input["table_id"])} records={[{ values }]} />
       </>
     );

@@ -147,17 +147,21 @@ export const areFields = (value: unknown): value is Record<string, unknown>[] =>
 interface FiltersPreviewProps {
   filters: readonly Record<string, unknown>[];
   isAny: boolean;
+  /** Begins with their number; with a false one the server changes nothing. */
+  token: string;
 }
 
 /** Which records would change: "Paid equals No". */
-export function FiltersPreview({ filters, isAny }: FiltersPreviewProps) {
-  const { t } = useTranslation(["chat", "view"]);
+export function FiltersPreview({ filters, isAny, token }: FiltersPreviewProps) {
+  const { t, i18n } = useTranslation(["chat", "view"]);
+  const count = Number.parseInt(token, 10);
   return (
     <div className="mt-1 text-sm">
       <p className="text-muted">
         {isAny
           ? t("approval.matchingAny", "满足以下任一条件的记录")
           : t("approval.matchingAll", "满足以下条件的记录")}
+        {count >= 0 && <b className="ml-1.5 text-foreground">{count.toLocaleString(i18n.language)}</b>}
       </p>
       <ul className="[overflow-wrap:anywhere]">
         {filters.map(({ field, operator, value }, index) => (

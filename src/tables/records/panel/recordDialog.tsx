@@ -36,10 +36,11 @@ interface RecordDialogProps extends RecordFocus {
 
 /** One record with all its fields, and what people say about it. */
 export function RecordDialog(props: RecordDialogProps) {
-  const { recordId, withComments = false, commentId, isReadOnly = false, onClose, onGo } = props;
+  const { recordId, withComments = false, withHistory = false, commentId, isReadOnly = false } = props;
+  const { onClose, onGo } = props;
   const { t } = useTranslation("record");
   const [showsComments, setShowsComments] = useState(withComments || commentId !== undefined);
-  const [showsHistory, setShowsHistory] = useState(false);
+  const [showsHistory, setShowsHistory] = useState(withHistory);
   const [box, setBox] = useState<HTMLElement | null>(null);
   const mayEdit = useTable(({ rights }) => rights.records) && !isReadOnly;
   const hasHistory = useTable(({ table }) => table !== null && table.current_user_role !== "viewer");

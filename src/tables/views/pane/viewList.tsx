@@ -1,6 +1,6 @@
 import { verticalListSortingStrategy } from "@dnd-kit/sortable";
 import { Check, ChevronDown, GripVertical, Lock } from "lucide-react";
-import { useState } from "react";
+import { type MouseEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { TableView } from "#protocol/tables/model.ts";
 import { useSurface, useTable } from "#src/tables/data/scope.tsx";
@@ -12,11 +12,17 @@ import { DndOverlayContainer, DndProvider, SortableItem } from "#src/ui/sortable
 import { ViewTypeIcon } from "#src/ui/viewTypeIcon.tsx";
 import { useViewActions } from "./useViewActions.ts";
 
+interface ViewListProps {
+  hidden: TableView | undefined;
+  /** What can be done with a view, asked for as on its tab. */
+  onMenu: (event: MouseEvent, view: TableView) => void;
+}
+
 /**
  * All views below each other, to be found by name and put into another order. `hidden` is the current one where it has
  * no room among the tabs.
  */
-export function ViewList({ hidden }: { hidden: TableView | undefined }) {
+export function ViewList({ hidden, onMenu }: ViewListProps) {
   const { t } = useTranslation("view");
   const actions = useViewActions();
   const views = useTable((state) => state.views);
@@ -38,6 +44,7 @@ export function ViewList({ hidden }: { hidden: TableView | undefined }) {
           variant="ghost"
           title={label}
           aria-label={hidden ? undefined : label}
+          onContextMenu={(event) => hidden && onMenu(event, hidden)}
           className={hidden ? "max-w-40 min-w-0 bg-selected" : "shrink-0 px-1.5"}
         >
           {hidden && (
@@ -74,6 +81,10 @@ export function ViewList({ hidden }: { hidden: TableView | undefined }) {
                           keywords={[view.name]}
                           className={cx("gap-2", isDragging && "opacity-60")}
                           onSelect={() => choose(view)}
+                          onContextMenu={(event) => {
+                            setIsOpen(false);
+                            onMenu(event, view);
+                          }}
                         >
                           {view.is_locked ? (
                             <Lock size={14} aria-hidden />

@@ -1,6 +1,6 @@
 import { horizontalListSortingStrategy } from "@dnd-kit/sortable";
 import { Lock, Pin, Plus } from "lucide-react";
-import { type RefObject, useLayoutEffect, useRef, useState } from "react";
+import { type MouseEvent, type RefObject, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { TableView } from "#protocol/tables/model.ts";
 import { usePinnedViews } from "#src/tables/data/keptViews.ts";
@@ -38,6 +38,10 @@ export function ViewTabs({ onExport }: { onExport: (view: TableView) => void }) 
   const rename = useInlineEdit();
   const [open, setOpen] = useState<OpenPart | null>(null);
   const close = () => setOpen(null);
+  const openMenu = (event: MouseEvent, view: TableView) => {
+    event.preventDefault();
+    setOpen({ kind: "menu", view, at: { x: event.clientX, y: event.clientY } });
+  };
   const strip = useRef<HTMLDivElement>(null);
   const shownCount = useCountInFirstLine(strip, views);
 
@@ -83,10 +87,7 @@ export function ViewTabs({ onExport }: { onExport: (view: TableView) => void }) 
                       )}
                       onClick={() => actions.show(view)}
                       onDoubleClick={() => mayChange && !view.is_locked && rename.start(view.name, view.id)}
-                      onContextMenu={(event) => {
-                        event.preventDefault();
-                        setOpen({ kind: "menu", view, at: { x: event.clientX, y: event.clientY } });
-                      }}
+                      onContextMenu={(event) => openMenu(event, view)}
                     >
                       {view.is_locked ? (
                         <Lock size={14} aria-hidden />
@@ -111,13 +112,18 @@ export function ViewTabs({ onExport }: { onExport: (view: TableView) => void }) 
         </DndProvider>
       </div>
       {mayChange && <NewView onAdd={actions.add} />}
-      <ViewList hidden={views.slice(shownCount).find(({ id }) => id === currentId)} />
+      <ViewList hidden={views.slice(shownCount).find(({ id }) => id === currentId)} onMenu={openMenu} />
 
       {open?.kind === "menu" && (
         <ViewMenu
           {...open}
           onClose={() => setOpen((now) => (now?.kind === "menu" ? null : now))}
-          onRename={() => rename.start(open.view.name, open.view.id)}
+          // one without a tab is renamed among its settings
+          onRename={() =>
+            views.indexOf(open.view) < shownCount
+              ? rename.start(open.view.name, open.view.id)
+              : setOpen({ kind: "editor", view: open.view })
+          }
           onEdit={() => setOpen({ kind: "editor", view: open.view })}
           onDelete={() => setOpen({ kind: "deletion", view: open.view })}
           onExport={() => onExport(open.view)}

@@ -3,7 +3,8 @@ import { failureText } from "#src/services/failureText.ts";
 import { removeRecords } from "#src/tables/data/changes.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import type { SelectionValue } from "../../engine/types.ts";
+import type { TableSurface } from "#src/tables/data/types.ts";
+import type { IndexRange, SelectionValue } from "../../engine/types.ts";
 import type { OverlayProps } from "../gridOverlay.tsx";
 import { countRows, selectedRows } from "../selectedCells.ts";
 
@@ -35,11 +36,32 @@ export function DeleteRecordsQuestion({ place, selection, onClose }: DeleteRecor
       onOpenChange={(isOpen) => !isOpen && onClose()}
       variant="destructive"
       title={t("deleteRecords.title", "删除记录")}
-      description={t("deleteRecords.question", "要删除的记录：{{count}}。可以用撤销恢复。", {
-        count: countRows(ranges),
-      })}
+      description={[
+        t("deleteRecords.question", "要删除的记录：{{count}}。可以用撤销恢复。", {
+          count: countRows(ranges),
+        }),
+        leavesSubRecords(place.surface, ranges) &&
+          t("deleteRecords.subRecords", "其下的子记录会保留，成为独立记录。"),
+      ]
+        .filter(Boolean)
+        .join("\n")}
       confirmText={t("common:delete", "删除")}
       onConfirm={remove}
     />
   );
+}
+
+/** Some hang below a chosen record, and aren't chosen themselves. */
+function leavesSubRecords({ rows }: TableSurface, ranges: readonly IndexRange[]): boolean {
+  const { tree } = rows;
+  if (!tree) return false;
+  return ranges.some(([from, to]) => {
+    for (let row = from; row <= to; row++) {
+      const id = rows.idAt(row);
+      const place = id === undefined ? undefined : tree.placeOf(id);
+      // an open one's follow it
+      if (place?.hasChildren && (!place.isOpen || row === to)) return true;
+    }
+    return false;
+  });
 }

@@ -4,7 +4,9 @@ import {
   Copy,
   CornerDownRight,
   Expand,
+  History,
   Link,
+  MessageSquare,
   MessageSquareShare,
   Trash2,
 } from "lucide-react";
@@ -40,6 +42,7 @@ export function RecordMenu({
 }: RecordMenuProps) {
   const { t } = useTranslation("table");
   const mayChange = useTable(({ rights }) => rights.records);
+  const hasHistory = useTable(({ table }) => table !== null && table.current_user_role !== "viewer");
   const pane = use(PanePlace);
   const { surface } = place;
   const ranges = selectedRows(selection, surface.rows.count);
@@ -49,7 +52,9 @@ export function RecordMenu({
 
   const insert = (position: "before" | "after", rows: number) =>
     onShowRecord(insertRecords(surface, record!, position, rows));
-  const { tableId } = surface.session;
+  const { tableId, parentDocumentId } = surface.session;
+  // who reads a table only within a document sees neither
+  const single = parentDocumentId === null ? record : undefined;
   return (
     <ContextMenu open onClose={onClose} anchorPosition={at} aria-label={t("menu.record", "记录")}>
       {record && mayChange && (
@@ -93,6 +98,18 @@ export function RecordMenu({
                 serializeSelfFormat({ type: "table", id: tableId, meta: { recordId: record.id } }),
               ),
           },
+          "separator",
+          single && {
+            label: t("menu.comment", "评论"),
+            icon: <MessageSquare size={16} />,
+            onSelect: () => openRecord(surface, single.id, { withComments: true }),
+          },
+          single &&
+            hasHistory && {
+              label: t("record.history.open", "查看记录历史"),
+              icon: <History size={16} />,
+              onSelect: () => openRecord(surface, single.id, { withHistory: true }),
+            },
           pane && {
             label: record
               ? t("menu.sendToChat", "添加到对话")
