@@ -9,7 +9,7 @@ import type { Database } from "../core/database.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import type { Actor, ResourceFacts, ResourceKind } from "../core/resourceDesk.ts";
-import { isoTime } from "../core/time.ts";
+import { DAY, isoTime } from "../core/time.ts";
 import { admit } from "../organizations/rights.ts";
 import { readRows } from "./lists.ts";
 import { toRecords } from "./records.ts";
@@ -19,6 +19,8 @@ import { oneLine, title } from "../core/titles.ts";
 
 /** The storage calls them so. */
 const CONTEXT = "file";
+/** One that was uploaded, and that no list has taken by then, as after a crash, is in nobody's sight. */
+const UNLISTED_LIFE = DAY;
 /** Opened as a page these could do something by themselves. */
 const ACTS_BY_ITSELF = /html|svg|xml|javascript|ecmascript|typescript|wasm|x-sh/i;
 
@@ -51,6 +53,7 @@ const find = (db: Database, id: string) => db.get<FileRow>`SELECT * FROM listed_
 export function files(backend: Backend) {
   const { api, db, resources, sessions, storage, now } = backend;
   resources.add("file", fileKind(backend));
+  storage.discardUnclaimed(CONTEXT, isoTime(now() - UNLISTED_LIFE));
   storage.judge(CONTEXT, (userId, id) => {
     const file = resources.facts("file", id);
     return file !== undefined && roleOn(backend, userId, file) !== null;

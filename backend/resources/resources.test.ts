@@ -317,6 +317,7 @@ describe("a file", () => {
       file_size: content.length,
       content_type: type,
       organization_id: organizationId,
+      context_type: "file",
     };
     const { presigned_url, object_key } = await ask<PresignAnswer>(person, "POST", STORAGE.PRESIGN, file);
     await fetch(presigned_url, { method: "PUT", body: content, headers: { "Content-Type": type } });
@@ -354,6 +355,16 @@ describe("a file", () => {
     await backend.crash(); // every start cleans up
     await expect.poll(async () => (await fetch(url!)).status).toBe(404);
     expect(backend.resources.facts("file", id)).toBeUndefined();
+  });
+
+  it("that a crash has kept from the lists takes up no room for long", async () => {
+    const [listed, unlisted] = [await upload("a", "text/plain", "a"), await upload("b", "text/plain", "b")];
+    await list(listed);
+    backend.skip(2 * DAY);
+    await backend.crash(); // every start cleans up
+    await backend.renewToken(ann);
+    expect(await refusal(ann, "GET", STORAGE.FILE(listed))).toBeUndefined();
+    expect(await refusal(ann, "GET", STORAGE.FILE(unlisted))).toBe("NOT_FOUND");
   });
 });
 

@@ -217,13 +217,19 @@ const isLike = (facts: Record<string, unknown>, wanted: readonly [string, unknow
 
 const encode = (answer: unknown) => new TextEncoder().encode(JSON.stringify(answer));
 
-/** One of another form, damaged, or not whole begins anew. */
+const SQLITE_CORRUPT = 11;
+const SQLITE_NOT_A_DATABASE = 26;
+
+/** One of another form, damaged, or not whole begins anew. On a full disk it stays: nothing could take its place. */
 function open(path: string): DatabaseSync {
   try {
     const db = connect(path);
     if (formOf(db) === FORM) return db;
     db.close();
   } catch (error) {
+    const code = (error as { errcode?: number }).errcode ?? 0;
+    // the lower byte says what it is, the others where it was met
+    if (![SQLITE_CORRUPT, SQLITE_NOT_A_DATABASE].includes(code & 0xff)) throw error;
     console.warn("[backend] the search index can't be read and is made anew:", error);
   }
   for (const suffix of ["", "-wal", "-shm"]) rmSync(path + suffix, { force: true });

@@ -87,6 +87,7 @@ async function run({ id, file, target, tell }: Upload): Promise<void> {
     const { fileId } = await directUpload(file, file.name, {
       folder: "library",
       module: "files",
+      contextType: "file",
       organizationId,
       signal: controller.signal,
       onProgress: (progress) => queue().updateTask(id, { progress }),
