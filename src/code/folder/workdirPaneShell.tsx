@@ -1,8 +1,9 @@
-import { type ReactNode, type Ref, useState } from "react";
+import { type ReactNode, type Ref, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { recordRuntimeEvent } from "#src/shell/trace.ts";
 import { cx } from "#src/ui/className.ts";
+import { tabStopsIn } from "#src/ui/focus.ts";
 import { ResizeHandle } from "#src/ui/resizeHandle.tsx";
 
 const SIDEBAR = { minWidth: 180, maxWidth: 480 };
@@ -31,6 +32,15 @@ export function WorkdirPaneShell({
   const { t } = useTranslation("context");
   const [width, setWidth] = useState(() => Number(readFromWindow(KEPT_WIDTH)) || DEFAULT_WIDTH);
   const [dragged, setDragged] = useState<number | null>(null);
+  const [files, content] = [useRef<HTMLDivElement>(null), useRef<HTMLDivElement>(null)];
+  useLayoutEffect(() => {
+    if (isSidebarShown === contentVisible) return;
+    const [shown, hidden] = isSidebarShown ? [files, content] : [content, files];
+    // what takes the other's place takes the keyboard, too
+    if (!hidden.current?.contains(document.activeElement)) return;
+    const stops = tabStopsIn(shown.current!);
+    (stops.find((stop) => stop.matches("[role=tree], .cm-content")) ?? stops[0])?.focus();
+  }, [isSidebarShown, contentVisible, files, content]);
   const commit = (next: number) => {
     setWidth(next);
     keepInWindow(KEPT_WIDTH, next);
@@ -41,6 +51,7 @@ export function WorkdirPaneShell({
       {header}
       <div className="flex min-h-0 flex-1">
         <div
+          ref={files}
           style={contentVisible ? { width: dragged ?? width } : undefined}
           className={cx(
             "relative min-w-0 flex-col",
@@ -60,7 +71,9 @@ export function WorkdirPaneShell({
             />
           )}
         </div>
-        <div className={cx("min-w-0 flex-1 flex-col", contentVisible ? "flex" : "hidden")}>{children}</div>
+        <div ref={content} className={cx("min-w-0 flex-1 flex-col", contentVisible ? "flex" : "hidden")}>
+          {children}
+        </div>
       </div>
     </div>
   );

@@ -1,4 +1,4 @@
-import { Activity, useCallback, useEffect, useEffectEvent, useState } from "react";
+import { Activity, useCallback, useEffect, useEffectEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { TextRequest } from "#src/files/textEditor.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
@@ -58,16 +58,20 @@ export default function CodePane({
   const [areFilesInFront, setFilesInFront] = useState(true);
   const active = session.activeGroupId && shownFile(session, session.activeGroupId);
 
+  const pane = useRef<HTMLElement>(null);
   const show = useCallback(
     (path: string, { stays = false, ...how }: OpenFileHow & Omit<TextRequest, "key"> = {}) => {
       setFilesInFront(false);
-      setLatest({ path, request: { ...how, key: crypto.randomUUID() } });
+      // the list in which somebody chose it makes room for the file
+      const takesFocus = isNarrow && pane.current?.contains(document.activeElement);
+      setLatest({ path, request: { takesFocus, ...how, key: crypto.randomUUID() } });
       change(key, (now) => (stays ? openFile : lookAtFile)(now, path));
     },
-    [change, key],
+    [change, key, isNarrow],
   );
 
   const measure = useCallback((element: HTMLElement | null) => {
+    pane.current = element;
     if (!element) return undefined;
     const observer = new ResizeObserver(() => {
       // out of sight it has no width

@@ -250,6 +250,8 @@ export function connectTerminal(options: TerminalConnectionOptions) {
     /** Another window says how large the terminal is. */
     isUsedElsewhere: () => received !== undefined && !isInUse,
     isReadOnly: () => isReadOnly,
+    /** Somebody types there, and a shell reads it. */
+    takesKeys: () => !isReadOnly && !isExitShown,
     /** Up to where the screen shows the output. */
     drawn: () => drawn,
     close() {

@@ -54,7 +54,10 @@ function getOrCreateTerminalEntry(sessionId: string): TerminalCacheEntry {
   const [fitAddon, searchAddon, serializeAddon] = [new FitAddon(), new SearchAddon(), new SerializeAddon()];
   for (const addon of [fitAddon, searchAddon, serializeAddon]) terminal.loadAddon(addon);
 
-  terminal.attachCustomKeyEventHandler((event) => !isForWindow(event));
+  terminal.attachCustomKeyEventHandler(
+    // where nobody reads it, Tab leads on to the buttons as everywhere
+    (event) => !isForWindow(event) && !(event.key === "Tab" && !connection.takesKeys()),
+  );
   terminal.registerLinkProvider(createLinkProvider(terminal, openLink));
 
   const element = document.createElement("div");

@@ -1,7 +1,7 @@
 import { createLogger } from "#src/services/log.ts";
 import { withTimeout } from "#src/services/flow.ts";
 import type { SplitSide } from "#src/shell/splits.ts";
-import { destroyTerminalSession } from "../screen/terminalCache.ts";
+import { destroyTerminalSession, focusTerminal } from "../screen/terminalCache.ts";
 import { killPtySessionTree } from "../sessions/killPtySessionTree.ts";
 import { newSessionId } from "../sessions/sessionIds.ts";
 import { useTerminalPaneStatusStore } from "../sessions/useTerminalPaneStatusStore.ts";
@@ -52,6 +52,10 @@ export async function closeTerminalPane(request: CloseRequest): Promise<void> {
   if (closing.has(sessionId)) return;
   closing.add(sessionId);
   useTerminalSplitLayoutStore.getState().closePane(rootSessionId, paneId);
+  const { panes, activePaneId = "" } = useTerminalSplitLayoutStore.getState().getLayout(rootSessionId) ?? {};
+  const next = panes?.[activePaneId];
+  // once it is drawn in the room that it has now
+  if (next) requestAnimationFrame(() => focusTerminal(next.sessionId));
   useTerminalPaneStatusStore.getState().removeStatus(sessionId);
   if (sessionId !== rootSessionId) useTerminalSessionsStore.getState().removeSpaceSession(spaceId, sessionId);
   await withTimeout(killPtySessionTree(sessionId), KILL_LIMIT_MS, false);
