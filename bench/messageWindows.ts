@@ -21,6 +21,8 @@ export default async function measureMessageWindows({ browser }: Pick<Bench, "br
   const talk = createTalk(backend, team.id);
   const [ann, ben, ...others] = [team.owner, await team.add("editor"), await team.add("editor")];
   const group = await talk.group(ann, ben!, ...others);
+  for (let number = 0; number < ROUNDS; number++)
+    await talk.say(others[0]!, group, `landmark${number} ${LINE}`);
   const windows: Window[] = [];
   try {
     for (const person of [ann, ben!]) {
@@ -36,7 +38,9 @@ export default async function measureMessageWindows({ browser }: Pick<Bench, "br
     }
     const quick = { ...(await measureWay(windows)), ...(await measureOpening(windows[1]!)) };
     const busy = await measureBusy(await inFront(windows[1]!.page), () => talk.say(others[0]!, group, LINE));
-    return { ...quick, ...busy, ...(await measureCuts(windows, (query) => talk.read(ann, group, query))) };
+    const jump = await measureJump(windows[1]!);
+    const cuts = await measureCuts(windows, (query) => talk.read(ann, group, query));
+    return { ...quick, ...busy, ...jump, ...cuts };
   } finally {
     for (const { norvane, page } of windows) {
       await page.close();
@@ -133,6 +137,42 @@ async function measureBusy(page: Page, say: () => Promise<unknown>): Promise<Rec
     "messages: of a processor for that window": `${Math.round(work * 100)} %`,
     [`messages: memory after ${sent.length.toLocaleString("en")} more`]: `${grown.toFixed(1)} MB`,
   };
+}
+
+/** From the press on what the search has found until that message, which the window doesn't hold, is in sight. */
+async function measureJump({ page }: Window): Promise<Record<string, string>> {
+  const search = page.getByRole("searchbox", { name: "Search messages" });
+  const times: number[] = [];
+  for (let number = 0; number < ROUNDS; number++) {
+    const word = `landmark${number}`;
+    await search.fill(`${word} what`);
+    await page.getByRole("region", { name: "Launch" }).getByRole("button", { name: word }).waitFor();
+    const time = await page.evaluate(async (word) => {
+      const log = document.querySelector("[role=log]")!;
+      const isInSight = () => {
+        const row = [...log.querySelectorAll("article")].find(({ textContent }) =>
+          textContent!.includes(word),
+        );
+        const { top = -1, bottom = 0 } = row?.getBoundingClientRect() ?? {};
+        const box = log.getBoundingClientRect();
+        return top >= box.top && bottom <= box.bottom;
+      };
+      if (isInSight()) throw new Error("There is nothing to jump to.");
+      const hit = [...document.querySelectorAll<HTMLElement>("section button")].find(({ textContent }) =>
+        textContent!.includes(word),
+      )!;
+      const startedAt = performance.now();
+      hit.click();
+      while (!isInSight()) await new Promise(requestAnimationFrame);
+      await new Promise(requestAnimationFrame);
+      return performance.now() - startedAt;
+    }, word);
+    times.push(time);
+    await page.getByRole("button", { name: "To the latest message" }).click();
+    await page.getByRole("button", { name: "To the latest message" }).waitFor({ state: "hidden" });
+  }
+  await search.fill("");
+  return { "messages: jump to an old message": `${middleOf(times)} ms` };
 }
 
 /** Both write one number after the other. */
