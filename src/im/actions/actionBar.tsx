@@ -49,7 +49,8 @@ export function IMMessageActionBar({ message }: { message: IMMessage }) {
       {isShown ? (
         <MessageActions message={message} takesFocus={hasKeyboard} onOpenChange={setOpen} />
       ) : (
-        <button type="button" className="sr-only" onFocus={() => setKeyboard(true)}>
+        // the list leads the keyboard here
+        <button type="button" tabIndex={-1} className="sr-only" onFocus={() => setKeyboard(true)}>
           {t("messageActionsMore", "更多")}
         </button>
       )}

@@ -12,6 +12,7 @@ import { KEPT_MESSAGES, LOAD_MORE_PX, READ_EVERY_MS, ROW_PX } from "../constants
 import { buildIMPreviewText, type IMMessage, previewOf, saidBy } from "../messages.ts";
 import { useOfConversation } from "../useConversations.ts";
 import { useIMStore } from "../useIMStore.ts";
+import { useMessageKeys } from "./messageKeys.ts";
 import { IMMessageRow } from "./messageRow.tsx";
 import { buildRows, type IMRow, type UnreadSpan } from "./rows.ts";
 import { IMScrollLockProvider } from "./scrollLock.tsx";
@@ -118,6 +119,7 @@ export function IMMessageList({ conversationId, isInSight }: IMMessageListProps)
     };
   });
 
+  const keys = useMessageKeys(box);
   const toLatest = async () => {
     await useIMStore.getState().loadLatestMessages(conversationId);
     viewport.followLatest();
@@ -149,6 +151,7 @@ export function IMMessageList({ conversationId, isInSight }: IMMessageListProps)
           aria-label={t("contentFilterMessages", "消息")}
           // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- for the keys that scroll
           tabIndex={0}
+          {...keys.list}
           onScroll={() => {
             fetchMore();
             markRead();
@@ -175,6 +178,9 @@ export function IMMessageList({ conversationId, isInSight }: IMMessageListProps)
             <div style={{ height: drawn.below }} />
           </div>
         </div>
+        <button type="button" className="sr-only" {...keys.entry}>
+          {t("messageActionsMore", "更多")}
+        </button>
         <News messages={messages} ownId={ownId} />
         {isLoading && <Spinner late className="absolute top-2 left-1/2 -translate-x-1/2" />}
         {(!isFollowing || hasNewer) && (

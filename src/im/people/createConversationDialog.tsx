@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from "react";
+import { type FormEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { IM_LIMITS } from "#protocol/api/im.ts";
 import { newId } from "#protocol/ids.ts";
@@ -14,6 +14,7 @@ import {
   DialogTitle,
 } from "#src/ui/dialog.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
+import { focusField } from "../composer/focusField.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { type Choice, toMembers } from "./choices.ts";
 import { PeoplePicker } from "./peoplePicker.tsx";
@@ -32,6 +33,7 @@ export function CreateConversationDialog({ organizationId, onClose }: CreateConv
   const [failure, setFailure] = useState<unknown>(null);
   // a second press after a lost answer finds the same group
   const [requestId] = useState(newId);
+  const isMade = useRef(false);
 
   const create = async (event: FormEvent) => {
     event.preventDefault();
@@ -49,6 +51,7 @@ export function CreateConversationDialog({ organizationId, onClose }: CreateConv
         groupName: name,
         clientRequestId: requestId,
       });
+      isMade.current = true;
       onClose();
     } catch (error) {
       setFailure(error);
@@ -57,7 +60,7 @@ export function CreateConversationDialog({ organizationId, onClose }: CreateConv
   };
   return (
     <Dialog open onOpenChange={() => !isBusy && onClose()}>
-      <DialogContent className="max-w-[440px]">
+      <DialogContent className="max-w-[440px]" onCloseAutoFocus={() => isMade.current && focusField()}>
         <form onSubmit={(event) => void create(event)} className="flex flex-col gap-4">
           <DialogHeader>
             <DialogTitle>{t("createGroup", "创建群组")}</DialogTitle>

@@ -249,7 +249,10 @@ export function createViewport<Row extends { key: string }>(
       Object.assign(content.style, on ? { height, overflow: "clip" } : { height: "", overflow: "" });
       letBrowserHold();
     },
-    /** After each drawing. Rows that only came into sight by scrolling are the browser's to even out. */
+    /**
+     * After each drawing. Rows that only came into sight by scrolling are the browser's to even out. At the end, where
+     * they turn out shorter than was thought, it moves up with them: unnoticed it would look as if somebody had scrolled.
+     */
     onDrawn(now: DrawnRows): void {
       drawn = now;
       const found = sought && findSought(sought);
@@ -258,7 +261,7 @@ export function createViewport<Row extends { key: string }>(
         if (sought!.isMarked) found.element.animate(MARK, HIGHLIGHT_MS);
         sought = undefined;
         settle();
-      } else if (hasOtherRows) settle();
+      } else if (hasOtherRows || isFollowing) settle();
       hasOtherRows = false;
       // after a jump nothing of what was drawn before was in sight
       if (!isFollowing && !sought && !anchor && scroller) anchor = pickViewportAnchor(scroller, content!);

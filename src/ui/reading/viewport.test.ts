@@ -1,0 +1,45 @@
+import { expect, test } from "vitest";
+import { createViewport } from "./viewport.ts";
+
+/** A box with contents of this height; the browser never lets it stand below their end. */
+function openBox() {
+  let [height, top] = [0, 0];
+  const box = document.createElement("div");
+  const place = (next: number) => (top = Math.max(0, Math.min(next, height - box.clientHeight)));
+  Object.defineProperties(box, {
+    clientHeight: { value: 500 },
+    scrollHeight: { get: () => height },
+    scrollTop: { get: () => top, set: place },
+  });
+  const grow = (next: number) => {
+    height = next;
+    place(top);
+  };
+  return { box, inner: box.appendChild(document.createElement("div")), grow };
+}
+
+test("rows that turn out shorter than was thought don't end the following, also when new words come at once", () => {
+  const { box, inner, grow } = openBox();
+  grow(10_000);
+  const rows = [{ key: "a" }, { key: "b" }];
+  const viewport = createViewport(
+    () => 64,
+    () => undefined,
+  );
+  viewport.onDrawn(viewport.arrange(rows));
+  const detach = viewport.attach(box, inner);
+  expect(box.scrollTop).toBe(9_500);
+
+  grow(9_000);
+  viewport.onDrawn(viewport.arrange(rows));
+  grow(9_200);
+  viewport.onDrawn(viewport.arrange([...rows, { key: "c" }]));
+  expect([viewport.isFollowing(), box.scrollTop]).toEqual([true, 8_700]);
+
+  // somebody scrolls up
+  box.scrollTop = 8_000;
+  grow(9_400);
+  viewport.onDrawn(viewport.arrange([...rows, { key: "c" }, { key: "d" }]));
+  expect([viewport.isFollowing(), box.scrollTop]).toEqual([false, 8_000]);
+  detach();
+});
