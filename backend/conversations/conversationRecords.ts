@@ -174,13 +174,22 @@ export function memberRecords(
       ).map((profile) => [`${organizationId}/${profile.id}`, profile] as const),
     ),
   );
+  const organizations = new Map(
+    db.all<{ id: string; name: string }>`SELECT id, name FROM organizations WHERE id IN (
+      SELECT organization_id FROM conversation_members
+        WHERE no = ${conversation.no} AND organization_id <> ${reader.organization_id})`.map(
+      ({ id, name }) => [id, name],
+    ),
+  );
   const roles = conversation.organization_id ? rolesIn(db, conversation.organization_id) : undefined;
   return rows.map((row) => {
     const profile = people.get(`${row.organization_id}/${row.brought_by ?? row.member_id}`);
+    const organization_name = organizations.get(row.organization_id);
     const shared = {
       is_external: row.organization_id !== reader.organization_id,
       participant_organization_id: conversation.organization_id ? null : row.organization_id,
       joined_at: row.joined_at,
+      ...(organization_name && { organization_name }),
     };
     if (!row.is_agent)
       return {

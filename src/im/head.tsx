@@ -5,7 +5,7 @@ import { IconButton } from "#src/ui/button.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { CONTENT_TABS, type ContentTab } from "./contentTabs.ts";
 import { type IMConversation, isGroup } from "./conversations.ts";
-import { countMembersByKind, useMembers } from "./members.ts";
+import { countMembersByKind, externalOrganizationLabel, useMembers } from "./members.ts";
 import { useConversationName } from "./useConversations.ts";
 
 export const MESSAGES_TAB = "messages";
@@ -32,7 +32,7 @@ export function ConversationHead({ conversation, tab, onTab, isAboutOpen, onAbou
       <h1 className="min-w-0 truncate text-lg font-semibold" title={name}>
         {name}
       </h1>
-      {conversation.is_external && <Badge>{t("externalContacts.external", "外部")}</Badge>}
+      {conversation.is_external && <Outsiders conversationId={conversation.id} />}
       <span className="min-w-0 flex-1 truncate text-muted">
         {isGroup(conversation) && <WhoIsHere conversation={conversation} />}
       </span>
@@ -48,6 +48,22 @@ export function ConversationHead({ conversation, tab, onTab, isAboutOpen, onAbou
         <PanelRight size={16} />
       </IconButton>
     </header>
+  );
+}
+
+function Outsiders({ conversationId }: { conversationId: string }) {
+  const { t } = useTranslation("kivchat");
+  const from = externalOrganizationLabel(useMembers(conversationId));
+  const label = t("externalContacts.external", "外部");
+  return (
+    <>
+      <Badge>{label}</Badge>
+      {from && (
+        <span className="max-w-60 shrink-0 truncate text-muted" title={from}>
+          {from}
+        </span>
+      )}
+    </>
   );
 }
 

@@ -30,6 +30,12 @@ export const getAgentOwnerName = (member: IMConversationMember | undefined): str
 export const isAgentOffline = (member: IMConversationMember | undefined): boolean =>
   member !== undefined && isAgentMember(member) && member.is_execution_online === false;
 
+/** For whom those from elsewhere speak, as long as they are of one organisation. */
+export function externalOrganizationLabel(members: readonly IMConversationMember[]): string {
+  const names = new Set(members.flatMap(({ organization_name: name }) => name?.trim() || []));
+  return names.size === 1 ? [...names][0]! : "";
+}
+
 const NO_MEMBERS: readonly IMConversationMember[] = [];
 
 /** Loads them at first sight. */

@@ -13,6 +13,8 @@ interface PersonCardProps extends DirectMessagePeer {
   /** As the place around the card calls them; else as the window knows them. */
   name?: string;
   avatar?: string;
+  /** Of somebody from elsewhere. */
+  organizationName?: string | undefined;
   /** One element, which stands for this person. */
   children: ReactNode;
 }
@@ -26,7 +28,7 @@ export function PersonCard({ children, ...person }: PersonCardProps) {
   );
 }
 
-function Card({ name, avatar, ...peer }: Omit<PersonCardProps, "children">) {
+function Card({ name, avatar, organizationName, ...peer }: Omit<PersonCardProps, "children">) {
   const { t } = useTranslation("kivchat");
   const { userId, memberIsExternal: isExternal } = peer;
   const known = useDisplayName(userId);
@@ -41,7 +43,9 @@ function Card({ name, avatar, ...peer }: Omit<PersonCardProps, "children">) {
         <div className="min-w-0">
           <p className="truncate font-semibold">{shown}</p>
           <p className="truncate text-muted">
-            {isExternal ? t("externalContacts.external", "外部") : username && `@${username}`}
+            {isExternal
+              ? organizationName || t("externalContacts.external", "外部")
+              : username && `@${username}`}
           </p>
         </div>
       </div>

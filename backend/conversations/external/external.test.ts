@@ -104,7 +104,10 @@ test("people of two organisations write to each other until one of them doesn't 
     can_send: true,
     name: contactOfBen.display_name,
   });
-  expect(seen.members.find(({ user_id }) => user_id === ann[0].id)).toMatchObject({ username: "" });
+  expect(seen.members.find(({ user_id }) => user_id === ann[0].id)).toMatchObject({
+    username: "",
+    organization_name: contactOfBen.peer_organization_name,
+  });
 
   const write = ([person]: Side) =>
     backend.request("POST", IM.SEND(id), {

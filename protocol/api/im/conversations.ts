@@ -201,6 +201,8 @@ export interface MemberRecord {
   role: number;
   is_external: boolean;
   participant_organization_id: string | null;
+  /** Of somebody from elsewhere: for whom they speak. */
+  organization_name?: string;
   joined_at: string;
 
   // ---- Of agents

@@ -41,6 +41,9 @@ export function IMMessageActionBar({ message }: { message: IMMessage }) {
     <div
       ref={follow}
       data-im-message-action-bar
+      // the list leads the keyboard here, and a dialog that was opened from here leads it back
+      tabIndex={-1}
+      onFocus={({ currentTarget, target }) => target === currentTarget && setKeyboard(true)}
       className={cx("absolute z-1", isBeside && isMine ? "top-0 right-full pr-1" : "right-0 -top-6")}
       onBlur={({ currentTarget, relatedTarget }) => {
         if (!currentTarget.contains(relatedTarget)) setKeyboard(false);
@@ -49,7 +52,6 @@ export function IMMessageActionBar({ message }: { message: IMMessage }) {
       {isShown ? (
         <MessageActions message={message} takesFocus={hasKeyboard} onOpenChange={setOpen} />
       ) : (
-        // the list leads the keyboard here
         <button type="button" tabIndex={-1} className="sr-only" onFocus={() => setKeyboard(true)}>
           {t("messageActionsMore", "更多")}
         </button>

@@ -2,7 +2,9 @@ import { failureText } from "#src/services/failureText.ts";
 import { singleFlight } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
+import { isFocusLost } from "#src/ui/focus.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { focusField } from "../composer/focusField.ts";
 import { getIMMessageKey, type IMMessage } from "../messages.ts";
 import { useIMStore } from "../useIMStore.ts";
 
@@ -29,6 +31,8 @@ export const recallMessage = (message: IMMessage): Promise<void> =>
   changes.run(getIMMessageKey(message), async () => {
     try {
       await useIMStore.getState().recallMessage(message);
+      // its actions have gone with it, from which the keyboard came
+      requestAnimationFrame(() => isFocusLost() && focusField());
     } catch (error) {
       log.error("Failed to recall message:", error);
       const title = i18n.t("kivchat:recallFailed", "撤回失败，请稍后重试");

@@ -1,3 +1,3 @@
-/** For whoever has just opened a conversation by a dialog, and now writes. */
+/** For whoever has just made a conversation by a dialog, or whose place has gone: now they write. */
 export const focusField = (): void =>
   document.querySelector<HTMLElement>("[data-im-composer] [contenteditable=true]")?.focus();

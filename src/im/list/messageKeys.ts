@@ -21,7 +21,7 @@ export function useMessageKeys(box: RefObject<HTMLElement | null>) {
         if (!from) return;
         event.preventDefault();
         const all = actions();
-        focusOn(all[all.indexOf(from) + step]);
+        all[all.indexOf(from) + step]?.focus();
       },
       onFocus: ({ target }: FocusEvent) => openEntry(target === box.current),
       onBlur({ relatedTarget }: FocusEvent) {
@@ -32,10 +32,10 @@ export function useMessageKeys(box: RefObject<HTMLElement | null>) {
       ref: entry,
       onFocus() {
         const { bottom } = box.current!.getBoundingClientRect();
-        focusOn(actions().findLast((one) => one.parentElement!.getBoundingClientRect().top < bottom));
+        actions()
+          .findLast((one) => one.parentElement!.getBoundingClientRect().top < bottom)
+          ?.focus();
       },
     },
   };
 }
-
-const focusOn = (actions: HTMLElement | undefined) => actions?.querySelector("button")?.focus();

@@ -17,6 +17,7 @@ import {
   DialogTitle,
 } from "#src/ui/dialog.tsx";
 import { toastFailure } from "#src/ui/failureToast.ts";
+import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
 import { AddWorkspaceButton } from "./addWorkspaceButton.tsx";
 import { DeviceStatusBadge, useWorkspaceDeviceStatus } from "./deviceStatus.tsx";
 
@@ -71,7 +72,13 @@ export function AgentWorkspacePicker({
           <p className="text-muted">{t("noPersonalWorkspaces", "你还没有自己的工作空间")}</p>
         ) : (
           <DialogScrollBody className="max-h-[52vh]">
-            <div role="listbox" aria-label={title} className="flex flex-col">
+            {/* oxlint-disable-next-line jsx-a11y/interactive-supports-focus -- its options take the focus */}
+            <div
+              role="listbox"
+              aria-label={title}
+              onKeyDown={(event) => moveFocusByArrows(event, "[role=option]")}
+              className="flex flex-col"
+            >
               {candidates.map((space) => (
                 <WorkspaceRow
                   key={space.id}
@@ -121,6 +128,7 @@ function WorkspaceRow({ space, isSelected, disabled, onSelect }: WorkspaceRowPro
       type="button"
       role="option"
       aria-selected={isSelected}
+      tabIndex={isSelected ? 0 : -1}
       disabled={disabled}
       onClick={onSelect}
       className={cx(

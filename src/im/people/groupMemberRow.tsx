@@ -71,6 +71,7 @@ export function GroupMemberRow({ conversation, member, work }: GroupMemberRowPro
             participantOrganizationId={member.participant_organization_id}
             memberIsExternal={member.is_external}
             conversationIsExternal={conversation.is_external}
+            organizationName={member.organization_name}
           >
             <button
               type="button"
@@ -88,7 +89,11 @@ export function GroupMemberRow({ conversation, member, work }: GroupMemberRowPro
         <span className="flex max-w-32 min-w-0 shrink-0 items-center gap-1 text-xs text-faint group-focus-within/member:hidden group-hover/member:hidden">
           {isAway && <Badge>{t("offline", "离线")}</Badge>}
           {isAgent && <AgentPlace member={member} />}
-          {member.is_external && <Badge>{t("externalContacts.external", "外部")}</Badge>}
+          {member.is_external && (
+            <span className="truncate" title={member.organization_name}>
+              {member.organization_name || t("externalContacts.external", "外部")}
+            </span>
+          )}
           {member.role === MEMBER_ROLE.OWNER && t("organization:members.roles.owner")}
         </span>
         <GroupMemberRowActions conversation={conversation} member={member} work={work} />

@@ -122,6 +122,13 @@ export function createViewport<Row extends { key: string }>(
   const measured = () =>
     spansOf(rows.length, (index) => sizes.get(rows[index]!.key) ?? estimate(rows[index]!));
 
+  /** A busy conversation may run for days, and its oldest rows leave it. */
+  function forgetGone(): void {
+    if (sizes.size < 2 * rows.length + MOST_GONE) return;
+    const kept = new Set(rows.map(({ key }) => key));
+    for (const key of sizes.keys()) if (!kept.has(key)) sizes.delete(key);
+  }
+
   /** Answers whether a row turned out to be of another size than was thought. */
   function measure(): boolean {
     let hasChanged = false;
@@ -228,6 +235,7 @@ export function createViewport<Row extends { key: string }>(
         }
         rows = next;
         hasOtherRows = true;
+        forgetGone();
         spans = measured();
       }
       return rowsAround(beyond);
@@ -312,6 +320,9 @@ export function createViewport<Row extends { key: string }>(
 }
 
 export type Viewport = ReturnType<typeof createViewport>;
+
+/** Somebody may come back to what they have read. */
+const MOST_GONE = 1_000;
 
 interface Sought extends ReadingPlace {
   messageId?: string;
