@@ -19,6 +19,7 @@ import { useHasEditorRole } from "../rights.ts";
 import { ContextManagementSection } from "./contextSection.tsx";
 import { ExecutionLimitsSection } from "./limitsSection.tsx";
 import { ProfileIdentitySection, ProfileRulesSection } from "./profileSections.tsx";
+import { SectionRows } from "./sectionRows.tsx";
 import { SecuritySection } from "./securitySection.tsx";
 import { SubagentsSection } from "./subagentsSection.tsx";
 import { WorkingDirSection } from "./workingDirSection.tsx";
@@ -53,6 +54,9 @@ const GROUPS = [
     ["profile-rules", "security", "execution-limits", "memory", "subagents", "skills"],
   ],
 ] as const satisfies readonly (readonly [TextKey, readonly AgentSettingsSection[]])[];
+
+/** It leads to all others. */
+const FIRST: AgentSettingsSection = "profile-identity";
 
 /** The settings of one workspace, beside whatever the person works on: they can go on there. */
 export default function AgentSettingsSheet({ spaceId }: { spaceId: string }) {
@@ -113,6 +117,18 @@ export default function AgentSettingsSheet({ spaceId }: { spaceId: string }) {
             />
           )}
           <Content key={shown} space={space} canEdit={canEdit} />
+          {shown === FIRST && (
+            <SectionRows
+              space={space}
+              groups={GROUPS.map(([heading, sections]) => ({
+                heading: t(heading),
+                sections: sections
+                  .filter((id) => id !== FIRST)
+                  .map((id) => ({ id, title: t(SECTIONS[id]!.title) })),
+              }))}
+              onOpen={(next) => open(next, spaceId, { sessionId })}
+            />
+          )}
         </div>
       )}
     </section>
