@@ -11,6 +11,7 @@ import { createLogger } from "#src/services/log.ts";
 import { traceWorkspaceEvent } from "#src/shell/trace.ts";
 import { isForWindow } from "../pane/terminalKeys.ts";
 import { useTerminalSessionsStore } from "../sessions/useTerminalSessionsStore.ts";
+import { blinkCaret } from "./blinkCaret.ts";
 import { connectTerminal } from "./connectTerminal.ts";
 import {
   getTerminalEntry,
@@ -93,6 +94,7 @@ function getOrCreateTerminalEntry(sessionId: string): TerminalCacheEntry {
     createdAt: Date.now(),
     cleanup: [
       () => scrolling.dispose(),
+      blinkCaret(terminal, element),
       connection.close,
       onThemeChange(() => {
         terminal.options.theme = buildTerminalTheme();
