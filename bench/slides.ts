@@ -32,6 +32,11 @@ export default async function measureSlides({ browser }: Pick<Bench, "browser">)
     await measure("moving 200 of them", () => drag(page, [1218, 638], [-200, -150]));
     await page.keyboard.press("Escape");
     await measure("choosing by a rectangle", () => drag(page, [-10, -10], [600, 400]));
+    await measure("scrolling through 300 pages", () => scrollPages(page));
+    await animatePages(page);
+    await page.getByRole("button", { name: "Present" }).first().click();
+    await page.locator(".kivslide-show-page").first().waitFor();
+    await measure("presenting, with ten things that come in", () => present(page));
     return figures;
   } finally {
     await page.close();
@@ -63,6 +68,45 @@ const fillPage = (page: Page) =>
       applyRemote([{ ...first!, elements: [{ ...moved!, x: Math.random() * 300 }, ...elements] }, ...others]);
     }, pause);
   }, OTHERS_MS);
+
+/** The row below the slide, from its first page to its last one. */
+const scrollPages = (page: Page) =>
+  page.evaluate(async (steps) => {
+    const list = document.querySelector("[data-page-index]")!.closest(".overflow-x-auto")!;
+    for (let step = 0; step <= steps; step++) {
+      list.scrollLeft = ((list.scrollWidth - list.clientWidth) * step) / steps;
+      await new Promise(requestAnimationFrame);
+    }
+  }, 3 * STEPS);
+
+/** Pages slide in, and on each of them ten things at once. */
+const animatePages = (page: Page) =>
+  page.evaluate(() => {
+    const { presentation, applyRemote } = window.openedDeck.store.getState();
+    applyRemote(
+      presentation!.pages.map((each) => ({
+        ...each,
+        turningMode: "slideX" as const,
+        animations: each.elements.slice(2, 12).map(({ id }, at) => ({
+          id: `come${at}`,
+          elId: id,
+          type: "in" as const,
+          effect: "fadeInUp",
+          duration: 600,
+          trigger: at === 0 ? ("auto" as const) : ("meantime" as const),
+        })),
+      })),
+    );
+  });
+
+const PRESENTED = 8;
+
+async function present(page: Page): Promise<void> {
+  for (let shown = 0; shown < PRESENTED; shown++) {
+    await page.keyboard.press("PageDown");
+    await page.waitForTimeout(900);
+  }
+}
 
 /** From a place on the page, in its pixels. */
 async function drag(page: Page, [x, y]: [number, number], [dx, dy]: [number, number]): Promise<void> {

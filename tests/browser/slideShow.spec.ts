@@ -49,7 +49,19 @@ test("a deck is shown page by page, by keys, clicks and links, and Escape leads 
   demo,
 }) => {
   await openDeck(page, demo);
+  const awake = await page.evaluateHandle(() => {
+    const locks = new Array<WakeLockSentinel>();
+    const request = navigator.wakeLock.request.bind(navigator.wakeLock);
+    navigator.wakeLock.request = async (type) => {
+      const lock = await request(type);
+      locks.push(lock);
+      return lock;
+    };
+    return locks;
+  });
+  const isKeptOn = () => awake.evaluate((locks) => locks.some(({ released }) => !released));
   await page.getByRole("button", { name: "Present" }).first().click();
+  await expect.poll(isKeptOn).toBe(true);
   const show = page.getByRole("dialog", { name: "Launch" });
   const at = show.locator("[aria-live]");
   const words = (content: string) =>
@@ -76,6 +88,7 @@ test("a deck is shown page by page, by keys, clicks and links, and Escape leads 
   await expect(show.getByText("End of Presentation")).toBeHidden();
   await page.keyboard.press("Escape");
   await expect(show).toBeHidden();
+  await expect.poll(isKeptOn).toBe(false);
   await expect(page.locator("[data-canvas-page]")).toContainText("We open in January");
 });
 

@@ -24,6 +24,7 @@ import { keepFocus, type ShowCommand, useShowKeys } from "./showKeys.ts";
 import { SpeakerView } from "./speakerView.tsx";
 import { ShowPage } from "./showPage.tsx";
 import { SlideshowEndScreen, SlideshowHintBar } from "./showScreens.tsx";
+import { useScreenStaysOn } from "./useScreenStaysOn.ts";
 import { CONTROLS_LEAVE_MS, SHOW_COLORS } from "./values.ts";
 import "./show.css";
 
@@ -63,6 +64,7 @@ export function SlideShow({
   const screen = useRef<HTMLDivElement>(null);
   const size = useElementSize(screen);
   const [isIdle, wake] = useIdle();
+  useScreenStaysOn();
   const openLink = use(LinkContext);
   const [speaker, setSpeaker] = useState(speakerWindow);
   // beside the speaker's window it is still on its way to the other screen
