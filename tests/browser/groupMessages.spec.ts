@@ -106,6 +106,12 @@ test("a message is answered, changed, taken back and written anew, and goes on t
   await page.keyboard.type("I do");
   await page.keyboard.press("Enter");
   await expect(said(page, "I do")).toContainText("Ben: Who compares the offers?");
+  // the keyboard comes to all messages by one stop
+  await page.keyboard.press("Shift+Tab");
+  await expect(said(page, "I do").getByRole("button", { name: "Like" })).toBeFocused();
+  await page.keyboard.press("ArrowUp");
+  await expect(said(page, "Who compares").first().getByRole("button", { name: "Like" })).toBeFocused();
+  await field(page).focus();
 
   await page.keyboard.type("a draft");
   await act("I do", "More");

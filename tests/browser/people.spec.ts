@@ -31,6 +31,7 @@ test("a group is made, named, labelled, looked after and handed over", async ({ 
   await dialog.getByRole("textbox", { name: "Group name" }).fill("Launch");
   await dialog.getByRole("button", { name: "Create", exact: true }).click();
   await expect(page.getByRole("heading", { name: "Launch" })).toBeVisible();
+  await expect(page.getByRole("textbox", { name: "Write a message…" })).toBeFocused();
 
   await press(page, "Conversation details");
   await press(page, "Add members");

@@ -70,6 +70,7 @@ test("a colleague joins a task, writes to its agent, reads its files, and is out
   const { ada, ben, close } = await startTwo(browser, [
     [{ call: "write_file", input: file }],
     [{ text: "I noted why." }],
+    [{ call: "write_file", input: { path: "two.md", contents: "Two articles" } }],
     [{ call: "ask_user", input: { questions: [{ prompt: "Which price?", options: [{ label: "Net" }] }] } }],
     [{ text: "So it is with two." }],
   ]);
@@ -87,6 +88,10 @@ test("a colleague joins a task, writes to its agent, reads its files, and is out
   const field = ben.getByRole("textbox", { name: "Write to this task’s Agent" });
   await field.fill("And with two articles?");
   await field.press("Enter");
+  await expect(ben.getByText("Waiting for its owner’s approval…")).toBeVisible();
+  await inFront(ada);
+  await decide(ada, "Allow");
+  await inFront(ben);
   await expect(ben.getByText("Which price?").last()).toBeVisible();
   await ben.getByRole("button", { name: "Edit", exact: true }).click();
   await ben.getByRole("textbox", { name: "Edit shared message" }).fill("And with three articles?");

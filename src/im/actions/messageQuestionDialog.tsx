@@ -1,6 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { useLastGiven } from "#src/ui/useLastGiven.ts";
+import { focusField } from "../composer/focusField.ts";
 import type { MessageQuestion } from "../handlers.ts";
 import { IMAskAgentDialog } from "./askAgentDialog.tsx";
 import { recallMessage } from "./change.ts";
@@ -27,6 +28,7 @@ export function MessageQuestionDialog({ question, onClose }: MessageQuestionDial
         description={t("recallConfirmDescription", "所有人都将无法再看到它，其中的文件也会被删除。")}
         confirmText={t("recallMessage", "撤回")}
         variant="destructive"
+        onRestoreFocus={focusField}
         onConfirm={() => recallMessage(message)}
       />
     </>

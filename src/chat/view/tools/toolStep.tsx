@@ -7,6 +7,7 @@ import { Badge } from "#src/ui/badge.tsx";
 import { StepLine, StepSubject } from "../bubbles/stepLine.tsx";
 import { type EntryViewProps, registerEntryView } from "#src/chat/runtime/entryViews.ts";
 import { useKeptOpen } from "../kept.ts";
+import { projectionOf } from "#src/chat/runtime/runState.ts";
 import { guestShareOf } from "#src/chat/runtime/sharedSessionAccess.ts";
 import {
   getToolDisplayName,
@@ -15,6 +16,7 @@ import {
   ToolIcon,
   type ToolPhase,
 } from "#src/chat/runtime/toolCards.tsx";
+import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { withoutDisguise } from "../approvals/plainText.ts";
 import { SubagentStep } from "../subagents/subagentStep.tsx";
 import { answerOf } from "./answers.ts";
@@ -46,6 +48,9 @@ function ToolStep({ block, isInFocus, tabScopeKey, ...sources }: EntryViewProps 
   const card = toolCardOf(call.name);
   // colleagues see which step it was, and nothing of what it was about
   const isBare = Object.keys(call.input).length === 0 && guestShareOf(sources.sessionId) !== undefined;
+  const waitsForOwner = useChatRuntimeStore(
+    () => isBare && projectionOf(sources.sessionId)?.authoritativeRunState?.status === "waiting_user",
+  );
   const hasDetails = !isBare && (call.phase !== "calling" || card?.isOpenFirst === true);
   // while it waits, the approval shows the same
   const opensItself = card?.isOpenFirst === true && !["waiting", "failed", "dropped"].includes(call.phase);
@@ -63,7 +68,7 @@ function ToolStep({ block, isInFocus, tabScopeKey, ...sources }: EntryViewProps 
         hasFailed={failureOf(call) !== undefined}
         isOpen={isOpen && hasDetails}
         onToggle={hasDetails ? () => setOpen(!isOpen) : undefined}
-        aside={<State call={call} />}
+        aside={<State call={call} waitsForOwner={waitsForOwner} />}
       >
         <Label call={call} />
       </StepLine>
@@ -120,13 +125,17 @@ const STATES: Partial<Record<ToolPhase, TextKey>> = {
   running: "chat:blockTimeline.toolUse.executing",
 };
 
-function State({ call }: { call: ToolCall }) {
-  const { t } = useTranslation("chat");
+function State({ call, waitsForOwner }: { call: ToolCall; waitsForOwner: boolean }) {
+  const { t } = useTranslation(["chat", "kivchat"]);
   const { phase, data } = call;
   const failure = failureOf(call);
   if (failure) return <span className="text-danger">{failure}</span>;
   if (phase === "waiting") return <span className="text-warning">{t("step.waiting", "等待你的决定")}</span>;
   if (phase === "dropped") return t("blockTimeline.partial.aborted", "已中断");
+  if (phase === "running" && waitsForOwner)
+    return (
+      <span className="text-muted">{t("kivchat:agentStep.waitsForOwner", "正在等待其所有者确认…")}</span>
+    );
   if (phase === "running" && call.keepsFiles)
     return <span className="text-running">{t("step.keepingFiles", "正在先保留此文件夹的副本…")}</span>;
   const state = STATES[phase];
