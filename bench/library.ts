@@ -1,3 +1,4 @@
+import { monitorEventLoopDelay } from "node:perf_hooks";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Browser, Page } from "@playwright/test";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
@@ -18,10 +19,12 @@ import { countFrames } from "./chat.ts";
 const RESOURCES = 50_000;
 const AT_ONCE = 500;
 const RUNS = 15;
+const IMPORTED = 2_000;
 
 const measureLibrary: Measure = async ({ browser }) => ({
   ...(await measureBackend()),
   ...(await measureWindow(browser)),
+  ...(await measureImport(browser)),
 });
 export default measureLibrary;
 
@@ -67,6 +70,47 @@ async function measureWindow(browser: Browser): Promise<Record<string, string>> 
       "library: frames while somebody jumps about": await framesWhile(page, (step) =>
         step % 15 === 0 ? ((step * 7_919) % 17_000) * 100 : undefined,
       ),
+    };
+  } finally {
+    await context.close();
+    await demo.close();
+  }
+}
+
+/** Small files come in while an agent writes. Host and backend are one program here: both pause together. */
+async function measureImport(browser: Browser): Promise<Record<string, string>> {
+  const demo = await startDemo();
+  const context = await browser.newContext({ locale: "en-US", viewport: { width: 1440, height: 900 } });
+  try {
+    const isOver = Promise.withResolvers<void>();
+    const words = Array.from({ length: 20_000 }, () => [{ text: "word " }, { wait: 5 }]).flat();
+    demo.models.play([[...words, { until: isOver.promise }]]);
+    const page = await context.newPage();
+    await page.goto(demo.norvane.address());
+    await page.locator("[data-chat-input-textarea]").fill("Write a book");
+    await page.keyboard.press("Enter");
+    await page.getByText("word word").waitFor();
+    await page.getByRole("button", { name: "Drive" }).click();
+    await page.getByRole("button", { name: "New", exact: true }).last().click();
+    const choosing = page.waitForEvent("filechooser");
+    await page.getByRole("menuitem", { name: "Upload files…" }).click();
+    const files = Array.from({ length: IMPORTED }, (_, number) => ({
+      name: `Offer ${number}.txt`,
+      mimeType: "text/plain",
+      buffer: Buffer.from(`Offer ${number}\n`.repeat(500)),
+    }));
+    await (await choosing).setFiles(files);
+    const pauses = monitorEventLoopDelay({ resolution: 1 });
+    pauses.enable();
+    const took = await timeOf(() =>
+      page.locator(`[role=grid][aria-rowcount="${IMPORTED}"]`).waitFor({ timeout: 300_000 }),
+    );
+    pauses.disable();
+    isOver.resolve();
+    const [longest, most] = [pauses.max, pauses.percentile(99.9)].map((time) => Math.round(time / 1e6));
+    return {
+      "library: 2,000 files come in while an agent writes": `${(took / 1_000).toFixed(1)} s`,
+      "library: longest pause of the backend meanwhile": `${longest} ms, 999 of 1,000 below ${most} ms`,
     };
   } finally {
     await context.close();
