@@ -9,6 +9,19 @@ export function inSessionOrder(sessions: readonly ChatSession[]): ChatSession[] 
   );
 }
 
+/** The first of them in that order: of thousands, only these are sorted. */
+export function latestSessions(sessions: readonly ChatSession[], count: number): ChatSession[] {
+  let latest: ChatSession[] = [];
+  let oldest = -Infinity;
+  for (const session of sessions) {
+    const time = lastActivity(session);
+    if (latest.length >= count && time < oldest) continue;
+    latest = inSessionOrder([...latest, session]).slice(0, count);
+    oldest = lastActivity(latest.at(-1)!);
+  }
+  return latest;
+}
+
 /** When somebody last said something in it, in milliseconds. */
 export const lastActivity = ({ last_message_at, created_at }: ChatSession): number =>
   Date.parse(last_message_at ?? created_at) || 0;

@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { hasAll, termsOf } from "#protocol/search/terms.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
-import { inSessionOrder } from "#src/chat/runtime/sessionOrder.ts";
+import { inSessionOrder, latestSessions } from "#src/chat/runtime/sessionOrder.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
 import { sessionAge } from "#src/chat/sessions/sessionAge.ts";
@@ -70,7 +70,7 @@ export function useLocalGroups(query: string): PaletteGroup[] {
       "tasks",
       t("groups.tasks", "任务"),
       // whoever types "new task" wants none of those without a name
-      inSessionOrder(isSearch ? sessions.filter(({ title }) => title) : sessions),
+      isSearch ? inSessionOrder(sessions.filter(({ title }) => title)) : latestSessions(sessions, MOST_SHOWN),
       (session, title) => ({
         id: `task:${session.id}`,
         icon: <SessionStatusIcon session={session} />,

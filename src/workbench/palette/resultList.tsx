@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef } from "react";
+import { type ReactNode, type RefObject, useLayoutEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { HighlightedText } from "#src/ui/highlightedText.tsx";
 import type { PaletteEntry, PaletteGroup } from "./paletteEntry.ts";
@@ -17,6 +17,11 @@ interface ResultListProps {
 /** The keyboard stays in the search field, which says what is selected. */
 export function ResultList({ id, groups, selected, onSelect, onPick }: ResultListProps) {
   const { t } = useTranslation("globalSearch");
+  // where it has just been drawn, the first row is in sight, and to ask for that would lay out the whole window
+  const isDrawn = useRef(false);
+  useLayoutEffect(() => {
+    isDrawn.current = true;
+  }, []);
   const places = new Map(groups.flatMap(({ entries }) => entries).map((entry, index) => [entry, index]));
   return (
     <div
@@ -44,6 +49,7 @@ export function ResultList({ id, groups, selected, onSelect, onPick }: ResultLis
                 entry={entry}
                 place={place}
                 isSelected={place === selected}
+                isDrawn={isDrawn}
                 onSelect={() => onSelect(entry.id)}
                 onPick={() => onPick(entry)}
               />
@@ -59,16 +65,18 @@ interface ResultRowProps {
   entry: PaletteEntry;
   place: number;
   isSelected: boolean;
+  /** The list stood there before this row was selected. */
+  isDrawn: RefObject<boolean>;
   onSelect: () => void;
   onPick: () => void;
 }
 
-function ResultRow({ entry, place, isSelected, onSelect, onPick }: ResultRowProps) {
+function ResultRow({ entry, place, isSelected, isDrawn, onSelect, onPick }: ResultRowProps) {
   const { icon, title, detail, end } = entry;
   const rowRef = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    if (isSelected) rowRef.current?.scrollIntoView({ block: "nearest" });
-  }, [isSelected]);
+    if (isSelected && isDrawn.current) rowRef.current?.scrollIntoView({ block: "nearest" });
+  }, [isSelected, isDrawn]);
   return (
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events -- the search field has the keyboard
     <div
