@@ -1,25 +1,33 @@
 import type { ChatSession } from "#protocol/api/chat.ts";
 
-/** The order of every list of sessions: whichever was spoken in last comes first. */
-export function inSessionOrder(sessions: readonly ChatSession[]): ChatSession[] {
-  // reading a time takes longer than comparing two
-  const times = new Map(sessions.map((session) => [session, lastActivity(session)]));
-  return sessions.toSorted(
-    (one, other) => times.get(other)! - times.get(one)! || (one.id < other.id ? -1 : 1),
-  );
+/** Reading a time takes longer than comparing two. */
+interface Dated {
+  session: ChatSession;
+  time: number;
 }
 
-/** The first of them in that order: of thousands, only these are sorted. */
+const dated = (session: ChatSession): Dated => ({ session, time: lastActivity(session) });
+const newestFirst = (one: Dated, other: Dated) =>
+  other.time - one.time || (one.session.id < other.session.id ? -1 : 1);
+
+/** The order of every list of sessions: whichever was spoken in last comes first. */
+export const inSessionOrder = (sessions: readonly ChatSession[]): ChatSession[] =>
+  sessions
+    .map(dated)
+    .sort(newestFirst)
+    .map(({ session }) => session);
+
+/** The first of them in that order, without sorting thousands of others. */
 export function latestSessions(sessions: readonly ChatSession[], count: number): ChatSession[] {
-  let latest: ChatSession[] = [];
-  let oldest = -Infinity;
+  const latest: Dated[] = [];
   for (const session of sessions) {
-    const time = lastActivity(session);
-    if (latest.length >= count && time < oldest) continue;
-    latest = inSessionOrder([...latest, session]).slice(0, count);
-    oldest = lastActivity(latest.at(-1)!);
+    const next = dated(session);
+    const place = latest.findLastIndex((other) => newestFirst(other, next) < 0) + 1;
+    if (place >= count) continue;
+    latest.splice(place, 0, next);
+    latest.length = Math.min(latest.length, count);
   }
-  return latest;
+  return latest.map(({ session }) => session);
 }
 
 /** When somebody last said something in it, in milliseconds. */

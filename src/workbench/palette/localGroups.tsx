@@ -142,7 +142,9 @@ function useTabs(
 ): OpenTab[] {
   const scopes = useSpaceContextTabsStore((state) => state.scopes);
   const currentKey = selectedSpace ? resolveSpaceTabScopeKey(selectedSpace.id) : "";
-  const tasks = new Map(sessions.map((session) => [conversationScopeKey(session.id), session]));
+  const tasks = new Map(
+    isSearch ? sessions.map((session) => [conversationScopeKey(session.id), session]) : [],
+  );
   const tabs = new Map<string, OpenTab>();
   for (const scopeKey of new Set([currentKey, ...(isSearch ? Object.keys(scopes) : [])])) {
     const isHere = scopeKey === currentKey;
