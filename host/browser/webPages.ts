@@ -285,6 +285,10 @@ export function createWebPages(options: WebPagesOptions) {
     const { devtools } = browser;
     for (const event of PAGE_EVENTS)
       devtools.on(event, (params, sessionId) => environment.hearing.get(sessionId ?? "")?.(event, params));
+    // of closed pages, and of each frame that a page had for a while
+    devtools.on("Target.detachedFromTarget", ({ sessionId }) =>
+      environment.hearing.delete(String(sessionId)),
+    );
     devtools.on("Target.targetInfoChanged", ({ targetInfo }) =>
       pageOf(environment, (targetInfo as TargetInfo).targetId)?.page.refresh(),
     );

@@ -26,7 +26,7 @@ import { cx } from "./className.ts";
 import { isFocusLost, rememberFocus, tabStopsIn } from "./focus.ts";
 import { typedKey } from "./ime.ts";
 import { FLOATING_BOX } from "./overlay/floatingBox.ts";
-import { wasPointerUsedLast } from "./overlay/lastInput.ts";
+import { wasPointerUsedLast } from "./lastInput.ts";
 import { useCloseOnEscape, useCloseOnPressOutside } from "./overlay/menuDismissal.ts";
 import { MENU_COLUMNS, MenuRow, menuRowClass } from "./overlay/menuRow.tsx";
 import { SubmenusContext, useSubmenus } from "./overlay/submenus.ts";

@@ -1,4 +1,4 @@
-import { wasPointerUsedLast } from "./overlay/lastInput.ts";
+import { wasPointerUsedLast } from "./lastInput.ts";
 
 /**
  * Remembers where the focus is. The function it returns brings it back there, or as near as possible when that

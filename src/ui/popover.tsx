@@ -1,5 +1,5 @@
 import { Popover as Primitive } from "radix-ui";
-import type { ComponentProps } from "react";
+import { type ComponentProps, createContext, use, useId } from "react";
 import { cx } from "./className.ts";
 import { OutsideField } from "./field.tsx";
 import { exceptOnToasts } from "./overlay/exceptOnToasts.ts";
@@ -8,12 +8,21 @@ import { FLOATING_BOX } from "./overlay/floatingBox.ts";
 import { useOverlayContainer } from "./overlayContainer.tsx";
 
 /** `<Popover><PopoverTrigger><Button/></PopoverTrigger><PopoverContent>…</PopoverContent></Popover>` */
-export const Popover = Primitive.Root;
+export function Popover(props: ComponentProps<typeof Primitive.Root>) {
+  return (
+    <OpenerId value={useId()}>
+      <Primitive.Root {...props} />
+    </OpenerId>
+  );
+}
 export const PopoverAnchor = Primitive.Anchor;
+
+/** Of the button by which a popover without a name of its own is called. */
+const OpenerId = createContext<string | undefined>(undefined);
 
 /** Makes its one child, a button, open the popover. */
 export function PopoverTrigger(props: ComponentProps<typeof Primitive.Trigger>) {
-  return <Primitive.Trigger asChild {...props} />;
+  return <Primitive.Trigger asChild id={use(OpenerId)} {...props} />;
 }
 
 /** Makes its one child, a button, close the popover after its own click. */
@@ -37,9 +46,11 @@ export function PopoverContent({
 }: PopoverContentProps) {
   const host = useOverlayContainer(container);
   const focusReturn = useFocusReturn(onCloseAutoFocus);
+  const openerId = use(OpenerId);
   return (
     <Primitive.Portal container={host}>
       <Primitive.Content
+        aria-labelledby={rest["aria-label"] ? undefined : openerId}
         align={align}
         sideOffset={4}
         collisionPadding={8}

@@ -161,7 +161,7 @@ export function VirtualList<Item>({
             key={keyOf?.(items[index]!, index) ?? index}
             ref={isWhole ? undefined : rows.measureElement}
             data-index={index}
-            role={rest.role ? "presentation" : undefined}
+            {...roleOfRow(rest.role, index, items.length)}
           >
             {drawRow(items[index]!, index)}
           </div>
@@ -170,6 +170,12 @@ export function VirtualList<Item>({
       {after}
     </div>
   );
+}
+
+/** Rows that aren't drawn count, too: "3 of 200". Those of trees, grids and choices say themselves what they are. */
+function roleOfRow(role: string | undefined, index: number, count: number) {
+  if (role === "list") return { role: "listitem", "aria-posinset": index + 1, "aria-setsize": count };
+  return role ? { role: "presentation" } : {};
 }
 
 function scrollerAround(element: Element | null): HTMLElement | null {

@@ -2,7 +2,7 @@ import type { Page } from "@playwright/test";
 import { huntBug } from "../models/bugHunt.ts";
 import { textOf } from "../models/scriptedServer.ts";
 import { composer, expect, startElsewhere, test } from "./demo.ts";
-import { hasStarted } from "./norvane.ts";
+import { hasStarted, screenSays } from "./norvane.ts";
 
 /** What a window says of agents whose conversation isn't on screen. */
 
@@ -45,6 +45,7 @@ test("a window that was loaded anew shows who works and who waits, and tells whe
   finish();
   await expect(sign(page, "Run finished, unread")).toBeVisible();
   await expect(bell(page)).toHaveAccessibleDescription("2");
+  await screenSays(page, "An Agent has finished: A scripted task");
 });
 
 test("an agent stops when its task is archived on another device", async ({ demo, page, browser }) => {

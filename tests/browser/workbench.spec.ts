@@ -107,6 +107,14 @@ test("somebody with a keyboard starts tasks, finds them again, names and archive
   await expect(row(page, "Renamed")).toHaveCount(0);
   await press(page, "Restore conversation");
   await expect(row(page, "Renamed")).toBeVisible();
+
+  // what moves or goes leaves the keyboard beside it
+  await page.getByRole("radio", { name: "Chat and files" }).press("Space");
+  await expect(page.getByRole("radio", { name: "Chat and files" })).toBeFocused();
+  await page.getByRole("button", { name: "Document", exact: true }).press("Enter");
+  await expect(page.getByRole("textbox", { name: "Title" })).toBeFocused();
+  await page.keyboard.press("Control+W");
+  await expect(page.getByRole("region", { name: "Start with" }).locator(":focus")).toBeVisible();
 });
 
 test("two windows stand at different tasks, and each comes back to its own", async ({

@@ -11,10 +11,10 @@ export function DetailsPanel({ notice }: { notice: ConnectionNotice }) {
   const services = useServices(t);
   return (
     <div className="flex flex-col gap-3">
-      <header>
+      <div>
         <h2 className="font-semibold">{t("ws.indicatorTitle", "连接状态")}</h2>
         <p className="text-muted">{summaryOf(notice, t)}</p>
-      </header>
+      </div>
       <Section title={t("ws.serviceBreakdownTitle", "连接明细")}>
         {services.map((service) => (
           <ServiceRow key={service.label} {...service} />

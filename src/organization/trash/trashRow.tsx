@@ -37,7 +37,7 @@ export function TrashRow({ item, name, isKnown, onRestore, onRemove }: TrashRowP
     setIsBusy(false);
   };
   return (
-    <div role="listitem" className={cx(TRASH_COLUMNS, "h-10 hover:bg-hover")}>
+    <div className={cx(TRASH_COLUMNS, "h-10 hover:bg-hover")}>
       <span className="flex min-w-0 items-center gap-2">
         <span aria-hidden className="flex shrink-0 text-muted [&_svg]:size-4">
           {iconOfItem(item)}

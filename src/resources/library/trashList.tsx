@@ -68,7 +68,6 @@ function TrashedRow({ item }: { item: ContextItemRecord }) {
   const { t } = useTranslation("context");
   return (
     <div
-      role="listitem"
       style={{ height: ROW_HEIGHT }}
       className="flex items-center gap-2 rounded-control px-2 hover:bg-hover"
     >

@@ -38,7 +38,6 @@ export function VersionEntry({
   const title = nameOfVersion(version);
   return (
     <div
-      role="listitem"
       className={cx(
         "group/version relative grid grid-cols-[16px_minmax(0,1fr)_auto] gap-x-2 rounded-control px-2 py-1.5",
         isSelected ? "bg-selected" : "hover:bg-hover",

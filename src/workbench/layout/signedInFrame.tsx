@@ -30,6 +30,7 @@ import { ActivityRail } from "../rail/rail.tsx";
 import { startRoomsOnceSignedIn } from "../startRooms.ts";
 import { TaskView } from "../tasks/taskView.tsx";
 import { useAreaKeys } from "./useAreaKeys.ts";
+import { useKeptFocus } from "./useKeptFocus.ts";
 import { useNewTaskKey } from "../tasks/useNewTask.ts";
 import { DirtyExitConfirmHost } from "./dirtyExitConfirmHost.tsx";
 import { OpenedDomains } from "./openedDomains.tsx";
@@ -48,6 +49,7 @@ export default function SignedInFrame() {
   const currentTab = useMainNavStore((state) => state.currentTab);
   useNewTaskKey();
   useAreaKeys();
+  useKeptFocus();
   useConnectionRecovery();
   useSleepRecovery();
   usePresenceHeartbeat({ enabled: true });

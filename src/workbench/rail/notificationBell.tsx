@@ -1,5 +1,5 @@
 import { Bell, Mail } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useInvitationInboxStore } from "#src/accounts/invitationInbox.tsx";
 import { type LocalNotification, useNotificationStore } from "#src/notifications/useNotificationStore.ts";
@@ -8,6 +8,7 @@ import { Badge } from "#src/ui/badge.tsx";
 import { IconButton } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
+import { Spoken } from "#src/ui/spoken.tsx";
 import { formatSmartTime } from "#src/ui/times.ts";
 
 const MOST_COUNTED = 99;
@@ -33,6 +34,7 @@ export function NotificationBell() {
   };
   return (
     <Popover open={isOpen} onOpenChange={change}>
+      <Arrival />
       <PopoverTrigger>
         <IconButton
           label={t("notification.title", "通知")}
@@ -64,6 +66,26 @@ export function NotificationBell() {
       </PopoverContent>
     </Popover>
   );
+}
+
+/** What the server tells of at the start has happened long ago. */
+const NEWS_MS = 60_000;
+
+/** Tells those who hear the window what has just come: others see the number. */
+function Arrival() {
+  const { t } = useTranslation();
+  const [told, setTold] = useState("");
+  useEffect(
+    () =>
+      useNotificationStore.subscribe(({ notifications: [newest] }, before) => {
+        if (!newest || newest.isRead || before.notifications.some(({ id }) => id === newest.id)) return;
+        if (Date.now() - Date.parse(newest.createdAt) > NEWS_MS) return;
+        const { title, body } = wordsOf(newest, t);
+        setTold([title, body].filter(Boolean).join(": "));
+      }),
+    [t],
+  );
+  return <Spoken words={told} />;
 }
 
 const ROW =

@@ -126,7 +126,7 @@ function ArchiveRow({ archive, onOpen, onDelete }: ArchiveRowProps) {
     formatSmartTime(archive.updatedAt, i18n.language),
   ];
   return (
-    <div role="listitem" className="flex items-center gap-3 px-4 py-2">
+    <div className="flex items-center gap-3 px-4 py-2">
       <button
         type="button"
         title={archive.cwd}

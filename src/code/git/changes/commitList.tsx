@@ -105,58 +105,54 @@ function GitHistoryItem({ commit, isSelected, isFirst, isLast, onSelect }: GitHi
   const when = formatMoment(authoredAt, i18n.language);
   const short = shortHash.slice(0, 7);
   return (
-    <div role="listitem">
-      <HoverCard
-        side="right"
-        content={
-          <div className="flex flex-col gap-1 text-sm">
-            <b className="text-base font-semibold break-words">{subject}</b>
-            <span className="text-muted">
-              {authorName} · {when}
-            </span>
-            <span className="font-mono text-xs text-muted">{short}</span>
-            {refs.length > 0 && (
-              <span className="break-words">{refs.map(({ name }) => name).join(", ")}</span>
-            )}
-          </div>
-        }
+    <HoverCard
+      side="right"
+      content={
+        <div className="flex flex-col gap-1 text-sm">
+          <b className="text-base font-semibold break-words">{subject}</b>
+          <span className="text-muted">
+            {authorName} · {when}
+          </span>
+          <span className="font-mono text-xs text-muted">{short}</span>
+          {refs.length > 0 && <span className="break-words">{refs.map(({ name }) => name).join(", ")}</span>}
+        </div>
+      }
+    >
+      <button
+        type="button"
+        data-testid="git-history-item"
+        data-hash={hash}
+        aria-current={isSelected || undefined}
+        aria-label={[subject, authorName, when].filter(Boolean).join(" · ")}
+        onClick={onSelect}
+        className={cx(
+          "relative flex w-full gap-2 rounded-control px-2 py-1.5 text-left",
+          isSelected ? "bg-selected" : "hover:bg-hover",
+        )}
       >
-        <button
-          type="button"
-          data-testid="git-history-item"
-          data-hash={hash}
-          aria-current={isSelected || undefined}
-          aria-label={[subject, authorName, when].filter(Boolean).join(" · ")}
-          onClick={onSelect}
+        <span
+          aria-hidden
           className={cx(
-            "relative flex w-full gap-2 rounded-control px-2 py-1.5 text-left",
-            isSelected ? "bg-selected" : "hover:bg-hover",
+            "absolute left-[15.5px] w-px bg-line-strong",
+            isFirst ? "top-4" : "top-0",
+            isLast ? "h-4" : "bottom-0",
+            isFirst && isLast && "hidden",
           )}
-        >
-          <span
-            aria-hidden
-            className={cx(
-              "absolute left-[15.5px] w-px bg-line-strong",
-              isFirst ? "top-4" : "top-0",
-              isLast ? "h-4" : "bottom-0",
-              isFirst && isLast && "hidden",
-            )}
-          />
-          <span aria-hidden className="relative flex size-4 shrink-0 items-center justify-center pt-1">
-            <span className="size-[7px] rounded-full bg-muted" />
+        />
+        <span aria-hidden className="relative flex size-4 shrink-0 items-center justify-center pt-1">
+          <span className="size-[7px] rounded-full bg-muted" />
+        </span>
+        <span className="min-w-0 flex-1">
+          <span className="flex items-center gap-1">
+            <span className="truncate">{subject}</span>
+            {refs[0] && <Badge className="ml-auto max-w-24 shrink-0 truncate">{refs[0].name}</Badge>}
           </span>
-          <span className="min-w-0 flex-1">
-            <span className="flex items-center gap-1">
-              <span className="truncate">{subject}</span>
-              {refs[0] && <Badge className="ml-auto max-w-24 shrink-0 truncate">{refs[0].name}</Badge>}
-            </span>
-            <span className="flex items-center gap-2 text-sm text-muted">
-              <span className="min-w-0 flex-1 truncate">{authorName}</span>
-              <span className="text-xs text-faint tabular-nums">{short}</span>
-            </span>
+          <span className="flex items-center gap-2 text-sm text-muted">
+            <span className="min-w-0 flex-1 truncate">{authorName}</span>
+            <span className="text-xs text-faint tabular-nums">{short}</span>
           </span>
-        </button>
-      </HoverCard>
-    </div>
+        </span>
+      </button>
+    </HoverCard>
   );
 }

@@ -1,0 +1,39 @@
+import { tabStopsIn } from "#src/ui/focus.ts";
+
+/** What people go on with in an area where they haven't been yet. */
+const WORK = "[role=tree], .cm-content, textarea, [contenteditable=true], [data-app-entry]";
+
+/** Where the person was in each area. */
+const lastPlaces = new WeakMap<Element, HTMLElement>();
+
+/** Answers the area in which somebody is by now, if it is one. */
+export function noteArea(place: HTMLElement): HTMLElement | undefined {
+  const area = areasInSight().find((one) => one.contains(place));
+  if (area) lastPlaces.set(area, place);
+  return area;
+}
+
+/** The list, the conversation, and each pane beside it. */
+export function areasInSight(): HTMLElement[] {
+  const found = [...document.querySelectorAll<HTMLElement>("aside, main > section")].filter(isInSight);
+  return found.flatMap((area) => {
+    const panes = [...area.querySelectorAll<HTMLElement>("[role=tabpanel][id^=tab-panel-]")].filter(
+      isInSight,
+    );
+    return panes.length > 0 ? panes : [area];
+  });
+}
+
+export const isInSight = (element: Element) =>
+  element.isConnected &&
+  element.closest("[inert]") === null &&
+  element.checkVisibility({ visibilityProperty: true });
+
+/** Goes to where the person was in it, or where one works there. False while there is nothing to go to. */
+export function enterArea(area: HTMLElement): boolean {
+  const stops = tabStopsIn(area);
+  const last = lastPlaces.get(area);
+  const place = last && stops.includes(last) ? last : (stops.find((stop) => stop.matches(WORK)) ?? stops[0]);
+  place?.focus();
+  return place !== undefined && document.activeElement === place;
+}
