@@ -27,8 +27,10 @@ export function normalizeSlideElement(element: SlideElement): SlideElement {
     rotate: roundTo(element.rotate),
     opacity: share(element.opacity ?? 1),
   };
-  if (element.type === "line")
-    return { ...normalizeLineBox(element, { minWidth: 1, minHeight: 1 }), ...common };
+  if (element.type === "line") {
+    const line = normalizeLineBox(element, { minWidth: 1, minHeight: 1 });
+    return { ...line, ...common, x: place(line.x), y: place(line.y) };
+  }
   const sized = {
     ...element,
     ...common,

@@ -174,7 +174,13 @@ function wordsOfRun(part: XmlNode): string {
   return isFormula(part) ? lineOfFormula(part) : "";
 }
 
-const EASTERN = /[\u2e80-\u9fff\uac00-\ud7af\uf900-\ufaff\uff00-\uffef]/;
+const EASTERN = /[\u2e80-\u9fff\uac00-\ud7af\uf900-\ufaff\uff00-\uffef]/g;
+
+/** Words have one font here, in files one for each script: that of most letters. */
+const isMostlyEastern = (text: string): boolean => {
+  const letters = text.match(EASTERN)?.length ?? 0;
+  return letters > 0 && letters >= (text.match(/[a-z]/gi)?.length ?? 0);
+};
 
 function lookOf(sources: readonly (XmlNode | undefined)[], text: string, around: TextSurroundings): FullLook {
   const { palette, fonts } = around;
@@ -191,7 +197,7 @@ function lookOf(sources: readonly (XmlNode | undefined)[], text: string, around:
   const fill = sources.findLast((each) => child(each, "solidFill") ?? child(each, "gradFill"));
   const color =
     colorIn(child(fill, "solidFill"), palette) ?? colorIn(child(fill, "gradFill/gsLst/gs"), palette);
-  const isEastern = EASTERN.test(text);
+  const isEastern = isMostlyEastern(text);
   const face = (name: "latin" | "ea") => {
     const typeface = textOf(lastChild(name), "typeface")?.trim();
     const isOfTheme = !typeface || typeface.startsWith("+");

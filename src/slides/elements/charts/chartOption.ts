@@ -173,14 +173,20 @@ export function buildChartPalette(themeColors: readonly string[]): string[] {
 export const chartHasData = ({ data: { series } }: SlideChartElement): boolean =>
   series.some((row) => row.some((value) => Number.isFinite(value)));
 
-export const chartElementToOption = (element: SlideChartElement): EChartsCoreOption => ({
-  ...buildChartOption({
+export function chartElementToOption(element: SlideChartElement): EChartsCoreOption {
+  const option = buildChartOption({
     ...element,
     textColor: cssColor(element.textColor),
     gridColor: cssColor(element.gridColor),
-  }),
-  textStyle: { fontFamily: FALLBACK_FONTS },
-});
+  });
+  const series = (option["series"] as { type: string; label?: object }[]).map((each) =>
+    // beside a pie there is little room: names go on in a second line in place of being cut off
+    each.type === "pie"
+      ? { ...each, label: { ...each.label, overflow: "break" }, labelLine: { length: 8, length2: 6 } }
+      : each,
+  );
+  return { ...option, series, textStyle: { fontFamily: FALLBACK_FONTS } };
+}
 
 const LOOKS = [
   "width",

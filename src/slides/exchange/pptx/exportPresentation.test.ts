@@ -40,6 +40,15 @@ it("writes decks of any kind so that office programs ask nothing", async () => {
   }
 });
 
+it("holds sizes and places that nobody can see within what the format knows", async () => {
+  const elements = [
+    star("far", { x: 1.7e308, rotate: 1e300 }),
+    star("flat", { width: -5, height: 1e9 }),
+    star("line", { type: "line", start: [0, 0], end: [400, 0], x: -1e300 }),
+  ];
+  expect(faultsOfPptx((await partsOf(deckOf([{ elements }]))).file)).toEqual([]);
+});
+
 it("says of each page what its writer alone doesn't know", async () => {
   const gradient = {
     type: "linear",

@@ -1,4 +1,5 @@
 import type { Presentation, SlideElement, SlidePage } from "#protocol/slides/model.ts";
+import { normalizeSlideElement } from "#protocol/slides/normalize.ts";
 import { ooxmlShapeFromPreset } from "#protocol/slides/shapes/names.ts";
 import { pointsOf } from "#protocol/slides/units.ts";
 import { isElement, isText, parseHtml } from "./htmlStyles.ts";
@@ -23,7 +24,9 @@ export function forOfficePrograms(deck: Presentation): Presentation {
 
 const CELL_SIZE = 14;
 
-function preparedElement(element: SlideElement): SlideElement {
+function preparedElement(loose: SlideElement): SlideElement {
+  // agents may have written any number, and one beyond the format's range makes the whole file a damaged one
+  const element = normalizeSlideElement(loose);
   if (element.type === "text")
     return { ...element, content: inParagraphs(element.content, element.defaultFontSize) };
   if (element.type === "table")
