@@ -186,3 +186,10 @@ test("lines of unknown kinds are passed over, and one that was cut off", () => {
     { path: "in conflict", x: "U", y: "U", isUnmerged: true },
   ]);
 });
+
+test("of very many changes most are only counted, renamed ones once", () => {
+  const output = "? a\0? b\0u UU N... 1 2 3 4 5 6 7 c\0R";
+  expect(parseStatus(output, "", 1)).toMatchObject({ entries: [{ path: "a" }], count: 3 });
+  const renamed = "2 R. N... 1 2 3 4 5 R100 new\0old\0? b\0";
+  expect(parseStatus(renamed, "", 0)).toMatchObject({ entries: [], count: 2 });
+});

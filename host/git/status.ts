@@ -20,6 +20,8 @@ export interface StatusEntry {
 
 export interface Status {
   entries: StatusEntry[];
+  /** With those for which there is no entry. */
+  count: number;
   meta: Omit<BranchMeta, "state">;
   isCut: boolean;
 }
@@ -39,13 +41,13 @@ export const DIFFERENCES = [
 export async function readStatus(
   git: GitRunner,
   repository: OpenedRepository,
-  maxBytes = Infinity,
+  { maxBytes = Infinity, maxEntries = Infinity } = {},
 ): Promise<Status> {
   const args = ["status", "--porcelain=v2", "-z", "--branch", "--ignore-submodules=dirty"];
   // with a path git forgets what it knows of new files
   if (repository.prefix) args.push("--", ".");
   const { output, isCut } = await git.look(repository, args, { withIndex: true, maxBytes });
-  return { ...parseStatus(nameFromBytes(output), repository.prefix), isCut };
+  return { ...parseStatus(nameFromBytes(output), repository.prefix, maxEntries), isCut };
 }
 
 type Opened = Extract<FullStatus, { isRepo: true }>;
@@ -77,18 +79,17 @@ export function createStatusReader(git: GitRunner) {
 
 async function readFullStatus(git: GitRunner, repository: OpenedRepository): Promise<Opened> {
   const [status, diffStat, state] = await Promise.all([
-    readStatus(git, repository, MAX_STATUS_BYTES),
+    readStatus(git, repository, { maxBytes: MAX_STATUS_BYTES, maxEntries: MAX_ENTRIES }),
     countLines(git, repository),
     readState(git, repository),
   ]);
-  const shown = status.entries.slice(0, MAX_ENTRIES);
   return {
     isRepo: true,
-    status: { entries: toEntries(shown) },
+    status: { entries: toEntries(status.entries) },
     branch: status.meta.branch,
     branchMeta: { ...status.meta, state },
-    ...(diffStat && { diffStat: { total: { changed: status.entries.length, ...diffStat } } }),
-    ...((status.isCut || shown.length < status.entries.length) && { isCut: true }),
+    ...(diffStat && { diffStat: { total: { changed: status.count, ...diffStat } } }),
+    ...((status.isCut || status.entries.length < status.count) && { isCut: true }),
   };
 }
 
@@ -102,8 +103,11 @@ function toEntries(entries: readonly StatusEntry[]): StatusEntries {
   return Object.fromEntries(byPath);
 }
 
-/** Reads `status --porcelain=v2 -z --branch`, whose paths begin at the repository's top. */
-export function parseStatus(output: string, prefix: string): Omit<Status, "isCut"> {
+/**
+ * Reads `status --porcelain=v2 -z --branch`, whose paths begin at the repository's top. After somebody has unpacked a
+ * million files, most of them are only counted.
+ */
+export function parseStatus(output: string, prefix: string, maxEntries = Infinity): Omit<Status, "isCut"> {
   const meta: Status["meta"] = {
     branch: null,
     upstream: null,
@@ -113,22 +117,31 @@ export function parseStatus(output: string, prefix: string): Omit<Status, "isCut
     isDetached: false,
   };
   const entries: StatusEntry[] = [];
-  // the last one may have been cut off
-  const parts = output.split("\0").slice(0, -1);
-  for (let at = 0; at < parts.length; at++) {
-    const line = parts[at]!;
-    const kind = line[0];
-    if (kind === "#") readHeader(line, meta);
+  let count = 0;
+  let at = 0;
+  /** Nothing at the end: the last one may have been cut off. */
+  const next = () => {
+    const end = output.indexOf("\0", at);
+    const begin = at;
+    at = end < 0 ? output.length : end + 1;
+    return end < 0 ? undefined : ([begin, end] as const);
+  };
+  for (let place = next(); place; place = next()) {
+    const kind = output[place[0]];
+    if (kind === "#") readHeader(output.slice(...place), meta);
     const fields = FIELDS_BEFORE_PATH[kind ?? ""];
     if (fields === undefined) continue;
+    // a renamed file is followed by its old name
+    const former = kind === "2" ? next() : undefined;
+    if (++count > maxEntries) continue;
+    const line = output.slice(...place);
     const path = withoutFields(line, fields).slice(prefix.length);
     if (kind === "?") {
       entries.push({ path, x: "?", y: "?" });
       continue;
     }
     const [x = " ", y = " "] = line.slice(2, 4).replaceAll(".", " ");
-    // a renamed file is followed by its old name
-    const from = kind === "2" ? parts[++at]?.slice(prefix.length) : undefined;
+    const from = former && output.slice(...former).slice(prefix.length);
     entries.push({
       path,
       x,
@@ -138,7 +151,7 @@ export function parseStatus(output: string, prefix: string): Omit<Status, "isCut
       ...(line[5] === "S" && { isSubmodule: true }),
     });
   }
-  return { entries, meta };
+  return { entries, count, meta };
 }
 
 const FIELDS_BEFORE_PATH: Record<string, number> = { "1": 8, "2": 9, u: 10, "?": 1 };

@@ -22,7 +22,7 @@ import { joinPath } from "./worktrees/location.ts";
 export function GitPanel({ rootPath, spaceId, tabScopeKey, onOpenFile }: GitViewProps) {
   const { t } = useTranslation("kivcode");
   const status = useCodeGitStatus(rootPath, { assumeRepo: true });
-  const { branch, branchMeta, changeRevision, isOutdated } = status;
+  const { branch, branchMeta, changeRevision, isCut, isOutdated } = status;
   const { files, groups, isLoaded } = useGitChanges({
     rootPath,
     currentBranch: branch,
@@ -42,8 +42,12 @@ export function GitPanel({ rootPath, spaceId, tabScopeKey, onOpenFile }: GitView
     node.type === "file" ? byPath.get(node.path) : byKey.get(node.id);
   const pathsOf = (node: ChangesNode) =>
     node.type === "file" ? [node.path] : (byKey.get(node.id)?.files ?? []).map(({ path }) => path);
+  /** With those that aren't listed. */
+  const allBelow = (node: ChangesNode) =>
+    isCut && node.type === "directory" && node.id !== AT_THE_TOP ? [node.id] : pathsOf(node);
   const staged = files.filter((file) => file.staged).length;
-  const unstaged = files.filter((file) => file.unstaged || file.conflict).length;
+  const unstagedCount = files.filter((file) => file.unstaged || file.conflict).length;
+  const unstaged = isCut ? `${unstagedCount}+` : unstagedCount;
 
   return (
     <div className="flex min-h-0 flex-1 flex-col">
@@ -92,8 +96,8 @@ export function GitPanel({ rootPath, spaceId, tabScopeKey, onOpenFile }: GitView
               ...(node.type === "file" && node.status !== "D"
                 ? [openFileAction(() => onOpenFile(joinPath(rootPath, node.path), { stays: true }))]
                 : []),
-              ...(isWhole ? [] : [actions.discard(pathsOf(node)), actions.stage(pathsOf(node))]),
-              ...(isStaged ? [actions.unstage(pathsOf(node))] : []),
+              ...(isWhole ? [] : [actions.discard(pathsOf(node)), actions.stage(allBelow(node))]),
+              ...(isStaged ? [actions.unstage(allBelow(node))] : []),
             ];
           }}
           renderSign={(node) => {
