@@ -30,7 +30,7 @@ const contentAt = async (address: string) => {
 
 it("are read by whoever can read their message, by addresses that soon run out", async () => {
   const id = await talk.group(ann, ben);
-  const fileId = await upload(ann, "../../plan.txt");
+  const fileId = await upload(ann, "../../\u202eplan.txt");
   // what the page says of it counts for nothing
   const said = await talk.say(
     ann,
@@ -38,11 +38,14 @@ it("are read by whoever can read their message, by addresses that soon run out",
     "",
     fileMessage({ file_id: fileId, file_name: "x.exe", file_size: 1 }),
   );
-  expect(said).toMatchObject({ has_attachment: true, metadata: { file_type: "text/plain", file_size: 25 } });
+  expect(said).toMatchObject({
+    has_attachment: true,
+    metadata: { file_name: "../../plan.txt", file_type: "text/plain" },
+  });
   await talk.need(ann, "POST", IM.ADD_MEMBERS(id), { user_ids: [eve.id] });
 
   const { data } = await open(ben, id, fileId);
-  expect(await contentAt(data!.download_url)).toBe("what is in ../../plan.txt");
+  expect(await contentAt(data!.download_url)).toBe("what is in ../../\u202eplan.txt");
   expect((await open(eve, id, fileId)).status).toBe(404);
   expect((await talk.as(eve, "GET", STORAGE.FILE(fileId))).status).toBe(403);
   expect((await open(ben, await talk.group(ben), fileId)).status).toBe(404);

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { statfsSync } from "node:fs";
 import type { StoredFileRecord } from "#protocol/api/storage.ts";
+import { withoutHiddenLetters } from "#protocol/hiddenLetters.ts";
 import { requireAllowance } from "../billing/allowance.ts";
 import type { Backend } from "../core/backend.ts";
 import { HOUR, isoTime } from "../core/time.ts";
@@ -69,7 +70,8 @@ export function createFiles(backend: Backend, addresses: Addresses) {
     const address = addresses.toRead(file);
     return {
       file_id: file.id,
-      file_name: file.name,
+      // one that turns its letters around could end otherwise than it seems to
+      file_name: withoutHiddenLetters(file.name) || "file",
       file_key: file.id,
       file_size: file.size,
       content_type: file.content_type,

@@ -58,5 +58,10 @@ export function IMCollapsibleContent({
 function beginningOf(content: string): string {
   const start = content.split("\n", LONG_MESSAGE.lines).join("\n").slice(0, LONG_MESSAGE.characters);
   const end = start.length === LONG_MESSAGE.characters ? start.lastIndexOf("\n") : -1;
-  return (end >= PREVIEW_LINE_FROM ? start.slice(0, end) : start).split("\n").map(plainWords).join("\n");
+  const beginning = end >= PREVIEW_LINE_FROM ? start.slice(0, end) : start.replace(HALF_LETTER, "");
+  // nothing but signs that mean something in Markdown
+  return beginning.split("\n").map(plainWords).join("\n").trim() || beginning;
 }
+
+/** An emoji is two of what a text is counted in. */
+const HALF_LETTER = /[\ud800-\udbff]$/;
