@@ -113,7 +113,10 @@ export function openSession(
       change({ isOnline });
       if (isOnline) pending.flush();
     },
-    onPeople: (people) => change({ people }),
+    onPeople(people) {
+      // told of the person's own steps, too, with each key: then nobody else has moved
+      if (JSON.stringify(people) !== JSON.stringify(store.getState().people)) change({ people });
+    },
     onComments: (recordId) => tellComments(session, recordId),
     onReplaced(version) {
       pending.forgetPlacements(Infinity);
