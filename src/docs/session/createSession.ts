@@ -341,13 +341,20 @@ function describeSaving({
   status,
   storeFailed,
   hasUnsyncedEdits,
+  idbError,
 }: CollabProviderState): Pick<DocumentState, "saveState" | "saveMessage"> {
   if (status === CollabStatus.EDITS_REFUSED)
     return {
       saveState: "error",
       saveMessage: i18n.t("common:collab.statusEditsRefused", "仅可查看，你的修改未保存"),
     };
-  if (storeFailed) return { saveState: "error", saveMessage: i18n.t("kivdoc:saveError", "保存失败") };
+  if (storeFailed)
+    return {
+      saveState: "error",
+      saveMessage: idbError
+        ? i18n.t("kivdoc:saveError", "保存失败")
+        : i18n.t("common:collab.storeFailed", "保存失败——编辑内容已在本地保留，但尚未保存到服务器"),
+    };
   if (!hasUnsyncedEdits) return { saveState: "saved", saveMessage: i18n.t("kivdoc:saveSaved", "已保存") };
   if (isOnline(status)) return { saveState: "saving", saveMessage: i18n.t("kivdoc:saveSaving", "保存中") };
   return { saveState: "dirty", saveMessage: i18n.t("kivdoc:keptHere", "已保存在此电脑，联网后自动同步") };

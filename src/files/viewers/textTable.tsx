@@ -3,6 +3,7 @@ import { useMemo } from "react";
 import { cx } from "#src/ui/className.ts";
 import { useKeptScroll } from "#src/ui/useKeptScroll.ts";
 import { VirtualList } from "#src/ui/virtualList.tsx";
+import type { MergedCells } from "./xlsx/result.ts";
 
 export interface TextTableProps {
   label: string;
@@ -13,8 +14,8 @@ export interface TextTableProps {
   place: string;
   /** Pixels of a column with little in it. */
   narrowest?: number;
-  /** Cells that were one have the same text side by side: only the first of them needs room for it. */
-  hasMerged?: boolean;
+  /** Cells that are one. */
+  merged?: readonly MergedCells[];
 }
 
 const HEADER_PX = 36;
@@ -26,27 +27,16 @@ const LETTER_PX = 9;
 const MOST_WHOLE_COLUMNS = 60;
 
 /** Texts in rows and columns, to be read. */
-export function TextTable({
-  label,
-  headers,
-  rows,
-  place,
-  narrowest = 128,
-  hasMerged = false,
-}: TextTableProps) {
+export function TextTable({ label, headers, rows, place, narrowest = 128, merged = NONE }: TextTableProps) {
   const scroller = useKeptScroll(place);
+  const spans = useMemo(() => spansOf(merged), [merged]);
   const widths = useMemo(
     () =>
-      headers.map((name, column) =>
-        Math.max(
-          narrowest,
-          widthOf([
-            name,
-            ...rows.map((row) => (hasMerged && row[column] === row[column - 1] ? "" : row[column]!)),
-          ]),
-        ),
-      ),
-    [headers, rows, narrowest, hasMerged],
+      headers.map((name, column) => {
+        const texts = rows.map((row, at) => (spans.get(at)?.has(column) ? "" : row[column]!));
+        return Math.max(narrowest, widthOf([name, ...texts]));
+      }),
+    [headers, rows, narrowest, spans],
   );
   const isWide = widths.length > MOST_WHOLE_COLUMNS;
   // oxlint-disable-next-line react/incompatible-library -- the compiler leaves this component as it is
@@ -69,9 +59,12 @@ export function TextTable({
     ...(isWide && { width: widths.reduce((sum, width) => sum + width, NUMBER_PX) }),
   };
 
-  const drawCells = (texts: readonly string[], role: "cell" | "columnheader") =>
+  const drawCells = (texts: readonly string[], role: "cell" | "columnheader", at = -1) =>
     drawn.map((column) => {
-      const text = texts[column]!;
+      // of those in sight alone, nobody knows the first
+      const span = isWide ? undefined : spans.get(at)?.get(column);
+      if (span === "covered") return null;
+      const text = span?.isBelow ? "" : texts[column]!;
       const isOneLine = isWide || role === "columnheader";
       return (
         <span
@@ -79,9 +72,12 @@ export function TextTable({
           role={role}
           aria-colindex={isWide ? column + 1 : undefined}
           title={isOneLine ? text : undefined}
+          aria-colspan={span?.columns}
+          style={span && { gridColumn: `span ${span.columns}` }}
           className={cx(
             CELL,
             isOneLine ? "truncate" : "[overflow-wrap:anywhere] whitespace-pre-wrap",
+            span?.goesOn && "border-b-transparent",
             role === "cell" && isNumber(text) && "text-end tabular-nums",
           )}
         >
@@ -120,7 +116,7 @@ export function TextTable({
             {at + 1}
           </span>
           <span role="presentation" />
-          {drawCells(row, "cell")}
+          {drawCells(row, "cell", at)}
         </div>
       )}
     </VirtualList>
@@ -132,9 +128,33 @@ const CELL = "min-w-0 content-center border-r border-b border-line px-2 py-1.5";
 const NUMBER =
   "sticky left-0 z-1 flex items-center justify-end border-r border-b border-line bg-sunken px-2 text-sm font-normal text-faint tabular-nums";
 
+const NONE: readonly MergedCells[] = [];
+
+interface Span {
+  columns: number;
+  /** Its text stands in a row above. */
+  isBelow: boolean;
+  goesOn: boolean;
+}
+
+/** By row and column. */
+function spansOf(merged: readonly MergedCells[]): Map<number, Map<number, Span | "covered">> {
+  const spans = new Map<number, Map<number, Span | "covered">>();
+  for (const { row, column, rows, columns } of merged)
+    for (let at = row; at < row + rows; at++) {
+      const ofRow = spans.get(at) ?? new Map<number, Span | "covered">();
+      spans.set(at, ofRow);
+      ofRow.set(column, { columns, isBelow: at > row, goesOn: at < row + rows - 1 });
+      for (let next = column + 1; next < column + columns; next++) ofRow.set(next, "covered");
+    }
+  return spans;
+}
+
 /** Also with a currency, a percent sign or brackets; neither dates nor numbers of telephones. */
 const isNumber = (text: string) =>
-  /^[-+(]?\p{Sc}?\s?-?(0|[1-9][\d.,'’\s]*|0[.,]\d+)(E[-+]?\d+)?\s?[%‰\p{Sc}]?\)?$/u.test(text);
+  /^(?!\d\d?\.\d\d?\.\d\d)[-+(]?\p{Sc}?\s?-?(0|[1-9][\d.,'’\s]*|0[.,]\d+)(E[-+]?\d+)?\s?[%‰\p{Sc}]?\)?$/u.test(
+    text,
+  );
 
 function widthOf(texts: readonly string[]): number {
   const longest = texts.reduce((most, text) => Math.max(most, lettersOf(text)), 0);

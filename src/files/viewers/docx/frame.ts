@@ -4,7 +4,8 @@ import { zipSync } from "fflate";
 import { FRAME_READY, type FrameContent, type FrameWish } from "#protocol/host/content.ts";
 import { type Budget, listArchive, unpackWhole } from "../../archive.ts";
 import type { DocxOutcome } from "./outcome.ts";
-import { PAGE_MARKS, prepareXml, readTabs } from "./prepareXml.ts";
+import { addFallbackFonts } from "./fallbackFonts.ts";
+import { PAGE_MARKS, READING_MARKS, prepareXml, readTabs } from "./prepareXml.ts";
 
 /** What a document of 50 MB may unpack to, whatever it says of itself. */
 const MAX_UNPACKED_BYTES = 400 * 1024 * 1024;
@@ -40,6 +41,9 @@ async function show(bytes: Uint8Array<ArrayBuffer>) {
     // behind the renderer's own
     document.body.append(Object.assign(document.createElement("style"), { textContent: LOOK }));
     numberPages();
+    showReadings();
+    addFallbackFonts();
+    keepLooksToCells();
     matchNumbers();
     mendFormulas();
     measureTabs();
@@ -81,7 +85,7 @@ async function prepare(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array> {
   return zipSync(files, { level: 0 });
 }
 
-const TEXTS = /^word\/(document|numbering|header\d*|footer\d*|footnotes|endnotes)\.xml$/;
+const TEXTS = /^word\/(document|styles|numbering|header\d*|footer\d*|footnotes|endnotes)\.xml$/;
 
 function numberPages() {
   const pages = [...document.querySelectorAll("section.docx")];
@@ -93,6 +97,33 @@ function numberPages() {
       if (text === PAGE_MARKS.NUMPAGES) node.textContent = String(pages.length);
     }
   }
+}
+
+/** Above the words that they help to read. */
+function showReadings() {
+  const { words, reading, end } = READING_MARKS;
+  const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+  const marked: Text[] = [];
+  while (walker.nextNode()) {
+    const text = walker.currentNode as Text;
+    if (text.data.startsWith(words) && text.data.endsWith(end)) marked.push(text);
+  }
+  for (const text of marked) {
+    const [base = "", aid = ""] = text.data.slice(1, -1).split(reading);
+    const ruby = document.createElement("ruby");
+    ruby.append(base, Object.assign(document.createElement("rt"), { textContent: aid }));
+    text.replaceWith(ruby);
+  }
+}
+
+/** What a style says of a table's first row, the renderer also says of every table as a whole. */
+function keepLooksToCells() {
+  for (const { cssRules } of document.styleSheets)
+    for (const rule of cssRules) {
+      const [, cells] =
+        (rule instanceof CSSStyleRule && /^\.docx table, (.* t[rd]\..*)$/.exec(rule.selectorText)) || [];
+      if (cells) (rule as CSSStyleRule).selectorText = cells;
+    }
 }
 
 /** The number of a heading has the heading's look, which the renderer gives to its words alone. */
@@ -127,6 +158,18 @@ function mendFormulas() {
     );
   for (const group of document.querySelectorAll("math :is(mn, mo)"))
     if (group.childElementCount > 0) group.replaceWith(make("mrow", ...group.childNodes));
+  for (const both of document.querySelectorAll("msup > mrow:first-child > msub:only-child")) {
+    const above = both.parentElement!.nextElementSibling;
+    if (above) both.parentElement!.parentElement!.replaceWith(make("msubsup", ...both.childNodes, above));
+  }
+  for (const sum of document.querySelectorAll("munderover"))
+    if (/^[∫∬∭∮]$/.test(sum.firstElementChild?.textContent ?? ""))
+      sum.replaceWith(make("msubsup", ...sum.childNodes));
+  for (const accented of document.querySelectorAll("mover"))
+    if (/^[\^~¯˘˙¨ˇ→]$/.test(accented.lastElementChild?.textContent ?? ""))
+      accented.setAttribute("accent", "true");
+  // one in a line of its own lies in an element for that
+  for (const formula of document.querySelectorAll("span > math")) formula.setAttribute("display", "block");
 }
 
 /** A page gets as narrow as the pane, and no larger than it is. */
@@ -154,6 +197,13 @@ const LOOK = `
     color-scheme: light;
     margin-bottom: 12px;
     box-shadow: 0 0 0 1px rgb(128 128 128 / 0.3);
+  }
+  section.docx > ol::before {
+    content: "";
+    display: block;
+    width: 144px;
+    margin: 0 0 6px -40px;
+    border-top: 1px solid;
   }
   .docx-comment-ref { font-size: 0; }
   .docx-comment-ref::before {

@@ -20,13 +20,15 @@ export function prepareXml(text: string, tabs: TabsOfStyles): string {
   placeTabs(xml, tabs);
   for (const step of [
     chooseNewForm,
-    keepWordsBelowReadings,
+    markReadings,
     markPageNumbers,
     nameSymbols,
     sizePages,
     breakPages,
     wrapText,
     markTables,
+    drawBorders,
+    nameFormulas,
   ])
     step(xml);
   return new XMLSerializer().serializeToString(xml);
@@ -61,12 +63,19 @@ function chooseNewForm(xml: Document) {
   }
 }
 
-/** Chinese and Japanese words with a reading aid above them would be missing. */
-function keepWordsBelowReadings(xml: Document) {
+/** Stand around Chinese or Japanese words and the reading aid above them. */
+export const READING_MARKS = { words: "\ue4a2", reading: "\ue4a3", end: "\ue4a4" };
+
+/** Words with such an aid would be missing. */
+function markReadings(xml: Document) {
   for (const ruby of all(xml, "ruby")) {
     const run = ruby.parentElement;
-    const words = own(ruby, "rubyBase");
-    if (run?.localName === "r" && words) run.replaceWith(...words.children);
+    const [words, reading] = [own(ruby, "rubyBase"), own(ruby, "rt")];
+    const look = words && all(words, "rPr")[0];
+    if (run?.localName !== "r" || !words || !reading) continue;
+    const text = make(xml, "t");
+    text.textContent = `${READING_MARKS.words}${words.textContent.trim()}${READING_MARKS.reading}${reading.textContent.trim()}${READING_MARKS.end}`;
+    run.replaceWith(make(xml, "r", {}, ...(look ? [look] : []), text));
   }
 }
 
@@ -232,3 +241,59 @@ function markTables(xml: Document) {
     }
   }
 }
+
+/** A line of which no width or colour is said is a thin black one, not none. Widths are in eighths of a point. */
+function drawBorders(xml: Document) {
+  for (const borders of ["tblBorders", "tcBorders", "pBdr"].flatMap((name) => all(xml, name)))
+    for (const line of borders.children) {
+      if (!valueOf(line, "sz")) line.setAttributeNS(WORD, "w:sz", "4");
+      if (!valueOf(line, "color")) line.setAttributeNS(WORD, "w:color", "auto");
+    }
+}
+
+const MATH = "http://schemas.openxmlformats.org/officeDocument/2006/math";
+
+/** Of some parts of a formula the renderer draws nothing at all: they become others that it knows. */
+function nameFormulas(xml: Document) {
+  const makeMath = (name: string, ...children: Element[]) => {
+    const element = xml.createElementNS(MATH, `m:${name}`);
+    element.append(...children);
+    return element;
+  };
+  const setting = (name: string, value: string) => {
+    const element = makeMath(name);
+    element.setAttributeNS(MATH, "m:val", value);
+    return element;
+  };
+  const contentOf = (element: Element) =>
+    [...element.children].filter(({ localName }) => !localName.endsWith("Pr"));
+  for (const both of all(xml, "sSubSup")) {
+    const [base, below, above] = contentOf(both);
+    if (base && below && above)
+      both.replaceWith(makeMath("sSup", makeMath("e", makeMath("sSub", base, below)), above));
+  }
+  for (const upper of all(xml, "limUpp")) {
+    const look = makeMath("groupChrPr", setting("vertJc", "bot"));
+    upper.replaceWith(makeMath("groupChr", look, ...contentOf(upper)));
+  }
+  for (const accent of all(xml, "acc")) {
+    const sign = all(accent, "chr")[0]?.getAttributeNS(MATH, "val") ?? "\u0302";
+    const look = makeMath("groupChrPr", setting("chr", ACCENTS[sign] ?? sign), setting("vertJc", "bot"));
+    accent.replaceWith(makeMath("groupChr", look, ...contentOf(accent)));
+  }
+  for (const name of ["borderBox", "phant"])
+    for (const box of all(xml, name)) box.replaceWith(makeMath("box", ...contentOf(box)));
+}
+
+/** Files have them as signs that lie on the letter before. */
+const ACCENTS: Partial<Record<string, string>> = {
+  "\u0302": "^",
+  "\u0303": "~",
+  "\u0304": "¯",
+  "\u0305": "¯",
+  "\u0306": "˘",
+  "\u0307": "˙",
+  "\u0308": "¨",
+  "\u030c": "ˇ",
+  "\u20d7": "→",
+};

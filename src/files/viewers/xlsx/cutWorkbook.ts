@@ -57,8 +57,20 @@ export async function cutWorkbook(bytes: Uint8Array<ArrayBuffer>): Promise<CutWo
   for (const file of files.values())
     if (!(file.name in kept) && (hasSheets ? NEEDED.test(file.name) : !file.name.endsWith("/")))
       await readWhole(file);
+  const styles = kept[STYLES];
+  if (styles) kept[STYLES] = new TextEncoder().encode(quoteSigns(new TextDecoder().decode(styles)));
   return { archive: zipSync(kept, { level: 0 }), sheets };
 }
+
+const STYLES = "xl/styles.xml";
+
+/** The reader gives up on a format with a sign that it doesn't know, such as that of yuan, and shows the bare number. */
+const quoteSigns = (styles: string): string =>
+  styles.replace(/ formatCode="[^"]*"/g, (format) =>
+    format.replace(/&quot;.*?&quot;|\[[^\]]*\]|\\.|([^\x20-\x7e€])/gu, (part, sign?: string) =>
+      sign ? `\\${sign}` : part,
+    ),
+  );
 
 const SHARED_TEXTS = "xl/sharedStrings.xml";
 /** The reader misses them, where the workbook names them. */

@@ -138,7 +138,7 @@ test("the first 20 sheets show, and the formulas of all count", async () => {
 test("another program's workbook without results shows as that program shows it", async () => {
   const file = readFileSync(join(import.meta.dirname, "stock-without-results.xlsx"));
   const { sheets } = await parseXlsxPreview(new Uint8Array(file));
-  expect(sheets[0]!.cells[1]).toEqual(["00101", "铅笔", "95", "2", "190", "2025年1月5日", "需补货"]);
+  expect(sheets[0]!.cells[1]).toEqual(["00101", "铅笔", "95", "¥2.00", "¥190.00", "2025年1月5日", "需补货"]);
 });
 
 test.each([

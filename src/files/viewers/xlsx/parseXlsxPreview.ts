@@ -17,6 +17,8 @@ export async function parseXlsxPreview(bytes: Uint8Array<ArrayBuffer>): Promise<
     dense: true,
     cellDates: true,
     cellNF: true,
+    // a formula without its result has a format all the same
+    sheetStubs: true,
     cellHTML: false,
     // without a result, the reader would show them as 0
     cellFormula: cutSheets.size > 0,
@@ -73,7 +75,11 @@ function previewSheet(name: string, sheet: DenseWorkSheet | undefined, cut?: Cut
     Array.from({ length: maxCols }, (_, column) => formatPreviewCellValue(textOf(data[row]?.[column]))),
   );
   fillMergedCells(cells, merges);
-  return { name, cells, totalRows, maxCols };
+  const merged = merges.flatMap(({ s: start, e: end }) => {
+    const rows = Math.min(end.r + 1, shownRows) - start.r;
+    return rows > 0 ? { row: start.r, column: start.c, rows, columns: end.c - start.c + 1 } : [];
+  });
+  return { name, cells, totalRows, maxCols, merged };
 }
 
 /** Up to the last cell that shows something. */

@@ -13,6 +13,15 @@ export interface XlsxPreviewSheet {
   /** Of the whole sheet, as `maxCols` is. */
   totalRows: number;
   maxCols: number;
+  /** Cells that are one; each of them has its text. */
+  merged: MergedCells[];
+}
+
+export interface MergedCells {
+  row: number;
+  column: number;
+  rows: number;
+  columns: number;
 }
 
 /** Cells with a formula. */

@@ -84,11 +84,19 @@ function Workbook({ result, place }: { result: XlsxPreviewResult; place: string 
   );
 }
 
-function Sheet({ sheet: { name, cells, maxCols }, place }: { sheet: XlsxPreviewSheet; place: string }) {
+function Sheet({
+  sheet: { name, cells, maxCols, merged },
+  place,
+}: {
+  sheet: XlsxPreviewSheet;
+  place: string;
+}) {
   const { t } = useTranslation("context");
   const [headers] = useState(() => Array.from({ length: maxCols }, (_, column) => columnName(column)));
   if (cells.length === 0) return <p className="m-auto text-muted">{t("xlsx.empty", "此工作表为空")}</p>;
-  return <TextTable label={name} headers={headers} rows={cells} place={place} narrowest={72} hasMerged />;
+  return (
+    <TextTable label={name} headers={headers} rows={cells} place={place} narrowest={72} merged={merged} />
+  );
 }
 
 function Failure({ error }: { error: unknown }) {
