@@ -160,12 +160,14 @@ it("keeps lists, links and looks of words, and nothing that could run", async ()
   const run = (text: string, looks = "") => `<a:r>${looks}<a:t>${text}</a:t></a:r>`;
   const line = (level: number, text: string) =>
     `<a:p><a:pPr lvl="${level}"><a:buChar char="•"/></a:pPr>${run(text)}</a:p>`;
+  const code = '<a:rPr><a:latin typeface="Courier"/><a:ea typeface="SimSun"/></a:rPr>';
   const file = pptx(
     `<p:sp><p:nvSpPr><p:cNvSpPr txBox="1"/></p:nvSpPr><p:spPr>${frame(0, 0, 400, 400)}</a:xfrm></p:spPr><p:txBody>${[
       line(0, "one"),
       line(1, "two"),
       line(0, "three"),
       `<a:p>${run("safe ")}${run("&lt;img onerror=1&gt;", '<a:rPr b="1" sz="2400"><a:latin typeface="A;b:url(x)"/><a:hlinkClick r:id="r1"/></a:rPr>')}</a:p>`,
+      `<a:p>${run("print(水)", code)}${run("2025年", code)}</a:p>`,
     ].join("")}</p:txBody></p:sp>`,
     { more: ['Type="x/hyperlink" Target="javascript:alert(1)" TargetMode="External"'] },
   );
@@ -173,7 +175,8 @@ it("keeps lists, links and looks of words, and nothing that could run", async ()
   expect((text as { content: string }).content).toBe(
     "<ul><li><p>one</p>" +
       '<ul style="list-style-type: disc"><li><p>two</p></li></ul></li><li><p>three</p></li></ul>' +
-      "<p>safe\u00a0<span style=\"font-size: 24pt; font-family: 'Ab:urlx'\"><strong>&lt;img onerror=1&gt;</strong></span></p>",
+      "<p>safe\u00a0<span style=\"font-size: 24pt; font-family: 'Ab:urlx'\"><strong>&lt;img onerror=1&gt;</strong></span></p>" +
+      "<p><span style=\"font-family: 'Courier'\">print(水)</span><span style=\"font-family: 'SimSun'\">2025年</span></p>",
   );
 });
 
@@ -262,4 +265,9 @@ it.each([
 ])("leaves out a page with %s, and reads the others", async (_, text) => {
   const { data } = await parse(pptx("", { files: { "ppt/slides/slide1.xml": text } }));
   expect(data).toMatchObject({ page_count: 0, warnings: [{ kind: "pages", pages: [1] }] });
+});
+
+it("says so when a file has lost where its pages lie", async () => {
+  const { data } = await parse(pptx("", { files: { "ppt/_rels/presentation.xml.rels": relations() } }));
+  expect(data).toMatchObject({ page_count: 0, warnings: [{ kind: "pages", pages: [] }] });
 });

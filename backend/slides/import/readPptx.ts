@@ -93,7 +93,7 @@ async function readParts(parts: Parts, fileName: string, folder: string): Promis
   if (presentation?.xml.name !== "presentation") return undefined;
 
   const warnings = createWarnings();
-  const paths = pathsOf(presentation);
+  const { paths, lost } = pathsOf(presentation);
   if (paths.length > SLIDE_LIMITS.pages) throw new ArchiveFailure("TOO_LARGE");
   const media = new Media(parts, folder);
   const pages = new Pages({
@@ -111,6 +111,7 @@ async function readParts(parts: Parts, fileName: string, folder: string): Promis
     if (part) read.push(await pages.read(part, at + 1));
     else warnings.add("pages", at + 1);
   }
+  if (lost > 0) warnings.add("pages");
   if (parts.names.some((name) => /vbaProject\.bin$/i.test(name))) warnings.add("macros");
 
   const fonts = await readFonts(presentation, parts);
@@ -138,10 +139,11 @@ async function readParts(parts: Parts, fileName: string, folder: string): Promis
 const lengthOf = (emu: number | undefined, standard: number) =>
   emu && emu > 0 ? Math.min(10_000, Math.max(10, Math.round(emuToPx(emu)))) : standard;
 
-/** In the order in which they are shown, each once. */
-function pathsOf({ xml, relationships }: Part): string[] {
+/** In the order in which they are shown, each once. Of some a damaged file may have lost where they lie. */
+function pathsOf({ xml, relationships }: Part): { paths: string[]; lost: number } {
   const ids = children(child(xml, "sldIdLst"), "sldId").map((each) => textOf(each, "r:id") ?? "");
-  return [...new Set(ids.flatMap((id) => relationships.get(id)?.target ?? []))];
+  const found = ids.flatMap((id) => relationships.get(id)?.target ?? []);
+  return { paths: [...new Set(found)], lost: ids.length - found.length };
 }
 
 function sectionsOf({ xml, relationships }: Part): Map<string, { id: string; title: string }> {
