@@ -1,7 +1,7 @@
 import { lstat, mkdtemp, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, dirname, extname, join } from "node:path";
-import { pathToFileURL } from "node:url";
+import { fileUrlOf, onDisk } from "../core/diskNames.ts";
 import type { Grants, Owner } from "../files/grants.ts";
 import { safeName } from "../core/safeName.ts";
 import { open, start } from "./openExternal.ts";
@@ -21,7 +21,7 @@ export function createFileOpener(grants: Grants, ownerOfPage: () => Promise<Owne
   return {
     async openPath(named: string): Promise<Outcome> {
       const path = await find(named);
-      const found = path && (await lstat(path).catch(() => null));
+      const found = path && (await lstat(onDisk(path)).catch(() => null));
       if (!path || !found) return { success: false, error: path ? GONE : NOT_OPEN };
       return openInProgram(path);
     },
@@ -46,7 +46,8 @@ export function createFileOpener(grants: Grants, ownerOfPage: () => Promise<Owne
 async function openInProgram(path: string): Promise<Outcome> {
   if (PROGRAMS.includes(extname(path).toLowerCase()))
     return { success: false, error: "This file is a program. Start it yourself if you trust it." };
-  return (await open(path)) ? { success: true } : { success: false, error: NO_PROGRAM };
+  const target = typeof onDisk(path) === "string" ? path : fileUrlOf(path);
+  return (await open(target)) ? { success: true } : { success: false, error: NO_PROGRAM };
 }
 
 const NOT_OPEN = "This place was not opened in Norvane.";
@@ -59,7 +60,7 @@ async function show(path: string): Promise<boolean> {
   if (process.platform === "win32") return (await start("explorer.exe", ["/select,", path])) || true;
   const request =
     "--session --dest=org.freedesktop.FileManager1 --type=method_call /org/freedesktop/FileManager1";
-  const items = `array:string:${pathToFileURL(path).href}`;
+  const items = `array:string:${fileUrlOf(path)}`;
   const args = [...request.split(" "), "org.freedesktop.FileManager1.ShowItems", items, "string:"];
   return (await start("dbus-send", args)) || open(dirname(path));
 }

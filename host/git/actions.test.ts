@@ -59,6 +59,7 @@ test.runIf(process.platform === "linux")(
     expect(await git.getFileAtHead(root, name)).toEqual({ success: true, content: "old\n" });
     expect(await git.rawDiff(root, ["--", name])).toMatchObject({ diff: expect.stringContaining("+new") });
     expect(await git.listCommits(root, { path: name })).toMatchObject({ commits: [{ subject: "change" }] });
+    expect(await git.rawDiff(root, ["--name-only"])).toMatchObject({ diff: `${name}\n` });
     await git.stage(root, [name]);
     expect(await entriesOf(project)).toEqual([`M  ${name}`]);
     await git.unstage(root, [name]);

@@ -229,5 +229,5 @@ export async function readDifferences(git: GitRunner, repository: OpenedReposito
   if (unknown !== undefined) throw new Error(`"${unknown}" isn't offered here.`);
   const all = [...DIFFERENCES, ...options, "--", ...(end < 0 ? [] : args.slice(end + 1))];
   const { output, isCut } = await git.look(repository, all, { withIndex: true, maxBytes: MAX_DIFF_BYTES });
-  return { diff: String(output), ...(isCut && { isCut: true as const }) };
+  return { diff: nameFromBytes(output), ...(isCut && { isCut: true as const }) };
 }
