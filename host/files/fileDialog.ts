@@ -8,6 +8,8 @@ import type {
   FolderEntry,
   FolderListing,
 } from "#protocol/host/fileDialog.ts";
+import { nameFromBytes } from "#protocol/diskNames.ts";
+import { onDisk } from "../core/diskNames.ts";
 import { HostFailure } from "../core/failure.ts";
 import { isFolder } from "../core/files.ts";
 import { findDropped } from "./findDropped.ts";
@@ -34,7 +36,7 @@ export function createFileDialog(
 
     async list(folder): Promise<FolderListing> {
       if (!isAbsolute(folder)) throw new HostFailure("ENOENT", "This is no whole path.");
-      const names = await readdir(folder);
+      const names = (await readdir(onDisk(folder), "buffer")).map(nameFromBytes);
       const entries = await Promise.all(names.map((name) => describe(folder, name)));
       const { root } = parse(folder);
       return {
@@ -46,7 +48,7 @@ export function createFileDialog(
 
     async lookUp(folder, name) {
       const path = join(folder, checkName(name));
-      const found = await stat(path).catch(() => null);
+      const found = await stat(onDisk(path)).catch(() => null);
       return { path, found: found && (found.isDirectory() ? "folder" : "file") };
     },
 
@@ -83,7 +85,7 @@ function checkName(name: string): string {
 
 /** Nothing for what vanished, or what a broken link names. */
 async function describe(folder: string, name: string): Promise<FolderEntry | null> {
-  const found = await stat(join(folder, name)).catch(() => null);
+  const found = await stat(onDisk(join(folder, name))).catch(() => null);
   if (!found) return null;
   const isFolder = found.isDirectory();
   return {
