@@ -4,8 +4,8 @@ import { wasPointerUsedLast } from "./lastInput.ts";
  * Remembers where the focus is. The function it returns brings it back there, or as near as possible when that
  * place is gone: a button that deleted its own row leaves the focus in the list. False when there is no such place.
  */
-export function rememberFocus(): () => boolean {
-  const path = pathOf(openerOf(document.activeElement));
+export function rememberFocus(focused = document.activeElement): () => boolean {
+  const path = pathOf(openerOf(focused));
   return () => path.some((element) => element.isConnected && focusOnOrIn(element));
 }
 

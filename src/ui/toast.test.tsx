@@ -39,6 +39,20 @@ test.each([
   expect(cards()).toHaveLength(0);
 });
 
+test("whoever has answered a toast goes on where they were", () => {
+  render(
+    <div>
+      <button type="button">List</button>
+    </div>,
+  );
+  screen.getByRole("button", { name: "List" }).focus();
+  act(() => void toast.info("Deleted", { action: { label: "Undo", onClick: () => {} } }));
+  act(() => screen.getByRole("button", { name: "Undo" }).focus());
+  fireEvent.click(screen.getByRole("button", { name: "Undo" }));
+  act(() => void vi.runAllTimers());
+  expect(document.activeElement?.textContent).toBe("List");
+});
+
 test("a toast stays while the pointer is on it, and then for its whole time", () => {
   act(() => void toast.info("Long text", { duration: 1_000 }));
   fireEvent.pointerEnter(cards()[0]!);

@@ -1,7 +1,7 @@
 import { tabStopsIn } from "#src/ui/focus.ts";
 
 /** What people go on with in an area where they haven't been yet. */
-const WORK = "[role=tree], .cm-content, textarea, [contenteditable=true], [data-app-entry]";
+const WORK = "[role=tree], [role=grid], .cm-content, textarea, [contenteditable=true], [data-app-entry]";
 
 /** Where the person was in each area. */
 const lastPlaces = new WeakMap<Element, HTMLElement>();
