@@ -10,12 +10,14 @@ import { texts } from "./scripts/vite/texts.ts";
 process.env.NODE_COMPILE_CACHE ??= COMPILE_CACHE;
 
 const NODE_TESTS = ["{host,backend,machine,scripts,protocol}/**/*.test.ts"];
+const nodeTestsWith = (words: RegExp) =>
+  globSync(NODE_TESTS, { cwd: import.meta.dirname })
+    .filter((file) => words.test(readFileSync(join(import.meta.dirname, file), "utf8")))
+    .map((file) => file.replaceAll("\\", "/"));
 /** Those that replace modules, or let a window of the pages talk to the backend. */
-const madeByVite = globSync(NODE_TESTS, { cwd: import.meta.dirname })
-  .filter((file) =>
-    /\bvi\.mock\(|"#src\/|\/testWindow\.ts"/.test(readFileSync(join(import.meta.dirname, file), "utf8")),
-  )
-  .map((file) => file.replaceAll("\\", "/"));
+const madeByVite = nodeTestsWith(/\bvi\.mock\(|"#src\/|\/testWindow\.ts"/);
+/** What a process finds in its environment, it may keep. */
+const inOwnEnvironment = nodeTestsWith(/\bvi\.stubEnv\(/);
 
 const onNode = {
   environment: "node",
@@ -31,6 +33,8 @@ const onNode = {
   setupFiles: ["tests/patience.setup.ts"],
   restoreMocks: true,
 };
+// as the host and the backend themselves run: Vite would make hundreds of modules anew for each file
+const madeByNode = { viteModuleRunner: false, nodeLoader: false };
 
 /** Pages are tested in a simulated document; host, backend and scripts on Node itself. */
 export default defineConfig({
@@ -65,9 +69,19 @@ export default defineConfig({
           ...onNode,
           name: "node",
           include: NODE_TESTS,
+          exclude: [...madeByVite, ...inOwnEnvironment],
+          experimental: madeByNode,
+          // file after file in the same few processes: loading host and backend costs more than most tests
+          isolate: false,
+        },
+      },
+      {
+        test: {
+          ...onNode,
+          name: "node by itself",
+          include: inOwnEnvironment,
           exclude: madeByVite,
-          // as the host and the backend themselves run: Vite would make hundreds of modules anew for each file
-          experimental: { viteModuleRunner: false, nodeLoader: false },
+          experimental: madeByNode,
         },
       },
       {
