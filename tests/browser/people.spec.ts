@@ -108,13 +108,15 @@ test("somebody of another organisation is invited by number, accepts, and is wri
   await (await inFront(theirs)).getByRole("radio", { name: /Received/ }).click();
   await expect(theirs.getByRole("group", { name: "Ann" })).toContainText("We met in Hamburg");
   await theirs.getByRole("group", { name: "Ann" }).getByRole("button", { name: "Accept" }).click();
-  await expect(theirs.getByText("No open invitations")).toBeVisible();
+  await expect(
+    theirs.getByRole("group", { name: "Ann" }).getByRole("button", { name: "Message" }),
+  ).toBeVisible();
 
   await (await inFront(page)).getByRole("radio", { name: "External contacts" }).click();
   await page.getByRole("group", { name: "Ben" }).getByRole("button", { name: "Message" }).click();
   await expect(page.getByRole("heading", { name: "Ben" })).toBeVisible();
 
-  await (await inFront(theirs)).getByRole("radio", { name: "External contacts" }).click();
+  await inFront(theirs);
   await theirs.getByRole("group", { name: "Ann" }).getByRole("button", { name: "More actions" }).click();
   await theirs.getByRole("menuitem", { name: "Remove contact" }).click();
   await theirs.getByRole("dialog").getByRole("button", { name: "Remove contact" }).click();

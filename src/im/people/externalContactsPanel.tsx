@@ -13,7 +13,7 @@ import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { LoadFailure, StatusNotice } from "#src/ui/notices.tsx";
 import { ListRowsSkeleton } from "#src/ui/skeleton.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import type { ContactsTab } from "../contactsView.ts";
+import { type ContactsTab, useContactsView } from "../contactsView.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { organizationToAcceptAs } from "./acceptAs.ts";
 import { readExternalContacts, reloadExternalContacts, useExternalContacts } from "./externalContacts.ts";
@@ -64,6 +64,12 @@ export function ExternalContactsPanel({ organizationId, tab, onInvite }: Externa
             }),
           );
         await reloadExternalContacts();
+        // the new contact stands there, to be written to
+        const isLast = data?.invitations.every(
+          (other) => other.direction !== "incoming" || other.invitation_id === id,
+        );
+        if (action === "accept" && isLast && chosen!.id === organizationId)
+          useContactsView.setState({ tab: "external" });
       } catch (failure) {
         log.warn("Failed to resolve contact invitation", action, id, organizationId);
         await tellUnresolved(id, failure);

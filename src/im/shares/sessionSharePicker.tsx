@@ -1,7 +1,8 @@
+import { useQuery } from "@tanstack/react-query";
 import { Check, Search } from "lucide-react";
 import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
-import type { ChatSession } from "#protocol/api/chat.ts";
+import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
 import { plainWords } from "#protocol/plainWords.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { sessionAge } from "#src/chat/sessions/sessionAge.ts";
@@ -9,6 +10,7 @@ import { SessionStatusIcon } from "#src/chat/sessions/sessionStatusIcon.tsx";
 import { type ShareIntentTier, ShareTierPicker } from "#src/chat/sessions/shareTiers.tsx";
 import { useSessionShares } from "#src/chat/sessions/useSessionShares.ts";
 import { useShareSubmit } from "#src/chat/sessions/useShareSubmit.tsx";
+import { apiService } from "#src/services/api.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { Badge } from "#src/ui/badge.tsx";
@@ -38,9 +40,10 @@ export default function SessionSharePicker({ conversation, onClose }: SessionSha
   const { data: shares = [] } = useSessionShares({ conversation_id: conversationId });
   const spaces = useSpaceStore((state) => state.spaces);
   const sessionsBySpaceId = useChatStore((state) => state.sessionsBySpaceId);
+  const { data: all } = useAllSessions(organizationId);
   const sessions = useMemo(
-    () => findShareableSessions(Object.values(sessionsBySpaceId).flat(), organizationId),
-    [sessionsBySpaceId, organizationId],
+    () => findShareableSessions([...(all ?? []), ...Object.values(sessionsBySpaceId).flat()], organizationId),
+    [all, sessionsBySpaceId, organizationId],
   );
   const scopes = buildSessionShareScopes(sessions, spaces);
   const words = search.trim().toLocaleLowerCase();
@@ -55,6 +58,8 @@ export default function SessionSharePicker({ conversation, onClose }: SessionSha
     },
     onDone: onClose,
   });
+  // the arrows lead to the others
+  const stopId = shown.some(({ id }) => id === sessionId) ? sessionId : shown[0]?.id;
   const canSubmit = sessionId !== null && Boolean(peerId);
   const title = t("sessionSharePickerTitle", "选择要共享的任务");
   const searchLabel = t("sessionSharePickerSearch", "搜索任务");
@@ -111,6 +116,7 @@ export default function SessionSharePicker({ conversation, onClose }: SessionSha
                 <SessionShareRow
                   session={session}
                   isChosen={session.id === sessionId}
+                  isStop={session.id === stopId}
                   isShared={shares.some(
                     (share) => share.session_id === session.id && share.status !== "revoked",
                   )}
@@ -143,15 +149,31 @@ export default function SessionSharePicker({ conversation, onClose }: SessionSha
   );
 }
 
+/** Also those that lie too far back for the lists of this window. */
+const useAllSessions = (organizationId: string) =>
+  useQuery({
+    queryKey: ["shareable-sessions", organizationId],
+    queryFn: async () => {
+      const query = { organization_id: organizationId, status: "active", limit: MOST_SESSIONS } as const;
+      return (await apiService.call(CHAT.SESSIONS, { query })).sessions;
+    },
+    gcTime: 0,
+    retry: false,
+  });
+
+const MOST_SESSIONS = 500;
+
 interface SessionShareRowProps {
   session: ChatSession;
   isChosen: boolean;
+  /** The tab key comes here. */
+  isStop: boolean;
   /** The other one has it already. */
   isShared: boolean;
   onSelect: (sessionId: string) => void;
 }
 
-function SessionShareRow({ session, isChosen, isShared, onSelect }: SessionShareRowProps) {
+function SessionShareRow({ session, isChosen, isStop, isShared, onSelect }: SessionShareRowProps) {
   const { t } = useTranslation("kivchat");
   const { id, agent_id: agentId, space_id: spaceId, tracker_run: run } = session;
   const agentName = useAgentStore(({ agents }) => agents[agentId ?? ""]?.name);
@@ -171,6 +193,7 @@ function SessionShareRow({ session, isChosen, isShared, onSelect }: SessionShare
       type="button"
       role="radio"
       aria-checked={isChosen}
+      tabIndex={isStop ? 0 : -1}
       title={about}
       onClick={() => onSelect(id)}
       className={cx(
