@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdtemp, rm, statfs } from "node:fs/promises";
 import { setPriority, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
@@ -235,12 +235,24 @@ async function inPage<Result>(
 async function readAll(ask: Ask, handle: string): Promise<Uint8Array> {
   const pieces = new Array<Buffer>();
   for (let isWhole = false; !isWhole;) {
-    const { data, base64Encoded, eof } = await ask("IO.read", { handle, size: 1024 * 1024 });
+    const { data, base64Encoded, eof } = await ask("IO.read", { handle, size: 1024 * 1024 }).catch(
+      async (error: unknown) => {
+        throw (await isDiskFull())
+          ? Object.assign(new Error("The disk is full."), { code: "ENOSPC" })
+          : error;
+      },
+    );
     pieces.push(Buffer.from(data as string, base64Encoded ? "base64" : "utf8"));
     isWhole = eof as boolean;
   }
   await ask("IO.close", { handle });
   return Buffer.concat(pieces);
+}
+
+/** The browser lays down there what it has drawn, and only says that it can't be read. */
+async function isDiskFull(): Promise<boolean> {
+  const { bavail, bsize } = await statfs(tmpdir());
+  return bavail * bsize < 1024 * 1024;
 }
 
 /** Starts the browser with a folder of its own, which goes with it. */
