@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { holdTab } from "#src/shell/heldTabs.ts";
 import { reportSaved, reportUnsaved } from "#src/shell/unsavedResources.ts";
@@ -47,6 +47,18 @@ test("a tab has its resource's present name, and ends with it, but never with wo
   for (const id of ["a", "b"]) followInTabs(event("trashed", id));
   expect(tabScope(SCOPE).order).toEqual(["kivdoc:b"]);
   reportSaved(unsaved);
+});
+
+test("somebody else's deletion closes no tab in which the person is writing", () => {
+  const { openResourceTab } = useSpaceContextTabsStore.getState();
+  openResourceTab(SCOPE, { type: "kivdoc", id: "a", title: "Letter" });
+  document.body.innerHTML = "<div role=tabpanel><textarea></textarea></div>";
+  document.querySelector("textarea")!.dispatchEvent(new Event("input", { bubbles: true }));
+  followInTabs(event("trashed", "a", { user_id: "ben" }));
+  expect(tabScope(SCOPE).order).toEqual(["kivdoc:a"]);
+  vi.spyOn(performance, "now").mockReturnValueOnce(performance.now() + 60_000);
+  followInTabs(event("deleted", "a", { user_id: "ben" }));
+  expect(tabScope(SCOPE).order).toEqual([]);
 });
 
 test("a tab that shows something to an audience outlasts its deletion until that is over", () => {

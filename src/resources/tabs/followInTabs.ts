@@ -36,14 +36,30 @@ function closeEnded(type: string, id: string, { user_id, title }: ResourceEvent)
   if (isUnsaved(tabKey)) return;
   const { scopes, closeResourceTabEverywhere } = useSpaceContextTabsStore.getState();
   const isInSight = Object.values(scopes).some(({ activeKey }) => activeKey === tabKey);
+  const isByOther = Boolean(user_id) && user_id !== accounts().userId();
+  // in the middle of a sentence, the pane itself says what has happened
+  if (isByOther && isInSight && isWritingInTab()) return;
   closeUnheld(tabKey, () => {
     closeResourceTabEverywhere(type, id);
-    if (isInSight && user_id && user_id !== accounts().userId())
+    if (isInSight && isByOther)
       toast({
         title: i18n.t("context:tab.deletedByOther", { title, defaultValue: "「{{title}}」已被他人删除" }),
       });
   });
 }
+
+const WRITING_MS = 10_000;
+let lastWritten = -Infinity;
+const isWritingInTab = () => performance.now() - lastWritten < WRITING_MS;
+
+// by the time of the event, the text may take no more letters, and has lost the keyboard
+window.addEventListener(
+  "input",
+  ({ target }) => {
+    if (target instanceof Element && target.closest("[role=tabpanel]")) lastWritten = performance.now();
+  },
+  true,
+);
 
 const listed = (event: ResourceEvent): ListedResource => ({
   id: event.context_item_id ?? event.resource_id,
