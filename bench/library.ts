@@ -51,9 +51,16 @@ async function measureWindow(browser: Browser): Promise<Record<string, string>> 
     // what a window loads ahead comes behind its first drawing
     await page.waitForTimeout(3_000);
     const row = (name: string) => page.locator("[role=row]").filter({ hasText: name }).first();
-    const opened = await timeOf(async () => {
-      await page.getByRole("button", { name: "Drive" }).click();
-      await row("Report").waitFor();
+    // from the press itself: whoever drives the browser waits for still frames before that
+    const opened = await page.evaluate(async () => {
+      const drive = [...document.querySelectorAll("button")].find(
+        ({ textContent }) => textContent === "Drive",
+      );
+      const start = performance.now();
+      drive!.click();
+      while (!document.querySelector("[role=grid]")?.textContent?.includes("Report"))
+        await new Promise((drawn) => requestAnimationFrame(drawn));
+      return performance.now() - start;
     });
     const folderOpened = await timeOf(async () => {
       // beside the name, where one press is enough
