@@ -68,3 +68,18 @@ test("the panel opens with a new task and loses it a second after it is done", (
     vi.useRealTimers();
   }
 });
+
+test("those that failed are tried again or put away together", async () => {
+  const retry = vi.fn();
+  for (const id of ["a", "b"]) {
+    add(id);
+    queue().registerRetryCallback(id, retry);
+    queue().updateTask(id, { status: "failed" });
+  }
+  render(<UploadFloatPanel />);
+  fireEvent.click(screen.getByRole("button", { name: "全部重试" }));
+  expect([retry.mock.calls.length, statusOf("a"), statusOf("b")]).toEqual([2, "queued", "queued"]);
+  act(() => ["a", "b"].forEach((id) => queue().updateTask(id, { status: "failed" })));
+  fireEvent.click(screen.getByRole("button", { name: "关闭失败项" }));
+  expect(queue().tasks).toEqual([]);
+});

@@ -67,6 +67,7 @@ export function UploadFloatPanel() {
           )}
         />
       </button>
+      {isPanelOpen && <ForAll tasks={tasks} />}
       {isPanelOpen && (
         <ul id={listId} className="max-h-72 overflow-y-auto border-t border-line py-1">
           {tasks
@@ -78,6 +79,41 @@ export function UploadFloatPanel() {
         </ul>
       )}
     </section>
+  );
+}
+
+/** Nobody wants to press on a hundred rows. */
+function ForAll({ tasks }: { tasks: readonly UploadTask[] }) {
+  const { t } = useTranslation("common");
+  const { cancelTask, retryTask, removeTask, canRetryTask } = useUploadQueueStore.getState();
+  const active = tasks.filter(isActive);
+  const failed = tasks.filter(({ status }) => status === "failed");
+  const again = failed.filter(({ id }) => canRetryTask(id));
+  const actions = [
+    // only when the others are through: whatever was in their way may still be there
+    again.length > 1 &&
+      active.length === 0 && {
+        label: t("upload.retryAll", "全部重试"),
+        run: () => again.forEach(({ id }) => void retryTask(id)),
+      },
+    failed.length > 1 && {
+      label: t("upload.dismissAll", "关闭失败项"),
+      run: () => failed.forEach(({ id }) => removeTask(id)),
+    },
+    active.length > 1 && {
+      label: t("upload.cancelAll", "全部取消"),
+      run: () => active.forEach(({ id }) => cancelTask(id)),
+    },
+  ].filter((action) => action !== false);
+  if (actions.length === 0) return null;
+  return (
+    <div className="flex justify-end gap-1 border-t border-line px-1.5 py-1">
+      {actions.map(({ label, run }) => (
+        <Button key={label} size="small" variant="ghost" onClick={run}>
+          {label}
+        </Button>
+      ))}
+    </div>
   );
 }
 

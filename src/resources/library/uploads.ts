@@ -1,7 +1,7 @@
 import { newId } from "#protocol/ids.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
-import { apiService } from "#src/services/api.ts";
+import { ApiError, apiService } from "#src/services/api.ts";
 import {
   BillingBlockedError,
   directUpload,
@@ -102,23 +102,33 @@ async function run({ id, file, target, tell }: Upload): Promise<void> {
     tellLists();
   } catch (error) {
     if (error instanceof UploadCancelledError) queue().updateTask(id, { status: "cancelled" });
-    else fail(id, error);
+    else fail(id, target, error);
     tell(false);
   }
   running.delete(id);
   startNext();
 }
 
-/** Where there is no room for one, there is none for the others that wait. */
-function fail(id: string, error: unknown): void {
+/** Where there is no room for one, there is none for the others that wait, and where one may not go, no other may. */
+function fail(id: string, target: FolderTarget, error: unknown): void {
   log.warn("a file was not uploaded:", error);
   const isFull = error instanceof StorageQuotaExceededError || error instanceof BillingBlockedError;
+  const isShut = error instanceof ApiError && [403, 404].includes(error.status);
   // the server's refusal says what is full
   const refusal = isFull ? error.cause : error;
-  const reason = failureText(refusal, i18n.t("context:library.uploadFailed", "上传失败"));
+  const reason = isShut
+    ? i18n.t("context:library.placeGone", "这个位置已被删除，或你不能再向其中添加内容")
+    : failureText(refusal, i18n.t("context:library.uploadFailed", "上传失败"));
   if (isFull) showBillingErrorToast(refusal);
-  const others = isFull ? waiting.splice(0) : [];
+  const isLost = (other: Upload) => isFull || (isShut && isSamePlace(other.target, target));
+  const others = waiting.filter(isLost);
+  waiting = waiting.filter((other) => !isLost(other));
   for (const each of [id, ...others.map((upload) => upload.id)])
     queue().updateTask(each, { status: "failed", error: reason });
   for (const other of others) other.tell(false);
 }
+
+const isSamePlace = (one: FolderTarget, other: FolderTarget) =>
+  one.organizationId === other.organizationId &&
+  one.spaceId === other.spaceId &&
+  one.collectionId === other.collectionId;
