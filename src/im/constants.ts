@@ -2,6 +2,8 @@
 export const KEPT_CONVERSATIONS = 20;
 /** Messages of the conversation on screen, while it follows the newest ones. */
 export const KEPT_MESSAGES = 2_000;
+/** So many more come before the oldest go: to draw all anew with each message would double the work. */
+export const SPARE_MESSAGES = 200;
 /** A change that overtook another one waits so long for it before the window asks. */
 export const GAP_MS = 200;
 /** After a question without an answer. */

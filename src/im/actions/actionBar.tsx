@@ -21,18 +21,24 @@ export function IMMessageActionBar({ message }: { message: IMMessage }) {
   const follow = useCallback((place: HTMLElement | null) => {
     const row = place?.parentElement;
     if (!row) return undefined;
-    const listening = new AbortController();
-    const { signal } = listening;
     const come = () => {
       const list = row.closest("[role=log]");
       const room = list ? row.getBoundingClientRect().left - list.getBoundingClientRect().left : 0;
       setBeside(room > WIDTH);
     };
-    row.addEventListener("focusin", come, { signal });
-    row.addEventListener("pointerenter", come, { signal });
-    row.addEventListener("pointerenter", () => setNear(true), { signal });
-    row.addEventListener("pointerleave", () => setNear(false), { signal });
-    return () => listening.abort();
+    const listeners = {
+      focusin: come,
+      pointerenter() {
+        come();
+        setNear(true);
+      },
+      pointerleave: () => setNear(false),
+    };
+    // a hundred rows a second come and go: a signal for each would cost more than drawing it
+    for (const [type, listener] of Object.entries(listeners)) row.addEventListener(type, listener);
+    return () => {
+      for (const [type, listener] of Object.entries(listeners)) row.removeEventListener(type, listener);
+    };
   }, []);
   const isMine = useAuthStore((state) => state.user?.id === message.sender_id);
   if (message.is_deleted || message.id <= 0) return null;

@@ -20,12 +20,10 @@ interface IMCollapsibleContentProps {
 }
 
 /** A long message shows its beginning. */
-export function IMCollapsibleContent({
-  messageKey,
-  content,
-  shouldCollapse,
-  children,
-}: IMCollapsibleContentProps) {
+export const IMCollapsibleContent = ({ shouldCollapse, ...rest }: IMCollapsibleContentProps) =>
+  shouldCollapse ? <Folded {...rest} /> : rest.children();
+
+function Folded({ messageKey, content, children }: Omit<IMCollapsibleContentProps, "shouldCollapse">) {
   const { t } = useTranslation("kivchat");
   const [isOpen, setOpen] = useState(() => opened.has(messageKey));
   const toggle = () => {
@@ -35,7 +33,6 @@ export function IMCollapsibleContent({
     opened.add(messageKey);
     if (opened.size > KEPT_OPEN) opened.delete(opened.values().next().value!);
   };
-  if (!shouldCollapse) return children();
   const preview = beginningOf(content);
   return (
     <>

@@ -18,16 +18,15 @@ import { isTaskUpdate, TaskUpdate } from "./taskUpdate.tsx";
 export const OWN_WORDS = "rounded-dialog rounded-tr-[4px] bg-hover px-3 py-2";
 
 /** What a message says or brings. One that can't be drawn takes none of the others with it. */
-export function IMMessageBody(props: { message: IMMessage; isMine: boolean }) {
+export const IMMessageBody = (props: { message: IMMessage; isMine: boolean }) => (
+  <ErrorBoundary resetKeys={[props.message]} fallback={<Failed />}>
+    <Body {...props} />
+  </ErrorBoundary>
+);
+
+function Failed() {
   const { t } = useTranslation("kivchat");
-  return (
-    <ErrorBoundary
-      resetKeys={[props.message]}
-      fallback={<p className="text-sm text-muted">{t("renderFailed", "[渲染失败]")}</p>}
-    >
-      <Body {...props} />
-    </ErrorBoundary>
-  );
+  return <p className="text-sm text-muted">{t("renderFailed", "[渲染失败]")}</p>;
 }
 
 function Body({ message, isMine }: { message: IMMessage; isMine: boolean }) {

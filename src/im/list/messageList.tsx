@@ -8,7 +8,7 @@ import { LoadFailure } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { Spoken } from "#src/ui/spoken.tsx";
 import { createViewport, createWayToStart, type Viewport } from "#src/ui/reading.ts";
-import { KEPT_MESSAGES, LOAD_MORE_PX, READ_EVERY_MS, ROW_PX } from "../constants.ts";
+import { KEPT_MESSAGES, LOAD_MORE_PX, READ_EVERY_MS, ROW_PX, SPARE_MESSAGES } from "../constants.ts";
 import { buildIMPreviewText, type IMMessage, previewOf, saidBy } from "../messages.ts";
 import { useOfConversation } from "../useConversations.ts";
 import { useIMStore } from "../useIMStore.ts";
@@ -94,7 +94,8 @@ export function IMMessageList({ conversationId, isInSight }: IMMessageListProps)
 
   const isFollowing = viewport.isFollowing();
   useEffect(() => {
-    if (isFollowing && messages.length > KEPT_MESSAGES) useIMStore.getState().dropOldMessages(conversationId);
+    if (isFollowing && messages.length > KEPT_MESSAGES + SPARE_MESSAGES)
+      useIMStore.getState().dropOldMessages(conversationId);
   }, [conversationId, isFollowing, messages.length]);
 
   const markRead = useCallback(() => {

@@ -9,9 +9,12 @@ import { toggleReaction } from "../toggleReaction.ts";
 
 /** Below a message: a press adds one's own, or takes it back. */
 export function IMReactions({ message }: { message: IMMessage }) {
-  const { t } = useTranslation("kivchat");
   const emojis = Object.keys(message.reactions).filter((emoji) => countOf(message, emoji) > 0);
-  if (emojis.length === 0) return null;
+  return emojis.length > 0 && <Reactions message={message} emojis={emojis} />;
+}
+
+function Reactions({ message, emojis }: { message: IMMessage; emojis: readonly string[] }) {
+  const { t } = useTranslation("kivchat");
   return (
     <div role="group" aria-label={t("reactions", "表情回应")} className="mt-1 flex flex-wrap gap-1">
       {emojis.map((emoji) => (

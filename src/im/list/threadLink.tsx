@@ -9,14 +9,16 @@ import { useIMStore } from "../useIMStore.ts";
 
 const MOST_FACES = 3;
 
-/** Below a message that others have answered: the way to all answers. */
-export function ThreadLink({ message }: { message: IMMessage }) {
+/** Below a message that others have answered: the way to all answers. Most have none, and cost nothing here. */
+export const ThreadLink = ({ message }: { message: IMMessage }) =>
+  message.reply_count > 0 && <Answers message={message} />;
+
+function Answers({ message }: { message: IMMessage }) {
   const { t } = useTranslation("kivchat");
   const { onOpenReplyThread } = use(MessageHandlersContext);
   const { reply_count: count, last_reply_at: last } = message;
   const people = useRepliers(message);
   const time = useIMTime(last ?? "");
-  if (count === 0) return null;
   return (
     <button
       type="button"
@@ -44,10 +46,9 @@ export function ThreadLink({ message }: { message: IMMessage }) {
 }
 
 /** As far as their answers have loaded. */
-function useRepliers({ conversation_id, metadata, reply_count }: IMMessage): readonly IMMessage[] {
+function useRepliers({ conversation_id, metadata }: IMMessage): readonly IMMessage[] {
   return useIMStore(
     useShallow(({ messages }) => {
-      if (reply_count === 0) return [];
       const first = new Map<string, IMMessage>();
       for (const other of messages[conversation_id] ?? [])
         if (other.reply_to_ref === metadata.message_ref && !first.has(other.sender_id))
