@@ -1,6 +1,6 @@
-import { fireEvent, render, screen } from "@testing-library/react";
+import { act, fireEvent, render, screen } from "@testing-library/react";
 import { Library } from "lucide-react";
-import { act, useState } from "react";
+import { useState } from "react";
 import { create } from "zustand";
 import { expect, test, vi } from "vitest";
 import { registerDomain } from "#src/shell/domains.ts";

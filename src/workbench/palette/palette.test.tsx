@@ -1,5 +1,4 @@
-import { fireEvent, render, screen } from "@testing-library/react";
-import { act } from "react";
+import { act, fireEvent, render, screen } from "@testing-library/react";
 import { beforeEach, expect, it, test, vi } from "vitest";
 import type { UnifiedSearchResponse } from "#protocol/api/search.ts";
 import { apiService } from "#src/services/api.ts";
