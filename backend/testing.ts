@@ -1,6 +1,7 @@
-import { cpSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
 import { DEVICE } from "#protocol/api/device.ts";
@@ -46,6 +47,12 @@ export async function startTestBackend(
 ) {
   const dataDir = mkdtempSync(join(tmpdir(), "norvane-backend-"));
   fill?.(dataDir);
+  const database = join(dataDir, "backend/norvane.db");
+  const isNew = !existsSync(database);
+  if (isNew && emptyDatabase) {
+    mkdirSync(dirname(database), { recursive: true, mode: 0o700 });
+    writeFileSync(database, emptyDatabase);
+  }
   let skipped = 0;
   const now = () => Date.now() + skipped;
   let backend = await createBackend({
@@ -57,6 +64,7 @@ export async function startTestBackend(
     pagesDir,
     ...more,
   });
+  if (isNew) emptyDatabase ??= copyOf(database);
   const notices = new Array<LocalNotice>();
   const hostKey = readFileSync(join(dataDir, HOST_KEY_FILE), "utf8");
   const stopListening = await collectNotices(backend.url, hostKey, notices);
@@ -226,6 +234,19 @@ export async function startTestBackend(
       rmSync(dataDir, { recursive: true, force: true });
     },
   };
+}
+
+/** As the first backend of this process made it, which takes as long as all else at a start. */
+let emptyDatabase: Buffer | undefined;
+
+function copyOf(database: string): Buffer {
+  const copy = `${database}-copy`;
+  const connection = new DatabaseSync(database);
+  connection.prepare("VACUUM INTO ?").run(copy);
+  connection.close();
+  const bytes = readFileSync(copy);
+  rmSync(copy);
+  return bytes;
 }
 
 async function collectNotices(url: string, key: string, into: LocalNotice[]): Promise<() => void> {
