@@ -76,12 +76,17 @@ export function countFrames(page: Page): () => Promise<string> {
       new Promise<number[]>((resolve) => {
         const frames: number[] = [];
         let last = performance.now();
-        window.addEventListener("frames-counted", () => resolve(frames), { once: true });
-        requestAnimationFrame(function count(now) {
+        let next = requestAnimationFrame(function count(now) {
           frames.push(now - last);
           last = now;
-          requestAnimationFrame(count);
+          next = requestAnimationFrame(count);
         });
+        const end = () => {
+          // what is measured afterwards has a page at rest
+          cancelAnimationFrame(next);
+          resolve(frames);
+        };
+        window.addEventListener("frames-counted", end, { once: true });
       }),
   );
   // whatever fails meanwhile closes the page, and says why by itself
