@@ -72,6 +72,10 @@ test("several things are chosen by a rectangle and moved as one step, which Esca
   await page.mouse.up();
   expect(await element(page, SECOND)).toMatchObject({ x: 250, y: 290 });
   expect(await selected(page)).toEqual([SECOND]);
+
+  await drag(page, [30, 270], [420, 410]);
+  await page.getByRole("button", { name: "Tidy Up" }).click();
+  expect([await element(page, FIRST), await element(page, SECOND)]).toMatchObject([{ x: 60 }, { x: 220 }]);
 });
 
 test("what is turned is resized along its own sides, zoomed in, too", async ({ page }) => {

@@ -13,6 +13,7 @@ import type { SlideCanvasProps } from "../../canvas/slideCanvas.tsx";
 import { useDeck } from "../../store/deckScope.tsx";
 import { LayersContainer } from "./layersContainer.tsx";
 import { type SidebarTabId, useSidebarTabs } from "./sidebarTabs.tsx";
+import { GuidesMenu } from "./guidesMenu.tsx";
 import { ZoomControls } from "./zoomControls.tsx";
 
 export interface SlideSidebarProps extends Pick<SlideCanvasProps, "onUploadImage" | "onImageError"> {
@@ -123,6 +124,7 @@ export function SlideSidebar({ isNarrow, ...images }: SlideSidebarProps) {
       <footer className="flex h-9 shrink-0 items-center border-t border-line px-2">
         <ZoomControls />
         <span className="flex-1" />
+        {tabs.length > 0 && <GuidesMenu />}
         <IconButton
           size="small"
           label={t("tab.layers", "图层")}

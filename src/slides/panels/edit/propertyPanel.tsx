@@ -2,6 +2,7 @@ import { FlipHorizontal2, FlipVertical2 } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { SlideElement } from "#protocol/slides/model.ts";
 import { FieldGrid, PanelButton } from "../controls.tsx";
+import { AlignSection } from "./alignSection.tsx";
 import { ChartSection } from "./chartSection.tsx";
 import { CornerSection, hasCorners } from "./cornerSection.tsx";
 import { OutlineEditor, ShadowEditor } from "./frames.tsx";
@@ -22,6 +23,7 @@ export function PropertyPanel() {
   if (!shown) return null;
   return (
     <div inert={shown.locked} className={shown.locked ? "opacity-50" : undefined}>
+      <AlignSection />
       <PlaceSection element={shown} isAlone={count === 1} />
       <KindSections element={shown} />
     </div>
