@@ -1,4 +1,5 @@
 import type { CollectionRecord, ContextItemRecord } from "#protocol/api/resource.ts";
+import i18n from "#src/services/i18n.ts";
 import { isWorkspaceFolder } from "../place.ts";
 
 /** A row of a library. */
@@ -19,8 +20,10 @@ export function itemEntry(item: ContextItemRecord): Entry {
   return entry;
 }
 
-export const nameOf = (entry: Entry): string =>
-  entry.kind === "folder" ? entry.folder.name : entry.item.title || entry.item.resource_id;
+/** What the person has called it, if anything. */
+export const titleOf = (entry: Entry): string =>
+  entry.kind === "folder" ? entry.folder.name : entry.item.title;
+export const nameOf = (entry: Entry): string => titleOf(entry) || i18n.t("context:home.untitled", "未命名");
 
 /** A workspace stands among the folders, but is renamed, moved and deleted as a workspace. */
 const isWorkspace = (entry: Entry) => entry.kind === "folder" && isWorkspaceFolder(entry.folder);

@@ -16,7 +16,7 @@ import { openTab } from "#src/shell/openTab.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { tabOfResource } from "../resourceTab.ts";
-import { type Entry, nameOf } from "./entries.ts";
+import { type Entry, nameOf, titleOf } from "./entries.ts";
 import type { FolderTarget } from "../place.ts";
 import { tellLists } from "../serverChanges.ts";
 
@@ -31,7 +31,7 @@ export const openItem = (item: ContextItemRecord, tabScopeKey: string): void =>
 
 /** Fails after its toast, so that the name that was typed can be mended. */
 export async function renameEntry(entry: Entry, title: string): Promise<void> {
-  const name = nameOf(entry);
+  const name = titleOf(entry);
   if (title === name) return;
   const showInTabs = (shown: string) => {
     if (entry.kind === "item")

@@ -30,7 +30,7 @@ import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
 import { CapabilityBanner } from "./capabilityBanner.tsx";
 import { resolveResourceLocationLabel } from "./details.ts";
 import { startEntryDrag, useFolderDrop } from "./dragEntries.ts";
-import { canBeMoved, canBeRenamed, canBeTrashed, type Entry, folderEntry, nameOf } from "./entries.ts";
+import { canBeMoved, canBeRenamed, canBeTrashed, type Entry, folderEntry, titleOf } from "./entries.ts";
 import { createFolder, idsOf, moveEntries, openItem, trashEntries } from "./entryActions.ts";
 import { useEntryMenu } from "./entryMenu.tsx";
 import type { EntryHandlers } from "./entryParts.tsx";
@@ -117,7 +117,7 @@ export function LibraryContents(props: LibraryContentsProps) {
   const open = (entry: Entry) =>
     entry.kind === "folder" ? onOpenFolder(entry.id) : openItem(entry.item, tabScopeKey);
   const rename = (entry: Entry) => {
-    if (canBeRenamed(entry)) edit.start(nameOf(entry), entry.id, entry);
+    if (canBeRenamed(entry)) edit.start(titleOf(entry), entry.id, entry);
   };
   const trash = (entries: readonly Entry[]) => {
     if (entries.length === 0 || !entries.every(canBeTrashed)) return;

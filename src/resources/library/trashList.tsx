@@ -10,7 +10,7 @@ import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
 import { restoreEntries } from "./entryActions.ts";
-import { itemEntry } from "./entries.ts";
+import { itemEntry, nameOf } from "./entries.ts";
 import { EntryIcon } from "./entryParts.tsx";
 import { ROW_HEIGHT, WaitingRow } from "./libraryRow.tsx";
 import type { LibraryPlace } from "../place.ts";
@@ -73,7 +73,7 @@ function TrashedRow({ item }: { item: ContextItemRecord }) {
     >
       <EntryIcon entry={itemEntry(item)} />
       <span title={item.title} className="min-w-0 flex-1 truncate">
-        {item.title || item.resource_id}
+        {nameOf(itemEntry(item))}
       </span>
       <span className="w-24 shrink-0 text-sm text-muted">{formatRelativeTime(item.trashed_at ?? null)}</span>
       <Button size="small" onClick={() => void restoreEntries({ items: [item.id], folders: [] })}>
