@@ -203,6 +203,20 @@ it("files that were interrupted on their way go on into the same folder", async 
   expect(count).toBe(3);
 });
 
+it("waits for the owner's computer when that goes away in the middle, and goes on once it is back", async () => {
+  const { call } = ann.line;
+  ann.line.call = () => {
+    ann.link.followAccount({ kind: "signed-out", reason: "manual" });
+    return Promise.reject(Object.assign(new Error("The network is away."), { code: "DEVICE_OFFLINE" }));
+  };
+  const { data } = await handOver(await startTask({ "a.md": "a" }));
+  const state = async () => (await read(data!.id)).transfer.status;
+  await expect.poll(state).toBe("paused");
+  ann.line.call = call;
+  await ann.link.open();
+  await expect.poll(state).toBe("ready");
+});
+
 it("asks before it leaves a file behind that is too large", async () => {
   const session = await startTask({ "film.bin": Buffer.alloc(SHARE_LIMITS.file + 1), "a.md": "a" });
   const client_request_id = newId();
