@@ -14,6 +14,7 @@ import { opacityOf, toHexColor, withOpacity } from "./colors.ts";
 import { stripInlineStyles } from "./inlineStyles.ts";
 import { setLineRouting } from "./lineRouting.ts";
 import { lineOf, withLine } from "./shapeLine.ts";
+import { usedColors } from "../../text/toolbar/usedColors.ts";
 
 it.each<[SlideChartType, Partial<SlideChartData>, Partial<SlideChartData>]>([
   [
@@ -88,6 +89,16 @@ it("takes what was copied from a spreadsheet, and keeps where points were measur
       [1.5, 5, 7],
     ],
   });
+});
+
+it("offers the colours of a deck again, the most frequent ones first", () => {
+  const words = (color: string) => ({ type: "text", content: `<p style="color: ${color}">a</p>` });
+  const elements = [words("rgb(1, 2, 3)"), words("#FFaa00"), { type: "shape", fill: "#ffaa00" }];
+  const pages = [
+    { id: "a", elements },
+    { id: "b", elements: [], background: { color: "#112233" } },
+  ];
+  expect(usedColors(pages as never, 2)).toEqual(["#ffaa00", "#010203"]);
 });
 
 it("takes one look from words and leaves the others", () => {

@@ -6,7 +6,7 @@ import { NumberField, type NumberFieldProps } from "#src/ui/numberField.tsx";
 import { Slider } from "#src/ui/slider.tsx";
 import { Switch } from "#src/ui/switch.tsx";
 import { useSlideEditorStore } from "../../store/deckScope.tsx";
-import { ThemeSwatches } from "../../text/toolbar/colorSwatches.tsx";
+import { ThemeSwatches, UsedSwatches } from "../../text/toolbar/colorSwatches.tsx";
 import { ColorSwatch } from "../controls.tsx";
 import { opacityOf, toHexColor, withOpacity } from "./colors.ts";
 
@@ -127,6 +127,10 @@ export function ColorSetting({ label, color, themeKey, onChange }: ColorSettingP
         onChange={(next) => onChange(withOpacity(next, opacity))}
       >
         <ThemeSwatches chosen={themeKey} onChoose={(key, own) => onChange(withOpacity(own, opacity), key)} />
+        <UsedSwatches
+          chosen={themeKey ? "" : toHexColor(color)}
+          onChoose={(used) => onChange(withOpacity(used, opacity))}
+        />
       </ColorSwatch>
     </div>
   );

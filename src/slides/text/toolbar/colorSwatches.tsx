@@ -1,9 +1,10 @@
 import { Check } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { normalizeHexColor, resolveThemeColor, type ThemeColorKey } from "#protocol/slides/themeColors.ts";
-import { useSlideEditorStore } from "../../store/deckScope.tsx";
+import { useDeck, useSlideEditorStore } from "../../store/deckScope.tsx";
 import { type NamedColor, THEME_SLOTS } from "./textColors.ts";
+import { usedColors } from "./usedColors.ts";
 
 export interface SwatchesProps {
   title: string;
@@ -54,6 +55,31 @@ export function ThemeSwatches({ chosen, onChoose }: ThemeSwatchesProps) {
           color={color}
           isChosen={slot === chosen?.toLowerCase()}
           onClick={() => onChoose(slot, color)}
+        />
+      ))}
+    </SwatchGroup>
+  );
+}
+
+/** Two rows of them. */
+const MOST_USED = 16;
+
+/** What somebody has already taken in this deck, as it was when the choice opened. */
+export function UsedSwatches({ chosen, onChoose }: Pick<SwatchesProps, "chosen" | "onChoose">) {
+  const { t } = useTranslation();
+  const { store } = useDeck();
+  const [colors] = useState(() => usedColors(store.getState().presentation?.pages ?? [], MOST_USED));
+  if (colors.length === 0) return null;
+  const current = normalizeHexColor(chosen);
+  return (
+    <SwatchGroup title={t("kivslide:colorPicker.documentColors")}>
+      {colors.map((color) => (
+        <Swatch
+          key={color}
+          label={color}
+          color={color}
+          isChosen={color === current}
+          onClick={() => onChoose(color)}
         />
       ))}
     </SwatchGroup>
