@@ -3,6 +3,7 @@ import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { PROJECT } from "#protocol/api/project.ts";
 import type { FileLink } from "#protocol/api/resource.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
+import { withoutHiddenLetters } from "#protocol/hiddenLetters.ts";
 import { placesOf, requireOn, roleOn } from "../access/roles.ts";
 import type { Backend } from "../core/backend.ts";
 import type { Database } from "../core/database.ts";
@@ -104,7 +105,7 @@ export function files(backend: Backend) {
       db.run`INSERT INTO listed_files (id, organization_id, space_id, owner_id, title, content_type, size,
           created_at, updated_at)
         VALUES (${id}, ${place.organization_id}, ${place.space_id}, ${place.owner_id},
-          ${title ?? oneLine(stored.file_name)}, ${content_type}, ${stored.file_size}, ${time}, ${time})`;
+          ${shownName(title ?? oneLine(stored.file_name))}, ${content_type}, ${stored.file_size}, ${time}, ${time})`;
       resources.changed("file", id, { by: who.userId, change: "created", run: who.run, collection_id });
     });
     const item = findItemOf(db, "file", id)!;
@@ -129,6 +130,9 @@ export function files(backend: Backend) {
   }
 }
 
+/** One that turns its letters around could end otherwise than it seems to. */
+const shownName = (name: string) => withoutHiddenLetters(name) || "file";
+
 function fileKind({ db, storage, now }: Backend): ResourceKind {
   const setStatus = (id: string, status: string, trashedAt: string | null) =>
     db.run`UPDATE listed_files SET status = ${status}, trashed_at = ${trashedAt} WHERE id = ${id}`;
@@ -140,7 +144,7 @@ function fileKind({ db, storage, now }: Backend): ResourceKind {
       return { ...facts, type: "file", icon: "", preview: "", metadata: { file_type, file_size } };
     },
     rename: (_who, id, title) =>
-      void db.run`UPDATE listed_files SET title = ${title}, updated_at = ${isoTime(now())} WHERE id = ${id}`,
+      void db.run`UPDATE listed_files SET title = ${shownName(title)}, updated_at = ${isoTime(now())} WHERE id = ${id}`,
     archive: (_who, id) => void setStatus(id, "archived", null),
     trash: (_who, id) => void setStatus(id, find(db, id)?.status ?? "active", isoTime(now())),
     restore(_who, id) {

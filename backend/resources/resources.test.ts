@@ -330,7 +330,7 @@ describe("a file", () => {
     });
 
   it("is listed once, read by those with whom it is shared, and gone with its content", async () => {
-    const id = await upload("<p>Hi</p>", "text/html", "page.html");
+    const id = await upload("<p>Hi</p>", "text/html", "\u202epage.html");
     expect(await list(id, bob)).toMatchObject({ status: 404 });
     const { status, data: item } = await list(id);
     expect(status).toBe(201);
