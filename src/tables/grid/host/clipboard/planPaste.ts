@@ -50,6 +50,10 @@ export function planPaste({ rows, fields, records, maxCreates, personNamed }: Pa
 
   for (const [at, row] of rows.entries()) {
     const record = records[at];
+    if (!record && plan.creates.length >= maxCreates) {
+      plan.skipped.rows += rows.length - at;
+      break;
+    }
     const cells: Record<string, CellValue | null> = {};
     for (const [column, cell] of row.entries()) {
       const field = fields[column];
@@ -63,7 +67,7 @@ export function planPaste({ rows, fields, records, maxCreates, personNamed }: Pa
     }
     if (record) continue;
     const isEmpty = Object.values(cells).every((value) => value === null);
-    if (isEmpty || plan.creates.length >= maxCreates) plan.skipped.rows++;
+    if (isEmpty) plan.skipped.rows++;
     else plan.creates.push(cells);
   }
   return plan;

@@ -103,6 +103,7 @@ function rowsOfHtml(html: string): PastedCell[][] {
 
 function textOf(cell: HTMLTableCellElement): string {
   for (const line of cell.querySelectorAll("br")) line.replaceWith("\n");
+  for (const unseen of cell.querySelectorAll("script, style")) unseen.remove();
   return cell.textContent.trim();
 }
 
