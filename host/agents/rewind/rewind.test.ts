@@ -1,6 +1,16 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  type StatsFs,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import promises from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
-import { afterEach, expect, it, vi } from "vitest";
+import { afterEach, expect, it, onTestFinished, vi } from "vitest";
 import type { RewindPreview, TimelineAnswer } from "#protocol/agent/timeline.ts";
 import { CHAT, type RewindRequest } from "#protocol/api/chat.ts";
 import { type Script, textOf } from "../../../tests/models/scriptedServer.ts";
@@ -8,13 +18,15 @@ import type { TestEngine } from "../../../tests/startEngine.ts";
 import { startWork } from "../../../tests/startWork.ts";
 import { sessionFolder } from "../sessionFolder.ts";
 
-/** How much room the disk says it still has. */
-const disk = vi.hoisted(() => ({ free: 1024 ** 4 }));
-vi.mock("node:fs/promises", async (load) => ({
-  ...(await load<typeof import("node:fs/promises")>()),
-  statfs: async () => ({ bavail: disk.free, bsize: 1 }),
-}));
-afterEach(() => void (disk.free = 1024 ** 4));
+/** Has the disk say that it has no more room than this, until the test ends. */
+function fillDisk(free: number) {
+  const told = vi.spyOn(promises, "statfs").mockResolvedValue({ bavail: free, bsize: 1 } as StatsFs);
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    told.mockRestore();
+    syncBuiltinESMExports();
+  });
+}
 
 let test: TestEngine;
 let work: Awaited<ReturnType<typeof startWork>>;
@@ -153,7 +165,7 @@ it("takes back files also where the disk has little room left", async () => {
   const { read } = await open({ "a.txt": "a" });
   const target = await say("seq 10000 | tee a.txt > new.txt");
   const seen = await preview(target);
-  disk.free = 100_000;
+  fillDisk(100_000);
   expect(ok(await rewind(seen, target)).rewind).toMatchObject({ restored: 2, left: [] });
   expect([read("a.txt"), read("new.txt")]).toEqual(["a", null]);
 });
