@@ -59,7 +59,8 @@ function Outsiders({ conversationId }: { conversationId: string }) {
     <>
       <Badge>{label}</Badge>
       {from && (
-        <span className="max-w-60 shrink-0 truncate text-muted" title={from}>
+        // the name comes first where there is little room
+        <span className="hidden max-w-60 shrink-0 truncate text-muted @2xl:inline" title={from}>
           {from}
         </span>
       )}

@@ -86,7 +86,7 @@ export function GroupMemberRow({ conversation, member, work }: GroupMemberRowPro
         ) : (
           <div className={rowClass}>{content}</div>
         )}
-        <span className="flex max-w-32 min-w-0 shrink-0 items-center gap-1 text-xs text-faint group-focus-within/member:hidden group-hover/member:hidden">
+        <span className="flex max-w-28 min-w-0 shrink-0 items-center gap-1 text-xs text-faint group-focus-within/member:hidden group-hover/member:hidden">
           {isAway && <Badge>{t("offline", "离线")}</Badge>}
           {isAgent && <AgentPlace member={member} />}
           {member.is_external && (
