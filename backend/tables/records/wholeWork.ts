@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { newId } from "#protocol/ids.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
@@ -14,6 +15,7 @@ export interface BegunWork {
 }
 
 const LARGE_CHANGE = "table-large-change";
+const RETRY_MS = 5_000;
 
 /** Changes many records piece by piece, all or none: what breaks off is taken back, right away or at the next start. */
 export async function writeWhole(
@@ -22,17 +24,40 @@ export async function writeWhole(
   work: (groupId: string, signal: AbortSignal) => Promise<void>,
 ): Promise<void> {
   const about: BegunWork = { tableId: table.id, groupId: newId(backend.now()) };
-  const failure = await backend.jobs.run(LARGE_CHANGE, { userId: who.userId, about }, async ({ signal }) => {
+  await allOrNothing(backend, LARGE_CHANGE, who, about, (signal) => work(about.groupId, signal));
+}
+
+/** Fails as the work does, after what it had done was taken back. */
+export async function allOrNothing<Result>(
+  backend: Backend,
+  kind: string,
+  who: Actor,
+  about: BegunWork,
+  work: (signal: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  const told = Promise.withResolvers<never>();
+  const whole = backend.jobs.run(kind, { userId: who.userId, about }, async ({ signal }) => {
     try {
-      await work(about.groupId, signal);
+      return { result: await work(signal) };
     } catch (error) {
+      // the backend ends: its next start takes it back
       if (signal.aborted) throw error;
-      await takeBegunBack(backend, who, about);
-      return { error };
+      for (;;) {
+        try {
+          await takeBegunBack(backend, who, about);
+          return { error };
+        } catch (problem) {
+          // a full disk has no room for that either: it is done as soon as there is some, and nobody waits for it
+          told.reject(error);
+          console.error("[backend] what broke off is still to be taken back:", problem);
+          await sleep(RETRY_MS, undefined, { signal, ref: false });
+        }
+      }
     }
-    return undefined;
   });
-  if (failure) throw failure.error;
+  const outcome = await Promise.race([whole, told.promise]);
+  if ("error" in outcome) throw outcome.error;
+  return outcome.result;
 }
 
 /** To be called at the start. */

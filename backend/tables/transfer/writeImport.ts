@@ -9,7 +9,7 @@ import { createFields, updateField } from "../catalog/changeFields.ts";
 import { tellTable } from "../events.ts";
 import { fieldsOf, type StoredField } from "../fields.ts";
 import { refusalText } from "../records/refusals.ts";
-import { type BegunWork, takeBegunBack } from "../records/wholeWork.ts";
+import { allOrNothing, type BegunWork, takeBegunBack } from "../records/wholeWork.ts";
 import { writeRecords, type WrittenRecords } from "../records/writeRecords.ts";
 import type { Admitted } from "../rights.ts";
 import { findTable } from "../schema.ts";
@@ -53,20 +53,19 @@ export async function writeImport(
 ): Promise<Written> {
   const { table, who } = admitted;
   const about: BegunWork = { tableId: table.id, groupId: newId(backend.now()) };
-  const outcome = await backend.jobs.run(IMPORT, { userId: who.userId, about }, async ({ signal }) => {
-    try {
-      return await writePlan(backend, admitted, plan, { ...writing, groupId: about.groupId, signal });
-    } catch (error) {
-      // the backend ends: its next start takes it back
-      if (signal.aborted) throw error;
-      writing.tellUndoing();
-      await takeBegunBack(backend, who, about);
-      return { error };
-    }
-  });
-  if (!("error" in outcome)) return outcome;
-  if (outcome.error instanceof RefusedRows) return { ...outcome.error.written, created: 0, updated: 0 };
-  throw outcome.error;
+  try {
+    return await allOrNothing(backend, IMPORT, who, about, async (signal) => {
+      try {
+        return await writePlan(backend, admitted, plan, { ...writing, groupId: about.groupId, signal });
+      } catch (error) {
+        if (!signal.aborted) writing.tellUndoing();
+        throw error;
+      }
+    });
+  } catch (error) {
+    if (error instanceof RefusedRows) return { ...error.written, created: 0, updated: 0 };
+    throw error;
+  }
 }
 
 /** To be called at the start. */
