@@ -52,16 +52,18 @@ export function RemovedFromResourceOverlay({
                   ? t("share.editor.removed.viewRequested", "已申请查看")
                   : t("share.editor.removed.requestView", "申请查看")}
             </Button>
-            <Button
-              disabled={requestedRole === "editor" || requestingRole !== null}
-              onClick={() => void request("editor")}
-            >
-              {requestingRole === "editor"
-                ? t("share.editor.removed.requesting", "申请中…")
-                : requestedRole === "editor"
-                  ? t("share.editor.removed.editRequested", "已申请编辑")
-                  : t("share.editor.removed.requestEdit", "申请编辑")}
-            </Button>
+            {type !== "file" && (
+              <Button
+                disabled={requestedRole === "editor" || requestingRole !== null}
+                onClick={() => void request("editor")}
+              >
+                {requestingRole === "editor"
+                  ? t("share.editor.removed.requesting", "申请中…")
+                  : requestedRole === "editor"
+                    ? t("share.editor.removed.editRequested", "已申请编辑")
+                    : t("share.editor.removed.requestEdit", "申请编辑")}
+              </Button>
+            )}
           </div>
         }
       />

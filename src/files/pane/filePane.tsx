@@ -1,13 +1,15 @@
 import { useQuery } from "@tanstack/react-query";
-import { Fragment, type ReactNode, useState } from "react";
+import { Fragment, type ReactNode, useEffect, useState } from "react";
 import { text } from "#src/bridge/values.ts";
 import { openFolderInSpace } from "#src/opening/localFiles.ts";
 import { mentionTab } from "#src/opening/injectContext.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
-import { failureText } from "#src/services/failureText.ts";
+import { errorCodeOf, failureText } from "#src/services/failureText.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
+import { RemovedFromResourceOverlay } from "#src/sharing/removedFromResourceOverlay.tsx";
 import type { ContextTabItem, PaneContext } from "#src/shell/contextRegistry.ts";
+import { onResourceEvent } from "#src/spaces/resourceEvents.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -188,6 +190,11 @@ function UploadedFile({ tab, context }: FilePaneProps) {
     retry: false,
     staleTime: 0,
   });
+  const resourceId = text(tab.meta?.["resource_id"]);
+  useEffect(
+    () => onResourceEvent("file", ({ resource_id }) => void (resource_id === resourceId && refetch())),
+    [resourceId, refetch],
+  );
   const name = file?.detail.fileName || tab.title || tab.id;
   const source = { fileId: file?.detail.fileId ?? tab.id };
   const { readingSwitch, drawText } = useTextForm({ tab, context, name });
@@ -200,7 +207,11 @@ function UploadedFile({ tab, context }: FilePaneProps) {
         {...(file && { onAddToChat: () => void addCloudFileToChat(tab, file.detail, context) })}
         {...readingSwitch}
       />
-      {error ? (
+      {error && resourceId && errorCodeOf(error) === "ACCESS_DENIED" ? (
+        <div className="relative flex-1">
+          <RemovedFromResourceOverlay type="file" id={resourceId} resourceTitle={name} />
+        </div>
+      ) : error ? (
         failureKindOf(error) === "missing" ? (
           <Unreadable kind="missing" source={source} name={name} />
         ) : (
