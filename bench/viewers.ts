@@ -6,6 +6,7 @@ import type { Page } from "@playwright/test";
 import { strToU8, Zip, ZipDeflate } from "fflate";
 import type { Measure } from "../scripts/bench.ts";
 import { startDemo } from "../tests/startDemo.ts";
+import { middleOf } from "./documents.ts";
 import { leaveTabs } from "./files.ts";
 
 const PAGES = 1_000;
@@ -49,8 +50,6 @@ const measureViewers: Measure = async ({ browser }) => {
   }
 };
 export default measureViewers;
-
-const middleOf = (times: readonly number[]) => times.toSorted((a, b) => a - b)[times.length >> 1]!;
 
 /** From the press on a file's tab until that is drawn, and the longest frame on the way. */
 const timeUntil = (page: Page, name: string, selector: string) =>
