@@ -3,6 +3,7 @@ import { presetShapeFormulas } from "#protocol/slides/shapes/formulas.ts";
 import { adjustedValue, handlePlace } from "./shapes/adjust.ts";
 import { dashArray } from "./strokes.ts";
 import { drawnFontFamily, storedFontFamily } from "./fonts.ts";
+import { MARKED_LISTS, styleOfBullets } from "./text/bullets.ts";
 
 it.each([
   ["dotted", 3, 3, "3 6"],
@@ -25,4 +26,15 @@ it("draws a text's fonts by the deck's own names, and keeps the plain ones", () 
   const drawn = drawnFontFamily(`Consolas, 'Microsoft YaHei', monospace`);
   expect(drawn).toBe(`"deck-Consolas", "Consolas", "deck-Microsoft YaHei", "Microsoft YaHei", monospace`);
   expect(storedFontFamily(drawn)).toBe(`"Consolas", "Microsoft YaHei", monospace`);
+});
+
+it("numbers lists by the letters that they ask for", () => {
+  const { body } = new DOMParser().parseFromString(
+    '<ol type="A"><li>a</li></ol><ul data-bullet-color="#f00"><li>b</li></ul><ol><li>c</li></ol>',
+    "text/html",
+  );
+  expect([...body.querySelectorAll(MARKED_LISTS)].map(styleOfBullets)).toEqual([
+    "--bullet-numbers: upper-alpha",
+    "--bullet-color: #f00",
+  ]);
 });

@@ -163,7 +163,7 @@ const BlockStyle = Extension.create({
           "data-bullet-font",
         ]),
       },
-      { types: ["orderedList"], attributes: namedAttributes(["class"]) },
+      { types: ["orderedList"], attributes: namedAttributes(["class", "type"]) },
       { types: ["underline"], attributes: namedAttributes(["data-underline-style"]) },
     ];
   },

@@ -173,16 +173,25 @@ export function buildChartPalette(themeColors: readonly string[]): string[] {
 export const chartHasData = ({ data: { series } }: SlideChartElement): boolean =>
   series.some((row) => row.some((value) => Number.isFinite(value)));
 
+/** Away from a legend that stands beside it. */
+const PIE_MIDDLE = { t: "50%", b: "50%", l: "60%", r: "40%" };
+
 export function chartElementToOption(element: SlideChartElement): EChartsCoreOption {
   const option = buildChartOption({
     ...element,
     textColor: cssColor(element.textColor),
     gridColor: cssColor(element.gridColor),
   });
+  const hasLegend = element.options?.showLegend !== false;
   const series = (option["series"] as { type: string; label?: object }[]).map((each) =>
     // beside a pie there is little room: names go on in a second line in place of being cut off
     each.type === "pie"
-      ? { ...each, label: { ...each.label, overflow: "break" }, labelLine: { length: 8, length2: 6 } }
+      ? {
+          ...each,
+          center: [PIE_MIDDLE[hasLegend ? (element.options?.legendPosition ?? "b") : "b"], "50%"],
+          label: { ...each.label, overflow: "break" },
+          labelLine: { length: 8, length2: 6 },
+        }
       : each,
   );
   return { ...option, series, textStyle: { fontFamily: FALLBACK_FONTS } };

@@ -1,22 +1,32 @@
 import { cssColor } from "#protocol/slides/cssColor.ts";
 
-/** What lists from office files say of the marks before their lines, as slides.css reads it. */
+/** By the letter that an `ol` names. Selectors can't tell "a" from "A" in every browser. */
+const NUMBERS: Readonly<Record<string, string>> = {
+  a: "lower-alpha",
+  A: "upper-alpha",
+  i: "lower-roman",
+  I: "upper-roman",
+};
+
+/** What lists say of the marks before their lines, as slides.css reads it. */
 const DRAWN: Readonly<Record<string, (value: string) => string | undefined>> = {
   "data-bullet-color": (value) => `--bullet-color: ${cssColor(value) ?? "inherit"}`,
   "data-bullet-font-size": (value) =>
     /^\d+(?:\.\d+)?(?:%|pt|px|em)$/.test(value) ? `--bullet-size: ${value}` : undefined,
+  type: (value) => NUMBERS[value] && `--bullet-numbers: ${NUMBERS[value]}`,
 };
 
 export const bulletStyle = (attribute: string, value: string): string | undefined =>
   DRAWN[attribute]?.(value);
 
 export const MARKED_LISTS = Object.keys(DRAWN)
-  .map((attribute) => `ul[${attribute}]`)
+  .map((attribute) => `:is(ul, ol)[${attribute}]`)
   .join(", ");
 
 export const styleOfBullets = (list: Element): string =>
   Object.keys(DRAWN)
-    .flatMap((attribute) => bulletStyle(attribute, list.getAttribute(attribute) ?? "") ?? [])
+    .filter((attribute) => list.hasAttribute(attribute))
+    .flatMap((attribute) => bulletStyle(attribute, list.getAttribute(attribute)!) ?? [])
     .join("; ");
 
 /** The text itself keeps only the attributes. */

@@ -33,7 +33,7 @@ function drawnHtml(html: string): string {
 
 /** Fonts by the deck's own names, and the marks of lists as they are described. */
 function withLooks(html: string): string {
-  if (!/font-family|<font|data-bullet-/.test(html)) return html;
+  if (!/font-family|<font|data-bullet-|<ol[^>]* type=/.test(html)) return html;
   const { body } = new DOMParser().parseFromString(html, "text/html");
   for (const element of body.querySelectorAll<HTMLElement>("[style*=font-family], font[face]")) {
     const families = element.style.fontFamily || element.getAttribute("face");
