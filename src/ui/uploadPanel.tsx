@@ -22,8 +22,13 @@ import { ProgressBar } from "./progress.tsx";
 const SHOWN_TASKS = 50;
 const FINISHED_STAY_MS = 1_000;
 
+interface UploadFloatPanelProps {
+  /** Somebody writes at the lower edge of the window: their field and its buttons stay free. */
+  isAboveField?: boolean;
+}
+
 /** The uploads under way and those that failed, in the window's corner. */
-export function UploadFloatPanel() {
+export function UploadFloatPanel({ isAboveField = false }: UploadFloatPanelProps) {
   const { t } = useTranslation("common");
   const listId = useId();
   const { tasks, isPanelOpen, togglePanel } = useUploadQueueStore();
@@ -45,7 +50,10 @@ export function UploadFloatPanel() {
   return (
     <section
       aria-label={summary}
-      className="fixed right-4 bottom-4 z-(--layer-panel) w-80 max-w-[calc(100vw-2rem)] overflow-hidden rounded-card border border-line bg-raised shadow-floating"
+      className={cx(
+        "fixed right-4 z-(--layer-panel) w-80 max-w-[calc(100vw-2rem)] overflow-hidden rounded-card border border-line bg-raised shadow-floating",
+        isAboveField ? "bottom-32" : "bottom-4",
+      )}
     >
       <button
         type="button"

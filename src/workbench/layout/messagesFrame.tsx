@@ -38,7 +38,7 @@ export default function MessagesFrame() {
       </div>
       <LinkMenu />
       <ResourceLightbox />
-      <UploadFloatPanel />
+      <UploadFloatPanel isAboveField />
       <SendToHost />
       <DirtyExitConfirmHost />
     </div>

@@ -24,6 +24,7 @@ import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import { preloadable, preloadLater } from "#src/ui/preloadable.tsx";
+import { MESSAGES } from "#src/im/openMessages.ts";
 import { UploadFloatPanel } from "#src/ui/uploadPanel.tsx";
 import { Palette, PaletteHost } from "../palette/searchField.tsx";
 import { ActivityRail } from "../rail/rail.tsx";
@@ -83,7 +84,7 @@ export default function SignedInFrame() {
       <PaletteHost />
       <LinkMenu />
       <ResourceLightbox />
-      <UploadFloatPanel />
+      <UploadFloatPanel isAboveField={currentTab === "agent" || currentTab === MESSAGES} />
       <ImportFloatPanelHost />
       <FeishuImportHost />
       <CreateSiteDialogHost />
