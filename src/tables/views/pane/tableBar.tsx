@@ -60,86 +60,92 @@ export function TableBar({ onOpen, onHistory }: TableBarProps) {
   };
 
   return (
-    <header className="flex h-10 shrink-0 items-center gap-2 pr-2 pl-4 select-none">
-      <TableIcon />
-      {rename.isActive ? (
-        <input
-          {...rename.getInputProps(saveName)}
-          aria-label={t("toolbar.tableNamePlaceholder", "表格名称")}
-          maxLength={200}
-          className="h-7 w-48 rounded-control border border-line bg-surface px-1.5 font-semibold"
-        />
-      ) : (
-        <button
-          type="button"
-          disabled={!rights.fields}
-          className="max-w-[min(256px,30%)] shrink-0 truncate font-semibold"
-          onClick={() => rename.start(name, session.tableId)}
-        >
-          {name || t("context:label.untitledTable", "未命名表格")}
-        </button>
-      )}
-      <ViewTabs onExport={(exported) => onOpen({ kind: "export", view: exported })} />
-      <span className="flex-1" />
-      <ConnectionNote />
-      {rights.reason === "archived" && (
-        <span className="whitespace-nowrap text-muted">{t("pane.archived", "已归档，只能查看")}</span>
-      )}
-      {rights.reason === "archived" && canManage && (
-        <Button size="small" icon={<ArchiveRestore size={14} />} onClick={() => void archive(false)}>
-          {t("pane.unarchive", "取消归档")}
-        </Button>
-      )}
-      {rights.reason === "viewer" && (
-        <>
-          <span className="whitespace-nowrap text-muted">{t("pane.viewOnly", "仅可查看")}</span>
-          <AskToEdit type="kivdata" id={session.tableId} />
-        </>
-      )}
-      <EditorActions
-        type="kivdata"
-        id={session.tableId}
-        title={name}
-        organizationId={table?.organization_id}
-        people={people}
-        canManage={canManage}
-        onRename={rights.fields ? () => rename.start(name, session.tableId) : undefined}
-        entries={[
-          {
-            label: t("toolbar.refresh", "刷新"),
-            icon: <RotateCw size={16} />,
-            onSelect: () => void session.rebuild().catch(() => undefined),
-          },
-          table?.current_user_role !== "viewer" && {
-            label: t("toolbar.tableHistory", "表格历史"),
-            icon: <History size={16} />,
-            onSelect: onHistory,
-          },
-          "separator",
-          rights.records && {
-            label: t("toolbar.import", "导入"),
-            icon: <FileUp size={16} />,
-            onSelect: () => onOpen({ kind: "import" }),
-          },
-          {
-            label: t("toolbar.export", "导出"),
-            icon: <FileDown size={16} />,
-            onSelect: () => view && onOpen({ kind: "export", view }),
-          },
-          {
-            label: t("toolbar.apiInfo", "API 信息"),
-            icon: <KeyRound size={16} />,
-            onSelect: () => onOpen({ kind: "api" }),
-          },
-          "separator",
-          canManage &&
-            rights.reason !== "archived" && {
-              label: t("pane.archive", "归档"),
-              icon: <Archive size={16} />,
-              onSelect: () => setIsArchiving(true),
+    <header className="@container/bar shrink-0 select-none">
+      <div className="flex min-h-10 flex-wrap items-center gap-x-2 pr-2 pl-4 @max-[480px]/bar:pl-3">
+        <TableIcon />
+        {rename.isActive ? (
+          <input
+            {...rename.getInputProps(saveName)}
+            aria-label={t("toolbar.tableNamePlaceholder", "表格名称")}
+            maxLength={200}
+            className="h-7 w-48 rounded-control border border-line bg-surface px-1.5 font-semibold"
+          />
+        ) : (
+          <button
+            type="button"
+            disabled={!rights.fields}
+            className="max-w-[min(256px,30%)] shrink-0 truncate font-semibold"
+            onClick={() => rename.start(name, session.tableId)}
+          >
+            {name || t("context:label.untitledTable", "未命名表格")}
+          </button>
+        )}
+        <div className="flex min-w-0 flex-1">
+          <ViewTabs onExport={(exported) => onOpen({ kind: "export", view: exported })} />
+        </div>
+        {/* in a narrow bar below the rest, which would have no room */}
+        <div className="flex items-center gap-2 empty:hidden @max-[640px]/bar:order-last @max-[640px]/bar:w-full @max-[640px]/bar:pb-1.5">
+          <ConnectionNote />
+          {rights.reason === "archived" && (
+            <span className="whitespace-nowrap text-muted">{t("pane.archived", "已归档，只能查看")}</span>
+          )}
+          {rights.reason === "archived" && canManage && (
+            <Button size="small" icon={<ArchiveRestore size={14} />} onClick={() => void archive(false)}>
+              {t("pane.unarchive", "取消归档")}
+            </Button>
+          )}
+          {rights.reason === "viewer" && (
+            <>
+              <span className="whitespace-nowrap text-muted">{t("pane.viewOnly", "仅可查看")}</span>
+              <AskToEdit type="kivdata" id={session.tableId} />
+            </>
+          )}
+        </div>
+        <EditorActions
+          type="kivdata"
+          id={session.tableId}
+          title={name}
+          organizationId={table?.organization_id}
+          people={people}
+          canManage={canManage}
+          onRename={rights.fields ? () => rename.start(name, session.tableId) : undefined}
+          entries={[
+            {
+              label: t("toolbar.refresh", "刷新"),
+              icon: <RotateCw size={16} />,
+              onSelect: () => void session.rebuild().catch(() => undefined),
             },
-        ]}
-      />
+            table?.current_user_role !== "viewer" && {
+              label: t("toolbar.tableHistory", "表格历史"),
+              icon: <History size={16} />,
+              onSelect: onHistory,
+            },
+            "separator",
+            rights.records && {
+              label: t("toolbar.import", "导入"),
+              icon: <FileUp size={16} />,
+              onSelect: () => onOpen({ kind: "import" }),
+            },
+            {
+              label: t("toolbar.export", "导出"),
+              icon: <FileDown size={16} />,
+              onSelect: () => view && onOpen({ kind: "export", view }),
+            },
+            {
+              label: t("toolbar.apiInfo", "API 信息"),
+              icon: <KeyRound size={16} />,
+              onSelect: () => onOpen({ kind: "api" }),
+            },
+            "separator",
+            canManage &&
+              rights.reason !== "archived" && {
+                label: t("pane.archive", "归档"),
+                icon: <Archive size={16} />,
+                onSelect: () => setIsArchiving(true),
+              },
+          ]}
+        />
+      </div>
       <ConfirmDialog
         open={isArchiving}
         onOpenChange={setIsArchiving}
