@@ -95,6 +95,8 @@ test.each([
   ["ENOENT: no such file", "result_failed", "path_not_found"],
   ["the path is outside your workspace", "result_failed", "outside_workspace"],
   ["EACCES", "result_failed", "access_denied"],
+  // as those of another device
+  ["This place was not opened in Norvane, so nothing is read there.", "result_failed", "access_denied"],
   ["ENOENT", "thrown", "thrown_exception"],
   ["preload not found", "result_failed", "preload_unavailable"],
   ["", "result_failed", "unknown"],

@@ -54,7 +54,7 @@ export function classifyWatchSetupError(text: string, source: WatchSetupFailure[
 const CODES: [code: string, pattern: RegExp][] = [
   ["preload_unavailable", /preload|not available|unavailable/i],
   ["outside_workspace", /outside/i],
-  ["access_denied", /access denied|permission|eacces/i],
+  ["access_denied", /access denied|permission|eacces|not opened/i],
   ["not_a_directory", /not a directory|enotdir/i],
   ["path_not_found", /not found|enoent|does not exist/i],
 ];
