@@ -117,6 +117,8 @@ export function useDocumentComments(
       return answer.candidates.map(mentionCandidate);
     },
     placeholderData: keepPreviousData,
+    // kept longer, it would keep the editor around it, too
+    gcTime: 0,
     enabled: canComment && (isOpen || threads.length > 0),
   });
   const files = useMemo(() => commentFilesOf(documentId), [documentId]);

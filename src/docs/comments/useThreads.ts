@@ -24,6 +24,8 @@ export function useThreads(documentId: string) {
   const { data, error, isPending } = useQuery({
     queryKey,
     queryFn: async () => (await apiService.call(DOCUMENT_COMMENT.THREADS(documentId))).threads,
+    // kept longer, it would keep the closed document's editor: the build makes one function of this and its caller
+    gcTime: 0,
   });
   const reload = () => readings.runAnew(documentId, () => client.refetchQueries({ queryKey }));
 
