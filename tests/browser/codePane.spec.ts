@@ -63,6 +63,14 @@ test("whoever opens the folder by keyboard goes on in its files", async ({ page,
   await expect(page.locator("aside :focus")).toContainText("新建任务");
   await page.keyboard.press("Shift+F6");
   await expect(page.getByRole("tree")).toBeFocused();
+
+  // beside the conversation there is room for the files or for one of them
+  await page.getByRole("radio", { name: "只看文件" }).press("ArrowLeft");
+  await expect(page.getByRole("radio", { name: "对话和文件" })).toBeFocused();
+  await page.getByRole("tree").press("End");
+  await page.keyboard.press("ArrowUp");
+  await page.keyboard.press("Enter");
+  await expect(editor(page, "price.test.js").locator(".cm-content")).toBeFocused();
 });
 
 test("a file is found by some of its letters, and can be written in at once", async ({ page, demo }) => {

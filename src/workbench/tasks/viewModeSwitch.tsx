@@ -2,12 +2,11 @@ import { AppWindow, Columns2, type LucideIcon, MessageSquare } from "lucide-reac
 import { useEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import type { TaskViewMode } from "#src/shell/useSpaceViewPrefsStore.ts";
-import { isFocusLost } from "#src/ui/focus.ts";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { chooseViewMode, useRoomStore, viewModesOf } from "./viewMode.ts";
 
-/** Each choice brings the switch to another place, where the keyboard goes on. */
-let isMoving = false;
+/** Somebody has just chosen by keyboard. The switch may stand elsewhere then, and a field that comes takes the focus. */
+let wasChosenByKey = false;
 
 /** The conversation, what is open beside it, or both. */
 export function ViewModeSwitch({ scopeKey, mode }: { scopeKey: string; mode: TaskViewMode }) {
@@ -15,9 +14,9 @@ export function ViewModeSwitch({ scopeKey, mode }: { scopeKey: string; mode: Tas
   const isNarrow = useRoomStore((state) => state.isNarrow);
   const place = useRef<HTMLSpanElement>(null);
   useEffect(() => {
-    if (isMoving && isFocusLost()) place.current?.querySelector<HTMLElement>("[aria-checked=true]")?.focus();
-    isMoving = false;
-  }, []);
+    if (wasChosenByKey) place.current?.querySelector<HTMLElement>("[aria-checked=true]")?.focus();
+    wasChosenByKey = false;
+  }, [mode]);
   const looks: Record<TaskViewMode, [name: string, icon: LucideIcon]> = {
     "chat-focus": [t("viewMode.chat", "只看对话"), MessageSquare],
     split: [t("viewMode.both", "对话和文件"), Columns2],
@@ -29,7 +28,7 @@ export function ViewModeSwitch({ scopeKey, mode }: { scopeKey: string; mode: Tas
         aria-label={t("viewMode.label", "显示内容")}
         value={mode}
         onValueChange={(next) => {
-          isMoving = true;
+          wasChosenByKey = document.activeElement?.matches(":focus-visible") === true;
           chooseViewMode(scopeKey, next);
         }}
         options={viewModesOf(scopeKey, isNarrow).map((value) => {
