@@ -180,6 +180,14 @@ it("makes shapes of what office files call them", () => {
   });
 });
 
+it("makes shapes of what people call them, unless they bring a path along", () => {
+  const formula = (fields: object) => toShapeElement(fields as never).pathFormula;
+  expect(
+    ["circle", "Callout", "right_arrow", "rect", "blob"].map((pathFormula) => formula({ pathFormula })),
+  ).toEqual(["ellipse", "callout1", "rightArrow", "rect", "blob"]);
+  expect(formula({ pathFormula: "circle", path: "M 0 0 Z" })).toBe("circle");
+});
+
 describe("a formula", () => {
   it("travels in the text of its picture", () => {
     const formula = {

@@ -37,7 +37,7 @@ import { normalizeSlidePageId } from "../links.ts";
 import { isKnownElementType } from "../elementFields.ts";
 import { withItemParagraphs } from "../listItems.ts";
 import { normalizeRoundRectRadii, presetShapeFormulas } from "../shapes/formulas.ts";
-import { presetFromOoxmlShape } from "../shapes/names.ts";
+import { formulaNamedLike, presetFromOoxmlShape } from "../shapes/names.ts";
 import { getPresetShapePath } from "../shapes/shapes.ts";
 import { normalizeThemeColorKey } from "../themeColors.ts";
 import { roundTo } from "../units.ts";
@@ -332,7 +332,10 @@ export function toShapeElement(fields: Loose): SlideShapeElement {
   const viewBox: [number, number] = isViewBox(size) ? size : [base.width || 100, base.height || 100];
   const pptxShapeType = trimmed(fields["pptxShapeType"]) ?? trimmed(fields["shapeType"]);
   const preset = presetFromOoxmlShape(pptxShapeType);
-  const pathFormula = text(fields["pathFormula"]) ?? preset?.pathFormula;
+  const named = text(fields["pathFormula"]);
+  // without a path of its own it would be a rectangle
+  const isUnknown = named && !Object.hasOwn(presetShapeFormulas, named) && !text(fields["path"]);
+  const pathFormula = (isUnknown && formulaNamedLike(named)) || (named ?? preset?.pathFormula);
   const fill = trimmed(fields["fill"]);
   return {
     ...base,
