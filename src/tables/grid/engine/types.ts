@@ -400,6 +400,8 @@ export interface GridHandle {
   /** Cells of these records have other values. */
   changed(recordIds: ReadonlySet<string>): void;
   reveal(recordId: string, fieldId?: string): void;
+  /** No cell takes what is typed now. */
+  leave(): void;
   /** Opens the editor of the active cell. */
   edit(): void;
   focus(): void;

@@ -349,8 +349,14 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
   const addSubRecord = (parentId: string) => {
     if (!mayHaveSubRecords(surface, parentId))
       return toast.info(t("subRecord.maxDepthReached", "子记录最多 4 层"));
-    return insertSubRecord(surface, parentId).then(show, (error: unknown) =>
-      toast.error(failureText(error, t("subRecord.createFailed", "创建子记录失败"))),
+    // what somebody types until it is there isn't meant for its parent
+    grid.current?.leave();
+    return insertSubRecord(surface, parentId).then(
+      (id) => {
+        show(id);
+        tellHiddenRecord(surface, id, show);
+      },
+      (error: unknown) => toast.error(failureText(error, t("subRecord.createFailed", "创建子记录失败"))),
     );
   };
 

@@ -445,6 +445,10 @@ export function createGrid(
       core.revealCell([Math.max(0, column), row]);
       core.select([Math.max(0, column), row]);
     },
+    leave() {
+      editing.finish("save");
+      core.clearSelection();
+    },
     edit() {
       focus();
       editing.open();
