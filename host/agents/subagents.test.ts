@@ -75,7 +75,9 @@ describe("subagents", () => {
     await page.ask.startRun(test.request("Go", { workingDir }));
     await expect.poll(() => started().length).toBe(3);
     // whichever came last
-    await expect.poll(() => page.payloadsOf("subagent_queued")).toMatchObject([{ position: 1 }]);
+    await expect
+      .poll(() => page.payloadsOf("subagent_queued"))
+      .toMatchObject([{ position: 1, background: false }]);
     await expect.poll(() => test.models.requests).toHaveLength(4);
     go.resolve();
     // one question at a time, whoever asks

@@ -42,14 +42,19 @@ interface OfSubagent {
 
 /** Told to the windows of whoever has started it. */
 export interface SubagentEvents {
-  "agent.stream.subagent_queued": OfSubagent & { label: string; task: string; position: number };
+  "agent.stream.subagent_queued": OfSubagent & {
+    label: string;
+    task: string;
+    position: number;
+    /** It goes on after its parent's answer. */
+    background: boolean;
+  };
   "agent.stream.subagent_started": OfSubagent & {
     parent_run_id: string;
     label: string;
     task: string;
     role?: string;
     model_name: string;
-    /** It goes on after its parent's answer. */
     background: boolean;
     /** Milliseconds, like `ended_at`. */
     started_at: number;

@@ -550,11 +550,11 @@ export async function openChildren(around: ChildrenSurroundings) {
   }
 
   function queuedEvent(work: Work): EngineEvent {
-    const { run, task } = work.record;
+    const { run, task, isBackground: background } = work.record;
     const position = places.waiting.indexOf(run.subagentRunId) + 1;
     return {
       type: "agent.stream.subagent_queued",
-      payload: { ...idsOf(work), label: run.label, task, position },
+      payload: { ...idsOf(work), label: run.label, task, position, background },
     };
   }
 }

@@ -15,13 +15,13 @@ import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { AgentChoice } from "#src/chat/sessions/agentChoice.tsx";
 import { WorkspaceChoice } from "#src/chat/sessions/workspaceChoice.tsx";
+import { BackgroundTasks } from "#src/chat/view/backgroundTasks.tsx";
 import { getCurrentLanguage } from "#src/services/i18n.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import { ComposerParts } from "./attachmentChips.tsx";
-import { BackgroundCommands } from "./backgroundCommands.tsx";
 import { COUNTED_LENGTH, MAX_MESSAGE_LENGTH } from "./constants.ts";
 import { ContextRing } from "./contextRing.tsx";
 import { BudgetNotice } from "./controls/budgetNotice.tsx";
@@ -73,13 +73,13 @@ export function Composer(place: ComposerPlace) {
             whyNotContinue={whyNotContinue}
             onContinue={() => void sendTurn(place, t("card.todoContinuePrompt"), [], [], {})}
           />
-          <BackgroundCommands sessionId={sessionId} scopeKey={scopeKey} />
+          <BackgroundTasks key={`tasks:${sessionId}`} sessionId={sessionId} scopeKey={scopeKey} />
           <SendQueue sessionId={sessionId} />
         </>
       )}
       {listExperts().some(isForChildren) && (
         <LateParts>
-          <KidsAppRow scopeKey={scopeKey} />
+          <KidsAppRow scopeKey={scopeKey} sessionId={sessionId} />
         </LateParts>
       )}
       <ConnectModelCard />

@@ -66,8 +66,8 @@ const find = (all: Readonly<Record<string, readonly LiveSubagent[]>>, id: string
     .find(({ subagentRunId }) => subagentRunId === id);
 
 export function noteSubagentQueued(sessionId: string, event: Events["agent.stream.subagent_queued"]): void {
-  const { label, task } = event;
-  note(sessionId, event, { ...begun(label, task), started_at: Date.now() });
+  const { label, task, background } = event;
+  note(sessionId, event, { ...begun(label, task), started_at: Date.now(), background });
 }
 
 export function noteSubagentStarted(sessionId: string, event: Events["agent.stream.subagent_started"]): void {

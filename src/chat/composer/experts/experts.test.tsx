@@ -38,7 +38,7 @@ beforeEach(async () => {
 const show = () =>
   render(
     <TooltipProvider>
-      <KidsAppRow scopeKey={SCOPE} />
+      <KidsAppRow scopeKey={SCOPE} sessionId={null} />
       <ComposerPresetCard scopeKey={SCOPE} />
       <ExpertSwitch scopeKey={SCOPE} sessionId={null} spaceId="w" />
     </TooltipProvider>,

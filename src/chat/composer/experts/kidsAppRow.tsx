@@ -5,10 +5,17 @@ import { registerComposerPreset } from "#src/chat/runtime/presets.ts";
 import { openAgentLab } from "#src/chat/sessions/openAgentLab.ts";
 import { CHILD_LEARNING_FEATURES_ENABLED } from "#src/services/featureFlags.ts";
 import { Button } from "#src/ui/button.tsx";
+import { ComposerMascot } from "./composerMascot.tsx";
 import { useKidsModeStore } from "./useKidsModeStore.ts";
 
+interface KidsAppRowProps {
+  scopeKey: string;
+  /** Null for a new task. */
+  sessionId: string | null;
+}
+
 /** Large buttons, each of which begins something with a companion. */
-export default function KidsAppRow({ scopeKey }: { scopeKey: string }) {
+export default function KidsAppRow({ scopeKey, sessionId }: KidsAppRowProps) {
   const { t } = useTranslation("context");
   const isOn = useKidsModeStore((state) => state.isOn);
   const companions = isOn ? listExperts().filter(isForChildren) : [];
@@ -19,19 +26,22 @@ export default function KidsAppRow({ scopeKey }: { scopeKey: string }) {
     addPreset(scopeKey, { presetId: descriptor.id });
   };
   return (
-    <div className="flex flex-wrap gap-2">
-      {CHILD_LEARNING_FEATURES_ENABLED && (
-        <Button variant="primary" size="large" className="rounded-full" onClick={() => openAgentLab()}>
-          <span aria-hidden>🤖</span>
-          {t("agentLab.title", "Agent 实验室")}
-        </Button>
-      )}
-      {companions.map((expert) => (
-        <Button key={expert.id} size="large" className="rounded-full" onClick={() => begin(expert)}>
-          {expert.emoji && <span aria-hidden>{expert.emoji}</span>}
-          {expert.name}
-        </Button>
-      ))}
+    <div className="flex items-end gap-2">
+      <div className="flex min-w-0 flex-1 flex-wrap gap-2">
+        {CHILD_LEARNING_FEATURES_ENABLED && (
+          <Button variant="primary" size="large" className="rounded-full" onClick={() => openAgentLab()}>
+            <span aria-hidden>🤖</span>
+            {t("agentLab.title", "Agent 实验室")}
+          </Button>
+        )}
+        {companions.map((expert) => (
+          <Button key={expert.id} size="large" className="rounded-full" onClick={() => begin(expert)}>
+            {expert.emoji && <span aria-hidden>{expert.emoji}</span>}
+            {expert.name}
+          </Button>
+        ))}
+      </div>
+      {sessionId === null && <ComposerMascot />}
     </div>
   );
 }

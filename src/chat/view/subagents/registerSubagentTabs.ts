@@ -6,6 +6,7 @@ import i18n from "#src/services/i18n.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { late } from "#src/ui/late.ts";
 import { notify } from "#src/ui/notify.ts";
+import { SUBAGENT_TAB } from "./openSubagentTab.ts";
 
 const load = () => import("./subagentPane.tsx");
 const SubagentPane = late(load);
@@ -14,7 +15,7 @@ const fallback = () => i18n.t("chat:subagent.tab.fallbackTitle", "子 Agent");
 
 export function registerSubagentTabs(): void {
   contextRegistry.register({
-    type: "subagent_session",
+    type: SUBAGENT_TAB,
     appId: "chat",
     displayLabel: "Subagent",
     displayEmoji: "🤖",

@@ -3,9 +3,7 @@ import { createContext, useContext, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { isBlock, type ToolResultBlock } from "#protocol/agent/messages.ts";
 import { hasSubagentEnded } from "#protocol/agent/subagents.ts";
-import { conversationOf, useSubagents } from "#src/chat/runtime/subagents.ts";
-import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
-import { openTab } from "#src/shell/openTab.ts";
+import { useSubagents } from "#src/chat/runtime/subagents.ts";
 import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -14,10 +12,12 @@ import { LateParts } from "#src/ui/lateParts.tsx";
 import type { TurnEntry } from "../bubbles/groupBlocks.ts";
 import { StepLine } from "../bubbles/stepLine.tsx";
 import { useKeptOpen } from "../kept.ts";
+import { openSubagentTab, SUBAGENT_TAB } from "./openSubagentTab.ts";
 import { subagentRowProgressText } from "./subagentRowProgressText.ts";
 import { runsOfCall, type ShownSubagent } from "./runsOfCall.ts";
 import { SubagentSign } from "./subagentSign.tsx";
 import { SubagentSkeleton } from "./subagentStates.tsx";
+import { useIsSubagentAsking } from "./useIsSubagentAsking.ts";
 import { formatClock, useLiveElapsedMs } from "./useLiveElapsedMs.ts";
 
 /** Messages within messages. */
@@ -122,12 +122,7 @@ function SubagentRow({ run, callId, sessionId, tabScopeKey, isOpen, onToggle }: 
   const { t } = useTranslation("chat");
   const { subagentRunId: id, label, model, status, started_at, ended_at } = run;
   const isRunning = status === "running";
-  const isAsking = useChatStore(
-    ({ pendingApprovalBySessionId }) =>
-      pendingApprovalBySessionId[conversationOf(sessionId)]?.actionRequests.some(
-        ({ subagent_context: asker }) => asker?.parentToolCallId === callId,
-      ) === true,
-  );
+  const isAsking = useIsSubagentAsking(sessionId, callId);
   const elapsed = useLiveElapsedMs(started_at, ended_at, isRunning);
   const { activeKey } = useTabScope(tabScopeKey ?? "");
   const isInTab = id !== undefined && activeKey === `${SUBAGENT_TAB}:${id}`;
@@ -177,14 +172,7 @@ function SubagentRow({ run, callId, sessionId, tabScopeKey, isOpen, onToggle }: 
             size="small"
             label={t("subagent.openInTab", "在标签页中打开")}
             className="absolute top-1.5 right-2 opacity-0 group-focus-within:opacity-100 group-hover:opacity-100"
-            onClick={() =>
-              openTab(tabScopeKey, {
-                type: SUBAGENT_TAB,
-                id,
-                title: name,
-                meta: { subagentRunId: id, parentSessionId: conversationOf(sessionId) },
-              })
-            }
+            onClick={() => openSubagentTab(tabScopeKey, { id, name, sessionId })}
           >
             <PanelRight size={14} />
           </IconButton>
@@ -202,8 +190,6 @@ function SubagentRow({ run, callId, sessionId, tabScopeKey, isOpen, onToggle }: 
     </li>
   );
 }
-
-const SUBAGENT_TAB = "subagent_session";
 
 /** How much of the conversation's upper edge the open lines around a line take. */
 const HeadersAbove = createContext(0);
