@@ -92,7 +92,9 @@ const countFormatter: FormatterModule = {
   addCached: () => undefined,
   format(value: unknown, _format, language, options) {
     const isCount = COUNTS.has(options?.["interpolationkey"]) && typeof value === "number";
-    return isCount ? value.toLocaleString(language) : (value as string);
+    // small ones look alike everywhere, and the first that is written so costs a start 10 ms
+    const isPlain = Number.isInteger(value) && Math.abs(Number(value)) < 1000;
+    return isCount && !isPlain ? value.toLocaleString(language) : (value as string);
   },
 };
 
