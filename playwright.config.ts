@@ -1,5 +1,5 @@
 import { enableCompileCache } from "node:module";
-import { availableParallelism } from "node:os";
+import { availableParallelism, totalmem } from "node:os";
 import { defineConfig } from "@playwright/test";
 import { findBrowser } from "./host/launcher/findBrowser.ts";
 import { COMPILE_CACHE } from "./machine/compileCache.ts";
@@ -40,8 +40,8 @@ export default defineConfig({
   // Node reads our TypeScript by itself, and keeps what it has made of it
   build: { external: ["**"] },
   fullyParallel: true,
-  // each has a browser, a host and a backend at work, which keep a core busy
-  workers: Math.min(6, Math.max(2, availableParallelism())),
+  // each has a browser, a host and a backend at work, which keep a core busy and take up to 2 GB
+  workers: Math.max(2, Math.min(availableParallelism(), Math.floor(totalmem() / 2 ** 31))),
   // a foreign machine may stall for a moment; what fails twice is a fault, and the list names what failed once
   retries: process.env.CI ? 1 : 0,
   reporter: "list",

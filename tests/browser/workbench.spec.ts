@@ -153,9 +153,12 @@ test("whoever goes from task to task finds everything where they left it, also a
   demo,
   page,
 }) => {
-  const lines = (name: string) => Array.from({ length: 400 }, (_, line) => `${name} line ${line + 1}`);
-  const paragraphs = (name: string) => lines(name).join("\n\n");
-  demo.models.play(Array.from({ length: 6 }, (_, task) => [{ text: paragraphs(`Answer ${task}`) }]));
+  const lines = (name: string, length = 400) =>
+    Array.from({ length }, (_, line) => `${name} line ${line + 1}`);
+  // only the last is read in the middle
+  const lengths = [40, 40, 40, 40, 40, 400];
+  const answers = lengths.map((length, task) => lines(`Answer ${task}`, length));
+  demo.models.play(answers.map((answer) => [{ text: answer.join("\n\n") }]));
   await page.goto(demo.norvane.address());
   await hasStarted(page);
   const code = page.getByRole("tabpanel").locator(".cm-line");
@@ -175,7 +178,7 @@ test("whoever goes from task to task finds everything where they left it, also a
     await composer(page).fill(`Task ${task}`);
     await composer(page).press("Enter");
     // the window goes along with an answer, however fast it comes
-    await expect(page.getByText(`Answer ${task} line 400`, { exact: true })).toBeInViewport();
+    await expect(page.getByText(answers[task]!.at(-1)!, { exact: true })).toBeInViewport();
     await openFile(page, `task${task}.js`);
     await scroll(code.filter({ visible: true }).first(), 1_800 + 18 * task);
     await expect.poll(() => topOf(code.filter({ visible: true }).first())).toBe(1_800 + 18 * task);
