@@ -3,16 +3,9 @@ import { join } from "node:path";
 import type { Page } from "@playwright/test";
 import { DAY } from "../../backend/core/time.ts";
 import { composer, expect, open, test } from "./demo.ts";
-import { press } from "./norvane.ts";
+import { answer, press } from "./norvane.ts";
 
-/** It takes no answer before it can have been read. */
-const allow = async (page: Page) => {
-  const button = page.getByRole("button", { name: "允许", exact: true });
-  await expect(async () => {
-    await button.click();
-    await expect(button).toBeHidden({ timeout: 500 });
-  }).toPass();
-};
+const allow = (page: Page) => answer(page.getByRole("button", { name: "允许", exact: true }));
 
 test("an agent works by itself, waits for its person, and reports", async ({ page, demo }) => {
   demo.models.play([

@@ -1,7 +1,7 @@
 import { BOT_TOKEN, startTelegramStandIn } from "../../backend/channels/standIn.ts";
 import { startDemo } from "../startDemo.ts";
 import { expect, open } from "./demo.ts";
-import { press, test } from "./norvane.ts";
+import { answer, press, test } from "./norvane.ts";
 
 test.use({ locale: "en-US" });
 
@@ -34,12 +34,7 @@ test("somebody outside asks an agent by Telegram, which reads nothing for them b
   await page.getByRole("button", { name: /is waiting for you/ }).click();
   await expect(page.getByText("“Eve” is asking in “Telegram @pellor_bot”")).toBeVisible();
   expect(texts()).toHaveLength(1);
-  const allow = page.getByRole("button", { name: "Allow", exact: true });
-  // it takes no answer before it can have been read
-  await expect(async () => {
-    await allow.click({ timeout: 1_000 });
-    await expect(allow).toBeHidden({ timeout: 1_000 });
-  }).toPass();
+  await answer(page.getByRole("button", { name: "Allow", exact: true }));
   await expect.poll(texts).toContain("It is a **shop**.");
   await demo.close();
   telegram.close();

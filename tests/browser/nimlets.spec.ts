@@ -5,16 +5,9 @@ import { NIMLET, type NimletDetail } from "#protocol/api/nimlet.ts";
 import { serveSite } from "../../host/browser/testing.ts";
 import { textOf } from "../models/scriptedServer.ts";
 import { composer, expect, open, test } from "./demo.ts";
-import { press } from "./norvane.ts";
+import { answer, press } from "./norvane.ts";
 
-/** It takes no answer before it can have been read. */
-const decide = async (page: Page, answer: "允许" | "拒绝") => {
-  const button = page.getByRole("button", { name: answer, exact: true });
-  await expect(async () => {
-    await button.click();
-    await expect(button).toBeHidden({ timeout: 500 });
-  }).toPass();
-};
+const decide = (page: Page, name: "允许" | "拒绝") => answer(page.getByRole("button", { name, exact: true }));
 
 /** Tries all ways out, and tells what it got. */
 const HOSTILE = `<h1>Prices</h1><ul id="got"></ul><script>

@@ -1,4 +1,4 @@
-import { expect, type Page, test as base } from "@playwright/test";
+import { expect, type Locator, type Page, test as base } from "@playwright/test";
 import { AUTH } from "#protocol/api/auth.ts";
 import type { NorvaneBridge } from "#protocol/host/bridge.ts";
 import type { TestBackend, TestPerson } from "../../backend/testing.ts";
@@ -50,6 +50,15 @@ export const copiesWritten = (page: Page) =>
 export async function press(page: Page, name: string): Promise<void> {
   await inFront(page);
   await page.getByRole("button", { name, exact: true }).click();
+}
+
+/** What an agent asks takes no answer before it can have been read, and a busy window is late to take it away. */
+export async function answer(button: Locator): Promise<void> {
+  await button.waitFor();
+  await expect(async () => {
+    if (await button.isVisible()) await button.click({ timeout: 5_000 });
+    await expect(button).toBeHidden({ timeout: 500 });
+  }).toPass();
 }
 
 /** The part of the window that the tour for newcomers points at under this name. */

@@ -2,7 +2,7 @@ import type { Browser, Page } from "@playwright/test";
 import { DEVICE, type DeviceList } from "#protocol/api/device.ts";
 import type { Demo } from "../startDemo.ts";
 import { composer, expect, open, startElsewhere, test } from "./demo.ts";
-import { press, pressInDialog, screenSays } from "./norvane.ts";
+import { answer, press, pressInDialog, screenSays } from "./norvane.ts";
 
 /** A person sits at their second device, while an agent works on the first. */
 
@@ -73,11 +73,7 @@ test("what an agent wants to do is allowed on its own device alone, and its work
   await list(other).getByText("A scripted task").click();
   await expect(question(other)).toContainText("npm test");
   await expect(question(other).getByRole("button", { name: "Allow" })).toBeHidden();
-  // so soon it takes no answer
-  await expect(async () => {
-    await question(other).getByRole("button", { name: "Reject" }).click({ timeout: 1_000 });
-    await expect(question(other)).toBeHidden({ timeout: 1_000 });
-  }).toPass();
+  await answer(question(other).getByRole("button", { name: "Reject" }));
   await expect(other.getByText("All right, I leave it as it is.")).toBeVisible();
   await expect(question(page)).toBeHidden();
 

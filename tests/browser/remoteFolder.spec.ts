@@ -61,8 +61,10 @@ test("files and changes of a workspace are there to read on another device, as l
   }).toPass();
   await expect(other.getByRole("button", { name: "Changes: " })).toBeHidden();
   demo.norvane.link.restore();
+  const retry = other.getByRole("button", { name: "Retry" });
   await expect(async () => {
-    await other.getByRole("button", { name: "Retry" }).click();
+    // it goes with the first answer, however late that comes
+    if (await retry.isVisible()) await retry.click();
     await expect(tree.getByText("README.md")).toBeVisible({ timeout: 1_000 });
   }).toPass();
   await other.close();

@@ -4,7 +4,7 @@ import { type Script, startScriptedServer } from "../models/scriptedServer.ts";
 import { prepareDemo } from "../startDemo.ts";
 import { startNorvane } from "../startNorvane.ts";
 import { composer } from "./demo.ts";
-import { enterTeam, expect, hasStarted, inFront, rename, test } from "./norvane.ts";
+import { answer, enterTeam, expect, hasStarted, inFront, rename, test } from "./norvane.ts";
 
 const SHARED = { name: "Share", exact: true };
 
@@ -49,14 +49,7 @@ async function offer(page: Page, how: RegExp, button: string) {
   await page.getByRole("dialog").getByRole("button", { name: button }).click();
 }
 
-/** What an agent asks takes no answer before it can have been read. */
-async function decide(page: Page, name: string) {
-  const button = page.getByRole("button", { name, exact: true });
-  await expect(async () => {
-    await button.click({ timeout: 1_000 });
-    await expect(button).toBeHidden({ timeout: 1_000 });
-  }).toPass();
-}
+const decide = (page: Page, name: string) => answer(page.getByRole("button", { name, exact: true }));
 
 async function openTalk(page: Page) {
   await (await inFront(page)).getByRole("button", { name: /Messages/ }).click();

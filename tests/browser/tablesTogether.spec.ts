@@ -86,7 +86,7 @@ test("two people edit a table at once, see each other, and lose nothing when one
   await expect(theirs.getByText("仅可查看")).toBeVisible();
   await theirs.keyboard.type("word");
   await theirs.keyboard.press("Enter");
-  await expect(theirs.getByText("half a word")).toBeVisible();
+  await expect(theirs.getByRole("region", { name: /^通知/ }).getByText("half a word")).toBeVisible();
   await expect(cell(theirs, "half a word")).toHaveCount(0);
   await theirs.getByTitle("关闭标签").last().click();
   await expect(page.getByText("2 人在线")).toHaveCount(0);
