@@ -143,12 +143,13 @@ interface LabelledProps {
 
 function Labelled({ id, mark, description, aside, disabled, className, children }: LabelledProps) {
   return (
-    <div className={cx("flex items-start gap-2", disabled && "opacity-50", className)}>
-      <span className="flex h-5 items-center">{mark}</span>
+    <div className={cx("flex items-start gap-2", className)}>
+      <span className={cx("flex h-5 items-center", disabled && "opacity-50")}>{mark}</span>
       <div className="min-w-0">
-        <label htmlFor={id} className="block select-none">
+        <label htmlFor={id} className={cx("block select-none", disabled && "opacity-50")}>
           {children}
         </label>
+        {/* often says why nobody can choose it */}
         {description && (
           <div id={`${id}-description`} className="text-sm text-muted">
             {description}
