@@ -25,8 +25,16 @@ export function preloadable<Props extends object = object>(
 }
 
 /** When the page has nothing else to do. What fails to load then is loaded again once it is shown. */
-export function preloadLater(...components: Pick<Preloadable, "preload">[]): void {
-  requestIdleCallback(() => {
+export const preloadLater = (...components: Pick<Preloadable, "preload">[]): void =>
+  preloadWithin(undefined, ...components);
+
+/** The same, but at last after so many milliseconds: on a busy machine a page always has something else to do. */
+export function preloadWithin(
+  timeout: number | undefined,
+  ...components: Pick<Preloadable, "preload">[]
+): void {
+  const preloadAll = () => {
     for (const { preload } of components) preload().catch(() => undefined);
-  });
+  };
+  requestIdleCallback(preloadAll, timeout === undefined ? {} : { timeout });
 }

@@ -1,4 +1,4 @@
-import { preloadable, preloadLater } from "#src/ui/preloadable.tsx";
+import { preloadable, preloadWithin } from "#src/ui/preloadable.tsx";
 
 /** What opens in an element when somebody writes there. */
 export const TextElementEditor = preloadable(async () => ({
@@ -12,4 +12,4 @@ export const TableEditor = preloadable(async () => ({
 }));
 
 /** For a deck that can be written in: letters typed right after the double press would else be lost. */
-export const preloadWriting = () => preloadLater(TextElementEditor, ShapeTextEditor, TableEditor);
+export const preloadWriting = () => preloadWithin(300, TextElementEditor, ShapeTextEditor, TableEditor);
