@@ -20,6 +20,7 @@ const backend = await createBackend({
   pagesDir: join(import.meta.dirname, "..", "dist"),
   gitHub: clientId && clientSecret ? { clientId, clientSecret } : undefined,
   termsFile: process.env.NORVANE_BILLING,
+  supportPicture: process.env.NORVANE_SUPPORT_PICTURE,
   catalogs: readCatalogs(process.env.NORVANE_CATALOG),
   frameOrigins: readFrameOrigins(process.env.NORVANE_FRAME_ORIGINS),
 }).catch((error: Error) => {

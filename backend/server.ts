@@ -63,6 +63,7 @@ import { skills } from "./skills/routes.ts";
 import { storage } from "./storage/routes.ts";
 import { clientErrors } from "./system/clientErrors.ts";
 import { system } from "./system/routes.ts";
+import { support } from "./system/support.ts";
 import { forms } from "./tables/forms/forms.ts";
 import { tables } from "./tables/routes.ts";
 import { vault } from "./vault/routes.ts";
@@ -93,6 +94,8 @@ export interface BackendOptions {
   telegram?: string | undefined;
   /** The file with prices and the like; by default one in the data folder, which most installations lack. */
   termsFile?: string | undefined;
+  /** The file with the code by which people reach whoever runs this. */
+  supportPicture?: string | undefined;
   /** Folders and addresses with things that people can take. */
   catalogs?: readonly string[] | undefined;
   /** How much work a password costs; only tests may lower it. */
@@ -141,6 +144,7 @@ export async function createBackend(options: BackendOptions) {
     searching,
     clientErrors,
     system,
+    support(options.supportPicture),
     collaboration,
     messaging,
     // the last to close, so that the others' last events still go out

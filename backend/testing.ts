@@ -43,7 +43,7 @@ export async function startTestBackend(
   fill?: (dataDir: string) => void,
   /** The program that prints. */
   browser?: string,
-  more: Pick<BackendOptions, "gitHub" | "catalogs" | "feishu" | "telegram"> = {},
+  more: Pick<BackendOptions, "gitHub" | "catalogs" | "feishu" | "telegram" | "supportPicture"> = {},
 ) {
   const dataDir = mkdtempSync(join(tmpdir(), "norvane-backend-"));
   fill?.(dataDir);

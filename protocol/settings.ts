@@ -54,6 +54,11 @@ export interface OptionalSettings {
    * Folders or https addresses with a "catalog.json", each on a line of its own: what people can install besides.
    */
   NORVANE_CATALOG?: string;
+  /**
+   * A picture with a code that people scan to reach whoever runs this backend for them. With it the window has a button
+   * for support.
+   */
+  NORVANE_SUPPORT_PICTURE?: string;
   /** "1" keeps what models are sent, and shows it: for whoever works on agents themselves. */
   NORVANE_DEVELOPER?: string;
   /**

@@ -28,7 +28,7 @@ export async function startDemo({
   browser,
   settings,
   ...more
-}: Pick<BackendOptions, "catalogs" | "telegram"> & {
+}: Pick<BackendOptions, "catalogs" | "telegram" | "supportPicture"> & {
   fill?: (dataDir: string) => void;
   /** The program that draws decks and prints. */
   browser?: string;

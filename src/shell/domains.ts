@@ -17,6 +17,8 @@ export interface Domain {
   Page: Preloadable<{ isInSight: boolean }>;
   /** How many messages there wait to be read. Counted in the rail, also before the page has loaded. */
   useUnread?: () => number;
+  /** How many invitations to join something there wait for an answer. Counted as well. */
+  useInvited?: () => number;
   /** How many agents there can't go on without the person. Counted as well. */
   useWaiting?: () => number;
   /** Where in the page the person is. Without it, the page is a single place for the way back and forth. */

@@ -16,6 +16,8 @@ interface Kept {
   /** Groups of the sidebar's list, also by user and organisation. */
   collapsedGroups: ById<readonly string[]>;
   workspaceListSortMode: WorkspaceSortMode;
+  /** By user: the parts of the window in the rail, from top to bottom. */
+  railOrders: ById<readonly string[]>;
   /** By tab scope, the latest at the end. A scope without one shows its tabs as soon as it has some. */
   taskViewModes: ById<TaskViewMode>;
 }
@@ -30,6 +32,7 @@ interface SpaceViewPrefsState extends Kept {
   rememberWorkspace(organizationId: string, workspaceId: string): void;
   toggleGroup(organizationId: string, group: string): void;
   setWorkspaceListSortMode(mode: WorkspaceSortMode): void;
+  setRailOrder(order: readonly string[]): void;
   /** This window shows the scope from now on. */
   noteShown(scopeKey: string): void;
   /** Null for the mode that the scope has by itself. */
@@ -48,6 +51,7 @@ export const useSpaceViewPrefsStore = create<SpaceViewPrefsState>()(
       lastUsedWorkspaceIds: {},
       collapsedGroups: {},
       workspaceListSortMode: "activity",
+      railOrders: {},
       taskViewModes: {},
       ownViewModes: readOwnModes(),
 
@@ -71,6 +75,8 @@ export const useSpaceViewPrefsStore = create<SpaceViewPrefsState>()(
           return { collapsedGroups: { ...collapsedGroups, [key]: next } };
         }),
       setWorkspaceListSortMode: (workspaceListSortMode) => set({ workspaceListSortMode }),
+      setRailOrder: (order) =>
+        set(({ railOrders }) => ({ railOrders: { ...railOrders, [accounts().userId() ?? ""]: order } })),
       noteShown(scopeKey) {
         const { ownViewModes, taskViewModes } = get();
         if (!(scopeKey in ownViewModes))
@@ -87,12 +93,13 @@ export const useSpaceViewPrefsStore = create<SpaceViewPrefsState>()(
     }),
     withPersistSafety<SpaceViewPrefsState, Kept>({
       name: "norvane-space-view-prefs",
-      partialize: ({ lastUsedWorkspaceIds, collapsedGroups, workspaceListSortMode, taskViewModes }) => ({
+      partialize: ({
         lastUsedWorkspaceIds,
         collapsedGroups,
         workspaceListSortMode,
+        railOrders,
         taskViewModes,
-      }),
+      }) => ({ lastUsedWorkspaceIds, collapsedGroups, workspaceListSortMode, railOrders, taskViewModes }),
       merge: (kept, current) => ({ ...current, ...readKept(kept) }),
     }),
   ),
@@ -134,6 +141,7 @@ function readKept(kept: unknown): Kept {
     lastUsedWorkspaceIds: read("lastUsedWorkspaceIds", isText),
     collapsedGroups: read("collapsedGroups", isTextList),
     workspaceListSortMode: record["workspaceListSortMode"] === "name" ? "name" : "activity",
+    railOrders: read("railOrders", isTextList),
     taskViewModes: read("taskViewModes", isTaskViewMode),
   };
 }

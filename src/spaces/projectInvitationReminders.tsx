@@ -15,29 +15,27 @@ interface ProjectInvitationReceived {
   isSync?: boolean;
 }
 
-/** Keeps the user's invitations to projects at hand and tells of new ones, in builds that have them. Called once a window. */
+/** Keeps the user's invitations to projects at hand. Builds that remind people also tell of new ones. Called once a window. */
 export function ProjectInvitationReminderHost() {
   const isSignedIn = useAuthStore(selectIsSignedIn);
   const userId = useAuthStore((state) => state.user?.id);
-  const isOn = PROJECT_INVITATION_REMINDERS_ENABLED && isSignedIn;
-  const remindedUserId = isOn ? userId : undefined;
 
   useEffect(() => {
     const { refresh, clear } = useProjectInvitationsStore.getState();
-    if (remindedUserId) void refresh();
+    if (isSignedIn && userId) void refresh();
     else clear();
-  }, [remindedUserId]);
+  }, [isSignedIn, userId]);
 
   useEffect(() => {
-    if (!isOn) return;
+    if (!isSignedIn) return;
     const receive = (event: Event) => {
       const { detail } = event as CustomEvent<ProjectInvitationReceived | null>;
       void useProjectInvitationsStore.getState().refresh();
-      if (!detail?.isSync) tellReceived(detail?.organizationId);
+      if (PROJECT_INVITATION_REMINDERS_ENABLED && !detail?.isSync) tellReceived(detail?.organizationId);
     };
     window.addEventListener(PROJECT_INVITATION_RECEIVED_EVENT, receive);
     return () => window.removeEventListener(PROJECT_INVITATION_RECEIVED_EVENT, receive);
-  }, [isOn]);
+  }, [isSignedIn]);
 
   return null;
 }

@@ -49,6 +49,9 @@ export const useProjectInvitationsStore = create<ProjectInvitationsState>()((set
 }));
 
 registerResetAction("project-invitations", "reset", () => useProjectInvitationsStore.getState().clear());
+registerResetAction("project-invitations", "reconnected", () =>
+  useProjectInvitationsStore.getState().refresh(),
+);
 registerResetAction("project-invitations", "organizationLost", (organizationId) =>
   useProjectInvitationsStore.setState(({ pending }) => ({
     pending: pending.filter((invitation) => invitation.organization_id !== organizationId),

@@ -67,6 +67,8 @@ export interface IconButtonProps extends Omit<ButtonProps, "children" | "icon" |
   /** The state of a button that switches something on and off. */
   pressed?: boolean;
   tooltipSide?: TooltipProps["side"];
+  /** False while something stands open that says more. */
+  hasTooltip?: boolean;
 }
 
 export function IconButton({
@@ -75,6 +77,7 @@ export function IconButton({
   shortcut,
   pressed,
   tooltipSide,
+  hasTooltip = true,
   variant = "ghost",
   size = "medium",
   loading = false,
@@ -92,7 +95,7 @@ export function IconButton({
     label
   );
   return (
-    <Tooltip content={explanation} side={tooltipSide}>
+    <Tooltip content={hasTooltip && explanation} side={tooltipSide}>
       <Button
         variant={variant}
         size={size}

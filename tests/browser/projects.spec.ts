@@ -58,6 +58,7 @@ test("a colleague is invited, takes a task and hands over what came of it", asyn
   await page.getByRole("button", { name: "Invite", exact: true }).click();
 
   await inFront(theirs);
+  await expect(theirs.getByRole("button", { name: "Projects (1 to join)" })).toBeVisible();
   await theirs.getByRole("button", { name: "Accept" }).click();
   await expect(theirs.getByRole("heading", { name: "Launch", level: 1 })).toBeVisible();
 

@@ -1,13 +1,9 @@
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { PROJECT } from "#protocol/api/project.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
-import {
-  PROJECT_INVITATION_RECEIVED_EVENT,
-  type ProjectInvitation,
-  useProjectInvitationsStore,
-} from "#src/spaces/projectInvitations.ts";
+import { type ProjectInvitation, useProjectInvitationsStore } from "#src/spaces/projectInvitations.ts";
 import { acceptProjectInvitation } from "#src/spaces/projectWorkspaces.ts";
 import { Button } from "#src/ui/button.tsx";
 import { ListCard } from "#src/ui/page.tsx";
@@ -23,12 +19,6 @@ export function PendingProjectInvitations({ organizationId, onAccepted }: Pendin
   const { t } = useTranslation("project");
   const pending = useProjectInvitationsStore((state) => state.pending);
   const [busyId, setBusyId] = useState<string | null>(null);
-  useEffect(() => {
-    const refresh = () => void useProjectInvitationsStore.getState().refresh();
-    refresh();
-    window.addEventListener(PROJECT_INVITATION_RECEIVED_EVENT, refresh);
-    return () => window.removeEventListener(PROJECT_INVITATION_RECEIVED_EVENT, refresh);
-  }, []);
   const own = pending.filter(({ organization_id }) => organization_id === organizationId);
   if (own.length === 0) return null;
 

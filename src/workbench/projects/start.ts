@@ -6,6 +6,8 @@ import { registerDomain } from "#src/shell/domains.ts";
 import { PROJECTS } from "#src/shell/navigation.ts";
 import { PROJECT_OVERVIEW, useProjectStore } from "#src/spaces/useProjectStore.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
+import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { useProjectInvitationsStore } from "#src/spaces/projectInvitations.ts";
 import { useWaitingInProjects } from "./projectConversations.ts";
 
 /** Called once, when the window starts. */
@@ -16,6 +18,7 @@ export function start(): void {
     icon: Layers,
     label: "sidebar:rail.domains.projects",
     Page: preloadable(() => import("./projectsPage.tsx")),
+    useInvited: useInvitationsHere,
     useWaiting: useWaitingInProjects,
     holdsScope: (scopeKey) => scopeProjectId(scopeKey) !== null,
     place: {
@@ -32,4 +35,12 @@ export function start(): void {
       },
     },
   });
+}
+
+/** To projects of this organisation: the others' stand there. */
+function useInvitationsHere(): number {
+  const organizationId = useOrganizationStore((state) => state.getEffectiveOrganizationId());
+  return useProjectInvitationsStore(
+    ({ pending }) => pending.filter(({ organization_id }) => organization_id === organizationId).length,
+  );
 }

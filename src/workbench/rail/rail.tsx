@@ -1,4 +1,5 @@
-import { CircleCheckBig, type LucideIcon } from "lucide-react";
+import { ArrowDown, ArrowUp, CircleCheckBig, type LucideIcon } from "lucide-react";
+import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useWaitingSessions } from "#src/chat/runtime/waitingSessions.ts";
@@ -8,14 +9,18 @@ import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 import { Badge } from "#src/ui/badge.tsx";
 import { cx } from "#src/ui/className.ts";
+import { ContextMenu } from "#src/ui/contextMenu.tsx";
+import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 import {
   leaveProjectConversation,
   useIsInProjectConversation,
   useWaitingInProjects,
 } from "../projects/projectConversations.ts";
+import { CustomerSupportButton } from "./customerSupportButton.tsx";
 import { NotificationBell } from "./notificationBell.tsx";
 import { OrganizationSwitcher } from "./organizationSwitcher.tsx";
+import { useRailOrder } from "./useRailOrder.ts";
 
 const MOST_COUNTED = 99;
 
@@ -27,58 +32,77 @@ export function ActivityRail() {
   const isInProject = useIsInProjectConversation();
   const shown = isInProject ? PROJECTS : currentTab;
   const open = (id: string) => {
-    if (id === "agent") leaveProjectConversation();
+    if (id === TASKS) leaveProjectConversation();
     closeSettings();
     setCurrentTab(id);
   };
   const waiting = useWaitingSessions().length - useWaitingInProjects();
+  const domains = registeredDomains();
+  const order = useRailOrder([TASKS, ...domains.map(({ id }) => id)]);
+  const placeIn = (id: string): PlaceProps => ({
+    isCurrent: shown === id,
+    onClick: () => open(id),
+    drag: order.dragOf(id),
+    moveUp: order.mover(id, -1),
+    moveDown: order.mover(id, 1),
+  });
   return (
     <div className="flex w-(--rail-width) shrink-0 flex-col items-center gap-1 border-r border-line pt-1 pb-3 select-none">
       <OrganizationSwitcher />
-      <nav aria-label={t("rail.navigation", "主导航")}>
-        <Domain
-          icon={CircleCheckBig}
-          label={t("rail.domains.tasks", "任务")}
-          isCurrent={shown === "agent"}
-          count={waiting}
-          countLabel={t("rail.waiting", "等你处理：{{count}}", { count: waiting })}
-          onClick={() => open("agent")}
-        />
-        {registeredDomains().map((domain) => (
-          <DomainOfRoom
-            key={domain.id}
-            domain={domain}
-            isCurrent={shown === domain.id}
-            onClick={() => open(domain.id)}
-          />
-        ))}
+      <nav aria-label={t("rail.navigation", "主导航")} className="flex flex-col">
+        {order.order.map((id) => {
+          const domain = domains.find((each) => each.id === id);
+          if (domain) return <DomainOfRoom key={id} domain={domain} {...placeIn(id)} />;
+          const label = t("rail.domains.tasks", "任务");
+          return (
+            <Domain
+              key={id}
+              icon={CircleCheckBig}
+              label={label}
+              count={waiting}
+              spoken={`${label} ${t("rail.waiting", "等你处理：{{count}}", { count: waiting })}`}
+              {...placeIn(id)}
+            />
+          );
+        })}
       </nav>
       <span className="flex-1" />
+      <CustomerSupportButton />
       <NotificationBell />
       <ProfileButton />
     </div>
   );
 }
 
-interface RegisteredDomainProps {
-  domain: RegisteredDomain;
+/** Where nothing else is current. */
+const TASKS = "agent";
+
+interface PlaceProps {
   isCurrent: boolean;
   onClick: () => void;
+  drag: ReturnType<ReturnType<typeof useRailOrder>["dragOf"]>;
+  /** Missing where it can't get any further. */
+  moveUp: (() => void) | undefined;
+  moveDown: (() => void) | undefined;
 }
 
-function DomainOfRoom({ domain, ...rest }: RegisteredDomainProps) {
+function DomainOfRoom({ domain, ...rest }: PlaceProps & { domain: RegisteredDomain }) {
   const { t, i18n } = useTranslation("sidebar");
-  const { icon, useUnread = useNothing, useWaiting = useNothing } = domain;
+  const { icon, useUnread = useNothing, useInvited = useNothing, useWaiting = useNothing } = domain;
   const label = i18n.t(domain.label);
-  const count = useUnread();
+  const unread = useUnread();
+  const invited = useInvited();
   const waiting = useWaiting();
   return (
     <Domain
       icon={icon}
       label={label}
-      count={count + waiting}
-      countLabel={[
-        count > 0 && t("mainNav.unreadLabel", "{{label}}，{{count}} 条未读", { label, count }),
+      count={unread + invited + waiting}
+      spoken={[
+        unread > 0 && t("mainNav.unreadLabel", "{{label}}（{{count}} 条未读）", { label, count: unread }),
+        invited > 0 &&
+          t("mainNav.pendingInviteLabel", "{{label}}（{{count}} 条待加入）", { label, count: invited }),
+        unread + invited === 0 && label,
         waiting > 0 && t("rail.waiting", "等你处理：{{count}}", { count: waiting }),
       ]
         .filter(Boolean)
@@ -90,41 +114,67 @@ function DomainOfRoom({ domain, ...rest }: RegisteredDomainProps) {
 
 const useNothing = () => 0;
 
-interface DomainProps {
+interface DomainProps extends PlaceProps {
   icon: LucideIcon;
   label: string;
-  isCurrent: boolean;
   /** Of what waits there for the person. */
   count: number;
-  countLabel: string;
-  onClick: () => void;
+  /** The label with what waits there. */
+  spoken: string;
 }
 
-function Domain({ icon: Icon, label, isCurrent, count, countLabel, onClick }: DomainProps) {
+function Domain({ icon: Icon, label, count, spoken, isCurrent, onClick, drag, ...move }: DomainProps) {
+  const { t } = useTranslation("common");
+  const [menuAt, setMenuAt] = useState<HTMLElement | null>(null);
   return (
-    <button
-      type="button"
-      aria-current={isCurrent ? "page" : undefined}
-      onClick={onClick}
-      className={cx(
-        // kana stand closer together: six of them fit
-        "flex h-12 w-14 flex-col items-center justify-center gap-0.5 rounded-card text-2xs [font-feature-settings:'palt'] focus-visible:outline-2 focus-visible:outline-ring",
-        isCurrent ? "bg-surface font-semibold shadow-raised" : "text-muted hover:bg-hover",
-      )}
-    >
-      <span className="relative">
-        <Icon size={20} strokeWidth={1.6} aria-hidden />
-        {count > 0 && (
-          <span className="absolute -top-1.5 left-3 flex">
-            <Badge tone="count">
-              <span aria-hidden>{count > MOST_COUNTED ? `${MOST_COUNTED}+` : count}</span>
-            </Badge>
-          </span>
+    <>
+      <button
+        type="button"
+        aria-label={count > 0 ? spoken : undefined}
+        aria-current={isCurrent ? "page" : undefined}
+        onClick={onClick}
+        onContextMenu={(event) => {
+          event.preventDefault();
+          setMenuAt(event.currentTarget);
+        }}
+        {...drag.events}
+        style={{ order: drag.place }}
+        className={cx(
+          // kana stand closer together: six of them fit
+          "flex h-12 w-14 flex-col items-center justify-center gap-0.5 rounded-card text-2xs [font-feature-settings:'palt'] focus-visible:outline-2 focus-visible:outline-ring",
+          isCurrent ? "bg-surface font-semibold shadow-raised" : "text-muted hover:bg-hover",
+          drag.isDragged && "opacity-50",
         )}
-      </span>
-      {label}
-      {count > 0 && <span className="sr-only">{countLabel}</span>}
-    </button>
+      >
+        <span className="relative">
+          <Icon size={20} strokeWidth={1.6} aria-hidden />
+          {count > 0 && (
+            <span className="absolute -top-1.5 left-3 flex">
+              <Badge tone="count">{count > MOST_COUNTED ? `${MOST_COUNTED}+` : count}</Badge>
+            </span>
+          )}
+        </span>
+        {label}
+      </button>
+      <ContextMenu
+        open={menuAt !== null}
+        anchorEl={menuAt}
+        placement="right-start"
+        onClose={() => setMenuAt(null)}
+      >
+        <ContextMenuEntries
+          entries={[
+            { label: t("up", "上移"), icon: <ArrowUp />, disabled: !move.moveUp, onSelect: move.moveUp },
+            {
+              label: t("down", "下移"),
+              icon: <ArrowDown />,
+              disabled: !move.moveDown,
+              onSelect: move.moveDown,
+            },
+          ]}
+        />
+      </ContextMenu>
+    </>
   );
 }
 
