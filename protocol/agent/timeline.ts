@@ -149,10 +149,10 @@ export interface TimelineOperations {
       unsaved?: string[];
     },
   ): Promise<TimelineAnswer<{ rewind: Rewind }>>;
-  /** Until the person's next message. */
+  /** Until the person's next message. `failed` are the kinds of records that did not come again. */
   undoRewind(
     request: SessionAt & { rewindId: string; unsaved?: string[] },
-  ): Promise<TimelineAnswer<{ left: LeftFile[] }>>;
+  ): Promise<TimelineAnswer<{ left: LeftFile[]; failed: ResourceType[] }>>;
   /** Of the whole conversation, or up to the end of the message's turn. */
   forkLocalSession(request: {
     sourceSessionId: string;

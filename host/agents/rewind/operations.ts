@@ -23,7 +23,7 @@ export function createTimelineOperations(
     rewindSession: ({ sessionId, organizationId, ...request }) =>
       answer(async () => ({ rewind: await rewinds.rewind(await refOf(organizationId, sessionId), request) })),
     undoRewind: ({ sessionId, organizationId, ...request }) =>
-      answer(async () => ({ left: await rewinds.undo(await refOf(organizationId, sessionId), request) })),
+      answer(async () => rewinds.undo(await refOf(organizationId, sessionId), request)),
     forkLocalSession: ({ sourceSessionId, organizationId, messageId }) =>
       answer(async () => ({
         session: { id: await rewinds.fork(await refOf(organizationId, sourceSessionId), messageId) },

@@ -114,13 +114,13 @@ export function createRewinds(around: Surroundings) {
       });
     },
 
-    /** Answers the files that stay, because somebody has changed them since. */
-    async undo(session: SessionRef, { rewindId, unsaved = [] }: Request<"undoRewind">): Promise<LeftFile[]> {
+    /** Answers the files that stay, because somebody has changed them since, and which records did not come again. */
+    async undo(session: SessionRef, { rewindId, unsaved = [] }: Request<"undoRewind">) {
       return atRest(session, async () => {
-        const done = (await files.steps(session)).filter(({ runId }) => runId === nameOf(rewindId));
-        const { moves, left } = await divide(await files.plan(session, done, { unsaved }));
-        const { left: more } = await perform({ session, moves, undoes: rewindId, messageIds: [] });
-        return [...left, ...more];
+        const steps = (await files.steps(session)).filter(({ runId }) => runId === nameOf(rewindId));
+        const { moves, left } = await divide(await files.plan(session, steps, { unsaved }));
+        const done = await perform({ session, moves, undoes: rewindId, messageIds: [] });
+        return { left: [...left, ...done.left], failed: done.rewind.failed };
       });
     },
 

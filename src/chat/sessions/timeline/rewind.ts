@@ -3,6 +3,7 @@ import type { RewindPreview, TimelineAnswer, TimelineOperations } from "#protoco
 import { norvane } from "#src/bridge/host.ts";
 import { contentOfMessage, returnToComposer, withdrawFromComposer } from "#src/chat/runtime/composerState.ts";
 import { reconcileSessionMessages } from "#src/chat/runtime/sessionMessages.ts";
+import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { without } from "#src/services/byId.ts";
@@ -92,7 +93,7 @@ const TRIES = 3;
 
 async function perform(request: RewindRequest, choice: RewindChoice, tries = TRIES): Promise<boolean> {
   const { sessionId, targetMessageId, keep, intent } = request;
-  const { preview, leave, filesToo } = choice;
+  const { preview, leave, filesToo, reason = "" } = choice;
   const [firstWord] = ownWordsIn(request);
   const answer = await whileRestoring(sessionId, () =>
     ask("rewindSession", {
@@ -102,7 +103,7 @@ async function perform(request: RewindRequest, choice: RewindChoice, tries = TRI
       revision: preview.revision,
       leave,
       filesToo,
-      reason: "",
+      reason: reason.trim(),
       unsaved: unsavedPaths(),
     }),
   );
@@ -122,12 +123,25 @@ async function perform(request: RewindRequest, choice: RewindChoice, tries = TRI
     return false;
   }
   await Promise.all([reloadMessages(sessionId), refreshSession(sessionId)]);
-  if (intent === "rollback" && firstWord) {
-    const words = contentOfMessage(firstWord);
-    returnToComposer(conversationScopeKey(sessionId), words);
-    noteReturned(sessionId, words);
-  }
-  return true;
+  // the agent would begin anew beside documents that it has changed already
+  const isHeldBack = intent !== "rollback" && answer.rewind.failed.length > 0;
+  if (isHeldBack)
+    toast.warning(
+      i18n.t(
+        "chat:checkpoint.editResendPausedResourceRestoreFailed",
+        "资源未能完整恢复，已暂停自动发送；编辑内容已保留",
+      ),
+    );
+  // what is written anew stands in the composer
+  if (intent === "rollback" || (intent === "resend" && isHeldBack)) returnWords(sessionId, firstWord);
+  return !isHeldBack;
+}
+
+function returnWords(sessionId: string, message: ChatMessage | undefined): void {
+  if (!message) return;
+  const words = contentOfMessage(message);
+  returnToComposer(conversationScopeKey(sessionId), words);
+  noteReturned(sessionId, words);
 }
 
 /** What the last rewind took back comes again, except for files that somebody has changed since. */
@@ -150,6 +164,16 @@ export async function unrevertSession(sessionId: string): Promise<void> {
     refreshSession(sessionId),
   ]);
   const { length: count } = answer.left;
+  if (answer.failed.length > 0)
+    toast.warning(
+      i18n.t("chat:checkpoint.unrevertResourcePartialToast", "已恢复部分内容，仍有资源需要处理"),
+      {
+        action: {
+          label: i18n.t("chat:checkpoint.retryRestoreBtn", "重试恢复"),
+          onClick: () => void retryFailedResourceRestore(sessionId, { rewind_id: rewindId }),
+        },
+      },
+    );
   if (count > 0)
     toast.warning(
       i18n.t("chat:checkpoint.unrevertFilesPartialFailed", {
@@ -157,7 +181,8 @@ export async function unrevertSession(sessionId: string): Promise<void> {
         defaultValue: "撤销回退时 {{count}} 个文件未能还原，请手动检查工作区",
       }),
     );
-  else toast.success(i18n.t("chat:checkpoint.unrevertSuccess", "已撤销回退，对话已恢复"));
+  else if (answer.failed.length === 0)
+    toast.success(i18n.t("chat:checkpoint.unrevertSuccess", "已撤销回退，对话已恢复"));
 }
 
 /** Documents, tables and decks that could not be taken back, once more; `again` after their rewind was undone. */
@@ -193,8 +218,9 @@ export async function rollbackAgentRun(sessionId: string, runId: string): Promis
     );
   } catch (error) {
     log.warn("a run's changes were not taken back", sessionId.slice(0, 8), error);
+    const reason = failureText(error, i18n.t("chat:checkpoint.layerFilesFailed", "恢复失败"));
     toast.error(
-      failureText(error, i18n.t("chat:checkpoint.retryRestoreFailed", "资源恢复重试失败，请稍后再试")),
+      i18n.t("chat:checkpoint.agentRunRollbackFailed", "撤销这次 AI 操作未完成：{{reason}}", { reason }),
     );
   }
 }

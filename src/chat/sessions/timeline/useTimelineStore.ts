@@ -20,6 +20,8 @@ export interface RewindChoice {
   leave: string[];
   /** False: the conversation alone. */
   filesToo: boolean;
+  /** Why, in their words, if they care to say: the notice and the history repeat it. */
+  reason?: string;
 }
 
 interface TimelineState {

@@ -27,6 +27,7 @@ import {
   DialogTitle,
   focusBox,
 } from "#src/ui/dialog.tsx";
+import { Input } from "#src/ui/input.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { ListRowsSkeleton } from "#src/ui/skeleton.tsx";
 import { formatSmartTime } from "#src/ui/times.ts";
@@ -48,6 +49,7 @@ export default function RewindDialog({ request, onShowHistory }: RewindDialogPro
     ({ getSessionById }) => getSessionById(sessionId)?.rollback_state?.failed.length ?? 0,
   );
   const [left, setLeft] = useState<ReadonlySet<string>>(new Set());
+  const [reason, setReason] = useState("");
   const { data, isFetching, refetch } = useQuery({
     queryKey: ["rewind-preview", sessionId, targetMessageId, keep],
     queryFn: () => previewRewind(request),
@@ -75,7 +77,7 @@ export default function RewindDialog({ request, onShowHistory }: RewindDialogPro
     setLeft(others);
   };
   const confirm = (filesToo: boolean) =>
-    void confirmRewindPreview({ preview: preview!, leave: [...left], filesToo });
+    void confirmRewindPreview({ preview: preview!, leave: [...left], filesToo, reason });
   const title = {
     rollback: lastToStay
       ? t("rewind.title", "回到 {{time}}？", { time: formatSmartTime(lastToStay.created_at, i18n.language) })
@@ -140,6 +142,16 @@ export default function RewindDialog({ request, onShowHistory }: RewindDialogPro
           />
         )}
         {preview && <FilesElsewhere sessionId={sessionId} going={going} preview={preview} />}
+        {intent === "rollback" && (
+          <Input
+            size="small"
+            aria-label={t("rewind.why", "回退原因（选填）")}
+            placeholder={t("rewind.why", "回退原因（选填）")}
+            maxLength={MAX_REASON}
+            value={reason}
+            onChange={({ target }) => setReason(target.value)}
+          />
+        )}
         <DialogFooter>
           {hasMore && (
             <Button variant="ghost" className="mr-auto -ml-2" onClick={() => confirm(false)}>
@@ -158,6 +170,8 @@ export default function RewindDialog({ request, onShowHistory }: RewindDialogPro
   );
 }
 
+/** A line in the notice above the composer. */
+const MAX_REASON = 200;
 const NO_MESSAGES: readonly ChatMessage[] = [];
 
 interface FilesElsewhereProps {

@@ -1,0 +1,41 @@
+import { afterEach, expect, test, vi } from "vitest";
+import type { Rewind, RewindPreview } from "#protocol/agent/timeline.ts";
+import type { ChatSession } from "#protocol/api/chat.ts";
+import { composerContent } from "#src/chat/runtime/composerState.ts";
+import type { ChatMessage } from "#src/chat/runtime/types.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { apiService } from "#src/services/api.ts";
+import { runAllResetActions } from "#src/services/resets.ts";
+import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
+import { requestRewindPreview } from "./rewind.ts";
+
+afterEach(async () => {
+  await runAllResetActions("logout");
+  delete window.Norvane;
+});
+
+test.each([
+  { intent: "edit", failed: [], isSent: true, composed: "" },
+  { intent: "edit", failed: ["kivdoc"], isSent: false, composed: "" },
+  { intent: "resend", failed: ["kivdoc"], isSent: false, composed: "Write it" },
+] as const)(
+  "to $intent with $failed.length kinds of documents that didn't go back: sent is $isSent",
+  async ({ intent, failed, isSent, composed }) => {
+    vi.spyOn(apiService, "call").mockResolvedValue({ messages: [], sessions: [], has_more: false } as never);
+    const preview: RewindPreview = { revision: 1, messages: 1, files: [], records: [] };
+    window.Norvane = {
+      agentEngine: {
+        previewRewind: async () => ({ success: true, ...preview }),
+        rewindSession: async () => ({ success: true, rewind: { failed: [...failed] } as unknown as Rewind }),
+      },
+    };
+    const session = { id: "s", organization_id: "o", space_id: "w", status: "active" } as ChatSession;
+    useChatStore.getState().upsertSessionInSpace("w", session);
+    const message = { id: "m", role: "user", content: "Write it", created_at: "2027-01-01T00:00:00Z" };
+    useChatStore.getState().applyLoadedMessages("s", [message as ChatMessage], false);
+    expect(await requestRewindPreview({ sessionId: "s", targetMessageId: "m", keep: "before", intent })).toBe(
+      isSent,
+    );
+    expect(composerContent(conversationScopeKey("s")).text).toBe(composed);
+  },
+);
