@@ -337,7 +337,9 @@ export function createEngine({
             memory.recall(run, message),
             attachments.describe(ref, run.options.attachments ?? []),
             references.describe(ref, run.options.contextBlocks ?? []),
-            run.child || isForOthers ? null : teamOf(ref),
+            run.child || isForOthers
+              ? null
+              : teamOf(ref, run.agentMode === "group" ? { id: run.options.agentId } : undefined),
           ]);
           return [surroundings, project, notes, team && describeTeam(team), files, conversations]
             .filter(Boolean)

@@ -218,6 +218,17 @@ describe("subagents", () => {
       content: expect.stringContaining("take one of: Critic."),
     });
     expect(existsSync(join(workingDir, "a.txt"))).toBe(false);
+
+    // who leads without a choice may take everybody else
+    const body = { group_runtime: { is_active: false, roles: [] } };
+    await test.backend.request("PUT", CHAT.PUT_CONTEXT(test.sessionId), { token, body });
+    const before = test.models.requests.length;
+    await page.ask.startRun(test.request("Go", { workingDir, agentId, agentMode: "group" }));
+    await expect.poll(() => test.models.requests.length).toBeGreaterThan(before);
+    const { messages } = test.models.requests[before]!.body;
+    expect(wordsOf(messages[0]!)).toContain("The person wants you to lead others");
+    expect(wordsOf(messages.at(-1)!)).toMatch(/- Stranger\n/);
+    expect(wordsOf(messages.at(-1)!)).not.toContain("- Lead");
   });
 
   it("go on in the background, and their end is told to the agent and to the person", async () => {

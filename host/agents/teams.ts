@@ -11,16 +11,24 @@ type Member = Pick<AgentRecord, "id" | "name" | "description">;
 /** A run doesn't wait long to learn who may help it. */
 const PATIENCE_MS = 3_000;
 
-/** The agents whom the person has chosen to help in a conversation; null where they have chosen none. */
+/**
+ * The agents whom the person has chosen to help in a conversation. Where they have chosen none, nobody is named, or all
+ * the others to whoever leads them.
+ */
 export function createTeams(requests: Pick<OwnRequests, "call">, log: Log) {
-  return async function teamOf({ userId, organizationId, sessionId }: SessionRef): Promise<Member[] | null> {
+  return async function teamOf(
+    { userId, organizationId, sessionId }: SessionRef,
+    leader?: { id: string | undefined },
+  ): Promise<Member[] | null> {
     const asked = { method: "GET", signal: AbortSignal.timeout(PATIENCE_MS) } as const;
     try {
       const { group_runtime: team } = await requests.call(userId, CHAT.CONTEXT(sessionId), asked);
-      if (!team?.is_active) return null;
-      const chosen = team.roles.filter(({ enabled }) => enabled).map(({ template_id: id }) => id);
+      const chosen = team?.is_active ? team.roles.filter(({ enabled }) => enabled) : undefined;
+      if (!chosen && !leader) return null;
       const { agents } = await requests.call(userId, ORGANIZATION_AGENT.LIST(organizationId), asked);
-      const members = agents.filter(({ id }) => chosen.includes(id));
+      const members = agents.filter(({ id, is_active }) =>
+        chosen ? chosen.some(({ template_id }) => template_id === id) : is_active && id !== leader?.id,
+      );
       return members.length > 0 ? members : null;
     } catch (error) {
       log.write("info", "agents", `nobody says who may help: ${messageOf(error)}`);
@@ -33,7 +41,7 @@ export const describeTeam = (team: readonly Member[]): string =>
   contextBlock(
     "team",
     [
-      'The person has chosen who helps you here. Hand them the parts of the work that suit them, with the tool "agent" and their name as role:',
+      'These agents help you here. Hand them the parts of the work that suit them, with the tool "agent" and their name as role:',
       ...team.map(({ name, description }) => (description ? `- ${name}: ${description}` : `- ${name}`)),
     ].join("\n"),
   );

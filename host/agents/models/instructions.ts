@@ -77,6 +77,8 @@ function describePlace({ folder, isBoxed }: Whereabouts): string {
 const MODES: Partial<Record<RunRef["agentMode"], string>> = {
   ask: "The person only asks: you may read, but change nothing.",
   plan: "The person wants a plan: read what you need, change nothing, and set out the steps with propose_plan. They decide whether it is carried out.",
+  group:
+    "The person wants you to lead others: hand out the work in parts with the tool \"agent\", as many at once as don't need each other's results, check what comes back, and put it together. Do yourself only what is done sooner than explained.",
 };
 
 const MODES_OF_SUBAGENTS: typeof MODES = {

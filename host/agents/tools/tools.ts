@@ -9,6 +9,7 @@ import type { RunRef, Tool, ToolRunner, ToolSurroundings } from "../contracts.ts
 import { createFileKeeper } from "../fileHistory/fileKeeper.ts";
 import { createFileHistory } from "../fileHistory/fileHistory.ts";
 import type { AllowanceStore } from "../permissions/allowances.ts";
+import { changesNothing } from "../permissions/decide.ts";
 import { createGate } from "../permissions/gate.ts";
 import { findBox } from "../../processes/box.ts";
 import { createBoxFolders } from "../../processes/boxFolders.ts";
@@ -151,7 +152,7 @@ export function createTools(options: ToolOptions) {
       ],
       prepare(run) {
         void findBox().then((box) => (box ? registries() : []));
-        if (run.agentMode === "agent") void prepareFolder(run).catch(() => undefined);
+        if (!changesNothing(run.agentMode)) void prepareFolder(run).catch(() => undefined);
       },
       beforeChanges: history.beforeChanges,
       follow: history.follow,

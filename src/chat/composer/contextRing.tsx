@@ -1,19 +1,21 @@
 import { useTranslation } from "react-i18next";
-import { tokensInView } from "#protocol/agent/size.ts";
+import { tokensIn, tokensInView } from "#protocol/agent/size.ts";
+import { useComposerContent } from "#src/chat/runtime/composerState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { getCurrentLanguage } from "#src/services/i18n.ts";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 import { contextSize } from "./controls/models.ts";
 import { useTurnModel, type WritingPlace } from "./controls/turnModel.ts";
 
-/** How much of what the model can keep in view the conversation takes up. */
+/** How much of what the model can keep in view the conversation takes up, with what is being written. */
 export function ContextRing(place: WritingPlace) {
   const { t } = useTranslation("chat");
   const { model } = useTurnModel(place);
-  const used = useChatStore((state) => tokensInView(state.messagesBySessionId[place.sessionId ?? ""]));
+  const counted = useChatStore((state) => tokensInView(state.messagesBySessionId[place.sessionId ?? ""]));
+  const written = useComposerContent(place.scopeKey, ({ text }) => tokensIn(text));
   const size = model?.context_window_tokens ?? 0;
-  if (!used || !size) return null;
-  const share = Math.min(used / size, 1);
+  if (!counted || !size) return null;
+  const share = Math.min((counted + written) / size, 1);
   const percent = share.toLocaleString(getCurrentLanguage(), { style: "percent" });
   const explanation = t("input.contextUse", "这段对话占用了模型上下文的 {{percent}}（共 {{size}}）", {
     percent,

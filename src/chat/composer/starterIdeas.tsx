@@ -1,4 +1,17 @@
-import { Bug, FileText, FolderOpen, Globe, ListChecks, type LucideIcon, ReceiptText } from "lucide-react";
+import {
+  Bug,
+  ChartColumn,
+  FileText,
+  FolderCode,
+  FolderOpen,
+  Globe,
+  ListChecks,
+  type LucideIcon,
+  Presentation,
+  ReceiptText,
+  SpellCheck,
+  Table2,
+} from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { changeComposer } from "#src/chat/runtime/composerState.ts";
 import { moveNewTaskToFolder } from "#src/chat/sessions/newTask.ts";
@@ -46,14 +59,62 @@ const FOR_EMPTY_FOLDER: readonly Idea[] = [
   },
 ];
 
-/** By the type of the tab in sight. Its name stands in both texts. */
-const ABOUT_TAB: Readonly<Record<string, Idea>> = {
-  file: {
-    icon: FileText,
-    title: "chat:input.starterSuggestions.file.title",
-    prompt: "chat:input.starterSuggestions.file.prompt",
-  },
+const SUMMARY: Idea = {
+  icon: FileText,
+  title: "chat:input.starterSuggestions.file.title",
+  prompt: "chat:input.starterSuggestions.file.prompt",
 };
+
+const FOR_CODE: Idea = {
+  icon: FolderCode,
+  title: "chat:input.starterSuggestions.explain.title",
+  prompt: "chat:input.starterSuggestions.explain.prompt",
+};
+
+/** By the type of the tab in sight. Its name stands in their texts. */
+const ABOUT_TAB: Readonly<Record<string, readonly Idea[]>> = {
+  file: [SUMMARY],
+  kivdoc: [
+    SUMMARY,
+    {
+      icon: SpellCheck,
+      title: "chat:input.starterSuggestions.proofread.title",
+      prompt: "chat:input.starterSuggestions.proofread.prompt",
+    },
+  ],
+  kivdata: [
+    {
+      icon: Table2,
+      title: "chat:input.starterSuggestions.standsOut.title",
+      prompt: "chat:input.starterSuggestions.standsOut.prompt",
+    },
+    {
+      icon: ChartColumn,
+      title: "chat:input.starterSuggestions.chart.title",
+      prompt: "chat:input.starterSuggestions.chart.prompt",
+    },
+  ],
+  kivslide: [
+    SUMMARY,
+    {
+      icon: Presentation,
+      title: "chat:input.starterSuggestions.speakerNotes.title",
+      prompt: "chat:input.starterSuggestions.speakerNotes.prompt",
+    },
+  ],
+  kivweb: [
+    SUMMARY,
+    {
+      icon: Table2,
+      title: "chat:input.starterSuggestions.facts.title",
+      prompt: "chat:input.starterSuggestions.facts.prompt",
+    },
+  ],
+  kivcode: [FOR_CODE],
+  kivfolder: [FOR_CODE],
+};
+
+const MOST_SHOWN = 4;
 
 /** Below the composer of a new task: what an agent could do first. */
 export function StarterIdeas({ scopeKey, spaceId }: { scopeKey: string; spaceId: string }) {
@@ -62,13 +123,11 @@ export function StarterIdeas({ scopeKey, spaceId }: { scopeKey: string; spaceId:
   const { isEmpty } = useWorkspaceRootHealth(space ?? { id: spaceId });
   const { activeKey, items } = useTabScope(scopeKey);
   const tab = activeKey === null ? undefined : items[activeKey];
-  const aboutTab = tab && ABOUT_TAB[tab.type];
-  const ideas = [...(aboutTab ? [aboutTab] : []), ...(isEmpty ? FOR_EMPTY_FOLDER : FOR_FILES)].map(
-    ({ icon, title, prompt }) => {
-      const name = { name: tab?.title ?? tab?.id };
-      return { icon, title: t(title, name), prompt: t(prompt, name) };
-    },
-  );
+  const name = tab?.title;
+  const aboutTab = (name && ABOUT_TAB[tab.type]) || [];
+  const ideas = [...aboutTab, ...(isEmpty ? FOR_EMPTY_FOLDER : FOR_FILES)]
+    .slice(0, MOST_SHOWN)
+    .map(({ icon, title, prompt }) => ({ icon, title: t(title, { name }), prompt: t(prompt, { name }) }));
 
   const take = (prompt: string) => {
     changeComposer(scopeKey, ({ text, ...rest }) => {

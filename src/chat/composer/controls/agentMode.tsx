@@ -4,11 +4,13 @@ import { notifyModeSwitched } from "#src/bridge/agentEngine.ts";
 import { noteAgentMode } from "#src/chat/runtime/agentMode.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useDraftMessageStore } from "#src/chat/sessions/useDraftMessageStore.ts";
+import { accounts } from "#src/services/accountsPort.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { keyedQueue } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
+import { agentsOf, useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { toast } from "#src/ui/toast.tsx";
 import type { WritingPlace } from "./turnModel.ts";
@@ -19,8 +21,11 @@ const changes = keyedQueue();
 /** Shift makes another sign of the key on many keyboards. */
 const KEYS = ["Mod+Shift+.", "Mod+Shift+>", "Mod+Shift+:"];
 
-/** No agent leads a group yet. */
-export const OFFERED_MODES = AGENT_MODES.filter((mode) => mode !== "group");
+/** Nobody leads a group alone. */
+export function offeredModes(agents = useAgentStore.getState().agents): readonly AgentMode[] {
+  const hasOthers = agentsOf(accounts().organizationId(), agents).length > 1;
+  return hasOthers ? AGENT_MODES : AGENT_MODES.filter((mode) => mode !== "group");
+}
 
 /** The key that goes on to the next mode. */
 export function useAgentModeKey(place: WritingPlace): void {
@@ -72,5 +77,7 @@ async function change(
   }
 }
 
-const modeAfter = (mode: AgentMode): AgentMode =>
-  OFFERED_MODES[(OFFERED_MODES.findIndex((offered) => offered === mode) + 1) % OFFERED_MODES.length]!;
+function modeAfter(mode: AgentMode): AgentMode {
+  const offered = offeredModes();
+  return offered[(offered.indexOf(mode) + 1) % offered.length]!;
+}

@@ -1,4 +1,12 @@
-import { ListChecks, MessageCircleQuestionMark, Play, Shield, ShieldAlert, ShieldOff } from "lucide-react";
+import {
+  ListChecks,
+  MessageCircleQuestionMark,
+  Play,
+  Shield,
+  ShieldAlert,
+  ShieldOff,
+  Users,
+} from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import {
@@ -12,11 +20,12 @@ import { chosenMode, useApprovalModeStore } from "#src/chat/runtime/useApprovalM
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { createLogger } from "#src/services/log.ts";
+import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { useRemoteViewerState } from "#src/spaces/useRemoteViewerState.ts";
 import { ComboboxSelect } from "#src/ui/combobox.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { chooseAgentMode, OFFERED_MODES, useAgentMode, useAgentModeKey } from "./agentMode.tsx";
+import { chooseAgentMode, offeredModes, useAgentMode, useAgentModeKey } from "./agentMode.tsx";
 
 const ICONS: Record<ApprovalMode, ReactNode> = {
   always_ask: <Shield size={14} aria-hidden />,
@@ -28,6 +37,7 @@ const MODE_ICONS: Partial<Record<AgentMode, ReactNode>> = {
   ask: <MessageCircleQuestionMark size={14} aria-hidden />,
   plan: <ListChecks size={14} aria-hidden />,
   agent: <Play size={14} aria-hidden />,
+  group: <Users size={14} aria-hidden />,
 };
 
 const log = createLogger("ApprovalMode");
@@ -56,6 +66,7 @@ export function PermissionMenu({ scopeKey, spaceId, sessionId }: PermissionMenuP
   const place = { scopeKey, sessionId };
   const agentMode = useAgentMode(place);
   useAgentModeKey(place);
+  const agents = useAgentStore((state) => state.agents);
   const [isAsking, setIsAsking] = useState(false);
 
   const apply = async (next: ApprovalMode) => {
@@ -70,7 +81,7 @@ export function PermissionMenu({ scopeKey, spaceId, sessionId }: PermissionMenuP
     }
   };
   const nameOf = (one: ApprovalMode) => t(`permissionMode.${one}.name`);
-  const isFreeToAct = agentMode === "agent" && !isElsewhere;
+  const isFreeToAct = (agentMode === "agent" || agentMode === "group") && !isElsewhere;
   const shown = isFreeToAct ? nameOf(mode) : t(`agentMode.${agentMode}.name`);
 
   return (
@@ -85,7 +96,7 @@ export function PermissionMenu({ scopeKey, spaceId, sessionId }: PermissionMenuP
         options={[
           {
             heading: t("agentMode.heading", "模式"),
-            options: OFFERED_MODES.map((one) => ({
+            options: offeredModes(agents).map((one) => ({
               value: one,
               label: t(`agentMode.${one}.name`),
               icon: MODE_ICONS[one],

@@ -213,5 +213,7 @@ function Mode({ metadata, sender_user_id: senderId }: Pick<ChatMessage, "metadat
   if (metadata?.asker && metadata.asker.userId !== senderId)
     return <Badge>{t("asker.badge", "来自「{{name}}」", { name: metadata.asker.name })}</Badge>;
   const mode = metadata?.["agentMode"];
-  return (mode === "ask" || mode === "plan") && <Badge>{t(`agentMode.${mode}.name`)}</Badge>;
+  return (
+    (mode === "ask" || mode === "plan" || mode === "group") && <Badge>{t(`agentMode.${mode}.name`)}</Badge>
+  );
 }
