@@ -6,7 +6,7 @@ import type { TableRow } from "./schema.ts";
  * those of its columns are made of our own whole numbers, never of what people have typed.
  */
 
-/** Each change of the columns has every connection read them all anew: a table gets many at once. */
+/** A change of the columns has every connection read those of all tables anew: a new table has many at once. */
 const SLOTS_AT_ONCE = 24;
 
 export const recordsTable = (no: number) => `records_${Math.trunc(no)}`;
@@ -30,7 +30,7 @@ export interface RecordRow {
 
 export const FIRST_SLOTS = SLOTS_AT_ONCE;
 
-export function createRecordsTable(db: Database, no: number) {
+export function createRecordsTable(db: Database, no: number, slotCount = FIRST_SLOTS) {
   const name = recordsTable(no);
   // Columns without a type keep what they get: a number stays one, and so does a text of digits. No number comes
   // again: links and what readers remember go by them.
@@ -45,7 +45,7 @@ export function createRecordsTable(db: Database, no: number) {
       created_by TEXT NOT NULL,
       updated_at TEXT NOT NULL,
       updated_by TEXT NOT NULL,
-      ${slots(1, FIRST_SLOTS).join(", ")}
+      ${slots(1, slotCount).join(", ")}
     )`,
   });
   db.query({ text: `CREATE INDEX ${name}_by_position ON ${name} (position)` });
@@ -60,10 +60,23 @@ export function takeSlot(db: Database, { id, no }: TableRow): number {
   const taken = new Set(used.map(({ slot }) => slot));
   for (let slot = 1; slot <= count; slot++) if (!taken.has(slot)) return slot;
 
-  for (const name of slots(count + 1, count + SLOTS_AT_ONCE))
-    db.query({ text: `ALTER TABLE ${recordsTable(no)} ADD COLUMN ${name}` });
-  db.run`UPDATE tables SET slots = ${count + SLOTS_AT_ONCE} WHERE id = ${id}`;
+  const name = recordsTable(no);
+  const isEmpty = db.query({ text: `SELECT 1 FROM ${name} LIMIT 1` }).length === 0;
+  const added = isEmpty ? SLOTS_AT_ONCE : 1;
+  if (isEmpty) renewRecordsTable(db, no, count + added);
+  // reads the columns of all tables itself, which takes 10 ms with 1,000 of them
+  else db.query({ text: `ALTER TABLE ${name} ADD COLUMN ${column(count + 1)}` });
+  db.run`UPDATE tables SET slots = ${count + added} WHERE id = ${id}`;
   return count + 1;
+}
+
+/** For one that is empty: takes a moment, whatever else there is. */
+function renewRecordsTable(db: Database, no: number, slotCount: number) {
+  const name = recordsTable(no);
+  const last = db.get<{ seq: number }>`SELECT seq FROM sqlite_sequence WHERE name = ${name}`;
+  db.query({ text: `DROP TABLE ${name}` });
+  createRecordsTable(db, no, slotCount);
+  if (last) db.run`INSERT INTO sqlite_sequence (name, seq) VALUES (${name}, ${last.seq})`;
 }
 
 /** For `inSlices`: a large table takes long to delete, and nobody shall wait for it. */
