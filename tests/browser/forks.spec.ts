@@ -1,3 +1,5 @@
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { composer, expect, open, test } from "./demo.ts";
 
 test("a conversation goes on in a copy, and its workspace's files are kept on a press", async ({
@@ -34,8 +36,20 @@ test("a conversation goes on in a copy, and its workspace's files are kept on a 
   await page.getByText(demo.workspace.name).first().click({ button: "right" });
   await page.getByRole("menuitem", { name: "保存文件快照" }).click();
   await expect(page.getByText("快照已保存")).toBeVisible();
+  const [kept, later] = ["package.json", "later.txt"].map((name) => join(demo.folder, name));
+  const before = readFileSync(kept!, "utf8");
+  writeFileSync(kept!, "{}");
+  writeFileSync(later!, "");
   await page.getByText(demo.workspace.name).first().click({ button: "right" });
   await page.getByRole("menuitem", { name: "工作空间快照" }).click();
-  await page.getByRole("listitem").filter({ hasText: "手动快照" }).getByRole("button").click();
+  const snapshot = page.getByRole("listitem").filter({ hasText: "手动快照" });
+  await snapshot.getByRole("button", { name: "恢复文件" }).click();
+  await page.getByRole("checkbox", { name: "later.txt" }).click();
+  await page.getByRole("button", { name: "恢复文件" }).click();
+  await expect.poll(() => readFileSync(kept!, "utf8")).toBe(before);
+  expect(existsSync(later!)).toBe(true);
+  await page.getByRole("button", { name: "恢复原状" }).click();
+  await expect.poll(() => readFileSync(kept!, "utf8")).toBe("{}");
+  await snapshot.getByRole("button", { name: "查看对话" }).click();
   await expect(page.getByRole("dialog")).toBeHidden();
 });

@@ -14,6 +14,8 @@ import { TimelineEntry } from "#src/ui/timeline.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { ChangedLines } from "../changedLines.tsx";
 import { enterChatSession } from "../enterSession.ts";
+import { resolveSpaceWorkingDir } from "#src/spaces/useSpaceStore.ts";
+import { RestoreFilesDialog } from "./restoreFilesDialog.tsx";
 import { isNavigableCheckpoint, resolveCheckpointNavigationTarget } from "./checkpointTarget.ts";
 
 const PAGE = 20;
@@ -23,7 +25,7 @@ export interface CheckpointBrowseSheetProps {
   onClose: () => void;
 }
 
-/** What the workspace's files were, and where it came from: each moment leads to its conversation. */
+/** What the workspace's files were, and where it came from: each moment leads to its conversation, or comes back. */
 export default function CheckpointBrowseSheet({ space, onClose }: CheckpointBrowseSheetProps) {
   const { t } = useTranslation("chat");
   const { data, isError, refetch, fetchNextPage, hasNextPage, isFetchingNextPage } = useInfiniteQuery({
@@ -37,6 +39,8 @@ export default function CheckpointBrowseSheet({ space, onClose }: CheckpointBrow
   const checkpoints = data?.pages.flatMap((page) => page.data).filter(isNavigableCheckpoint);
   const [openingId, setOpeningId] = useState<string | null>(null);
   const isOpening = useRef(false);
+  const folder = resolveSpaceWorkingDir(space.id);
+  const [restored, setRestored] = useState<SpaceCheckpoint | null>(null);
 
   const open = async (checkpoint: SpaceCheckpoint) => {
     if (isOpening.current) return;
@@ -87,6 +91,9 @@ export default function CheckpointBrowseSheet({ space, onClose }: CheckpointBrow
                   checkpoint={checkpoint}
                   isOpening={openingId === checkpoint.id}
                   onOpen={() => void open(checkpoint)}
+                  onRestore={
+                    folder && checkpoint.file_checkpoint_hash ? () => setRestored(checkpoint) : undefined
+                  }
                 />
               ))}
             </ol>
@@ -103,6 +110,9 @@ export default function CheckpointBrowseSheet({ space, onClose }: CheckpointBrow
             </Button>
           )}
         </DialogScrollBody>
+        {folder && restored && (
+          <RestoreFilesDialog folder={folder} checkpoint={restored} onClose={() => setRestored(null)} />
+        )}
       </SheetContent>
     </Sheet>
   );
@@ -112,9 +122,11 @@ interface EntryProps {
   checkpoint: SpaceCheckpoint;
   isOpening: boolean;
   onOpen: () => void;
+  /** Not for files of another device. */
+  onRestore: (() => void) | undefined;
 }
 
-function Entry({ checkpoint, isOpening, onOpen }: EntryProps) {
+function Entry({ checkpoint, isOpening, onOpen, onRestore }: EntryProps) {
   const { t, i18n } = useTranslation("chat");
   const { trigger, created_at: at, user_prompt: prompt, diff_summary: files } = checkpoint;
   const label = trigger.trim();
@@ -135,6 +147,11 @@ function Entry({ checkpoint, isOpening, onOpen }: EntryProps) {
       <Button size="small" variant="quiet" loading={isOpening} onClick={onOpen} className="-ml-2">
         {t("checkpoint.viewConversation", "查看对话")}
       </Button>
+      {onRestore && (
+        <Button size="small" variant="quiet" onClick={onRestore}>
+          {t("checkpoint.restoreFiles", "恢复文件")}
+        </Button>
+      )}
     </TimelineEntry>
   );
 }
