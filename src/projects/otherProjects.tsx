@@ -9,6 +9,7 @@ import { failureText } from "#src/services/failureText.ts";
 import { openProject } from "#src/spaces/useProjectStore.ts";
 import { reloadSpaces, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
+import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { ListCard } from "#src/ui/page.tsx";
 import { Tag } from "#src/ui/tag.tsx";
 import { toast } from "#src/ui/toast.tsx";
@@ -18,8 +19,9 @@ import { toast } from "#src/ui/toast.tsx";
  * there are none.
  */
 export function OtherProjects({ organizationId }: { organizationId: string }) {
-  const { t } = useTranslation("project");
+  const { t } = useTranslation(["project", "space"]);
   const [busyId, setBusyId] = useState<string | null>(null);
+  const [leaving, setLeaving] = useState<ProjectRecord | null>(null);
   const runsOrganization = useHasRole("admin");
   // what the server tells of the person's own projects changes with these lists
   const spaces = useSpaceStore((state) => state.spaces);
@@ -55,6 +57,16 @@ export function OtherProjects({ organizationId }: { organizationId: string }) {
         { method: "POST" },
       ),
     );
+  const removeForGood = async ({ id }: ProjectRecord) => {
+    try {
+      await apiService.call(PROJECT.PERMANENT_FROM_TRASH(id), { method: "DELETE" });
+    } catch (error) {
+      toast.error(failureText(error, t("space:trash.deleteFailed")));
+      throw error;
+    } finally {
+      void refetch();
+    }
+  };
   const join = (project: ProjectRecord) =>
     change(project, async () => {
       await apiService.call(PROJECT.JOIN(project.id), { method: "POST" });
@@ -75,6 +87,11 @@ export function OtherProjects({ organizationId }: { organizationId: string }) {
               </Tag>
             )}
             <span className="flex-1" />
+            {project.trashed_at && mayRestore && (
+              <Button variant="danger" disabled={busyId === project.id} onClick={() => setLeaving(project)}>
+                {t("space:trash.permanentDelete")}
+              </Button>
+            )}
             {isAway && mayRestore && (
               <Button loading={busyId === project.id} onClick={() => void restore(project)}>
                 {t("others.restore", "恢复")}
@@ -91,6 +108,15 @@ export function OtherProjects({ organizationId }: { organizationId: string }) {
           </li>
         );
       })}
+      <ConfirmDialog
+        open={leaving !== null}
+        onOpenChange={() => setLeaving(null)}
+        variant="destructive"
+        title={t("space:trash.deleteConfirmTitle")}
+        description={leaving && t("space:trash.deleteConfirm", { name: leaving.name })}
+        confirmText={t("space:trash.permanentDelete")}
+        onConfirm={() => removeForGood(leaving!)}
+      />
     </ListCard>
   );
 }

@@ -31,7 +31,7 @@ export interface PaneLayout {
   dividers: readonly Divider[];
 }
 
-const WHOLE: Box = { left: 0, top: 0, width: 1, height: 1 };
+export const WHOLE: Box = { left: 0, top: 0, width: 1, height: 1 };
 
 /**
  * Where everything stands that shows side by side. The panes lie flat beside each other in the document and only

@@ -1,5 +1,13 @@
 import { expect, test } from "vitest";
-import { insertBeside, keepParts, readSplit, readSplits, splitKeys, type SplitNode } from "./splits.ts";
+import {
+  insertAlong,
+  insertBeside,
+  keepParts,
+  readSplit,
+  readSplits,
+  splitKeys,
+  type SplitNode,
+} from "./splits.ts";
 
 const row = (children: SplitNode[], sizes = children.map(() => 1 / children.length)): SplitNode => ({
   direction: "horizontal",
@@ -18,6 +26,15 @@ test("a part joins the row of its neighbour, or makes a column in its place", ()
   expect(insertBeside(row([a, b], [0.7, 0.3]), "b", "c", "top")).toEqual(
     row([a, { direction: "vertical", children: [c, b], sizes: [0.5, 0.5] }], [0.7, 0.3]),
   );
+});
+
+test("a part along a side joins a row of all, or stands across it", () => {
+  expect(insertAlong(row([a, b], [0.7, 0.3]), "c", "left")).toEqual(row([c, a, b]));
+  expect(insertAlong(row([a, b], [0.7, 0.3]), "c", "bottom")).toEqual({
+    direction: "vertical",
+    children: [row([a, b], [0.7, 0.3]), c],
+    sizes: [0.5, 0.5],
+  });
 });
 
 test("what stood beside a lost part takes its room", () => {

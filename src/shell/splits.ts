@@ -40,6 +40,16 @@ export function insertBeside(node: SplitNode, besideKey: string, key: string, si
   return { ...node, children: node.children.map((child) => insertBeside(child, besideKey, key, side)) };
 }
 
+/** Puts a part along a whole side of all others. */
+export function insertAlong(node: SplitNode, key: string, side: SplitSide): SplitNode {
+  const direction = side === "left" || side === "right" ? "horizontal" : "vertical";
+  const others = isSplitGroup(node) && node.direction === direction ? node.children : [node];
+  return evenGroup(
+    direction,
+    side === "left" || side === "top" ? [{ key }, ...others] : [...others, { key }],
+  );
+}
+
 const evenGroup = (direction: SplitGroup["direction"], children: SplitNode[]): SplitGroup => ({
   direction,
   children,

@@ -77,8 +77,14 @@ interface TabsState {
   /** The resource has gone, or the person may not see it any more. */
   closeResourceTabEverywhere(type: string, id: string): void;
 
-  /** Shows a tab beside another one of its scope; false when there is no room. */
-  splitTab(scopeKey: string, besideTabKey: string, tabKey: string, side: SplitSide): boolean;
+  /** Shows a tab beside another one of its scope, or along all that show with it; false when there is no room. */
+  splitTab(
+    scopeKey: string,
+    besideTabKey: string,
+    tabKey: string,
+    side: SplitSide,
+    isAlongAll?: boolean,
+  ): boolean;
   /** The tab shows alone again. */
   leaveSplit(scopeKey: string, tabKey: string): void;
   /** `path` leads to the row or column: the places of the children on the way there. */
@@ -228,9 +234,9 @@ export const useSpaceContextTabsStore = create<TabsState>()((set, get) => {
       changeAll(tabKey, (scope) => withoutTabs(scope, [tabKey]));
     },
 
-    splitTab(scopeKey, besideTabKey, tabKey, side) {
+    splitTab(scopeKey, besideTabKey, tabKey, side, isAlongAll) {
       const { splits } = tabScope(scopeKey);
-      change(scopeKey, (scope) => withSplitTab(scope, besideTabKey, tabKey, side));
+      change(scopeKey, (scope) => withSplitTab(scope, besideTabKey, tabKey, side, isAlongAll));
       return tabScope(scopeKey).splits !== splits;
     },
 

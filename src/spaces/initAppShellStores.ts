@@ -4,6 +4,7 @@ import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { useAgentStore } from "./useAgentStore.ts";
 import { useAppPageStore } from "#src/shell/navigation.ts";
+import { useAgentSettingsSheetStore } from "./useAgentSettingsSheetStore.ts";
 import { useCreateSpaceDialogStore } from "./useCreateSpaceDialogStore.ts";
 import { useProjectStore } from "./useProjectStore.ts";
 import { useSpaceListStore } from "./useSpaceListStore.ts";
@@ -51,6 +52,7 @@ export function initAppShellStores(): void {
 /** What stood open belonged to it. Tabs, drafts and conversations wait for the person to come back. */
 function leaveOrganization(): void {
   useCreateSpaceDialogStore.getState().close();
+  useAgentSettingsSheetStore.getState().close();
   useAppPageStore.getState().closeAppPage();
   useProjectStore.setState(useProjectStore.getInitialState());
 }

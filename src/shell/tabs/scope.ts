@@ -1,6 +1,14 @@
 import type { ContextTabItem } from "../contextRegistry.ts";
 import { isSameOrder } from "./closeGuard.ts";
-import { insertBeside, keepParts, renamePart, splitKeys, type SplitNode, type SplitSide } from "../splits.ts";
+import {
+  insertAlong,
+  insertBeside,
+  keepParts,
+  renamePart,
+  splitKeys,
+  type SplitNode,
+  type SplitSide,
+} from "../splits.ts";
 
 /** The tabs of one tab strip, and what happens to them. Whatever changes nothing answers the same scope. */
 export interface TabScope {
@@ -83,13 +91,19 @@ export const splitOf = ({ splits }: TabScope, tabKey: string) =>
 /** More panes than that leave no room to work in any of them. */
 export const MAX_SPLIT_TABS = 3;
 
-/** Shows the tab beside another one. The same scope when there is no room for it. */
-export function withSplitTab(scope: TabScope, besideKey: string, tabKey: string, side: SplitSide): TabScope {
+/** Shows the tab beside another one, or along all that show with it. The same scope when there is no room for it. */
+export function withSplitTab(
+  scope: TabScope,
+  besideKey: string,
+  tabKey: string,
+  side: SplitSide,
+  isAlongAll = false,
+): TabScope {
   if (besideKey === tabKey || ![besideKey, tabKey].every((key) => scope.order.includes(key))) return scope;
   const alone = withoutSplitTab(scope, tabKey);
   const split = splitOf(alone, besideKey) ?? { key: besideKey };
   if (splitKeys(split).length >= MAX_SPLIT_TABS) return scope;
-  const grown = insertBeside(split, besideKey, tabKey, side);
+  const grown = isAlongAll ? insertAlong(split, tabKey, side) : insertBeside(split, besideKey, tabKey, side);
   return changed(scope, { splits: [...alone.splits.filter((other) => other !== split), grown] });
 }
 

@@ -172,9 +172,7 @@ function arrange({ how, tab, beside, side = "right" }: Arrangement, context: Tab
   if (beside === tab) return refused("A tab can't stand beside itself.");
   const others = splitKeys(splitOf(scope, beside) ?? { key: beside }).filter((key) => key !== tab);
   if (how === "assign") return assign(scopeKey, tab, beside, others);
-  // at the edge stands whoever is outermost there
-  const outermost = side === "left" || side === "top" ? others[0] : others.at(-1);
-  const isDone = splitTab(scopeKey, how === "dock" ? (outermost ?? beside) : beside, tab, side);
+  const isDone = splitTab(scopeKey, beside, tab, side, how === "dock");
   return isDone ? done() : refused("There is no room for one more tab side by side.");
 }
 

@@ -28,6 +28,7 @@ test.each([
   ["nowhere beside itself", alone, "a", [0.9, 0.5], { blocked: "self" }],
   ["nowhere where three panes are", three, "x", [0.02, 0.5], { blocked: "full" }],
   ["to another place among them", three, "c", [0.02, 0.5], { besideTabKey: "a", side: "left" }],
+  ["along all others", three, "c", [0.6, 0.98], { side: "bottom", isAlongAll: true, box: { width: 1 } }],
   ["nowhere from the middle of one among several", three, "c", [0.125, 0.5], { blocked: "move_to_edge" }],
   ["nowhere outside", alone, "x", [1.2, 0.5], undefined],
 ] as const)("a tab that is let go shows %s", (_where, panes, draggedTabKey, [x, y], expected) => {

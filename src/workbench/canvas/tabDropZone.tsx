@@ -32,17 +32,19 @@ function Zone({ scopeKey, tabKey, isOverStrip, panes }: TabDrag & { panes: reado
     endTabDrag();
     if (!chosen || "blocked" in chosen) return;
     const { splitTab, setActiveKey } = useSpaceContextTabsStore.getState();
-    if (splitTab(scopeKey, chosen.besideTabKey, tabKey, chosen.side)) setActiveKey(scopeKey, tabKey);
+    if (splitTab(scopeKey, chosen.besideTabKey, tabKey, chosen.side, chosen.isAlongAll))
+      setActiveKey(scopeKey, tabKey);
   };
 
   const hint = () => {
     if (isOverStrip) return t("tab.restoreHint", "释放以解耦为独立标签");
     if (!drop) return undefined;
-    if (!("blocked" in drop))
-      return t("canvas.dropCreateHint", {
-        direction: t(`canvas.direction.${drop.side}`),
-        defaultValue: "释放后在{{direction}}并排",
-      });
+    if (!("blocked" in drop)) {
+      const direction = t(`canvas.direction.${drop.side}`);
+      return drop.isAlongAll
+        ? t("canvas.dropDockHint", { direction, defaultValue: "释放后停靠到{{direction}}" })
+        : t("canvas.dropCreateHint", { direction, defaultValue: "释放后在{{direction}}并排" });
+    }
     if (drop.blocked === "self")
       return t("canvas.createGroupBlockedSelf", "不能用当前标签创建分屏，请拖拽另一个标签。");
     if (drop.blocked === "full")

@@ -1,5 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { useHasRole } from "#src/accounts/ownRole.ts";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { useCreateSpaceDialogStore } from "#src/spaces/useCreateSpaceDialogStore.ts";
 import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
@@ -10,7 +11,9 @@ import { Spinner } from "#src/ui/progress.tsx";
 /** In a task's place while the window is in no workspace: says why, and what helps. */
 export function NoWorkspace() {
   const { t } = useTranslation("organization");
-  const organizationId = useOrganizationStore((state) => state.getEffectiveOrganization()?.id);
+  const organization = useOrganizationStore((state) => state.getEffectiveOrganization());
+  const organizationId = organization?.id;
+  const isOwner = useHasRole("owner");
   const blockedId = useConnectionStateStore((state) => state.organizationAccessBlockedId);
   const blockedName = useConnectionStateStore((state) => state.organizationAccessBlockedName);
   const { spaces, loadedOrganizationIds, loadErrorByOrganizationId, loadSpaces } = useSpaceStore();
@@ -50,14 +53,28 @@ export function NoWorkspace() {
         className="m-auto text-muted"
       />
     );
+  const isJoined = organization?.type === "team" && !isOwner;
   return (
     <EmptyState
       className="m-auto"
-      title={t("welcome.readyTitle", "准备好了！")}
-      description={t("welcome.readyDesc", "创建你的第一个工作空间开始工作。")}
+      title={
+        isJoined
+          ? t("welcome.joinedTeamTitle", { name: organization.name, defaultValue: "已加入「{{name}}」" })
+          : t("welcome.readyTitle", "准备好了！")
+      }
+      description={
+        isJoined
+          ? t(
+              "welcome.joinedTeamDesc",
+              "你已经是这个组织的成员。这个组织还没有可打开的 Space，可在这里创建一个 Space，或从左侧切换到其他组织。",
+            )
+          : t("welcome.readyDesc", "创建你的第一个工作空间开始工作。")
+      }
       action={
         <Button data-testid="welcome-create-first-workspace" onClick={() => openCreate()}>
-          {t("welcome.createFirstAgent", "创建第一个工作空间")}
+          {isJoined
+            ? t("welcome.createTeamSpace", "在此组织创建 Space")
+            : t("welcome.createFirstAgent", "创建第一个工作空间")}
         </Button>
       }
     />
