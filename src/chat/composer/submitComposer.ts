@@ -1,7 +1,7 @@
 import type { ContentBlock } from "#protocol/agent/messages.ts";
 import { closeAttempt, composerContent, isBlank, openAttempt } from "#src/chat/runtime/composerState.ts";
 import { blockFromContextRef } from "#src/chat/runtime/contextReferences.ts";
-import { expertBlock } from "#src/chat/runtime/experts.ts";
+import { expertBlock, isExpertComing } from "#src/chat/runtime/experts.ts";
 import { useSlashCommandStore } from "#src/chat/runtime/slashCommands.ts";
 import type { ChatAttachment, SendOptions, SendResult } from "#src/chat/runtime/types.ts";
 import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
@@ -31,6 +31,8 @@ export async function submitComposer(
   const forms = composerContent(scopeKey).preset && (await import("./presets/sendPreset.ts"));
   const content = composerContent(scopeKey);
   if (isBlank(content)) return;
+  if (isExpertComing(scopeKey))
+    return void toast.info(i18n.t("context:experts.switching", "正在切换专家，请稍候再发送"));
   const focus = focusOfCompact(content.text);
   if (focus !== null) return handleManualCompact(scopeKey, sessionId, focus);
   const switchedOff = findSwitchedOff(content.text);

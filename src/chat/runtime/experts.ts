@@ -38,7 +38,21 @@ export const listExperts = (): Expert[] =>
     (one, other) => Number(other.isFavorite ?? false) - Number(one.isFavorite ?? false),
   );
 
-export const prepareExpert: ExpertSource["prepare"] = async (expert, place) => source?.prepare(expert, place);
+/** Composers for whose next message an expert gets ready. */
+const awaiting = new Set<string>();
+export const isExpertComing = (scopeKey: string): boolean => awaiting.has(scopeKey);
+
+export async function prepareExpert(
+  expert: Expert,
+  { scopeKey, ...place }: Parameters<ExpertSource["prepare"]>[1] & { scopeKey: string },
+): Promise<void> {
+  awaiting.add(scopeKey);
+  try {
+    await source?.prepare(expert, place);
+  } finally {
+    awaiting.delete(scopeKey);
+  }
+}
 
 /** Who takes over with the next message; without an id the agent itself again. */
 export interface ExpertChoice {

@@ -45,7 +45,7 @@ export default function ExpertSwitch({ scopeKey, sessionId, spaceId }: ExpertPla
       if (!agentId) return void toast.error(t("experts.noAgent", "没有可用的 Agent 来担任该专家"));
       setBusy(true);
       try {
-        await prepareExpert(expert, { agentId, spaceId });
+        await prepareExpert(expert, { agentId, spaceId, scopeKey });
       } catch (error) {
         return void toast.error(failureText(error, t("experts.switchFailed", "专家切换失败")));
       } finally {

@@ -7,6 +7,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
+import { type SendTurn, submitComposer } from "../submitComposer.ts";
 import ComposerPresetCard from "../presets/presetCard.tsx";
 import ExpertSwitch from "./expertSwitch.tsx";
 import KidsAppRow from "./kidsAppRow.tsx";
@@ -59,8 +60,17 @@ test("an expert takes over with the next message, once the agent has the skill f
     }),
   );
   expect(composerContent(SCOPE).expert).toBeUndefined();
+  // a message sent meanwhile would go without them
+  changeComposer(SCOPE, { text: "What is half of a third?" });
+  const sent: string[] = [];
+  const send: SendTurn = async (message) => {
+    sent.push(message);
+    return { accepted: true };
+  };
+  prepare.mockImplementationOnce(async () => void (await submitComposer(SCOPE, null, send)));
   await choose(/MATHS/);
   await waitFor(() => expect(composerContent(SCOPE).expert).toMatchObject({ id: "maths" }));
+  expect(sent).toHaveLength(0);
   await choose(/No expert/);
   // nobody had come yet, and nobody needs to leave
   expect(composerContent(SCOPE).expert).toBeUndefined();
