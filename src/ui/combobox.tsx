@@ -22,6 +22,8 @@ export interface ComboboxSelectProps<Value extends string> {
   /** By a press or a key, for what may only be asked then. */
   onOpen?: () => void;
   placeholder?: string;
+  /** Before the placeholder. */
+  placeholderIcon?: ReactNode;
   searchPlaceholder?: string;
   noResults?: string;
   /** With fewer entries the search field shows only once somebody types. */
@@ -48,6 +50,7 @@ export function ComboboxSelect<Value extends string>({
   onSelect,
   onOpen,
   placeholder = "",
+  placeholderIcon,
   searchPlaceholder,
   noResults,
   searchFrom,
@@ -109,7 +112,7 @@ export function ComboboxSelect<Value extends string>({
             className,
           )}
         >
-          {chosen?.icon}
+          {chosen ? chosen.icon : placeholderIcon}
           <span className="min-w-0 flex-1 truncate text-left" style={chosen?.style}>
             {chosen?.label ?? placeholder}
           </span>

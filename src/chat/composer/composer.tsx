@@ -121,7 +121,7 @@ function Sheet(place: ComposerPlace) {
     focusComposer(sessionId);
   };
   return (
-    <div className="rounded-sheet border border-line-strong bg-raised focus-within:border-muted/70">
+    <div className="@container/composer rounded-sheet border border-line-strong bg-raised focus-within:border-muted/70">
       <ReturnedNotice scopeKey={scopeKey} />
       {sessionId && <RewriteNotice scopeKey={scopeKey} sessionId={sessionId} />}
       {sessionId && <ReplyPreview sessionId={sessionId} />}

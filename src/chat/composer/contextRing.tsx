@@ -32,7 +32,9 @@ export function ContextRing(place: WritingPlace) {
             mask: "radial-gradient(circle, transparent 4.5px, #000 5px)",
           }}
         />
-        <span aria-label={explanation}>{percent}</span>
+        <span aria-label={explanation} className="@max-[440px]/composer:sr-only">
+          {percent}
+        </span>
       </span>
     </Tooltip>
   );

@@ -69,6 +69,9 @@ export default function ExpertSwitch({ scopeKey, sessionId, spaceId }: ExpertPla
       disabled={isBusy}
       value={current}
       placeholder={t("experts.menuTitle")}
+      placeholderIcon={<GraduationCap size={15} strokeWidth={1.75} aria-hidden />}
+      // where there is little room, who answers counts more than that somebody could
+      className={current ? undefined : "@max-[560px]/composer:[&>span]:hidden"}
       aria-label={t("experts.menuTitle", "专家")}
       searchPlaceholder={t("experts.menuTitle", "专家")}
       noResults={t("experts.noResults", "没有匹配的专家")}
