@@ -123,12 +123,15 @@ test("who writes over a file shows what goes, and an edit that can't work asks n
     [{ call: "edit_file", input: { path, old_string: "Shop", new_string: "Store" } }],
     [{ call: "read_file", input: { path } }],
     [{ call: "write_file", input: { path, contents: "All gone\n" } }],
+    [{ call: "write_file", input: { path: "new.md", contents: "New\n" } }],
     [{ text: "It is gone." }],
   ]);
   await begin(page, demo, "Empty the README.");
   await seen(page, "Write file");
   await expect(card(page)).toContainText("Replaces an existing file (lines: 3)");
   await expect(card(page)).toContainText("Prices of a small shop.");
-  await press(page, "Allow");
+  // and isn't asked about the next file
+  await press(page, "Auto-approve");
   await expect(page.getByText("It is gone.")).toBeVisible();
+  await expect(page.getByText("already handled")).toBeHidden();
 });

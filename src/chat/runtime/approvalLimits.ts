@@ -2,7 +2,13 @@ import type { ApprovalMode } from "#protocol/agent/operations.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { WorkspaceApiService } from "#src/spaces/workspaceApi.ts";
+import { failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { toast } from "#src/ui/toast.tsx";
 import { setConversationApprovalMode, stricter, useApprovalModeStore } from "./useApprovalModeStore.ts";
+
+const log = createLogger("ApprovalMode");
 
 /** How far agents may go in a workspace. The host holds the same limits by itself; the pages only show them. */
 export interface ApprovalLimits {
@@ -26,14 +32,40 @@ export function useApprovalLimits(workspaceId: string | null | undefined): Appro
   };
 }
 
+interface ModePlace {
+  workspaceId: string;
+  /** Null for a new task. */
+  sessionId: string | null;
+}
+
+/** The same at a person's press: whoever chose is told when `current` goes on, and this answers false. */
+export async function chooseApprovalMode(
+  mode: ApprovalMode,
+  place: ModePlace,
+  current: ApprovalMode,
+): Promise<boolean> {
+  const { t } = i18n;
+  try {
+    const isApplied = await allowMode(mode, place);
+    if (!isApplied)
+      toast.error(
+        t("chat:permissionMode.notApplied", "权限没有更改，仍按「{{mode}}」执行", {
+          mode: t(`chat:permissionMode.${current}.name`),
+        }),
+      );
+    return isApplied;
+  } catch (error) {
+    log.error("the workspace keeps its limit:", error);
+    toast.error(failureText(error, t("chat:permissionMode.changeFailed", "更改权限失败，请稍后重试")));
+    return false;
+  }
+}
+
 /**
  * Lets the conversation's agent, or that of the next new task, do as much without asking. The workspace allows as much
  * from then on. False when the host did not take it; fails when the server refuses.
  */
-export async function allowMode(
-  mode: ApprovalMode,
-  { workspaceId, sessionId }: { workspaceId: string; sessionId: string | null },
-): Promise<boolean> {
+export async function allowMode(mode: ApprovalMode, { workspaceId, sessionId }: ModePlace): Promise<boolean> {
   const workspace = useSpaceStore.getState().spaces.find(({ id }) => id === workspaceId);
   if (stricter(mode, workspace?.approval_grant ?? "always_ask") !== mode)
     await setWorkspaceGrant(workspaceId, mode);

@@ -15,16 +15,13 @@ import {
   APPROVAL_MODES,
   type ApprovalMode,
 } from "#protocol/agent/operations.ts";
-import { allowMode, effectiveMode, useApprovalLimits } from "#src/chat/runtime/approvalLimits.ts";
+import { chooseApprovalMode, effectiveMode, useApprovalLimits } from "#src/chat/runtime/approvalLimits.ts";
 import { chosenMode, useApprovalModeStore } from "#src/chat/runtime/useApprovalModeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
-import { failureText } from "#src/services/failureText.ts";
-import { createLogger } from "#src/services/log.ts";
+import { FullAccessDialog } from "#src/chat/view/fullAccessDialog.tsx";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { useRemoteViewerState } from "#src/spaces/useRemoteViewerState.ts";
 import { ComboboxSelect } from "#src/ui/combobox.tsx";
-import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
-import { toast } from "#src/ui/toast.tsx";
 import { chooseAgentMode, offeredModes, useAgentMode, useAgentModeKey } from "./agentMode.tsx";
 
 const ICONS: Record<ApprovalMode, ReactNode> = {
@@ -39,8 +36,6 @@ const MODE_ICONS: Partial<Record<AgentMode, ReactNode>> = {
   agent: <Play size={14} aria-hidden />,
   group: <Users size={14} aria-hidden />,
 };
-
-const log = createLogger("ApprovalMode");
 
 export interface PermissionMenuProps {
   scopeKey: string;
@@ -69,17 +64,7 @@ export function PermissionMenu({ scopeKey, spaceId, sessionId }: PermissionMenuP
   const agents = useAgentStore((state) => state.agents);
   const [isAsking, setIsAsking] = useState(false);
 
-  const apply = async (next: ApprovalMode) => {
-    try {
-      if (!(await allowMode(next, { workspaceId, sessionId })))
-        toast.error(
-          t("permissionMode.notApplied", "权限没有更改，仍按「{{mode}}」执行", { mode: nameOf(mode) }),
-        );
-    } catch (error) {
-      log.error("the workspace keeps its limit:", error);
-      toast.error(failureText(error, t("permissionMode.changeFailed", "更改权限失败，请稍后重试")));
-    }
-  };
+  const apply = (next: ApprovalMode) => chooseApprovalMode(next, { workspaceId, sessionId }, mode);
   const nameOf = (one: ApprovalMode) => t(`permissionMode.${one}.name`);
   const isFreeToAct = (agentMode === "agent" || agentMode === "group") && !isElsewhere;
   const shown = isFreeToAct ? nameOf(mode) : t(`agentMode.${agentMode}.name`);
@@ -136,19 +121,7 @@ export function PermissionMenu({ scopeKey, spaceId, sessionId }: PermissionMenuP
           )
         }
       />
-      <ConfirmDialog
-        open={isAsking}
-        onOpenChange={setIsAsking}
-        variant="destructive"
-        title={t("permissionMode.confirmTitle", "让 Agent 不再询问？")}
-        description={t(
-          "permissionMode.confirmDescription",
-          "在此对话中，Agent 会直接修改、删除文件并运行命令，也包括工作文件夹以外的内容。只拦截灾难性命令。",
-        )}
-        confirmText={t("permissionMode.full_access.name")}
-        onConfirm={() => apply("full_access")}
-        restoreFocusOnClose
-      />
+      <FullAccessDialog open={isAsking} onOpenChange={setIsAsking} onConfirm={() => apply("full_access")} />
     </>
   );
 }

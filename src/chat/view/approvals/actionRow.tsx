@@ -23,8 +23,10 @@ import { cx } from "#src/ui/className.ts";
 import { Textarea } from "#src/ui/input.tsx";
 import { Menu, MenuContent, MenuRadioGroup, MenuRadioItem, MenuTrigger } from "#src/ui/menu.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
+import { toast } from "#src/ui/toast.tsx";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 import { focusAfterPress } from "../focusAfterPress.ts";
+import { messageOfCall } from "../messageOfCall.ts";
 import { getToolDisplayName, ToolIcon } from "#src/chat/runtime/toolCards.tsx";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { openAgentMemory } from "#src/spaces/agentMemoryFocus.ts";
@@ -35,6 +37,7 @@ import { withoutDisguise } from "./plainText.ts";
 
 export interface ActionRowProps {
   action: ApprovalActionRequest;
+  sessionId: string;
   /** Without one the row has no controls of its own. */
   choice: Choice | undefined;
   isDisabled: boolean;
@@ -43,7 +46,7 @@ export interface ActionRowProps {
 }
 
 /** One action: what it is, what it would do, why it needs a word, and the choice. */
-export function ActionRow({ action, choice, isDisabled, showPath, onChoose }: ActionRowProps) {
+export function ActionRow({ action, sessionId, choice, isDisabled, showPath, onChoose }: ActionRowProps) {
   const { t } = useTranslation("chat");
   const {
     tool_name: toolName,
@@ -105,14 +108,7 @@ export function ActionRow({ action, choice, isDisabled, showPath, onChoose }: Ac
                 })}
           </p>
         )}
-        {subagent && (
-          <p className="mt-1 flex items-center gap-1 text-sm text-muted">
-            <CornerDownRight size={14} aria-hidden />
-            {t("approval.subagentSource", "来自子 Agent：{{label}}", {
-              label: subagent.label.trim() || t("approval.subagentSourceFallback", "子 Agent"),
-            })}
-          </p>
-        )}
+        {subagent && <SubagentSourceLink context={subagent} sessionId={sessionId} />}
         {choice?.outcome === "reject" && (
           <div className="mt-1.5">
             <ReasonField
@@ -124,6 +120,41 @@ export function ActionRow({ action, choice, isDisabled, showPath, onChoose }: Ac
         )}
       </div>
     </li>
+  );
+}
+
+interface SubagentSourceLinkProps {
+  context: NonNullable<ApprovalActionRequest["subagent_context"]>;
+  sessionId: string;
+}
+
+/** Who asks, and the way to where it was given its work. */
+function SubagentSourceLink({ context, sessionId }: SubagentSourceLinkProps) {
+  const { t } = useTranslation("chat");
+  const { label, parentToolCallId: callId } = context;
+  const words = t("approval.subagentSource", "来自子 Agent：{{label}}", {
+    label: withoutDisguise(label.trim()) || t("approval.subagentSourceFallback", "子 Agent"),
+  });
+  const show = (id: string) => {
+    const messageId = messageOfCall(sessionId, id);
+    if (messageId) useChatStore.getState().setScrollTarget(messageId);
+    else toast.info(t("approval.subagentSourceLocateMissing", "找不到对应工具调用，可能已被清理"));
+  };
+  return (
+    <p className="mt-1 flex items-center gap-1 text-sm text-muted">
+      <CornerDownRight size={14} aria-hidden className="shrink-0" />
+      {callId ? (
+        <button
+          type="button"
+          onClick={() => show(callId)}
+          className="truncate text-left hover:text-foreground hover:underline"
+        >
+          {words}
+        </button>
+      ) : (
+        words
+      )}
+    </p>
   );
 }
 

@@ -10,7 +10,8 @@ import { clockText } from "#src/ui/times.ts";
 import { AnswerKeys } from "../answerKeys.tsx";
 import { useRipe } from "../ripe.ts";
 import { ActionRow, ReasonField, ScopeMenu } from "./actionRow.tsx";
-import { areAllDecided, type Choice, type Choices, decideAll, decisionsOf } from "./decisions.ts";
+import { allowRest, areAllDecided, type Choice, type Choices, decideAll, decisionsOf } from "./decisions.ts";
+import { ApprovalTierUpgradeButton } from "./tierUpgrade.tsx";
 import { useCountdown } from "./useCountdown.ts";
 import { useSeenWhole } from "./useSeenWhole.ts";
 
@@ -53,6 +54,15 @@ export function ApprovalCard({
     else if (!isSeen) goOn();
   };
   const footer = { choices, isSubmitting, isSeen, goOn, submit };
+  const upgrade = (
+    <ApprovalTierUpgradeButton
+      sessionId={approval.sessionId}
+      isBesideAllowAll={!single}
+      disabled={isSubmitting || !isSeen}
+      isMeant={() => isRipe() && isRead()}
+      onAllow={() => submit(allowRest(actions, choices))}
+    />
+  );
 
   return (
     <section
@@ -94,6 +104,7 @@ export function ApprovalCard({
             <ActionRow
               key={action.request_id}
               action={action}
+              sessionId={approval.sessionId}
               // one alone is decided by the card's own buttons
               choice={hasOneChoice ? undefined : (choices[action.request_id] ?? {})}
               isDisabled={isSubmitting}
@@ -124,7 +135,12 @@ export function ApprovalCard({
           </Button>
         </footer>
       ) : single ? (
-        <SingleFooter {...footer} action={single} onChoose={(choice) => choose(single, choice)} />
+        <SingleFooter
+          {...footer}
+          action={single}
+          upgrade={upgrade}
+          onChoose={(choice) => choose(single, choice)}
+        />
       ) : (
         <footer className="flex shrink-0 items-center gap-1 border-t border-line p-3">
           <Button
@@ -142,6 +158,7 @@ export function ApprovalCard({
           >
             {t("review.rejectAll", "全部拒绝")}
           </Button>
+          {upgrade}
           <span className="flex-1" />
           <MainButton {...footer} disabled={!areAllDecided(actions, choices)} onClick={() => submit(choices)}>
             {t("review.submit", "确认")}
@@ -194,12 +211,22 @@ function MainButton({
 interface SingleFooterProps extends Pick<MainButtonProps, "isSubmitting" | "isSeen" | "goOn"> {
   action: ApprovalActionRequest;
   choices: Choices;
+  upgrade: ReactNode;
   onChoose: (choice: Choice) => void;
   submit: (choices: Choices) => void;
 }
 
 /** “Allow” is one press. “Reject” asks why first, which the agent works better with than a bare no. */
-function SingleFooter({ action, choices, isSubmitting, isSeen, goOn, onChoose, submit }: SingleFooterProps) {
+function SingleFooter({
+  action,
+  choices,
+  upgrade,
+  isSubmitting,
+  isSeen,
+  goOn,
+  onChoose,
+  submit,
+}: SingleFooterProps) {
   const { t } = useTranslation("chat");
   const { request_id: id } = action;
   const choice = choices[id] ?? {};
@@ -225,6 +252,7 @@ function SingleFooter({ action, choices, isSubmitting, isSeen, goOn, onChoose, s
     );
   return (
     <footer key="choice" className="flex shrink-0 items-center gap-2 p-3">
+      {upgrade}
       <span className="flex-1" />
       <ScopeMenu action={action} scope={choice.scope} onChange={(scope) => onChoose({ scope })} />
       <Button disabled={isSubmitting} onClick={() => onChoose({ outcome: "reject" })}>

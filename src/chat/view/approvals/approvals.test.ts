@@ -3,7 +3,7 @@ import { proposedSlideEdits, proposedSlides } from "./proposedSlides.ts";
 import type { ApprovalActionRequest } from "#src/chat/runtime/types.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { proposedChanges } from "../tools/proposedChanges.ts";
-import { areAllDecided, decideAll, decisionsOf } from "./decisions.ts";
+import { allowRest, areAllDecided, decideAll, decisionsOf } from "./decisions.ts";
 import { notesOn } from "./notes.ts";
 import { withoutDisguise, withoutGaps } from "./plainText.ts";
 import { proposedRecords } from "./proposedRecords.ts";
@@ -24,6 +24,8 @@ test("each action gets what was chosen for it, and nothing that belongs to the o
   const all = decideAll(actions, choices, "approve");
   expect(areAllDecided(actions, all)).toBe(true);
   expect(decisionsOf(actions, all)[0]).toMatchObject({ scope: "thread" });
+  const rest = allowRest(actions, choices);
+  expect(actions.map(({ request_id: id }) => rest[id]?.outcome)).toEqual(["approve", "reject", "approve"]);
 });
 
 test("a person is told what the action doesn't show by itself", async () => {

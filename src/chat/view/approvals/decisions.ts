@@ -22,6 +22,15 @@ export function decideAll(actions: readonly Asked[], choices: Choices, outcome: 
   return Object.fromEntries(actions.map(({ request_id: id }) => [id, { ...choices[id], outcome }]));
 }
 
+/** A no that was said already stays one. */
+export const allowRest = (actions: readonly Asked[], choices: Choices): Choices =>
+  Object.fromEntries(
+    actions.map(({ request_id: id }) => [
+      id,
+      { ...choices[id], outcome: choices[id]?.outcome ?? ("approve" as const) },
+    ]),
+  );
+
 /** An action without a choice is rejected. What belongs to the other outcome stays out. */
 export function decisionsOf(actions: readonly Asked[], choices: Choices): ApprovalDecision[] {
   return actions.map(({ request_id: requestId }) => {

@@ -2,7 +2,6 @@ import { ChartNoAxesCombined, Copy, Download, ExternalLink, Maximize2 } from "lu
 import { useDeferredValue, useId, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
-import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { downloadWidget } from "#src/files/downloadWidget.ts";
 import { openFrameWindow } from "#src/files/frameWindow.ts";
 import { type LightboxResource, useResourceLightboxStore } from "#src/files/useResourceLightboxStore.ts";
@@ -14,6 +13,7 @@ import { ContextMenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
 import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { useIsDark } from "#src/ui/useIsDark.ts";
+import { messageOfCall } from "../messageOfCall.ts";
 import { UndrawnDiagram, useDiagram } from "../markdown/diagram.tsx";
 import { DrawingView } from "./drawingView.tsx";
 import { isInteractive, readWidgetRecord, type Widget } from "./readWidgetRecord.ts";
@@ -165,10 +165,3 @@ function useWidgetActions(widget: Widget, drawn: string, sessionId: string) {
   ];
   return { enlarge, entries };
 }
-
-const messageOfCall = (sessionId: string, callId: string) =>
-  useChatStore
-    .getState()
-    .messagesBySessionId[sessionId]?.find(({ content_blocks_json: blocks }) =>
-      blocks?.some((block) => "id" in block && block.id === callId),
-    )?.id;

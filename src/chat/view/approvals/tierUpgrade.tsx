@@ -1,0 +1,69 @@
+import { ShieldAlert, ShieldOff } from "lucide-react";
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { ApprovalMode } from "#protocol/agent/operations.ts";
+import { chooseApprovalMode, effectiveMode, useApprovalLimits } from "#src/chat/runtime/approvalLimits.ts";
+import { chosenMode, useApprovalModeStore } from "#src/chat/runtime/useApprovalModeStore.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { Button } from "#src/ui/button.tsx";
+import { FullAccessDialog } from "../fullAccessDialog.tsx";
+
+/** The next mode that asks less. */
+const TARGETS: Partial<Record<ApprovalMode, "auto" | "full_access">> = {
+  always_ask: "auto",
+  auto: "full_access",
+};
+
+export interface ApprovalTierUpgradeButtonProps {
+  sessionId: string;
+  /** “Allow all” stands beside it, which some languages say in the same words as full access. */
+  isBesideAllowAll: boolean;
+  disabled: boolean;
+  /** False while a press can't be meant. */
+  isMeant: () => boolean;
+  /** Allows what waits. */
+  onAllow: () => void;
+}
+
+/** For whoever has been asked often enough: the agent may do what waits, and asks less from now on. */
+export function ApprovalTierUpgradeButton({
+  sessionId,
+  isBesideAllowAll,
+  disabled,
+  isMeant,
+  onAllow,
+}: ApprovalTierUpgradeButtonProps) {
+  const { t } = useTranslation("chat");
+  const workspaceId = useChatStore((state) => state.getSessionById(sessionId)?.workspace_id);
+  const limits = useApprovalLimits(workspaceId);
+  const mode = useApprovalModeStore((state) => effectiveMode(chosenMode(state, sessionId), limits));
+  const [isAsking, setAsking] = useState(false);
+  const target = TARGETS[mode];
+  if (!workspaceId || !target || (target === "full_access" && isBesideAllowAll)) return null;
+  const isFull = target === "full_access";
+  const Icon = isFull ? ShieldOff : ShieldAlert;
+  const upgrade = () => {
+    // first: what the new mode lets through by itself would else be answered twice
+    onAllow();
+    return chooseApprovalMode(target, { workspaceId, sessionId }, mode);
+  };
+  return (
+    <>
+      <Button
+        variant="ghost"
+        className="first:-ml-3"
+        title={
+          limits.isFree
+            ? t("approval.upgradeHint", "升级本对话的审批策略并允许这批操作")
+            : t("permissionMode.lockedByOrganization", "你的组织要求 Agent 每次都先询问")
+        }
+        icon={<Icon size={14} aria-hidden className={isFull ? "text-danger" : "text-warning"} />}
+        disabled={disabled || !limits.isFree}
+        onClick={() => isMeant() && (isFull ? setAsking(true) : void upgrade())}
+      >
+        {isFull ? t("approval.upgradeToFullAccess", "全部允许") : t("approval.upgradeToAuto", "自动通过")}
+      </Button>
+      <FullAccessDialog open={isAsking} onOpenChange={setAsking} onConfirm={upgrade} />
+    </>
+  );
+}
