@@ -12,6 +12,7 @@ import MessagesPage from "../messages/messagesPage.tsx";
 import { startRoomsOnceSignedIn } from "../startRooms.ts";
 import { DirtyExitConfirmHost } from "./dirtyExitConfirmHost.tsx";
 import { LinkMenu } from "./linkMenu.tsx";
+import { PictureMenu } from "./pictureMenu.tsx";
 import { SidebarToggle } from "./sidebarToggle.tsx";
 
 startRoomsOnceSignedIn();
@@ -37,6 +38,7 @@ export default function MessagesFrame() {
         </ErrorBoundary>
       </div>
       <LinkMenu />
+      <PictureMenu />
       <ResourceLightbox />
       <UploadFloatPanel isAboveField />
       <SendToHost />

@@ -36,6 +36,7 @@ import { useNewTaskKey } from "../tasks/useNewTask.ts";
 import { DirtyExitConfirmHost } from "./dirtyExitConfirmHost.tsx";
 import { OpenedDomains } from "./openedDomains.tsx";
 import { LinkMenu } from "./linkMenu.tsx";
+import { PictureMenu } from "./pictureMenu.tsx";
 import { TopBar } from "./topBar.tsx";
 
 const SettingsPage = preloadable(() => import("#src/settings/settingsPage.tsx"));
@@ -83,6 +84,7 @@ export default function SignedInFrame() {
       </div>
       <PaletteHost />
       <LinkMenu />
+      <PictureMenu />
       <ResourceLightbox />
       <UploadFloatPanel isAboveField={currentTab === "agent" || currentTab === MESSAGES} />
       <ImportFloatPanelHost />
