@@ -25,5 +25,7 @@ export const LONG_MESSAGE = { lines: 16, characters: 2_000 } as const;
 export const SELECTION_HOLD_MS = 3_000;
 /** An agent that shows no sign of life for so long. Models that think before they speak take half a minute. */
 export const STALLED_MS = { some: 30_000, long: 90_000 } as const;
+/** Before that nobody wonders how long an agent has been at it. */
+export const SHORT_ROUND_MS = 10_000;
 /** From wherever somebody writes, to what the agent waits for. */
 export const ANSWER_KEYS = "Mod+.";

@@ -3,8 +3,11 @@ import { useTranslation } from "react-i18next";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import type { ModelRetry } from "#protocol/agent/events.ts";
 import { cx } from "#src/ui/className.ts";
-import { STALLED_MS } from "../constants.ts";
+import { subagentOf } from "#protocol/agent/subagents.ts";
+import { SHORT_ROUND_MS, STALLED_MS } from "../constants.ts";
+import { useLiveElapsedMs } from "../subagents/useLiveElapsedMs.ts";
 import type { TailActivity } from "./groupBlocks.ts";
+import { formatDuration } from "./turnFigures.ts";
 
 export interface WorkingProps {
   sessionId: string;
@@ -43,13 +46,39 @@ export function Working({ sessionId, activity, sign }: WorkingProps) {
         ? stalledText
         : texts[activity ?? "settledTool"];
   return (
-    <div role="status" data-testid="agent-awaiting-thought" className="flex h-6 items-center">
-      {text && (
-        <span className={cx(!retry && isStalled && silence === "long" ? "text-warning" : "text-running")}>
-          {text}
-        </span>
-      )}
+    <div className="flex h-6 items-center">
+      <div role="status" data-testid="agent-awaiting-thought">
+        {text && (
+          <span
+            className={cx(
+              "mr-3",
+              !retry && isStalled && silence === "long" ? "text-warning" : "text-running",
+            )}
+          >
+            {text}
+          </span>
+        )}
+      </div>
+      {!subagentOf(sessionId) && <RoundTiming sessionId={sessionId} />}
     </div>
+  );
+}
+
+/** Whoever waits longer than for a short answer sees for how long. */
+function RoundTiming({ sessionId }: { sessionId: string }) {
+  const { t, i18n } = useTranslation("chat");
+  const startedAt = useChatRuntimeStore((state) => state.runStateBySessionId[sessionId]?.startedAt);
+  const elapsed = useLiveElapsedMs(startedAt ?? 0, undefined, true);
+  if (elapsed === null || elapsed < SHORT_ROUND_MS) return null;
+  return (
+    // read aloud, it would talk all the time
+    <span
+      aria-hidden
+      title={t("roundTiming.tooltipRunning", "本轮进行中")}
+      className="text-xs text-faint tabular-nums"
+    >
+      {formatDuration(elapsed, i18n.language)}
+    </span>
   );
 }
 
