@@ -3,7 +3,7 @@ import type { ToolResultBlock } from "#protocol/agent/messages.ts";
 import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
 import { cx } from "#src/ui/className.ts";
 import { entryViewOf, type EntryViewProps } from "#src/chat/runtime/entryViews.ts";
-import "../results/resultView.tsx";
+import { UnsupportedBlock } from "../results/resultView.tsx";
 import { SubagentDispatchGroup } from "../subagents/subagentDispatchGroup.tsx";
 import { isQuietTodo } from "../tools/todoView.tsx";
 import { toolResultIn } from "../tools/serviceCalls.ts";
@@ -102,8 +102,7 @@ const isLine = (item: TimelineItem) => item.kind !== "entry" || isStep(item.entr
 
 /** Only what has changed is drawn again while an answer comes in. */
 const EntryView = memo(function EntryView(props: EntryViewProps) {
-  const View = entryViewOf(props.entry.block.type);
-  return View && createElement(View, props);
+  return createElement(entryViewOf(props.entry.block.type) ?? UnsupportedBlock, props);
 });
 
 export function resultsById(blocks: readonly (readonly ContentBlockEntry[])[]): Map<string, ToolResultBlock> {

@@ -17,6 +17,7 @@ import type { Payload } from "./resultLink.ts";
 
 /** What tools hand over as lists. Each finds its own fields in the payload. */
 const VIEWS: Partial<Record<string, (props: ResultViewProps) => ReactNode>> = {
+  table_preview: RichTablePreview,
   cli_output_table: CliOutputTable,
   cli_output_record: CliOutputRecord,
   search_results: SearchResultsList,
@@ -29,14 +30,23 @@ export default function ListResult(props: ResultViewProps): ReactNode {
   return View && <View {...props} />;
 }
 
+/** A look into a table, which may have many more rows. */
+function RichTablePreview({ payload, ...rest }: ResultViewProps) {
+  const { t } = useTranslation("chat");
+  const { columns: cli_columns, rows: cli_rows, title, total_rows } = payload;
+  const cli_command = text(title) ?? t("richContent.tablePreview", "表格预览");
+  return <CliOutputTable payload={{ cli_columns, cli_rows, cli_command, total_rows }} {...rest} />;
+}
+
 function CliOutputTable({ payload, id }: ResultViewProps) {
   const columns = recordsIn(payload, "cli_columns");
   const rows = recordsIn(payload, "cli_rows");
+  const { total_rows: total } = payload;
   const keys = columns.length > 0 ? columns.map(({ key }) => String(key)) : Object.keys(rows[0] ?? {});
   const result = {
     columns: columns.length > 0 ? columns.map(({ key, label }) => text(label) ?? String(key)) : keys,
     rows: rows.map((row) => keys.map((key) => row[key])),
-    total_rows: rows.length,
+    total_rows: typeof total === "number" ? total : rows.length,
   };
   const types = columns.map(({ type }) => TYPES[String(type)]);
   return <ResultTable id={id} result={result} title={text(payload["cli_command"])} types={types} />;

@@ -1,12 +1,15 @@
-import { FileText, ImageOff } from "lucide-react";
+import { FileText, ImageOff, Quote } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { isRecord, text } from "#src/bridge/values.ts";
 import { writeAttachmentDragData } from "#src/chat/runtime/dragData.ts";
 import type { EntryViewProps } from "#src/chat/runtime/entryViews.ts";
 import { toLocalFileUrl } from "#src/files/localFileUrl.ts";
+import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { Chip } from "#src/ui/chips.tsx";
 import { LargerAtPress, Picture } from "#src/ui/picture.tsx";
+import { Attachment } from "../bubbles/attachments.tsx";
+import { isOpenable } from "../tools/webAddress.ts";
 import type { Payload } from "./resultLink.ts";
 
 /** A picture that an agent hands over: a stored one, or one of the web, which the person lets in. */
@@ -83,6 +86,46 @@ export function DocumentEntry({ entry: { block } }: EntryViewProps) {
       icon={<FileText aria-hidden />}
       label={text(title) ?? t("blockTimeline.document.untitled", "文档")}
       trailing={text(context)}
+    />
+  );
+}
+
+/** A film or file that stands in the answer itself. */
+export function FileEntry({ entry: { block }, messageId, sessionId, tabScopeKey }: EntryViewProps) {
+  const { t } = useTranslation("chat");
+  const fields = block as unknown as Payload;
+  const { file_id: fileId, url, preview_url: preview, size } = fields;
+  const attachment = {
+    type: block.type,
+    filename:
+      text(fields["filename"]) ?? text(fields["title"]) ?? t("blockTimeline.document.untitled", "文档"),
+    mime_type: text(fields["mime_type"]) ?? "",
+    size: typeof size === "number" ? size : 0,
+    ...(text(fileId) && { file_id: text(fileId)! }),
+    ...(text(url) && { url: text(url)! }),
+    ...(text(preview) && { preview_url: text(preview)! }),
+  };
+  return (
+    <Attachment attachment={attachment} message={{ id: messageId, sessionId }} tabScopeKey={tabScopeKey} />
+  );
+}
+
+/** What the words before it are taken from. */
+export function SourceRefChip({ entry: { block }, tabScopeKey }: EntryViewProps) {
+  const { t } = useTranslation("chat");
+  const { snapshot, ref_kind: kind } = block as unknown as Payload;
+  const source = isRecord(snapshot) ? snapshot : {};
+  const name = ["title", "url", "doc_id", "table_id", "file_path", "memo_id"]
+    .map((field) => text(source[field]))
+    .find(Boolean);
+  const address = text(source["url"]);
+  return (
+    <Chip
+      icon={<Quote aria-hidden />}
+      label={name ?? t("blockTimeline.sourceRef.unknownTitle", "引用源")}
+      trailing={text(kind)}
+      {...(address &&
+        isOpenable(address) && { onPress: () => void openResourceUrlInSpace(address, tabScopeKey) })}
     />
   );
 }

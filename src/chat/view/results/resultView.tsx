@@ -9,21 +9,28 @@ import { StatusNotice } from "#src/ui/notices.tsx";
 import { type EntryViewProps, registerEntryView } from "#src/chat/runtime/entryViews.ts";
 import { registerResultView, type ResultViewProps, resultViewOf } from "#src/chat/runtime/resultViews.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
+import type { ToolCall } from "#src/chat/runtime/toolCards.tsx";
 import { PlanResult } from "../plans/planCard.tsx";
+import { WidgetView } from "../widgets/widgetView.tsx";
 import { isFirstOpening } from "./openOnce.ts";
-import { DocumentEntry, PictureEntry, RichImageCard } from "./pictureViews.tsx";
+import { DocumentEntry, FileEntry, PictureEntry, RichImageCard, SourceRefChip } from "./pictureViews.tsx";
 import { linkTo, type Payload } from "./resultLink.ts";
 
 registerEntryView("norvane_rich_content", ResultView);
 registerEntryView("rich_content", ResultView);
 registerEntryView("image", PictureEntry);
 registerEntryView("document", DocumentEntry);
+registerEntryView("video", FileEntry);
+registerEntryView("file", FileEntry);
+registerEntryView("source_ref", SourceRefChip);
 
 registerResultView("image", PictureView);
 registerResultView("file", LinkView);
 registerResultView("resource_ref", LinkView);
 registerResultView("plan", PlanResult);
+registerResultView("widget", WidgetResult);
 for (const kind of [
+  "table_preview",
   "cli_output_table",
   "cli_output_record",
   "search_results",
@@ -50,6 +57,24 @@ function Unsupported({ payload }: ResultViewProps) {
       description={t("blockTimeline.fallback.unsupported", "此内容暂不支持，请更新到最新版本查看")}
     />
   );
+}
+
+/** A block of a newer version: whoever reads the answer knows that something is missing. */
+export const UnsupportedBlock = ({ entry: { block, block_id: id }, ...place }: EntryViewProps) => (
+  <Unsupported payload={block as unknown as Payload} id={id} {...place} />
+);
+
+/** A drawing that was handed over, as older versions did; today it stands in the call of its tool. */
+function WidgetResult(props: ResultViewProps) {
+  const { payload, id, sessionId, tabScopeKey } = props;
+  const { title, summary, format, image_url: picture } = payload;
+  const code = text(payload["rendered_code"]) ?? text(payload["code"]);
+  if (!code) return text(picture) ? <PictureView {...props} payload={{ ...payload, url: picture }} /> : null;
+  // a diagram that was drawn is a drawing
+  const drawn = format === "mermaid" && /^\s*<svg/i.test(code) ? "svg" : format;
+  const input = { title: text(title) ?? text(summary), format: drawn, code };
+  const call = { id: text(payload["widget_id"]) ?? id, name: "show_widget", phase: "done", input, data: {} };
+  return <WidgetView call={call as ToolCall} sessionId={sessionId} tabScopeKey={tabScopeKey} />;
 }
 
 function PictureView(props: ResultViewProps) {

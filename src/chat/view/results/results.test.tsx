@@ -11,6 +11,8 @@ import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { entryViewOf } from "#src/chat/runtime/entryViews.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { blocksOf } from "#src/chat/runtime/messageBlocks.ts";
+import { BlockTimeline } from "../bubbles/blockTimeline.tsx";
 import { linkTo, nameOf } from "./resultLink.ts";
 import "./resultView.tsx";
 import { TurnArtifactsCard } from "./turnArtifactsCard.tsx";
@@ -107,6 +109,12 @@ test.each([
     "1 行Countok0",
   ],
   [
+    "table_preview",
+    { title: "Orders", columns: [{ key: "n", label: "Count" }], rows: [{ n: 4 }], total_rows: 250 },
+    "Orders250 行Count4显示 1 / 250 行",
+  ],
+  ["widget", { title: "Sales", code: "a drawing of another kind", format: "svg" }, "Sales"],
+  [
     "cli_output_record",
     { cli_record: { name: "web-1", tags: ["a", "b"], gone: null } },
     "nameweb-1tagsa, bgone—",
@@ -141,6 +149,29 @@ test.each([
 test("a result of a newer kind is named, and nothing of it is hidden", () => {
   show({}, "hologram");
   expect(screen.getByText("Prices")).toBeTruthy();
+});
+
+test("an answer says where a block of a newer kind is missing, and what its words are taken from", () => {
+  const blocks = [
+    { type: "text", text: "Harbours are deep." },
+    { type: "source_ref", ref_kind: "web", snapshot: { title: "", url: "https://example.com/harbours" } },
+    { type: "hologram", summary: "A harbour to walk through" },
+    { type: "web_fetch_tool_result", tool_use_id: "c" },
+  ] as ContentBlock[];
+  const message = { id: "m", role: "assistant", created_at: "", content_blocks_json: blocks } as ChatMessage;
+  render(
+    <BlockTimeline
+      messages={[message]}
+      blocks={[blocksOf(message)]}
+      results={new Map()}
+      sessionId="s"
+      tabScopeKey={SCOPE}
+      isLive={false}
+    />,
+  );
+  expect(screen.getByRole("button", { name: /example.com/ })).toBeTruthy();
+  expect(screen.getByText("A harbour to walk through")).toBeTruthy();
+  expect(screen.getAllByText(/请更新到最新版本/)).toHaveLength(1);
 });
 
 test.each([
