@@ -96,8 +96,9 @@ export const saveSession = (page: Page, { access_token, refresh_token, user }: T
 
 /** The person's window, without the way through the sign-in. */
 export async function openAs(person: TestPerson, norvane: Norvane, page: Page): Promise<void> {
-  await page.goto(norvane.address());
-  await hasStarted(page);
+  await page.goto(norvane.address(), { waitUntil: "commit" });
+  // before the sign-in has loaded, which nobody sees here
+  await page.waitForFunction(() => "Norvane" in window);
   await saveSession(page, person);
   await page.reload();
 }
