@@ -1,4 +1,4 @@
-import { normalizeRoundRectRadii } from "./formulas.ts";
+import { normalizeRoundRectRadii, presetShapeFormulas } from "./formulas.ts";
 import { ooxmlShapeFromPreset } from "./names.ts";
 
 /** How office files say how pointed, thick or round a shape is: by these names, in hundred thousandths. */
@@ -9,24 +9,29 @@ export interface AdjustedShape {
 
 interface Adjustment {
   name: string;
+  /** What office programs take where a file says nothing. */
+  standard: number;
   /** They count the thickness of a shaft, we the room beside it. */
   isShaft?: true;
 }
 
-const ONE: readonly Adjustment[] = [{ name: "adj" }];
-const ARROW: readonly Adjustment[] = [{ name: "adj1", isShaft: true }, { name: "adj2" }];
+const one = (standard: number, name = "adj"): readonly Adjustment[] => [{ name, standard }];
+const ARROW: readonly Adjustment[] = [
+  { name: "adj1", standard: 50_000, isShaft: true },
+  { name: "adj2", standard: 50_000 },
+];
 
 /** One for each keypoint. Shapes that aren't named here have none, or are drawn otherwise in office programs. */
 const ADJUSTMENTS: Readonly<Record<string, readonly Adjustment[]>> = {
-  triangle: ONE,
-  parallelogram: ONE,
-  trapezoid: ONE,
-  hexagon: ONE,
-  octagon: ONE,
-  chevron: ONE,
-  plus: ONE,
-  round1Rect: ONE,
-  snip2DiagRect: [{ name: "adj2" }],
+  triangle: one(50_000),
+  parallelogram: one(25_000),
+  trapezoid: one(25_000),
+  hexagon: one(25_000),
+  octagon: one(29_289),
+  chevron: one(50_000),
+  plus: one(25_000),
+  round1Rect: one(16_667),
+  snip2DiagRect: one(16_667, "adj2"),
   rightArrow: ARROW,
   leftArrow: ARROW,
   upArrow: ARROW,
@@ -47,9 +52,10 @@ export function adjustedShapeOf(
   const shape = ooxmlShapeFromPreset(pathFormula);
   // the speech bubbles of office files are a box with a line
   if (!shape || shape.startsWith("callout")) return undefined;
-  const values = (ADJUSTMENTS[shape] ?? []).flatMap(({ name, isShaft }, at) => {
-    const keypoint = keypoints?.[at];
-    return keypoint === undefined ? [] : [[name, inFile(isShaft ? 1 - 2 * keypoint : keypoint)] as const];
+  const { defaultValue } = presetShapeFormulas[pathFormula!]!;
+  const values = (ADJUSTMENTS[shape] ?? []).map(({ name, isShaft }, at) => {
+    const keypoint = keypoints?.[at] ?? defaultValue[at]!;
+    return [name, inFile(isShaft ? 1 - 2 * keypoint : keypoint)] as const;
   });
   return { shape, adjustments: Object.fromEntries(values) };
 }
@@ -67,35 +73,24 @@ function roundedShape([topLeft = 0, bottomLeft = 0, bottomRight = 0, topRight = 
       : { shape: "round2SameRect", adjustments: { adj1, adj2 } };
   if (isSame(topLeft, bottomRight) && isSame(topRight, bottomLeft))
     return { shape: "round2DiagRect", adjustments: { adj1, adj2 } };
+  if ([topLeft, bottomLeft, bottomRight].every((corner) => isSame(corner, 0)))
+    return { shape: "round1Rect", adjustments: { adj: inFile(topRight) } };
   return undefined;
 }
 
-/** The same way back, for a shape of an office file. Nothing where it says none, so that the shape's own ones hold. */
+/** The same way back, for a shape of an office file. `shareOf` answers what the file says of it, else the standard. */
 export function keypointsOfShape(
   shape: string,
-  adjustments: Readonly<Record<string, number>>,
+  shareOf: (adjustment: string, standard: number) => number,
 ): number[] | undefined {
-  const share = (name: string, standard: number) => (adjustments[name] ?? standard) / WHOLE;
-  if (shape === "roundRect") return Array.from({ length: 4 }, () => share("adj", 16_667));
-  if (shape === "round2SameRect" || shape === "round2DiagRect") {
-    const [first, second] = [share("adj1", 16_667), share("adj2", 0)];
-    return shape === "round2SameRect" ? [first, second, second, first] : [first, second, first, second];
-  }
-  const known = ADJUSTMENTS[shape];
-  if (!known?.some(({ name }) => name in adjustments)) return undefined;
-  return known.map(({ name, isShaft }) => {
-    const value = share(name, STANDARD[shape] ?? 50_000);
-    return isShaft ? (1 - value) / 2 : value;
+  const [only, first, second] = [shareOf("adj", 16_667), shareOf("adj1", 16_667), shareOf("adj2", 0)];
+  if (shape === "roundRect") return [only, only, only, only];
+  // comes back as a rectangle whose corners can all be drawn
+  if (shape === "round1Rect") return [0, 0, 0, only];
+  if (shape === "round2SameRect") return [first, second, second, first];
+  if (shape === "round2DiagRect") return [first, second, first, second];
+  return ADJUSTMENTS[shape]?.map(({ name, standard, isShaft }) => {
+    const share = shareOf(name, standard);
+    return isShaft ? (1 - share) / 2 : share;
   });
 }
-
-/** What office programs take where a file says nothing; 50,000 for all others. */
-const STANDARD: Readonly<Record<string, number>> = {
-  parallelogram: 25_000,
-  trapezoid: 25_000,
-  hexagon: 25_000,
-  octagon: 29_289,
-  plus: 25_000,
-  round1Rect: 16_667,
-  snip2DiagRect: 16_667,
-};

@@ -37,17 +37,19 @@ it("brings keypoints into office files and back", () => {
     const keypoints = defaultValue.map((value) => value - 0.05);
     const written = adjustedShapeOf(formula, keypoints);
     if (ownOutline.includes(formula)) expect(written).toBeUndefined();
-    else if (keypoints.length > 0)
-      keypointsOfShape(written!.shape, written!.adjustments)!.forEach((keypoint, at) =>
-        expect(keypoint, formula).toBeCloseTo(keypoints[at]!, 4),
-      );
-    else expect(written!.adjustments).toEqual({});
+    else if (keypoints.length > 0) {
+      const { shape, adjustments } = written!;
+      const read = keypointsOfShape(shape, (name, standard) => (adjustments[name] ?? standard) / 100_000)!;
+      const drawn = formula === "roundRectSingle" ? [0, 0, 0, ...keypoints] : keypoints;
+      read.forEach((keypoint, at) => expect(keypoint, formula).toBeCloseTo(drawn[at]!, 4));
+    } else expect(written!.adjustments).toEqual({});
   }
   expect(adjustedShapeOf("rightArrow", [0.25, 0.5])).toEqual({
     shape: "rightArrow",
     adjustments: { adj1: 50_000, adj2: 50_000 },
   });
   expect(adjustedShapeOf("roundRect", [0.1, 0.2, 0.1, 0.2])?.shape).toBe("round2DiagRect");
+  expect(adjustedShapeOf("roundRect", [0, 0, 0, 0.3])).toEqual(adjustedShapeOf("roundRectSingle", [0.3]));
   expect(adjustedShapeOf("roundRect", [0.1, 0.2, 0.3, 0.4])).toBeUndefined();
 });
 

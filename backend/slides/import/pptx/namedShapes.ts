@@ -1,3 +1,4 @@
+import { keypointsOfShape } from "#protocol/slides/shapes/adjustments.ts";
 import { presetShapeFormulas } from "#protocol/slides/shapes/formulas.ts";
 import { presetFromOoxmlShape } from "#protocol/slides/shapes/names.ts";
 import { arcFrom, at } from "./arcs.ts";
@@ -23,9 +24,10 @@ export function namedShape(
     const value = Number(/^val\s+(-?\d+)$/.exec(textOf(said, "fmla")?.trim() ?? "")?.[1] ?? NaN);
     return (Number.isFinite(value) ? value : standard) / 100_000;
   };
-  const preset = presetFromOoxmlShape(SAME[name] ?? name);
+  const like = SAME[name] ?? name;
+  const preset = presetFromOoxmlShape(like);
   const outline = OUTLINES[name];
-  const keypoints = KEYPOINTS[name]?.(adjust);
+  const keypoints = keypointsOfShape(like, adjust);
   if (preset && (!keypoints || isWithin(preset.pathFormula, keypoints) || !outline))
     return { ...preset, ...(keypoints && { keypoints }) };
   return outline && { path: outline(width, height, adjust, Math.min(width, height)) };
@@ -53,41 +55,6 @@ const SAME: Readonly<Record<string, string>> = {
   flowChartAlternateProcess: "roundRect",
   cloudCallout: "cloud",
   rtTriangle: "rtTriangle",
-};
-
-const one =
-  (name: string, standard: number) =>
-  (adjust: Adjust): number[] => [adjust(name, standard)];
-const arrow = (adjust: Adjust) => [(1 - adjust("adj1", 50_000)) / 2, adjust("adj2", 50_000)];
-
-/** What files say of a shape, as our formulas count it. Corners: top left, bottom left, bottom right, top right. */
-const KEYPOINTS: Readonly<Record<string, (adjust: Adjust) => number[]>> = {
-  roundRect: (adjust) => Array.from({ length: 4 }, () => adjust("adj", 16_667)),
-  flowChartAlternateProcess: (adjust) => Array.from({ length: 4 }, () => adjust("adj", 16_667)),
-  round1Rect: (adjust) => [0, 0, 0, adjust("adj", 16_667)],
-  round2SameRect: (adjust) => {
-    const [top, bottom] = [adjust("adj1", 16_667), adjust("adj2", 0)];
-    return [top, bottom, bottom, top];
-  },
-  round2DiagRect: (adjust) => {
-    const [one, other] = [adjust("adj1", 16_667), adjust("adj2", 0)];
-    return [one, other, one, other];
-  },
-  snip2DiagRect: one("adj2", 16_667),
-  triangle: one("adj", 50_000),
-  parallelogram: one("adj", 25_000),
-  trapezoid: one("adj", 25_000),
-  hexagon: one("adj", 25_000),
-  octagon: one("adj", 29_289),
-  plus: one("adj", 25_000),
-  chevron: one("adj", 50_000),
-  rightArrow: arrow,
-  leftArrow: arrow,
-  upArrow: arrow,
-  downArrow: arrow,
-  leftRightArrow: arrow,
-  upDownArrow: arrow,
-  notchedRightArrow: arrow,
 };
 
 // ---- Outlines
