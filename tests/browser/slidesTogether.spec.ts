@@ -82,6 +82,28 @@ test("two people move things on one page at the same time, and only one writes i
   await expect(page.getByTestId("slide-peer").locator("svg")).toHaveCount(0);
   await page.mouse.dblclick(...(await corner(page, 0)));
   await expect(written(page)).toBeFocused();
+
+  // in a table, each has a cell of their own
+  await page.keyboard.press("Escape");
+  await page.getByRole("tab", { name: "插入", exact: true }).click();
+  await page.getByRole("button", { name: "表格", exact: true }).click();
+  await page.getByRole("button", { name: "2 × 3 表格" }).click();
+  const cell = (window: Page, column: number) =>
+    window.locator(`[data-canvas-page] td[data-row="1"][data-column="${column}"]`);
+  await cell(page, 0).dblclick();
+  await expect(written(page)).toBeFocused();
+  await inFront(other);
+  await cell(other, 0).dblclick();
+  await expect(written(other)).toHaveCount(0);
+  await other.keyboard.press("Tab");
+  await expect(written(other)).toBeFocused();
+  await other.keyboard.type("theirs");
+  await inFront(page);
+  await page.keyboard.type("mine");
+  for (const window of [page, other]) {
+    await expect(cell(window, 0)).toHaveText("mine");
+    await expect(cell(window, 1)).toHaveText("theirs");
+  }
 });
 
 test("pictures that are dropped on a slide and copied into another deck are files of that one", async ({

@@ -175,12 +175,19 @@ export function zoomAt(
 
 // ---- Writing
 
-/** One person writes in an element at a time: its text goes as a whole, and the later one would erase the other's. */
-export function startWriting({ deck, live }: CanvasTools, id: string): void {
+export function startWriting(tools: CanvasTools, id: string): void {
+  if (mayWrite(tools, id)) tools.deck.store.getState().setEditing(id);
+}
+
+/**
+ * One person writes in an element, or a table's cell, at a time: its text goes as a whole, and the later one would erase
+ * the other's. Whoever may not is shown who is there.
+ */
+export function mayWrite({ live }: CanvasTools, id: string, cellId?: string): boolean {
   const { peers, refused } = live.getState();
-  if (peers.some(({ editing }) => editing === id))
-    live.setState({ refused: { id, count: (refused?.count ?? 0) + 1 } });
-  else deck.store.getState().setEditing(id);
+  const isTaken = peers.some(({ editing, cell }) => editing === id && cell === cellId);
+  if (isTaken) live.setState({ refused: { id, count: (refused?.count ?? 0) + 1 } });
+  return !isTaken;
 }
 
 /**

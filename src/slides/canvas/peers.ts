@@ -10,4 +10,6 @@ export interface SlidePeer {
   elementIds: readonly string[];
   /** The element in which they are writing. */
   editing?: string;
+  /** The cell, if that is a table. */
+  cell?: string;
 }

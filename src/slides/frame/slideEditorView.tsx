@@ -158,7 +158,7 @@ function useChangeReports(onChange: ((presentation: Presentation) => void) | und
 
 /** Where somebody is, they tell themselves; whoever has just come hasn't yet. */
 function toSlidePeer({ user, cursor }: CollabPeer): SlidePeer[] {
-  const { pageId, elementIds, editing } = (cursor ?? {}) as Partial<SlidePeer>;
+  const { pageId, elementIds, editing, cell } = (cursor ?? {}) as Partial<SlidePeer>;
   if (typeof pageId !== "string") return [];
   return [
     {
@@ -169,6 +169,7 @@ function toSlidePeer({ user, cursor }: CollabPeer): SlidePeer[] {
       pageId,
       elementIds: Array.isArray(elementIds) ? elementIds : [],
       ...(typeof editing === "string" && { editing }),
+      ...(typeof cell === "string" && { cell }),
     },
   ];
 }

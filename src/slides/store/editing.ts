@@ -1,6 +1,12 @@
 import type { SlidePage } from "#protocol/slides/model.ts";
 import { normalizeSlideElement } from "#protocol/slides/normalize.ts";
-import { DEFAULT_EDITOR_CONFIG, INITIAL_STATE, type SlideEditorActions, type StoreTools } from "./state.ts";
+import {
+  DEFAULT_EDITOR_CONFIG,
+  INITIAL_STATE,
+  NOT_WRITING,
+  type SlideEditorActions,
+  type StoreTools,
+} from "./state.ts";
 
 type EditingActions = Pick<
   SlideEditorActions,
@@ -19,6 +25,7 @@ type EditingActions = Pick<
   | "setPan"
   | "zoomToFit"
   | "setEditing"
+  | "setEditingCell"
   | "updateEditorConfig"
   | "resetEditorConfig"
   | "markDirty"
@@ -28,8 +35,6 @@ type EditingActions = Pick<
   | "applyHistoryPages"
   | "applyRemote"
 >;
-
-const NOT_WRITING = { isEditing: false, editingElementId: null };
 
 export function editingActions({ get, set, edit, editPages }: StoreTools): EditingActions {
   const currentPage = () => get().presentation?.pages[get().currentPageIndex] ?? null;
@@ -108,8 +113,9 @@ export function editingActions({ get, set, edit, editPages }: StoreTools): Editi
     setEditing(id) {
       const element = currentPage()?.elements.find((each) => each.id === id);
       const canWrite = element && !element.locked && element.visible !== false;
-      set(canWrite ? { isEditing: true, editingElementId: id } : NOT_WRITING);
+      set(canWrite ? { isEditing: true, editingElementId: id, editingCellId: null } : NOT_WRITING);
     },
+    setEditingCell: (id) => set({ editingCellId: id }),
     updateEditorConfig: (changes) => set({ editorConfig: { ...get().editorConfig, ...changes } }),
     resetEditorConfig: () => set({ editorConfig: DEFAULT_EDITOR_CONFIG }),
 

@@ -8,9 +8,9 @@ import {
 import { writeOpenTexts } from "../text/flushEvent.ts";
 import { useSlidePageClipboard } from "./clipboard.ts";
 import { copyPage } from "./copies.ts";
-import type { SlideEditorActions, StoreTools } from "./state.ts";
+import { NOT_WRITING, type SlideEditorActions, type StoreTools } from "./state.ts";
 
-const NOTHING_CHOSEN = { selectedElementIds: [], isEditing: false, editingElementId: null };
+const NOTHING_CHOSEN = { selectedElementIds: [], ...NOT_WRITING };
 
 type PageActions = Pick<
   SlideEditorActions,
@@ -89,8 +89,7 @@ export function pageActions({ get, set, editPages, editPage }: StoreTools): Page
           : current - Number(current > from && current <= to) + Number(current >= to && current < from);
       editPages(pages().toSpliced(from, 1).toSpliced(to, 0, page), {
         currentPageIndex: followed,
-        isEditing: false,
-        editingElementId: null,
+        ...NOT_WRITING,
       });
     },
 

@@ -53,6 +53,8 @@ export interface SlideEditorState {
   isEditing: boolean;
   /** In which the person is writing. */
   editingElementId: string | null;
+  /** Of a table; others write in its other cells. */
+  editingCellId: string | null;
   isDirty: boolean;
   saveStatus: SlideSaveStatus;
   saveError: string | null;
@@ -129,6 +131,7 @@ export interface SlideEditorActions {
   /** The canvas sets the zoom then, and whenever its room changes. */
   zoomToFit(): void;
   setEditing(id: string | null): void;
+  setEditingCell(id: string | null): void;
   updateEditorConfig(changes: Partial<SlideEditorConfig>): void;
   resetEditorConfig(): void;
   markDirty(): void;
@@ -146,6 +149,8 @@ export interface SlideEditorActions {
 
 export type SlideEditorStore = SlideEditorState & SlideEditorActions;
 
+export const NOT_WRITING = { isEditing: false, editingElementId: null, editingCellId: null };
+
 export const INITIAL_STATE: SlideEditorState = {
   presentation: null,
   currentPageIndex: 0,
@@ -154,8 +159,7 @@ export const INITIAL_STATE: SlideEditorState = {
   panX: 0,
   panY: 0,
   isFitted: true,
-  isEditing: false,
-  editingElementId: null,
+  ...NOT_WRITING,
   isDirty: false,
   saveStatus: "idle",
   saveError: null,

@@ -1,5 +1,6 @@
 import type { CollabPeer } from "#src/realtime/collabProvider.ts";
 import type { Deck } from "../store/deck.ts";
+import type { SlideEditorStore } from "../store/state.ts";
 import type { SlideSession } from "./createSession.ts";
 
 /** Where somebody is in a deck, as their windows tell the others. */
@@ -9,6 +10,8 @@ interface SlideCursor {
   elementIds: readonly string[];
   /** The element in which they are writing: its text goes as a whole, so nobody else writes there meanwhile. */
   editing?: string;
+  /** Of a table only this cell. */
+  cell?: string;
   timestamp: number;
 }
 
@@ -17,13 +20,13 @@ export function sharePlace({ store }: Deck, session: SlideSession): () => void {
   let told = "";
   let people = session.people();
   const tell = () => {
-    const { presentation, currentPageIndex, selectedElementIds, editingElementId } = store.getState();
+    const { presentation, currentPageIndex, selectedElementIds } = store.getState();
     const pageId = presentation?.pages[currentPageIndex]?.id;
     const place = pageId && {
       module: "kivslide" as const,
       pageId,
       elementIds: selectedElementIds,
-      ...(editingElementId && { editing: editingElementId }),
+      ...writingPlace(store.getState()),
     };
     const text = JSON.stringify(place);
     if (text === told && people === session.people()) return;
@@ -34,13 +37,13 @@ export function sharePlace({ store }: Deck, session: SlideSession): () => void {
 
   /** Two have begun to write in the same element at once: one of them has to make way. */
   const giveWay = (peers: readonly CollabPeer[]) => {
-    const { editingElementId, setEditing } = store.getState();
+    const place = writingPlace(store.getState());
     const own = people?.getYDoc().clientID ?? 0;
-    const isTaken = peers.some(
-      ({ clientId, cursor }) =>
-        clientId < own && (cursor as SlideCursor | null | undefined)?.editing === editingElementId,
-    );
-    if (editingElementId && isTaken) setEditing(null);
+    const isTaken = peers.some(({ clientId, cursor }) => {
+      const other = cursor as SlideCursor | null | undefined;
+      return clientId < own && other?.editing === place?.editing && other?.cell === place?.cell;
+    });
+    if (place && isTaken) store.getState().setEditing(null);
   };
 
   let endPeople: (() => void) | undefined;
@@ -55,4 +58,13 @@ export function sharePlace({ store }: Deck, session: SlideSession): () => void {
     endPeople?.();
     people?.setAwarenessField("cursor", null);
   };
+}
+
+/** In a table of which several cells are chosen, nobody writes. */
+function writingPlace(state: SlideEditorStore): Pick<SlideCursor, "editing" | "cell"> | undefined {
+  const { editingElementId: editing, editingCellId: cell, currentPage } = state;
+  if (!editing) return undefined;
+  if (cell) return { editing, cell };
+  const isTable = currentPage()?.elements.find(({ id }) => id === editing)?.type === "table";
+  return isTable ? undefined : { editing };
 }

@@ -1,6 +1,7 @@
 import { PencilLine } from "lucide-react";
 import type { SlideElement } from "#protocol/slides/model.ts";
 import { collabUserColor } from "#src/realtime/collabDocument.ts";
+import { cellBox } from "../../elements/tables/structure.ts";
 import { useSlideEditorStore } from "../../store/deckScope.tsx";
 import { useCanvasLive } from "../canvasTools.ts";
 import type { SlidePeer } from "../peers.ts";
@@ -19,11 +20,13 @@ export function RemotePeerSelections({ peers, currentPageId, elements }: RemoteP
   const shown = peers.filter(({ pageId, elementIds }) => pageId === currentPageId && elementIds.length > 0);
   if (shown.length === 0) return null;
   const byId = new Map(elements.map((element) => [element.id, element]));
-  return shown.map(({ userId, userName, userColor, userType, elementIds, editing }) => {
+  return shown.map(({ userId, userName, userColor, userType, elementIds, editing, cell }) => {
     const color = userColor || collabUserColor(userId);
     const boxes = elementIds.flatMap((id) => {
       const element = byId.get(id);
-      return element && element.width >= 1 && element.height >= 1 ? [element] : [];
+      if (!element || element.width < 1 || element.height < 1) return [];
+      const place = cell && element.type === "table" ? cellBox(element, cell) : undefined;
+      return [place ? { ...place, id, x: element.x + place.x, y: element.y + place.y } : element];
     });
     return boxes.map(({ id, x, y, width, height }, at) => (
       <div

@@ -1,3 +1,4 @@
+import type { Box } from "#protocol/slides/boxes.ts";
 import { createElementId } from "#protocol/slides/ids.ts";
 import type { SlideTableCell, SlideTableElement } from "#protocol/slides/model.ts";
 import { normalizeColumnWidths, normalizeRowHeights } from "#protocol/slides/tables.ts";
@@ -97,6 +98,21 @@ export const heightsOf = ({ data, rowHeights, height, cellMinHeight }: SlideTabl
 
 export const widthsOf = ({ data, colWidths, width }: SlideTableElement): number[] =>
   (normalizeColumnWidths(colWidths, data[0]?.length ?? 0) ?? []).map((share) => share * width);
+
+/** On the table, by the sizes that it has stored. */
+export function cellBox(table: SlideTableElement, cellId: string): Box | undefined {
+  const row = table.data.findIndex((cells) => cells.some(({ id }) => id === cellId));
+  const column = table.data[row]?.findIndex(({ id }) => id === cellId) ?? -1;
+  const { colspan = 1, rowspan = 1 } = table.data[row]?.[column] ?? {};
+  if (column < 0) return undefined;
+  const [widths, heights] = [widthsOf(table), heightsOf(table)];
+  return {
+    x: sum(widths.slice(0, column)),
+    y: sum(heights.slice(0, row)),
+    width: sum(widths.slice(column, column + colspan)),
+    height: sum(heights.slice(row, row + rowspan)),
+  };
+}
 
 /** Columns as rows. */
 function turned(rows: Rows): SlideTableCell[][] {

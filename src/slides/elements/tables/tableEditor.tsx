@@ -4,13 +4,15 @@ import {
   type RefObject,
   useEffect,
   useEffectEvent,
+  useLayoutEffect,
   useRef,
   useState,
 } from "react";
 import { useTranslation } from "react-i18next";
 import type { SlideCellStyle, SlideTableCell, SlideTableElement } from "#protocol/slides/model.ts";
 import { readCellStyle } from "#protocol/slides/tables.ts";
-import { useDeck } from "../../store/deckScope.tsx";
+import { canvasToolsOf, mayWrite } from "../../canvas/canvasTools.ts";
+import { useDeck, useSlideEditorStore } from "../../store/deckScope.tsx";
 import { editInStep } from "../../store/editInStep.ts";
 import { ElementToolbar } from "../elementToolbar.tsx";
 import { CellEditor } from "./cellEditor.tsx";
@@ -35,7 +37,10 @@ export interface TableEditorProps {
   element: SlideTableElement;
 }
 
-/** A table in which somebody writes: in one cell, with more of them chosen by dragging or Shift. */
+/**
+ * A table in which somebody writes: in one cell, with more of them chosen by dragging or Shift. Others may write in other
+ * cells meanwhile.
+ */
 export function TableEditor({ element }: TableEditorProps) {
   const { t } = useTranslation("kivslide");
   const deck = useDeck();
@@ -49,6 +54,15 @@ export function TableEditor({ element }: TableEditorProps) {
   const range = rangeBetween(data, active, within(data, end));
   const isSeveral = cellsIn(range).filter(([row, column]) => isOpenCell(data[row]?.[column])).length > 1;
   const cell = data[active[0]]?.[active[1]];
+  const cellId = cell?.id;
+  const openId = useSlideEditorStore((state) => state.editingCellId);
+  const canvas = canvasToolsOf(deck);
+  useLayoutEffect(() => {
+    const isFree = !isSeveral && cellId !== undefined && mayWrite(canvas, element.id, cellId);
+    deck.store.getState().setEditingCell(isFree ? cellId : null);
+    if (!isFree) holder.current!.focus({ preventScroll: true });
+    // `written` is a new place at each press
+  }, [deck, canvas, element.id, cellId, isSeveral, written]);
 
   const goTo = (place: CellPosition) => {
     setWritten(place);
@@ -108,21 +122,23 @@ export function TableEditor({ element }: TableEditorProps) {
       data: changeCells(table.data, range, (each) => ({ ...each, style: { ...each.style, ...changes } })),
     }));
 
-  /** While several cells are chosen, nobody writes in one. */
+  const isOthers = ({ id }: SlideTableCell) =>
+    canvas.live.getState().peers.some((peer) => peer.editing === element.id && peer.cell === id);
+  /** While several cells are chosen, or one in which somebody else writes. */
   const pressKey = (event: KeyboardEvent) => {
     const isUndo = (event.ctrlKey || event.metaKey) && /^[zy]$/i.test(event.key);
     if (event.target !== holder.current || event.key === "Escape" || isUndo) return;
     event.stopPropagation();
     if (/^(?:Delete|Backspace)$/.test(event.key))
-      change((table) => ({ data: changeCells(table.data, range, (each) => writtenCell(each, "")) }));
+      change((table) => ({
+        data: changeCells(table.data, range, (each) => (isOthers(each) ? each : writtenCell(each, ""))),
+      }));
     else if (/^(?:Enter|Tab)$/.test(event.key)) {
       event.preventDefault();
-      goTo(active);
+      if (isSeveral) goTo(active);
+      else move(event.key === "Enter" ? "down" : event.shiftKey ? "left" : "right");
     }
   };
-  useEffect(() => {
-    if (isSeveral) holder.current!.focus({ preventScroll: true });
-  }, [isSeveral]);
   const tools = <TableTools table={element} range={range} onChange={change} onStyle={style} />;
 
   useGrowing(holder, element, draft !== undefined);
@@ -144,7 +160,7 @@ export function TableEditor({ element }: TableEditorProps) {
         element={drawn}
         isMarked={isSeveral ? (row, column) => isWithin(range, row, column) : undefined}
         renderCell={(each) =>
-          each === cell && !isSeveral ? (
+          each === cell && each.id === openId && !isSeveral ? (
             <CellEditor
               key={each.id}
               cell={each}
