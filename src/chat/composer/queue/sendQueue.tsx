@@ -1,7 +1,8 @@
-import { ChevronDown, CornerRightUp, Pencil, X } from "lucide-react";
+import { ArrowUpToLine, ChevronDown, ListEnd, Pencil, X } from "lucide-react";
 import { useId, useState } from "react";
 import { useTranslation } from "react-i18next";
-import type { HostPendingSend } from "#src/chat/runtime/types.ts";
+import { promptOfPreset } from "#src/chat/runtime/presets.ts";
+import type { ChatMessage, HostPendingSend } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -27,6 +28,7 @@ export function SendQueue({ sessionId }: { sessionId: string }) {
         onClick={() => setFoldedCount(isOpen ? waiting.length : null)}
         className="flex h-8 w-full items-center gap-2 rounded-sheet px-3 text-left text-muted"
       >
+        <ListEnd size={14} aria-hidden className="shrink-0" />
         <span className="flex-1">
           {t("queue.count", "{{count}} 条消息排队中", { count: waiting.length })}
         </span>
@@ -38,8 +40,8 @@ export function SendQueue({ sessionId }: { sessionId: string }) {
       </button>
       {isOpen && (
         <ol id={listId} className="max-h-40 overflow-y-auto px-1 pb-1">
-          {waiting.map((send) => (
-            <QueuedRow key={send.runId} send={send} />
+          {waiting.map((send, place) => (
+            <QueuedRow key={send.runId} send={send} position={place + 1} />
           ))}
         </ol>
       )}
@@ -50,11 +52,14 @@ export function SendQueue({ sessionId }: { sessionId: string }) {
 export const useWaitingMessages = (sessionId: string | null): readonly HostPendingSend[] =>
   useChatStore((state) => state.hostPendingSendsBySessionId[sessionId ?? ""] ?? NONE);
 
-function QueuedRow({ send }: { send: HostPendingSend }) {
+function QueuedRow({ send, position }: { send: HostPendingSend; position: number }) {
   const { t } = useTranslation("chat");
-  const text = send.userMessage.content?.trim();
+  const text = wordsIn(send.userMessage);
   return (
     <li className="group flex h-7 items-center gap-1 rounded-control pl-2 focus-within:bg-hover hover:bg-hover">
+      <span aria-hidden className="mr-1 min-w-3.5 shrink-0 text-faint tabular-nums">
+        {position}
+      </span>
       <span className="min-w-0 flex-1 truncate" title={text}>
         {text || t("queue.pendingUntitled", "（无正文）")}
       </span>
@@ -71,7 +76,7 @@ function QueuedRow({ send }: { send: HostPendingSend }) {
           label={t("queue.sendNow", "立即发送（插队）")}
           onClick={() => void sendNow(send)}
         >
-          <CornerRightUp size={14} />
+          <ArrowUpToLine size={14} />
         </IconButton>
         <IconButton size="small" label={t("queue.remove", "移除")} onClick={() => void removeQueued(send)}>
           <X size={14} />
@@ -80,3 +85,9 @@ function QueuedRow({ send }: { send: HostPendingSend }) {
     </li>
   );
 }
+
+/** A filled-in form or files may say everything. */
+const wordsIn = ({ content, content_blocks_json: blocks = [], attachments_json: files = [] }: ChatMessage) =>
+  content?.trim() ||
+  blocks.flatMap((block) => promptOfPreset(block) ?? [])[0] ||
+  files.map(({ filename }) => filename).join(", ");
