@@ -3,7 +3,11 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { MessageAttachment } from "#protocol/agent/messages.ts";
 import { changeComposer, composerContent } from "#src/chat/runtime/composerState.ts";
 import { CONTEXT_DRAG_TYPE, MAX_ATTACHMENTS } from "#src/chat/runtime/constants.ts";
-import { writeAttachmentDragData, writeContextDragData } from "#src/chat/runtime/dragData.ts";
+import {
+  writeAttachmentDragData,
+  writeContextDragData,
+  writeSelectionDragData,
+} from "#src/chat/runtime/dragData.ts";
 import { apiService } from "#src/services/api.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -51,6 +55,18 @@ test("a tab becomes a reference, once only", () => {
   drop((transfer) => writeContextDragData(transfer, REF));
   expect(composerContent(SCOPE).contextRefs).toEqual([REF]);
   expect(toast.warning).not.toHaveBeenCalled();
+});
+
+test("of several things in the library all but folders go along", async () => {
+  const stored = { file_id: "stored", file_size: 3, access_url: "https://fresh", cdn_url: "" };
+  vi.spyOn(apiService, "call").mockResolvedValue(stored);
+  const file = { name: "corner.png", file_id: "stored", mime_type: "image/png", size: 3 };
+  drop((transfer) => writeSelectionDragData(transfer, { refs: [REF], files: [file], hasFolders: true }));
+  expect(composerContent(SCOPE)).toMatchObject({
+    contextRefs: [REF],
+    attachments: [{ filename: "corner.png" }],
+  });
+  expect(toast.warning).toHaveBeenCalledOnce();
 });
 
 test("a message's file goes along again, with the address that it has now", async () => {

@@ -1,11 +1,17 @@
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { addFiles, addStoredFile } from "#src/chat/runtime/chatAttachments.ts";
-import { ATTACHMENT_DRAG_TYPE, CONTEXT_DRAG_TYPE, DRAWING_DRAG_TYPE } from "#src/chat/runtime/constants.ts";
+import {
+  ATTACHMENT_DRAG_TYPE,
+  CONTEXT_DRAG_TYPE,
+  DRAWING_DRAG_TYPE,
+  SELECTION_DRAG_TYPE,
+} from "#src/chat/runtime/constants.ts";
 import {
   parseAttachmentDragData,
   parseContextDragData,
   parseDrawingDragData,
+  parseSelectionDragData,
 } from "#src/chat/runtime/dragData.ts";
 import i18n from "#src/services/i18n.ts";
 import { DropZone } from "#src/ui/dropZone.tsx";
@@ -41,6 +47,7 @@ const TAKE = {
   [CONTEXT_DRAG_TYPE]: addReference,
   [ATTACHMENT_DRAG_TYPE]: addAttachment,
   [DRAWING_DRAG_TYPE]: addDrawing,
+  [SELECTION_DRAG_TYPE]: addSelection,
   Files: addDroppedFiles,
 };
 type DragType = keyof typeof TAKE;
@@ -66,6 +73,20 @@ function addDrawing({ scopeKey }: DropPlace, transfer: DataTransfer): void {
   const file = parseDrawingDragData(transfer);
   if (file) addFiles(scopeKey, [file]);
   else tellUnreadable();
+}
+
+function addSelection({ scopeKey }: DropPlace, transfer: DataTransfer): void {
+  const { refs, files, hasFolders } = parseSelectionDragData(transfer);
+  for (const ref of refs) addContextRef(scopeKey, ref);
+  for (const file of files) void addStoredFile(scopeKey, file);
+  if (hasFolders)
+    toast.warning(
+      i18n.t(
+        "chat:input.cloudFolderDropUnsupported",
+        "云盘文件夹不能添加到对话，请拖入文件夹内的表格、文档或文件",
+      ),
+    );
+  else if (refs.length + files.length === 0) tellUnreadable();
 }
 
 const tellUnreadable = () =>

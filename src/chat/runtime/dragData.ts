@@ -1,6 +1,11 @@
 import type { MessageAttachment } from "#protocol/agent/messages.ts";
 import { isRecord, text } from "#src/bridge/values.ts";
-import { ATTACHMENT_DRAG_TYPE, CONTEXT_DRAG_TYPE, DRAWING_DRAG_TYPE } from "./constants.ts";
+import {
+  ATTACHMENT_DRAG_TYPE,
+  CONTEXT_DRAG_TYPE,
+  DRAWING_DRAG_TYPE,
+  SELECTION_DRAG_TYPE,
+} from "./constants.ts";
 import { blockFromContextRef } from "./contextReferences.ts";
 import type { ComposerContextRef } from "./types.ts";
 
@@ -23,8 +28,10 @@ export function writeContextDragData(transfer: Carrier, ref: ComposerContextRef 
 }
 
 /** Null for what no message can carry. */
-export function parseContextDragData(transfer: Carried): ComposerContextRef | null {
-  const data = parse(transfer.getData(CONTEXT_DRAG_TYPE));
+export const parseContextDragData = (transfer: Carried): ComposerContextRef | null =>
+  referenceIn(parse(transfer.getData(CONTEXT_DRAG_TYPE)));
+
+function referenceIn(data: Record<string, unknown>): ComposerContextRef | null {
   const [type, resourceId, label] = [text(data.type), text(data.resourceId), text(data.label)];
   if (!type || !resourceId || !label) return null;
   const ref: ComposerContextRef = { id: `${type}:${resourceId}`, type, resourceId, label };
@@ -43,12 +50,35 @@ export function writeAttachmentDragData(
   transfer.setData(ATTACHMENT_DRAG_TYPE, JSON.stringify({ name: filename, file_id, mime_type, size }));
 }
 
-export function parseAttachmentDragData(transfer: Carried): ChatAttachmentDragData | null {
-  const data = parse(transfer.getData(ATTACHMENT_DRAG_TYPE));
+export const parseAttachmentDragData = (transfer: Carried): ChatAttachmentDragData | null =>
+  storedFileIn(parse(transfer.getData(ATTACHMENT_DRAG_TYPE)));
+
+function storedFileIn(data: Record<string, unknown>): ChatAttachmentDragData | null {
   const [name, fileId] = [text(data.name), text(data.file_id)];
   if (!name || !fileId) return null;
   const size = typeof data.size === "number" && data.size >= 0 ? data.size : 0;
   return { name, file_id: fileId, mime_type: text(data.mime_type) ?? "application/octet-stream", size };
+}
+
+/** Several things that lie in the library. */
+export interface SelectionDragData {
+  refs: ComposerContextRef[];
+  files: ChatAttachmentDragData[];
+  /** No message can carry these. */
+  hasFolders: boolean;
+}
+
+export const writeSelectionDragData = (transfer: Carrier, selection: SelectionDragData): void =>
+  transfer.setData(SELECTION_DRAG_TYPE, JSON.stringify(selection));
+
+export function parseSelectionDragData(transfer: Carried): SelectionDragData {
+  const { refs, files, hasFolders } = parse(transfer.getData(SELECTION_DRAG_TYPE));
+  const records = (list: unknown) => (Array.isArray(list) ? list.filter((entry) => isRecord(entry)) : []);
+  return {
+    refs: records(refs).flatMap((entry) => referenceIn(entry) ?? []),
+    files: records(files).flatMap((entry) => storedFileIn(entry) ?? []),
+    hasFolders: hasFolders === true,
+  };
 }
 
 /** Browsers don't carry files that a page has made. */

@@ -1,7 +1,10 @@
 import { type DragEvent, useRef, useState } from "react";
-import type { ContextItemRecord } from "#protocol/api/resource.ts";
 import { isRecord, strings } from "#src/bridge/values.ts";
-import { writeAttachmentDragData, writeContextDragData } from "#src/chat/runtime/dragData.ts";
+import {
+  writeAttachmentDragData,
+  writeContextDragData,
+  writeSelectionDragData,
+} from "#src/chat/runtime/dragData.ts";
 import { fileOfItem, refOfItem } from "./addToChat.ts";
 import { type Entry, nameOf } from "./entries.ts";
 import { type EntryIds, idsOf, moveEntries } from "./entryActions.ts";
@@ -27,9 +30,8 @@ export function startEntryDrag(transfer: DataTransfer, { entries, from, label }:
   dragged = { ...ids, from };
   transfer.setData(ENTRIES, JSON.stringify(ids));
   transfer.effectAllowed = "copyMove";
-  const [only] = entries;
-  if (entries.length === 1 && only?.kind === "item") writeForAgents(transfer, only.item);
-  setResourceDragImage(transfer, entries.length === 1 ? nameOf(only!) : label);
+  writeForAgents(transfer, entries);
+  setResourceDragImage(transfer, entries.length === 1 ? nameOf(entries[0]!) : label);
 }
 
 export function endEntryDrag(): void {
@@ -39,11 +41,16 @@ export function endEntryDrag(): void {
 /** The items that this window drags now. */
 export const draggedItems = (): readonly string[] => dragged?.items ?? [];
 
-function writeForAgents(transfer: DataTransfer, item: ContextItemRecord): void {
-  const ref = refOfItem(item);
-  if (ref) return writeContextDragData(transfer, ref);
-  const { name: filename, ...file } = fileOfItem(item);
-  writeAttachmentDragData(transfer, { type: "file", filename, ...file });
+function writeForAgents(transfer: DataTransfer, entries: readonly Entry[]): void {
+  const items = entries.flatMap((entry) => (entry.kind === "item" ? [entry.item] : []));
+  const refs = items.flatMap((item) => refOfItem(item) ?? []);
+  const files = items.filter((item) => !refOfItem(item)).map(fileOfItem);
+  const [ref] = refs;
+  const [file] = files;
+  if (entries.length > 1 || items.length === 0)
+    writeSelectionDragData(transfer, { refs, files, hasFolders: items.length < entries.length });
+  else if (ref) writeContextDragData(transfer, ref);
+  else if (file) writeAttachmentDragData(transfer, { ...file, type: "file", filename: file.name });
 }
 
 /** The name under the pointer, for the one frame in which the browser takes its picture. */
