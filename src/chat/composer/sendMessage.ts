@@ -10,6 +10,7 @@ import type { ChatAttachment, SendOptions, SendResult } from "#src/chat/runtime/
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { createLogger } from "#src/services/log.ts";
+import { isTaskRunOver } from "#src/chat/sessions/taskRunOver.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { refusalOf, tellRefusal, tellSendFailed } from "./send/refusal.ts";
 import { offerToTakeOver } from "./send/takeOver.ts";
@@ -28,6 +29,7 @@ export async function sendMessage(
   sessionId: string,
   options: SendOptions = {},
 ): Promise<SendResult> {
+  if (isTaskRunOver(sessionId)) return refused("task_run_over");
   const state = useChatStore.getState();
   const session = state.getSessionById(sessionId);
   const controller = getSessionController(sessionId);

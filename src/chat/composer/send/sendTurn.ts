@@ -16,18 +16,12 @@ import type { SendTurn } from "../submitComposer.ts";
 import { syncContext } from "../syncContext.ts";
 import type { ComposerPlace } from "../composer.tsx";
 import { carryDraftScope } from "./carryDraftScope.ts";
-import { endedTaskRun, tellTaskRunOver } from "./taskRunOver.ts";
 
 const log = createLogger("SendMessage");
 
 /** Sends to the conversation on screen. The first message of a new task makes a conversation of it. */
 export async function sendTurn(place: ComposerPlace, ...turn: Parameters<SendTurn>): Promise<SendResult> {
   const [message, attachments, contextBlocks, options] = turn;
-  const ended = place.sessionId && endedTaskRun(place.sessionId);
-  if (ended) {
-    tellTaskRunOver(ended);
-    return { accepted: false, reason: "task_run_over" };
-  }
   const sessionId = place.sessionId ?? (await beginConversation(place));
   if (!sessionId) return { accepted: false, reason: "no_session" };
   if (options.rewrites && !(await goBackTo(options.rewrites, sessionId)))

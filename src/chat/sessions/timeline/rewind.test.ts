@@ -14,6 +14,17 @@ afterEach(async () => {
   delete window.Norvane;
 });
 
+test("an ended run of a project's task is neither written anew nor taken back", async () => {
+  const task_run = { project_id: "p", task_id: "t", task_run_id: "r" };
+  const run_state = { status: "completed" };
+  useChatStore.getState().upsertSessionInSpace("w", { id: "s", task_run, run_state } as ChatSession);
+  const rewindSession = vi.fn();
+  window.Norvane = { agentEngine: { rewindSession } };
+  const request = { sessionId: "s", targetMessageId: "m", keep: "before" } as const;
+  expect(await requestRewindPreview({ ...request, intent: "resend" })).toBe(false);
+  expect(rewindSession).not.toHaveBeenCalled();
+});
+
 test.each([
   { intent: "edit", failed: [], isSent: true, composed: "" },
   { intent: "edit", failed: ["kivdoc"], isSent: false, composed: "" },

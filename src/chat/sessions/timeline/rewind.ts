@@ -14,6 +14,7 @@ import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { listUnsavedResources } from "#src/shell/unsavedResources.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { reloadMessages } from "../messageLoading.ts";
+import { isTaskRunOver } from "../taskRunOver.ts";
 import { refreshSession } from "../sessionLists.ts";
 import { goingMessages, isOwnWord } from "./goingMessages.ts";
 import { type RewindChoice, type RewindRequest, useTimelineStore } from "./useTimelineStore.ts";
@@ -30,6 +31,7 @@ export async function requestRewindPreview(request: RewindRequest): Promise<bool
   const { sessionId, intent } = request;
   let preview: Awaited<ReturnType<typeof previewRewind>> | undefined;
   if (intent !== "rollback") {
+    if (isTaskRunOver(sessionId)) return false;
     preview = await previewRewind(request);
     if (!preview.success && preview.code === "MESSAGE_GONE") return tellMissing(sessionId);
     const isMore = !preview.success || preview.files.length + preview.records.length > 0;
