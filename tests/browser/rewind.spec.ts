@@ -140,4 +140,6 @@ test("going back stops an agent at work, in every window, and comes undone from 
   await expect(begun(other)).toBeVisible();
   await page.bringToFront();
   await expect(begun(page)).toBeVisible();
+  // the words that had come back here stand in their old place
+  await expect(composer(page)).toHaveValue("");
 });

@@ -3,10 +3,8 @@ import type { RewindPreview, TimelineAnswer, TimelineOperations } from "#protoco
 import { norvane } from "#src/bridge/host.ts";
 import { contentOfMessage, returnToComposer, withdrawFromComposer } from "#src/chat/runtime/composerState.ts";
 import { reconcileSessionMessages } from "#src/chat/runtime/sessionMessages.ts";
-import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
-import { without } from "#src/services/byId.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -135,21 +133,16 @@ async function perform(request: RewindRequest, choice: RewindChoice, tries = TRI
       ),
     );
   // what is written anew stands in the composer
-  if (intent === "rollback" || (intent === "resend" && isHeldBack)) returnWords(sessionId, firstWord);
+  if (firstWord && (intent === "rollback" || (intent === "resend" && isHeldBack)))
+    returnToComposer(conversationScopeKey(sessionId), contentOfMessage(firstWord));
   return !isHeldBack;
-}
-
-function returnWords(sessionId: string, message: ChatMessage | undefined): void {
-  if (!message) return;
-  const words = contentOfMessage(message);
-  returnToComposer(conversationScopeKey(sessionId), words);
-  noteReturned(sessionId, words);
 }
 
 /** What the last rewind took back comes again, except for files that somebody has changed since. */
 export async function unrevertSession(sessionId: string): Promise<void> {
   const rewindId = useChatStore.getState().getSessionById(sessionId)?.rollback_state?.rewind_id;
   if (!rewindId) return;
+  const before = new Set(messagesOf(sessionId).map(({ id }) => id));
   const answer = await whileRestoring(sessionId, () =>
     ask("undoRewind", { ...placeOf(sessionId), rewindId, unsaved: unsavedPaths() }),
   );
@@ -158,13 +151,14 @@ export async function unrevertSession(sessionId: string): Promise<void> {
     void refreshSession(sessionId);
     return;
   }
-  const words = useTimelineStore.getState().returnedBySessionId[sessionId];
-  if (words) withdrawFromComposer(conversationScopeKey(sessionId), words);
-  noteReturned(sessionId, undefined);
   await Promise.all([
     reconcileSessionMessages(sessionId, { force: true, silentOnError: true, reason: "undone" }),
     refreshSession(sessionId),
   ]);
+  // they stand in their old place again
+  for (const message of messagesOf(sessionId))
+    if (!before.has(message.id) && isOwnWord(message))
+      withdrawFromComposer(conversationScopeKey(sessionId), contentOfMessage(message));
   const { length: count } = answer.left;
   if (answer.failed.length > 0)
     toast.warning(
@@ -238,10 +232,10 @@ const placeOf = (sessionId: string) => ({
 /** An editor's unsaved words count like a change of the file. */
 const unsavedPaths = () => listUnsavedResources().flatMap(({ type, id }) => (type === "file" ? [id] : []));
 
+const messagesOf = (sessionId: string) => useChatStore.getState().messagesBySessionId[sessionId] ?? [];
+
 const ownWordsIn = ({ sessionId, targetMessageId, keep }: RewindRequest) =>
-  goingMessages(useChatStore.getState().messagesBySessionId[sessionId] ?? [], targetMessageId, keep).filter(
-    isOwnWord,
-  );
+  goingMessages(messagesOf(sessionId), targetMessageId, keep).filter(isOwnWord);
 
 type Operations = Pick<
   TimelineOperations,
@@ -275,12 +269,6 @@ async function whileRestoring<Answer>(sessionId: string, work: () => Promise<Ans
       restoringSessionId === sessionId ? { restoringSessionId: null } : {},
     );
   }
-}
-
-function noteReturned(sessionId: string, words: ReturnType<typeof contentOfMessage> | undefined): void {
-  useTimelineStore.setState(({ returnedBySessionId: all }) => ({
-    returnedBySessionId: words ? { ...all, [sessionId]: words } : without(all, sessionId),
-  }));
 }
 
 export function textOfFailure(

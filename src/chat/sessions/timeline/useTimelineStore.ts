@@ -1,6 +1,5 @@
 import { create } from "zustand";
 import type { RewindKeep, RewindPreview } from "#protocol/agent/timeline.ts";
-import type { MessageContent } from "#src/chat/runtime/composerState.ts";
 import type { ById } from "#src/services/byId.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 
@@ -31,15 +30,12 @@ interface TimelineState {
   restoringSessionId: string | null;
   /** Of each session the rewind that the person has taken note of: its notice is a line from then on. */
   revertBannerCollapsedBySessionId: ById<string>;
-  /** What a rewind has put into the composer: undone, it goes from there. */
-  returnedBySessionId: ById<MessageContent>;
 }
 
 export const useTimelineStore = create<TimelineState>()(() => ({
   rewindPreview: null,
   restoringSessionId: null,
   revertBannerCollapsedBySessionId: {},
-  returnedBySessionId: {},
 }));
 
 registerStoreReset("timeline", useTimelineStore);
