@@ -19,6 +19,10 @@ export function openerOfReference(
   if (type === "mcp_server" || type === "group_message") return undefined;
   if (type === "conversation_reference")
     return () => void enterChatSession(spaceId ?? null, resourceId, { verifySessionExists: true });
+  const tableId = type === "field" && text(meta?.tableId);
+  if (tableId)
+    return () =>
+      void openResourceUrlInSpace(serializeSelfFormat({ type: "kivdata", id: tableId }), tabScopeKey);
   if (type === "plan") return openerOfPlan({ ...meta, plan_name: label }, tabScopeKey);
   const line = Number(meta?.startLine) || undefined;
   const isAddress = ["web_selection", "web_annotation", "webpage"].includes(type);

@@ -14,6 +14,7 @@ import { LinkContext } from "#src/ui/linkContext.ts";
 import { OverlayContainerProvider } from "#src/ui/overlayContainer.tsx";
 import { OpenedTable } from "./openedTable.tsx";
 import { type OpenSheet, TableBar } from "./tableBar.tsx";
+import { useFieldMentions } from "./useFieldMentions.ts";
 import { useTableRuntime } from "./useTableRuntime.ts";
 import { ViewBody } from "./viewBody.tsx";
 
@@ -70,6 +71,7 @@ function OpenTable({
 }: Omit<TablePaneProps, "tableId">) {
   const surface = useTableSurface();
   useTableRuntime({ isPaneActive, isVisible });
+  useFieldMentions(isVisible);
   const shownId = useSurface((state) => state.viewId);
   const hasView = useTable(({ views }) => views.some(({ id }) => id === viewId));
   useEffect(() => {
