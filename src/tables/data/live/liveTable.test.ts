@@ -19,6 +19,7 @@ async function openTogether() {
   const [{ fields }, views] = await Promise.all([server.fields(), server.views()]);
   const documents = [new Doc(), new Doc()] as const;
   const way = { isCut: false };
+  let known = fields;
   const level = () => {
     const [one, other] = documents;
     applyUpdate(other, encodeStateAsUpdate(one), "remote");
@@ -40,7 +41,11 @@ async function openTogether() {
   level();
   const windows = documents.map((document) => {
     const changes: TableDeltaPayload[] = [];
-    const table = createLiveTable(document, 5, sceneOf(fields, views, changes));
+    const table = createLiveTable(
+      document,
+      5,
+      sceneOf(() => known, views, changes),
+    );
     document.on("update", (update, origin) => {
       if (!way.isCut && origin !== "remote")
         for (const other of documents) if (other !== document) applyUpdate(other, update, "remote");
@@ -49,6 +54,7 @@ async function openTogether() {
   });
   return {
     fields,
+    addField: (field: TableField) => void (known = [...fields, field]),
     ann: windows[0]!,
     ben: windows[1]!,
     way,
@@ -58,10 +64,10 @@ async function openTogether() {
   };
 }
 
-const sceneOf = (fields: TableField[], views: TableView[], changes: TableDeltaPayload[]) => ({
+const sceneOf = (fields: () => TableField[], views: TableView[], changes: TableDeltaPayload[]) => ({
   tableId: "table",
   userId: "ann",
-  fields: () => fields,
+  fields,
   views: () => views,
   names: () => ({}),
   ungroupedLabel: "",
@@ -86,6 +92,13 @@ test("records come, move, change and go in all windows, each change with a numbe
     "records.deleted",
   ]);
   expect(ann.changes.map((change) => change.previous_version)).toEqual([5, 6, 7]);
+});
+
+test("the first cell of a new field arrives, also where nobody has looked since", async () => {
+  const { ann, ben, fields, addField } = await openTogether();
+  addField({ ...fields[0]!, id: "new" });
+  ann.table.update({ updates: [{ record_id: "r1", fields: { new: "first" } }] });
+  expect(ben.changes.at(-1)!.records![0]!.fields).toMatchObject({ new: "first" });
 });
 
 test("what a field can't hold stays out, and others' words since the beginning are told", async () => {

@@ -135,6 +135,7 @@ export function createLiveTable(document: Doc, firstVersion: number, scene: Live
   }
 
   function follow(events: readonly YEvent<SharedMap<unknown>>[]): void {
+    refreshFields();
     const changed = new Set<string>();
     const [added, removed, moved]: Set<string>[] = [new Set(), new Set(), new Set()] as never;
     for (const event of events)

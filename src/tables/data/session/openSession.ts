@@ -102,10 +102,8 @@ export function openSession(
   const unfollow = server.follow({
     onRecords: (payload) => changes.take(payload),
     onFields() {
-      void loads.runAnew("fields", loadFields).catch(warn);
+      void renewFields();
       void loadUndo().catch(warn);
-      // another type or another name of a choice changes cells without a word about their records
-      for (const surface of surfaces.values()) surface.readAgain();
     },
     onViews: () => void loads.runAnew("views", loadViews).catch(warn),
     onMissed: () => catchUpAll(),
@@ -184,9 +182,15 @@ export function openSession(
     change({ undo: { canUndo, canRedo, isBusy: false } });
   }
 
+  /** Another type, another name of a choice or a new field changes cells without a word about their records. */
+  async function renewFields(): Promise<void> {
+    await loads.runAnew("fields", loadFields).catch(warn);
+    for (const surface of surfaces.values()) surface.readAgain();
+  }
+
   function catchUpAll(): void {
     changes.ask();
-    void loads.runAnew("fields", loadFields).catch(warn);
+    void renewFields();
     void loads.runAnew("views", loadViews).catch(warn);
   }
 
