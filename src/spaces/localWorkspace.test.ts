@@ -1,3 +1,4 @@
+import { act, renderHook } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
 import type { ApiProxyRequest } from "#protocol/host/http.ts";
@@ -5,7 +6,7 @@ import { type Device, useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { initAppShellStores } from "./initAppShellStores.ts";
-import { ensureLocalWorkspace } from "./localWorkspace.ts";
+import { ensureLocalWorkspace, useIsWorkspaceOnItsWay } from "./localWorkspace.ts";
 import { useSpaceStore } from "./useSpaceStore.ts";
 
 const here = { id: "here", fingerprint: "print" } as Device;
@@ -52,7 +53,14 @@ afterEach(async () => {
 const selected = () => useSpaceStore.getState().selectedSpace?.id;
 
 test("an organisation without a workspace gets one on this device, once, and the workbench enters it", async () => {
-  await Promise.all([ensureLocalWorkspace("o1"), ensureLocalWorkspace("o1")]);
+  const { result: isOnItsWay } = renderHook(() => useIsWorkspaceOnItsWay("o1"));
+  await act(async () => {
+    const both = Promise.all([ensureLocalWorkspace("o1"), ensureLocalWorkspace("o1")]);
+    // nobody is asked to make one meanwhile
+    await vi.waitFor(() => expect(isOnItsWay.current).toBe(true));
+    await both;
+  });
+  expect(isOnItsWay.current).toBe(false);
   await ensureLocalWorkspace("o1");
   expect(created.mock.calls).toEqual([
     [expect.objectContaining({ organization_id: "o1", device_id: "here", working_dir: "/home/me" })],

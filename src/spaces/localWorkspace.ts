@@ -1,5 +1,7 @@
+import { create } from "zustand";
 import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
+import { type ById, without } from "#src/services/byId.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
@@ -14,7 +16,13 @@ const log = createLogger("LocalWorkspace");
 /** Organisations that have their workspace here, or only workspaces of other devices. */
 const settled = new Set<string>();
 /** By organisation, the creation under way. One that no longer stands here has been called off. */
-const bootstraps = new Map<string, object>();
+const useBootstraps = create<{ byOrganization: ById<object> }>()(() => ({ byOrganization: {} }));
+
+const bootstrapOf = (organizationId: string) => useBootstraps.getState().byOrganization[organizationId];
+
+/** The organisation gets its first workspace at this moment, without anybody's doing. */
+export const useIsWorkspaceOnItsWay = (organizationId: string | undefined): boolean =>
+  useBootstraps(({ byOrganization }) => organizationId !== undefined && organizationId in byOrganization);
 
 /**
  * Gives an organisation a workspace on this device when it has none anywhere. With `force` also when other
@@ -24,7 +32,7 @@ export async function ensureLocalWorkspace(
   organizationId: string | null | undefined,
   { force = false } = {},
 ): Promise<void> {
-  if (!organizationId || bootstraps.has(organizationId)) return;
+  if (!organizationId || bootstrapOf(organizationId)) return;
   if (settled.has(organizationId) && !force) return;
   if (!useDeviceStore.getState().currentDevice) return;
   if (hasLoadError(organizationId))
@@ -41,8 +49,10 @@ export async function ensureLocalWorkspace(
   }
 
   const bootstrap = {};
-  bootstraps.set(organizationId, bootstrap);
-  const isCurrent = () => bootstraps.get(organizationId) === bootstrap;
+  useBootstraps.setState(({ byOrganization }) => ({
+    byOrganization: { ...byOrganization, [organizationId]: bootstrap },
+  }));
+  const isCurrent = () => bootstrapOf(organizationId) === bootstrap;
   log.info(
     `no local workspace in org=${organizationId}, auto-create (workspaceCount=${workspaceCount}, allBoundToOthers=${allBoundToOthers})`,
   );
@@ -51,7 +61,10 @@ export async function ensureLocalWorkspace(
   } catch (error) {
     log.warn("ensureLocalWorkspace failed:", (error as Error).message);
   } finally {
-    if (isCurrent()) bootstraps.delete(organizationId);
+    if (isCurrent())
+      useBootstraps.setState(({ byOrganization }) => ({
+        byOrganization: without(byOrganization, organizationId),
+      }));
   }
 }
 
@@ -147,5 +160,5 @@ const hasLoadError = (organizationId: string) =>
 
 registerResetAction("local-workspace", "reset", () => {
   settled.clear();
-  bootstraps.clear();
+  useBootstraps.setState({ byOrganization: {} });
 });

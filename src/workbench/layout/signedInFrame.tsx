@@ -32,6 +32,7 @@ import { startRoomsOnceSignedIn } from "../startRooms.ts";
 import { TaskView } from "../tasks/taskView.tsx";
 import { useAreaKeys } from "./useAreaKeys.ts";
 import { useKeptFocus } from "./useKeptFocus.ts";
+import { useOverlaysOfOrganization } from "./useOverlaysOfOrganization.ts";
 import { useNewTaskKey } from "../tasks/useNewTask.ts";
 import { DirtyExitConfirmHost } from "./dirtyExitConfirmHost.tsx";
 import { OpenedDomains } from "./openedDomains.tsx";
@@ -52,6 +53,7 @@ export default function SignedInFrame() {
   useNewTaskKey();
   useAreaKeys();
   useKeptFocus();
+  useOverlaysOfOrganization();
   useConnectionRecovery();
   useSleepRecovery();
   usePresenceHeartbeat({ enabled: true });

@@ -2,6 +2,7 @@ import { useTranslation } from "react-i18next";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { useHasRole } from "#src/accounts/ownRole.ts";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
+import { useIsWorkspaceOnItsWay } from "#src/spaces/localWorkspace.ts";
 import { useCreateSpaceDialogStore } from "#src/spaces/useCreateSpaceDialogStore.ts";
 import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
@@ -14,6 +15,7 @@ export function NoWorkspace() {
   const organization = useOrganizationStore((state) => state.getEffectiveOrganization());
   const organizationId = organization?.id;
   const isOwner = useHasRole("owner");
+  const isOnItsWay = useIsWorkspaceOnItsWay(organizationId);
   const blockedId = useConnectionStateStore((state) => state.organizationAccessBlockedId);
   const blockedName = useConnectionStateStore((state) => state.organizationAccessBlockedName);
   const { spaces, loadedOrganizationIds, loadErrorByOrganizationId, loadSpaces } = useSpaceStore();
@@ -45,7 +47,7 @@ export function NoWorkspace() {
     );
   const isLoaded = organizationId !== undefined && loadedOrganizationIds.includes(organizationId);
   // the first one is made by itself; until then, and while the window enters one, it only takes a moment
-  if (!isLoaded || workspacesOf(spaces, organizationId).length > 0)
+  if (!isLoaded || isOnItsWay || workspacesOf(spaces, organizationId).length > 0)
     return (
       <Spinner
         size={20}
