@@ -97,7 +97,8 @@ export function TreeNode({ node, depth, ...tree }: TreeProps & { node: BrowsePla
       </Row>
       {isOpen && (
         <ul>
-          {import_kind === "bitable" && token && (
+          {/* where they couldn't be read, the dialog says why, and the next opening asks again */}
+          {import_kind === "bitable" && token && (isLoading || state.tables[token]) && (
             <TableRows {...tree} appToken={token} tables={state.tables[token]} depth={depth + 1} />
           )}
           {children.map((child) => (
