@@ -71,7 +71,7 @@ export function FieldSettingPanel({ at, ...request }: FieldSettingsRequest & { a
   const conversion = useFieldConversion({
     onSuccess: (result) => {
       toast.success(t("fieldSettingPanel.updateSuccess", "字段已更新"), {
-        description: conversion.formatResultParts(result).join(" "),
+        description: conversion.formatResultParts(result).join(" · "),
       });
       close();
     },
