@@ -122,8 +122,10 @@ function changesOf(source: Source, tableId: string, { id }: Group, recordId: str
       ORDER BY no DESC LIMIT ${CHANGES_TOLD}`,
     values: [tableId, id, ...(recordId === undefined ? [] : [recordId])],
   });
+  // fields that an import made for its records are none of them
   const [{ count }] = source.query<{ count: number }>({
-    text: `SELECT sum(iif(record_id IS NULL, coalesce(changes ->> '$.${COUNT}[1]', 1), 1)) AS count
+    text: `SELECT coalesce(nullif(sum(CASE WHEN action = 'schema' THEN 0
+        WHEN record_id IS NULL THEN coalesce(changes ->> '$.${COUNT}[1]', 1) ELSE 1 END), 0), count(*)) AS count
       FROM table_history WHERE table_id = ? AND group_id = ?`,
     values: [tableId, id],
   }) as [{ count: number }];

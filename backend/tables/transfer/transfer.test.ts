@@ -152,6 +152,9 @@ it("takes a form as pages send it, with the columns where the person has put the
     { 名称: "Tee", Price: 1.5 },
     { 名称: "Saft", Price: 2.75 },
   ]);
+  const { data: history } = await client.send(ann, "GET", UNDO_REDO.TABLE_HISTORY(table.id));
+  // records alone, without the field that it made
+  expect(history!.operations[0]).toMatchObject({ action: "import", group_count: 2 });
 });
 
 it("a new field shows times where the file has some, as it has them", async () => {

@@ -124,7 +124,7 @@ function ofGroup(group: OperationGroup, is_current: boolean): TitledVersion {
 /** "Edited records (3)", or the one record or field by its name. */
 function titleOf({ action_display: done, operations, changes }: OperationGroup): string {
   const { group_count: count, record_title: title } = operations[0]!;
-  if (count > 1) return `${done} (${count})`;
+  if (count > 1) return `${done} (${count.toLocaleString(i18n.language)})`;
   const name = title || changes.find(({ changeKind }) => changeKind)?.fieldName;
   return name ? `${done}: ${name}` : done;
 }
