@@ -1,4 +1,4 @@
-import { GraduationCap } from "lucide-react";
+import { GraduationCap, Star } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { removePreset } from "#src/chat/runtime/addPreset.ts";
@@ -80,11 +80,12 @@ export default function ExpertSwitch({ scopeKey, sessionId, spaceId }: ExpertPla
         ...(current
           ? [{ value: NOBODY, label: t("experts.nobody", "不使用专家"), icon: <GraduationCap size={16} /> }]
           : []),
-        ...experts.map(({ id, name, summary, tags, searchAliases = [] }) => ({
+        ...experts.map(({ id, name, summary, tags, searchAliases = [], isFavorite }) => ({
           value: id,
           label: name,
           icon: <GraduationCap size={16} />,
           description: tags.join(" · "),
+          suffix: isFavorite && <Star size={14} fill="currentColor" aria-hidden />,
           keywords: [summary, ...searchAliases].join(" "),
         })),
       ]}
