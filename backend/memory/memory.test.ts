@@ -7,6 +7,7 @@ import { type CreatedProvider, LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import { MEMORY, type MemoryPage, type MemoryRecord, type Portrait } from "#protocol/api/memory.ts";
 import { FOR_PAGE_HEADER } from "#protocol/api/notice.ts";
 import { type ModelRequest, startScriptedServer, textOf } from "../../tests/models/scriptedServer.ts";
+import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { MINUTE } from "../core/time.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
@@ -280,6 +281,20 @@ it("makes a portrait, and makes it anew without what was forgotten", async () =>
   expect(asked.findLast((prompt) => prompt.includes("keeps a short portrait"))).not.toContain(
     "You like lists",
   );
+});
+
+it("leaves no portrait in an organisation whose member goes", async () => {
+  const team = await backend.createTeam();
+  const gil = await startPerson({ organizationId: team.id, person: await team.add("editor") });
+  const portrait = async () => (await gil.ask<Portrait>("GET", MEMORY.PORTRAIT(gil.agentId))).data!;
+  answers.unshift(["Gil plays chess", "## You\nYou play chess.\n<end/>"]);
+  await gil.ask("POST", MEMORY.HINT(gil.agentId), { text: "Gil plays chess" });
+  await expect.poll(portrait).toMatchObject({ content_md: "## You\nYou play chess." });
+  expect(await gil.ask("POST", ORGANIZATION.LEAVE(team.id))).toMatchObject({ status: 200 });
+  await team.add("editor", gil.person);
+  expect(await portrait()).toMatchObject({ content_md: "", version: 0 });
+  await gil.setOn(true);
+  expect((await gil.ask("POST", MEMORY.DISTILL(gil.agentId))).data).toMatchObject({ accepted: false });
 });
 
 it("goes with an agent that is deleted for good", async () => {

@@ -58,6 +58,19 @@ export function createPortraits(backend: Backend) {
       if (status !== "pending" && !isEarly && countNews(owner) >= ENOUGH_NOTES) begin(owner);
     },
 
+    /** Whoever leaves an organisation leaves none there, and no words in which they told of themselves. */
+    forget(userId: string, organizationId: string) {
+      const agents = db.all<{
+        id: string;
+      }>`SELECT agents.id FROM portraits JOIN agents ON agents.id = agent_id
+        WHERE portraits.user_id = ${userId} AND organization_id = ${organizationId}`;
+      for (const { id: agentId } of agents) {
+        db.run`DELETE FROM portraits WHERE agent_id = ${agentId} AND user_id = ${userId}`;
+        db.run`DELETE FROM portrait_hints WHERE agent_id = ${agentId} AND user_id = ${userId}`;
+        eraseRecalled(backend, { userId, agentId }, PORTRAIT);
+      }
+    },
+
     close: () => void (isClosed = true),
   };
 

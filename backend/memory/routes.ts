@@ -69,7 +69,10 @@ export const memory: BackendPart = (backend) => {
   const warming = setTimeout(() => void warmUp().catch(console.error), WARMS_AFTER).unref();
   hooks.on("agentGone", ({ agentId }) => eraseRecalled(backend, { agentId }));
   hooks.on("deviceOnLine", (device) => tellDevices(backend, device));
-  hooks.on("memberGone", ({ organizationId, userId }) => switchOff(userId, organizationId));
+  hooks.on("memberGone", ({ organizationId, userId }) => {
+    switchOff(userId, organizationId);
+    portraits.forget(userId, organizationId);
+  });
 
   api.get(MEMORY.PREFERENCES, (c) => {
     const { userId } = sessions.signedIn(c.req);

@@ -77,24 +77,26 @@ function Members({ organization }: { organization: Organization }) {
       {others.length > 0 && (
         <ListCard title={t("members.pendingInvitations", { count: others.length })}>
           {others.map((invitation) => (
-            <PendingInvitationRow
-              key={invitation.id}
-              invitation={invitation}
-              isCancelling={cancellingId === invitation.id}
-              onCancel={cancel}
-            />
+            <li key={invitation.id}>
+              <PendingInvitationRow
+                invitation={invitation}
+                isCancelling={cancellingId === invitation.id}
+                onCancel={cancel}
+              />
+            </li>
           ))}
         </ListCard>
       )}
       {links.length > 0 && (
         <ListCard title={t("members.linkInvitations", { count: links.length })}>
           {links.map((invitation) => (
-            <LinkInvitationRow
-              key={invitation.id}
-              invitation={invitation}
-              isCancelling={cancellingId === invitation.id}
-              onCancel={cancel}
-            />
+            <li key={invitation.id}>
+              <LinkInvitationRow
+                invitation={invitation}
+                isCancelling={cancellingId === invitation.id}
+                onCancel={cancel}
+              />
+            </li>
           ))}
         </ListCard>
       )}

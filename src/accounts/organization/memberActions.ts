@@ -47,6 +47,15 @@ export function memberActions(store: OrganizationStore): MemberActions {
       }
     },
 
+    applyMemberProfile: ({ id, nickname, username, avatar }) =>
+      change(({ members }) => ({
+        members: members.map((member) =>
+          member.user_id === id
+            ? { ...member, user: { ...member.user, nickname, username, avatar } }
+            : member,
+        ),
+      })),
+
     async removeMember(organizationId, userId) {
       const isNewest = selections.watch();
       const isCurrent = () => isNewest() && isSelected(organizationId);

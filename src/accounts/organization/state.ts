@@ -2,6 +2,7 @@ import type { StoreApi } from "zustand";
 import type {
   CreateOrganizationRequest,
   OrganizationRole,
+  ProfileRecord,
   UpdateOrganizationRequest,
 } from "#protocol/api/organization.ts";
 import type { OrganizationMember } from "../memberApi.ts";
@@ -73,6 +74,8 @@ export interface MemberActions {
   addMember(organizationId: string, userId: string, role: OrganizationRole): Promise<void>;
   updateMemberRole(organizationId: string, userId: string, role: OrganizationRole): Promise<void>;
   removeMember(organizationId: string, userId: string): Promise<void>;
+  /** Somebody in the selected organisation shows by another name or picture. */
+  applyMemberProfile(profile: Pick<ProfileRecord, "id" | "nickname" | "username" | "avatar">): void;
 }
 
 export interface OrganizationQueries {

@@ -98,7 +98,11 @@ test.each([
 });
 
 test("somebody who changes their profile keeps the name that they carry in the organisation", async () => {
-  useOrganizationStore.setState({ selectedOrganization: normalizeOrganization({ id: "clinic" }) });
+  const bob = { id: "m", user_id: "bob", role: "editor", joined_at: "", user: { nickname: "Bob" } } as const;
+  useOrganizationStore.setState({
+    selectedOrganization: normalizeOrganization({ id: "clinic" }),
+    members: [bob],
+  });
   for (const [organization_id, nickname] of [
     ["clinic", "Dr. Berg"],
     ["club", "Bobby"],
@@ -108,4 +112,5 @@ test("somebody who changes their profile keeps the name that they carry in the o
       data: { organization_id, id: "bob", nickname, username: "bob", avatar: "", revision: 2 },
     });
   expect(useUserProfileCache.getState().getDisplayName("bob")).toBe("Dr. Berg");
+  expect(useOrganizationStore.getState().members[0]?.user.nickname).toBe("Dr. Berg");
 });

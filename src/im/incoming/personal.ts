@@ -51,7 +51,9 @@ const REACTIONS: {
 
   [PROFILE_UPDATED_EVENT]({ organization_id: organizationId, ...profile }) {
     // each organisation tells of the change, with the name that the person carries there
-    if (organizationId === useOrganizationStore.getState().selectedOrganization?.id)
-      useUserProfileCache.getState().upsertProfile(profile);
+    const { selectedOrganization, applyMemberProfile } = useOrganizationStore.getState();
+    if (organizationId !== selectedOrganization?.id) return;
+    useUserProfileCache.getState().upsertProfile(profile);
+    applyMemberProfile(profile);
   },
 };

@@ -29,6 +29,7 @@ export interface TransferOwnershipDialogProps {
 export function TransferOwnershipDialog({ organization, members, onClose }: TransferOwnershipDialogProps) {
   const { t } = useTranslation(["organization", "settings"]);
   const kitTexts = useKitTexts();
+  const isLoadingMembers = useOrganizationStore((state) => state.isLoadingMembers);
   const [heirId, setHeirId] = useState("");
   const [isBusy, setIsBusy] = useState(false);
   const [failure, setFailure] = useState("");
@@ -63,7 +64,13 @@ export function TransferOwnershipDialog({ organization, members, onClose }: Tran
           </DialogDescription>
         </DialogHeader>
         {candidates.length === 0 ? (
-          <StatusNotice description={t("settings.danger.transferNoCandidates")} />
+          <StatusNotice
+            description={
+              isLoadingMembers
+                ? t("settings.danger.transferLoadingMembers")
+                : t("settings.danger.transferNoCandidates")
+            }
+          />
         ) : (
           <DialogScrollBody className="max-h-64">
             <RadioGroup

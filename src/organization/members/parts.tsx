@@ -15,7 +15,7 @@ export interface RowProps {
 /** One line of every list here: who or what, in which state, and what can be done. */
 export function Row({ picture, title, badges, detail, actions }: RowProps) {
   return (
-    <li className="flex items-center gap-3 px-4 py-2.5">
+    <div className="flex items-center gap-3 px-4 py-2.5">
       {picture}
       <div className="min-w-0 flex-1">
         <div className="flex min-w-0 items-center gap-1.5">
@@ -25,7 +25,7 @@ export function Row({ picture, title, badges, detail, actions }: RowProps) {
         <div className="flex min-w-0 flex-wrap items-center gap-x-1 text-sm text-muted">{detail}</div>
       </div>
       {actions && <div className="flex shrink-0 items-center gap-1">{actions}</div>}
-    </li>
+    </div>
   );
 }
 
