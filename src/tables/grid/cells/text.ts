@@ -240,7 +240,7 @@ let segmenter: Intl.Segmenter | undefined;
 // ---- What was measured
 
 interface FontMeasures {
-  font: string;
+  context: CanvasRenderingContext2D | null;
   widths: Map<string, number>;
   ascent: number;
   descent: number;
@@ -258,9 +258,10 @@ const MAX_LAYOUTS = 8000;
 function measuresOf(font: string): FontMeasures {
   let measures = fonts.get(font);
   if (!measures) {
-    const metrics = createCanvasFontContext(font)?.measureText("x");
+    const context = createMeasuringContext(font);
+    const metrics = context?.measureText("x");
     measures = {
-      font,
+      context,
       widths: new Map(),
       ascent: Math.round(metrics?.fontBoundingBoxAscent ?? 0),
       descent: Math.round(metrics?.fontBoundingBoxDescent ?? 0),
@@ -301,12 +302,15 @@ function widthOf(measures: FontMeasures, piece: string): number {
   return width;
 }
 
-const measuredWidth = ({ font }: FontMeasures, text: string): number =>
-  createCanvasFontContext(font)?.measureText(text).width ?? 0;
+const measuredWidth = ({ context }: FontMeasures, text: string): number =>
+  context?.measureText(text).width ?? 0;
 
 /** From the upper edge of a line to where its letters stand, as a page has it. */
 const baselineWithin = ({ ascent, descent }: FontMeasures, lineHeight: number): number =>
   Math.floor((lineHeight - ascent - descent) / 2) + ascent;
+
+/** All equally wide, so that the numbers of a column stand below each other. */
+export const CELL_DIGITS = "tabular-nums";
 
 /** When a font has arrived, all widths are others. */
 export const forgetTextWidths = (): void => fonts.clear();
@@ -325,9 +329,13 @@ export async function loadCanvasFonts({
 }
 
 /** To measure texts outside of painting. Nothing where there is no canvas. */
-function createCanvasFontContext(font: string): CanvasRenderingContext2D | null {
-  measuring ??= document.createElement("canvas").getContext("2d");
-  if (measuring) measuring.font = font;
-  return measuring;
+function createMeasuringContext(font: string): CanvasRenderingContext2D | null {
+  const canvas = document.createElement("canvas");
+  canvas.style.fontVariantNumeric = CELL_DIGITS;
+  const context = canvas.getContext("2d");
+  // its style only counts where it stands in the page
+  document.body.append(canvas);
+  if (context) context.font = font;
+  canvas.remove();
+  return context;
 }
-let measuring: CanvasRenderingContext2D | null | undefined;

@@ -1,7 +1,7 @@
 import { CellImageCache } from "../cells/images.ts";
 import { IconSpriteCache } from "../cells/icons.ts";
 import { rendererForKind } from "../cells/renderers.ts";
-import { forgetTextWidths, loadCanvasFonts } from "../cells/text.ts";
+import { CELL_DIGITS, forgetTextWidths, loadCanvasFonts } from "../cells/text.ts";
 import { drawGrid } from "../engine/drawGrid.ts";
 import type { GridTexts } from "../engine/frame.ts";
 import { regionInSight } from "../engine/geometry.ts";
@@ -505,6 +505,7 @@ function buildDom(element: HTMLElement): GridDom {
     return child;
   };
   const canvas = make("canvas", "position:absolute;left:0;top:0;pointer-events:none");
+  canvas.style.fontVariantNumeric = CELL_DIGITS;
   const scroller = make(
     "div",
     // in a document the wheel goes on to the text at the table's end

@@ -1,3 +1,4 @@
+import { CELL_DIGITS } from "../cells/text.ts";
 import { CELL_PADDING, LINE_HEIGHT, TEXT_TOP } from "../engine/sizes.ts";
 import type { GridCore } from "./core.ts";
 import type { CellEditing } from "./editing.ts";
@@ -59,6 +60,7 @@ export function placeTextarea(
     color: theme.cellTextColor,
     caretColor: session ? theme.cellTextColor : "transparent",
     font: `${theme.fontWeight} ${theme.fontSizeSM}px/${LINE_HEIGHT}px ${theme.fontFamily}`,
+    fontVariantNumeric: CELL_DIGITS,
     textAlign: session?.editor.kind === "text" && session.editor.align === "right" ? "right" : "left",
     opacity: session ? "1" : "0",
     pointerEvents: session ? "auto" : "none",
