@@ -52,7 +52,7 @@ export function BlockTimeline({ messages, blocks, results, ...rest }: BlockTimel
     />
   );
   return (
-    <div data-testid="block-timeline" className="flex flex-col">
+    <div data-testid="block-timeline" className="flex flex-col empty:hidden">
       {items.map((item, place) => (
         <div
           key={keyOf(item)}

@@ -41,8 +41,8 @@ export function TurnFooter({ messages, blocks, sessionId, tabScopeKey, isLast }:
     ({ diff_summary: files }) => files && (files.changed || files.is_incomplete),
   );
   const isQuiet = !isLast && !changed;
-  const isToldAbove =
-    entries.some(saysSoItself) || (isLast && describeRunError(last.error_info_json) !== null);
+  const error = describeRunError(last.error_info_json);
+  const isToldAbove = entries.some(saysSoItself) || (isLast && error !== null);
   return (
     <div
       className={cx(
@@ -51,7 +51,7 @@ export function TurnFooter({ messages, blocks, sessionId, tabScopeKey, isLast }:
         isQuiet && !isCut && "-mb-3",
       )}
     >
-      {isCut && !isToldAbove && <span>{t("message.interrupted", "已中断")}</span>}
+      {isCut && !isToldAbove && <span>{error ? t(error.title) : t("message.interrupted", "已中断")}</span>}
       <div className={cx("flex min-w-0 items-center gap-3 whitespace-nowrap", isQuiet && SHOWN_ON_HOVER)}>
         <time dateTime={last.created_at}>{formatSmartTime(last.created_at, i18n.language)}</time>
         {changed && <TurnFiles sessionId={sessionId} message={changed} tabScopeKey={tabScopeKey} />}
