@@ -37,7 +37,7 @@ import { createImportedHistory } from "./models/importedHistory.ts";
 import { createReferences } from "./models/references.ts";
 import { contextFor, instructionsFor } from "./models/instructions.ts";
 import { createModelRequests } from "./models/requests.ts";
-import { createModels } from "./models/models.ts";
+import { createModels, type OpenModel } from "./models/models.ts";
 import type { Worker } from "./runs/children.ts";
 import { chooseModel, chooseRole } from "./runs/chooseWorker.ts";
 import { atWork } from "./runs/atWork.ts";
@@ -108,6 +108,7 @@ export function createEngine({
   const opening = createQueues();
   /** Runs that have read their conversation once. */
   const begun = new WeakSet<RunRef>();
+  const opened = new WeakMap<RunRef, OpenModel>();
   const workplaces = new WeakMap<RunRef, Promise<Surroundings>>();
   const attachments = createAttachments({ accounts, requests, send, log });
   const references = createReferences({ accounts, transcripts, log });
@@ -151,6 +152,7 @@ export function createEngine({
       wait: (ids, job) => childrenOf(job.run).wait(ids, job),
       look: (ids, run) => childrenOf(run).look(ids, run),
     },
+    searchOf: (run) => opened.get(run)?.searchWeb,
     memoryOf: memory.accessOf,
     notify: (run, notice) => sessions.get(run.session.sessionId)?.notify(run, notice),
     commandsChanged: ({ sessionId }, background) => sessions.get(sessionId)?.commandsChanged(background),
@@ -314,18 +316,22 @@ export function createEngine({
         openStream,
         chooseWorker,
         claim: (runId) => claim(ref, runId),
-        openModel: ({ options: { modelId }, runId, child }: RunRef) =>
-          models.open({
+        async openModel(run: RunRef) {
+          const { options, runId, child } = run;
+          const model = await models.open({
             session: ref,
             runId,
             scene: child ? "sub_agent" : "main_chat",
-            modelId,
+            modelId: options.modelId,
             overrides: {
               ...context.overrides(ref.sessionId),
               ...(child?.role?.thinking_level && { reasoning_effort: child.role.thinking_level }),
             },
             note: keepsRequests ? (request) => modelRequests.note(ref, child?.id, request) : undefined,
-          }),
+          });
+          opened.set(run, model);
+          return model;
+        },
         async contextOf(run, message) {
           void agentOf(run);
           void skills?.of(run);

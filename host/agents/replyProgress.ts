@@ -74,6 +74,7 @@ const STEPS: Partial<Record<string, AgentStep>> = {
   delete_file: "writing",
   run_terminal_command: "command",
   web_page_fetch: "web",
+  web_search: "web",
 };
 
 const stepOf = (tool: string): AgentStep => STEPS[tool] ?? "other";

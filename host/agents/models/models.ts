@@ -18,13 +18,14 @@ import { errorCode, messageOf } from "../../core/failure.ts";
 import type { Log } from "../../core/log.ts";
 import { BackendRefusal, type OwnRequests } from "../../requests/ownRequests.ts";
 import { readBy } from "#protocol/agent/size.ts";
-import type { ModelCall, Prompt, SessionRef } from "../contracts.ts";
+import type { ModelCall, Prompt, SessionRef, WebSearch } from "../contracts.ts";
 import type { Attachments } from "./attachments.ts";
 import { callModel, type CallSettings, PATIENCE } from "./call.ts";
 import { asModelFailure, ModelFailure } from "./failures.ts";
 import { heldWindow } from "./heldWindow.ts";
 import type { ToolWords } from "../tools/result.ts";
 import { asPlanRequest } from "./planRequest.ts";
+import { hasOwnSearch, searchWeb } from "./searchWeb.ts";
 import { type Shortcoming, shortcomingsOf } from "./shortcomings.ts";
 
 /** A model that a run can ask. */
@@ -36,6 +37,8 @@ export interface OpenModel extends ModelCall {
   takesTools: boolean;
   /** Unless it costs as much as others. */
   price: ModelPrice | undefined;
+  /** Missing where its service has no search. */
+  searchWeb?: WebSearch | undefined;
   /** What it can't do with these messages. */
   shortcomings(messages: readonly StoredMessage[]): Promise<Shortcoming[]>;
 }
@@ -66,6 +69,8 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
   const { attachments } = settings;
   /** Models that don't take one, by their ids. */
   const refusingEffort = new Set<string>();
+  /** Their service has a search, and doesn't let this account have it. */
+  const refusingSearch = new Set<string>();
   return {
     /** Loads what the first run needs, so that it needn't wait. */
     prepare: () => void import("./services.ts").catch(() => undefined),
@@ -91,6 +96,9 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
         },
         takesTools: capabilities.supports_function_calling,
         price: route.price,
+        get searchWeb() {
+          return isOnPlan || refusingSearch.has(id) || !hasOwnSearch(route.protocol) ? undefined : search;
+        },
         shortcomings: (messages) => shortcomingsOf(route, session, messages, attachments.needsTools),
 
         async *stream(prompt, signal) {
@@ -127,7 +135,23 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
         }
       }
 
-      function speak({ isForCompaction }: Prompt, hear: () => void) {
+      async function search(question: string, signal: AbortSignal) {
+        try {
+          return await searchWeb(
+            speak({}, () => undefined),
+            route.protocol,
+            question,
+            signal,
+          );
+        } catch (error) {
+          if (signal.aborted) throw error;
+          const failure = asModelFailure(error);
+          if (failure.isRefusal) refusingSearch.add(id);
+          throw failure;
+        }
+      }
+
+      function speak({ isForCompaction }: Pick<Prompt, "isForCompaction">, hear: () => void) {
         if (isOnPlan)
           return openService(route.protocol, route.model_name, {
             baseURL: RELAY_ORIGIN,

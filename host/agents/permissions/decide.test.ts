@@ -136,6 +136,7 @@ const WITH_BOX: Row[] = [
     "hardline_command",
   ],
   ["asks the person", { kind: "question" }, "allow allow allow", "object_default_allow"],
+  ["searches the web", { kind: "search" }, "allow allow allow", "object_default_allow"],
   ["reads documents", object({ writes: false }), "allow allow allow", "object_default_allow"],
   ["writes in a document", object({}), "ask allow allow", "object_default_allow"],
   ["deletes documents", object({ asks: "unlessFree" }), "ask ask allow", "object_write_ask"],
@@ -205,6 +206,7 @@ test.each<[string, AccessFacts, string, string]>([
   ["writes", path({ kind: "write" }), "deny plan_blocked", "deny plan_guard"],
   ["runs a command", command(), "deny plan_blocked", "deny plan_blocked"],
   ["asks the person", { kind: "question" }, "deny plan_blocked", "allow"],
+  ["searches the web", { kind: "search" }, "allow", "allow"],
   ["keeps its list", object({ name: "todo" }), "deny plan_blocked", "allow"],
   ["reads documents", object({ writes: false }), "allow", "allow"],
   ["writes in a document", object({}), "deny plan_blocked", "deny plan_blocked"],
@@ -268,6 +270,7 @@ test("for somebody else the agent asks at each step, whatever its person has all
     [{ kind: "fetch", url: "https://a.b", isPrivate: false, isKnown: true, ...remembered(true) }, "ask"],
     [object({ name: "todo" }), "allow"],
     [{ kind: "question" }, "allow"],
+    [{ kind: "search" }, "ask"],
   ];
   for (const mode of APPROVAL_MODES)
     for (const [access, effect] of steps) {

@@ -17,12 +17,16 @@ const reading = (url: string, content: string, name = "web_page_fetch") => [
   agent({ type: "tool_result", tool_use_id: "c1", content, is_error: false }),
 ];
 
+const searching = (data: object) => reading("", JSON.stringify({ success: true, data }), "web_search");
+
 test.each<[string, boolean, StoredMessage[]]>([
   ["stands in the person's words", true, [said(`Look at ${URL_ASKED}.`)]],
   ["is a part of what they wrote", false, [said(`Look at ${URL_ASKED}000`)]],
   ["goes on where theirs ends", false, [said("Look at https://shop.example/list")]],
   ["stands in a page that was read", true, reading("https://shop.example/", `[List](${URL_ASKED})`)],
   ["stands in a page of this computer", false, reading("http://localhost:3000/", URL_ASKED)],
+  ["was listed by a search", true, searching({ results: [{ url: URL_ASKED }] })],
+  ["stands in a search's own words", false, searching({ summary: URL_ASKED, results: [] })],
   ["was printed by a command", false, reading("", URL_ASKED, "run_terminal_command")],
   [
     "was written by the agent before it stood in a page",

@@ -1,5 +1,7 @@
 import { isPrivateHost } from "#machine/privateAddresses.ts";
 import { isBlock, type StoredMessage } from "#protocol/agent/messages.ts";
+import { readJson } from "#protocol/values.ts";
+import type { WebFindings } from "../contracts.ts";
 
 /**
  * Whether this very address stands in what the person has written, or in a public page that was read. An address can
@@ -16,6 +18,7 @@ export function isKnownAddress(url: string, messages: readonly StoredMessage[]):
         const call = calls.get(block.tool_use_id);
         const isPublic = call?.name === "web_page_fetch" && isPublicAddress(String(call.input["url"]));
         if (isPublic && !isOwn && names(block.content, url)) return true;
+        if (call?.name === "web_search" && !isOwn && foundIn(block.content).includes(url)) return true;
       } else if (isBlock(block, "tool_use")) {
         calls.set(block.id, block);
         isOwn ||= names(JSON.stringify(block.input), url);
@@ -23,6 +26,12 @@ export function isKnownAddress(url: string, messages: readonly StoredMessage[]):
     }
   }
   return false;
+}
+
+/** Pages that a search has listed. The words beside them may repeat what the agent has asked. */
+function foundIn(answer: string): string[] {
+  const { data } = (readJson(answer) ?? {}) as { data?: Partial<WebFindings> };
+  return data?.results?.map(({ url }) => url).filter(isPublicAddress) ?? [];
 }
 
 /** Norvane tells agents things in the same way, and those may be the words of programs. */

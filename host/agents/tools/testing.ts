@@ -10,7 +10,7 @@ import type { ApprovalMode, RunOptions } from "#protocol/agent/operations.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
 import { createCheckpoints } from "../../checkpoints/checkpoints.ts";
 import { createGrants } from "../../files/grants.ts";
-import type { Answer, FinishedCall, Interaction, RunRef, ToolSurroundings } from "../contracts.ts";
+import type { Answer, FinishedCall, Interaction, RunRef, ToolSurroundings, WebSearch } from "../contracts.ts";
 import { createAllowances } from "../permissions/allowances.ts";
 import { createTools, type ToolOptions } from "./tools.ts";
 import type { AgentLimits } from "../permissions/limits.ts";
@@ -34,6 +34,7 @@ export async function startTestTools(more: Partial<ToolOptions> = {}) {
     mode: "auto" as ApprovalMode,
     limits: {} as AgentLimits,
     messages: [] as StoredMessage[],
+    search: undefined as WebSearch | undefined,
     /** What the person was asked, in order. */
     asked: [] as Interaction[],
     notices: [] as (ToolNotice | ToolProgressNotice)[],
@@ -69,6 +70,7 @@ export async function startTestTools(more: Partial<ToolOptions> = {}) {
       wait: async () => [],
       look: async () => [],
     },
+    searchOf: () => state.search,
     memoryOf: async () => null,
     notify: (_run, notice) => void state.notices.push(notice),
     commandsChanged: (_session, background) => void (state.background = background),

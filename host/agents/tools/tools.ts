@@ -39,6 +39,7 @@ import { rescueTools } from "./rescue.ts";
 import { createRunner } from "./runner.ts";
 import { globSearchTool, grepSearchTool } from "./searchFiles.ts";
 import { webPageTool } from "./webPage.ts";
+import { webSearchTool } from "./webSearch.ts";
 import { type BrowserSessions, workbenchTools } from "./workbench.ts";
 import { tableTools } from "./tables.ts";
 import { slideTools } from "./slides.ts";
@@ -144,6 +145,7 @@ export function createTools(options: ToolOptions) {
       surroundings,
       toolsOf: async (run) => [
         ...tools,
+        ...searchOf(run),
         ...projectTools(options.requests, run),
         ...((await ofSkills?.of(run)) ?? []),
         ...memoryTools(options.requests, await surroundings.memoryOf(run)),
@@ -168,6 +170,11 @@ export function createTools(options: ToolOptions) {
         await history.settled();
       },
     });
+
+    function searchOf(run: RunRef): readonly Tool[] {
+      const search = surroundings.searchOf?.(run);
+      return search ? [webSearchTool(search)] : [];
+    }
 
     async function carriedBy(run: RunRef): Promise<readonly Tool[]> {
       const by = { agentId: surroundings.agentIdOf(run), messages: () => messages(run) };

@@ -2,6 +2,7 @@ import { useTranslation } from "react-i18next";
 import { text } from "#src/bridge/values.ts";
 import { CodeBlock } from "#src/ui/code.tsx";
 import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
+import { ChatMarkdown } from "../chatMarkdown.tsx";
 import { answerOf } from "./answers.ts";
 import { CallDetails } from "./callDetails.tsx";
 import { shownAddress } from "./webAddress.ts";
@@ -12,11 +13,17 @@ import { decodeWebPageFetchResult, decodeWebSearchResult } from "./webResults.ts
 export function WebSearchView(props: ToolViewProps) {
   const { t } = useTranslation("chat");
   const results = decodeWebSearchResult(answerOf(props.call.data));
+  const summary = text(props.call.data["summary"]);
   if (!results) return <CallDetails {...props} />;
   if (results.length === 0)
     return <p className="ml-6 text-muted">{t("card.search_no_results", "搜索未返回结果")}</p>;
   return (
     <ul className="ml-6 flex max-h-64 flex-col gap-2 overflow-y-auto">
+      {summary && (
+        <li>
+          <ChatMarkdown text={summary} tabScopeKey={props.tabScopeKey} className="text-muted" />
+        </li>
+      )}
       {results.map(({ title, url, snippet }, place) => (
         <li key={place} className="[overflow-wrap:anywhere]">
           <WebLink address={url} tabScopeKey={props.tabScopeKey}>
