@@ -1,4 +1,4 @@
-import { CHAT } from "#protocol/api/chat.ts";
+import { CHAT, type ReadPosition } from "#protocol/api/chat.ts";
 import { onAttention } from "#src/accounts/connectionRecovery.ts";
 import { unseenEndOf } from "#src/chat/runtime/sessionRecord.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -6,7 +6,9 @@ import { notificationEmitter } from "#src/notifications/notificationEmitter.ts";
 import { apiService } from "#src/services/api.ts";
 import { singleFlight } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
+import { registerResetAction } from "#src/services/resets.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
+import { isGone } from "./forgetSession.ts";
 
 const log = createLogger("SessionRead");
 const requests = singleFlight<void>();
@@ -16,14 +18,27 @@ export function markSessionRead(sessionId: string): Promise<void> {
   const session = useChatStore.getState().getSessionById(sessionId);
   notificationEmitter.agentEndIsOld(sessionId);
   const position = session && unseenEndOf(session);
-  if (!position) return Promise.resolve();
+  return position ? report(sessionId, position) : Promise.resolve();
+}
+
+/** What was seen while the server was away, by session. */
+const unreported = new Map<string, ReadPosition>();
+registerResetAction("session-read", "reset", () => unreported.clear());
+registerResetAction("session-read", "reconnected", async () => {
+  await Promise.all(Array.from(unreported, ([sessionId, position]) => report(sessionId, position)));
+});
+
+function report(sessionId: string, position: ReadPosition): Promise<void> {
   return requests.run(sessionId, async () => {
     const isSameAccount = watchAccount();
     try {
       const answer = await apiService.call(CHAT.READ(sessionId), { method: "PUT", body: position });
-      if (isSameAccount()) useChatStore.getState().updateSessionInCaches(sessionId, answer);
+      if (!isSameAccount()) return;
+      unreported.delete(sessionId);
+      useChatStore.getState().updateSessionInCaches(sessionId, answer);
     } catch (error) {
       log.warn("a read answer could not be reported", sessionId.slice(0, 8), error);
+      if (isSameAccount() && !isGone(error)) unreported.set(sessionId, position);
     }
   });
 }
