@@ -21,6 +21,8 @@ export interface TestServer extends TableServer {
   refuses(recordId: string, fieldId: string, value: unknown): string | undefined;
   /** Somebody else changes a cell. The event may be lost. */
   editAsOther(recordId: string, fieldId: string, value: CellValue, isHeard?: boolean): void;
+  /** From now on another answers for the table, as when its shared document has opened. */
+  replace(): void;
   /** Others change so many cells a second, until the returned function is called. */
   letOthersWork(cellsPerSecond: number): () => void;
   cell(recordId: string, fieldId: string): CellValue | undefined;
@@ -175,6 +177,9 @@ export function createTestServer({
     editAsOther(recordId, fieldId, value, isHeard = true) {
       setCells(recordId, { [fieldId]: value });
       write("records.updated", [recordId], [], isHeard);
+    },
+    replace() {
+      for (const listener of listeners) listener.onReplaced(version);
     },
     letOthersWork(cellsPerSecond) {
       const texts = fields.filter(({ field_type }) => field_type === "text");

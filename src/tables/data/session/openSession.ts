@@ -117,7 +117,7 @@ export function openSession(
     },
     onComments: (recordId) => tellComments(session, recordId),
     onReplaced(version) {
-      pending.forgetPlacements(Infinity);
+      pending.recountPlacements(version);
       records.forgetVersions();
       changes.start(version);
       change({ version });

@@ -40,6 +40,8 @@ export interface Outbox extends PendingChanges {
   readonly placements: readonly Placement[];
   /** Rows that show know everything up to this version. */
   forgetPlacements(version: number): void;
+  /** Another answers for the table from now on, and counts otherwise: what it says next knows of all that is settled. */
+  recountPlacements(version: number): void;
   /** Sends what waits. */
   flush(): void;
   /** Settles when nothing is under way. */
@@ -425,6 +427,11 @@ export function createOutbox({
         (placement) => placement.version === null || placement.version > version,
       );
       if (left.length < placements.length) placements = left;
+    },
+    recountPlacements(version) {
+      placements = placements.map((placement) =>
+        placement.version === null ? placement : { ...placement, version },
+      );
     },
     flush,
     async idle() {

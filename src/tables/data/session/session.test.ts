@@ -110,6 +110,16 @@ test("a record made far below what is in sight keeps its row until its page has 
   expect([[...seen], rows.idAt(1_000), rows.count]).toEqual([[1_000], "new", 1_001]);
 });
 
+test("a record made while the table's shared document opens keeps its row, where somebody already writes", async () => {
+  const { session, server, rows } = await open();
+  await createRecords(session, [{ id: "new", fields: {} }]);
+  const seen = new Set<number | undefined>();
+  rows.subscribe(() => seen.add(rows.indexOf("new")));
+  server.replace();
+  await vi.waitFor(() => expect(insideOf(session).pending.placements).toEqual([]));
+  expect([[...seen], rows.count]).toEqual([[1_000], 1_001]);
+});
+
 test("a draft waits for its person, and an empty one goes", async () => {
   const { session, server, rows } = await open();
   void createDraft(session, { id: "empty", fields: {} });
