@@ -54,7 +54,7 @@ const field = z.looseObject({
     .describe("Of a select or multiselect"),
   validation: z
     .looseObject({
-      pattern: z.enum(["url", "email"]).optional(),
+      pattern: z.string().optional().describe('"url", "email" or a regular expression'),
       type: z.enum(["integer"]).optional(),
       min: z.number().optional(),
       max: z.number().optional(),

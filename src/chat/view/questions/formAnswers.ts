@@ -116,6 +116,8 @@ function findProblem({ isRequired, limits }: FormField, value: FieldValue | unde
       return t("composerPreset:validation.invalidUrl", "请输入正确的 URL");
     if (limits.format === "email" && !/^\S+@\S+$/.test(value.trim()))
       return t("composerPreset:validation.invalidEmail", "请输入正确的邮箱");
+    if (limits.format instanceof RegExp && !limits.format.test(value))
+      return t("composerPreset:validation.invalidFormat", "格式不正确");
     if (limits.length !== undefined && value.length > limits.length)
       return t("composerPreset:validation.maxLength", "最多 {{max}} 个字符", { max: limits.length });
   }

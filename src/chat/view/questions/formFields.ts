@@ -34,7 +34,13 @@ export interface FormField {
   /** Of a group: something in it is. */
   isRequired: boolean;
   options: readonly { id: string; label: string }[];
-  limits: { format?: "url" | "email"; isWhole: boolean; min?: number; max?: number; length?: number };
+  limits: {
+    format?: "url" | "email" | RegExp;
+    isWhole: boolean;
+    min?: number;
+    max?: number;
+    length?: number;
+  };
   /** Said in place of whatever is wrong. */
   problem?: string;
   /** Another field's answer that brings this one up. */
@@ -114,7 +120,7 @@ function readField(field: Record<string, unknown>): FormField | undefined {
     isRequired: type === "group" ? fields.some(({ isRequired }) => isRequired) : field["required"] === true,
     options,
     limits: {
-      format: (["url", "email"] as const).find((format) => format === rules["pattern"]),
+      format: readFormat(text(rules["pattern"])),
       isWhole: rules["type"] === "integer",
       min,
       max,
@@ -138,6 +144,18 @@ function readField(field: Record<string, unknown>): FormField | undefined {
     },
     fields,
   };
+}
+
+function readFormat(pattern: string | undefined): FormField["limits"]["format"] {
+  if (pattern === "url" || pattern === "email") return pattern;
+  // a repetition within a repetition can keep the window busy for ever
+  if (!pattern || /[+*}]\??\)+[+*{]/.test(pattern)) return undefined;
+  try {
+    return new RegExp(pattern);
+  } catch {
+    // the question can be answered without it
+    return undefined;
+  }
 }
 
 /** What the group has as its default counts where a field has none of its own. */
