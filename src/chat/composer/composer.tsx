@@ -16,6 +16,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { AgentChoice } from "#src/chat/sessions/agentChoice.tsx";
 import { WorkspaceChoice } from "#src/chat/sessions/workspaceChoice.tsx";
 import { BackgroundTasks } from "#src/chat/view/backgroundTasks.tsx";
+import { ReplyQuotePreview } from "#src/chat/view/replyQuotePreview.tsx";
 import { getCurrentLanguage } from "#src/services/i18n.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -251,8 +252,7 @@ function ReplyPreview({ sessionId }: { sessionId: string }) {
   const target = useChatStore((state) => state.replyTargetBySessionId[sessionId]);
   if (!target) return null;
   return (
-    <div className="mx-3 mt-2.5 flex items-center gap-1 border-l-2 border-line-strong pl-2 text-sm text-muted">
-      <span className="min-w-0 flex-1 truncate">{target.preview}</span>
+    <ReplyQuotePreview sessionId={sessionId} {...target} className="mx-3 mt-2.5">
       <IconButton
         size="small"
         label={t("reply.cancel", "取消引用")}
@@ -260,6 +260,6 @@ function ReplyPreview({ sessionId }: { sessionId: string }) {
       >
         <X size={14} />
       </IconButton>
-    </div>
+    </ReplyQuotePreview>
   );
 }

@@ -24,6 +24,7 @@ import { useKeptOpen } from "../kept.ts";
 import { Attachment } from "./attachments.tsx";
 import { ContextChip } from "./contextChip.tsx";
 import { useGuestWords } from "./guestWords.ts";
+import { ReplyQuotePreview } from "../replyQuotePreview.tsx";
 import { QuestionActions } from "../rewind/turnActions.tsx";
 import { ReplyButton, SHOWN_ON_HOVER } from "./turnFooter.tsx";
 
@@ -49,9 +50,12 @@ export function UserMessageBubble({ message, sessionId, tabScopeKey }: UserMessa
         <Author message={message} sessionId={sessionId} author={author} onEdit={edit} />
       )}
       {message.reply_to_preview && (
-        <p className="max-w-80 truncate border-l-2 border-line-strong pl-2 text-sm text-muted">
-          {message.reply_to_preview}
-        </p>
+        <ReplyQuotePreview
+          sessionId={sessionId}
+          messageId={message.reply_to_message_id}
+          preview={message.reply_to_preview}
+          className="max-w-80"
+        />
       )}
       {references.length + attachments.length > 0 && (
         <div className="flex max-w-full flex-wrap justify-end gap-1.5">
