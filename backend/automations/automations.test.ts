@@ -292,6 +292,33 @@ describe("automations", () => {
     expect(other.id).not.toBe(ada.workspace.id);
   });
 
+  it("leave their conversations behind until their person deletes these, too", async () => {
+    const ada = await newPerson();
+    const device = await connect(ada, begins);
+    await ada.create();
+    const { id } = await ada.now();
+    await ada.ask("POST", TRACKER.TRIGGER(id));
+    const { session_id } = await device.order();
+    expect(await ada.ask("DELETE", TRACKER.DELETE_HISTORY(id))).toMatchObject({ status: 404 });
+
+    await ada.ask("DELETE", TRACKER.DELETE(id));
+    expect(device.orders[1]).toMatchObject({ kind: "automation.stop", input: { session_id } });
+    expect(await ada.now()).toMatchObject({ status: "archived", next_run_at: null, has_active_run: false });
+    for (const path of [TRACKER.RESUME(id), TRACKER.TRIGGER(id)])
+      expect(await ada.ask("POST", path)).toMatchObject({ status: 404 });
+    expect(await ada.ask("GET", CHAT.SESSION(session_id))).toMatchObject({ status: 200 });
+
+    await ada.ask("DELETE", TRACKER.DELETE_HISTORY(id));
+    expect(await ada.list()).toEqual([]);
+    expect(await ada.ask("GET", CHAT.SESSION(session_id))).toMatchObject({ status: 404 });
+    device.close();
+
+    // what has never begun leaves nothing
+    await ada.create();
+    await ada.ask("DELETE", TRACKER.DELETE((await ada.now()).id));
+    expect(await ada.list()).toEqual([]);
+  });
+
   it("overwrite nothing that another window has saved, whatever their switches and runs did", async () => {
     const ada = await newPerson();
     await ada.create();

@@ -3,6 +3,8 @@ import { z } from "zod";
 import { TRACKER, type TrackerStatus } from "#protocol/api/tracker.ts";
 import { newId } from "#protocol/ids.ts";
 import { readAgent } from "../agents/records.ts";
+import { deleteSession } from "../chat/deletion.ts";
+import { readSession } from "../chat/records.ts";
 import type { BackendPart } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
@@ -11,6 +13,7 @@ import { requireRole } from "../organizations/rights.ts";
 import { ownsWorkspace } from "../workspaces/rights.ts";
 import { startClock } from "./clock.ts";
 import { automationFailure } from "./failures.ts";
+import { takeBackNotice } from "./notices.ts";
 import {
   activeRun,
   editionOf,
@@ -126,7 +129,7 @@ export const automations: BackendPart = (backend) => {
 
   api.put(route(TRACKER.UPDATE, "id"), async (c) => {
     const request = await readBody(c, requests.update);
-    const { userId, tracker } = admit(c);
+    const { userId, tracker } = admitStanding(c);
     const { expected_edition: expected } = request;
     if (expected !== undefined && expected !== editionOf(tracker)) throw failure("VERSION_CONFLICT");
     const next = {
@@ -157,18 +160,26 @@ export const automations: BackendPart = (backend) => {
 
   api.delete(route(TRACKER.DELETE, "id"), async (c) => {
     const { tracker } = admit(c);
-    const run = activeRun(backend, tracker.id);
-    // it stops there as soon as its device can be reached, or ends by itself
-    if (run) await runs.cancel(tracker, run).catch(() => undefined);
-    db.run`DELETE FROM trackers WHERE id = ${tracker.id}`;
+    setStatus(tracker, "archived");
     clock.changed();
-    tellChange(backend, tracker, "deleted");
+    await runs.stop(tracker);
+    if (sessionsOf(tracker).length === 0) remove(tracker);
     return answer<typeof TRACKER.DELETE>(c);
+  });
+
+  api.delete(route(TRACKER.DELETE_HISTORY, "id"), async (c) => {
+    const { userId, tracker } = admit(c);
+    if (tracker.status !== "archived") throw failure("NOT_FOUND");
+    await runs.stop(tracker);
+    for (const sessionId of sessionsOf(tracker))
+      deleteSession(backend, userId, readSession(backend, sessionId));
+    remove(tracker);
+    return answer<typeof TRACKER.DELETE_HISTORY>(c);
   });
 
   for (const action of [TRACKER.ACTIVATE, TRACKER.RESUME])
     api.post(route(action, "id"), (c) => {
-      const { userId, tracker } = admit(c);
+      const { userId, tracker } = admitStanding(c);
       requirePlace(userId, tracker);
       enable(tracker);
       tellChange(backend, tracker, "updated");
@@ -176,14 +187,14 @@ export const automations: BackendPart = (backend) => {
     });
 
   api.post(route(TRACKER.PAUSE, "id"), (c) => {
-    const { tracker } = admit(c);
+    const { tracker } = admitStanding(c);
     setStatus(tracker, "paused");
     return answer<typeof TRACKER.PAUSE>(c, current(tracker.id));
   });
 
   api.post(route(TRACKER.TRIGGER, "id"), async (c) => {
     const { trigger_context: material } = await readBody(c, requests.trigger);
-    const { userId, tracker } = admit(c);
+    const { userId, tracker } = admitStanding(c);
     requirePlace(userId, tracker);
     if (activeRun(backend, tracker.id)) throw automationFailure("ALREADY_RUNNING");
     const runId = runs.begin(tracker, material ? { material } : {});
@@ -227,6 +238,25 @@ export const automations: BackendPart = (backend) => {
   function admit(c: Context) {
     const { userId } = sessions.signedIn(c.req);
     return { userId, tracker: ownTracker(backend, userId, pathId(c, "id")) };
+  }
+
+  /** Of an archived one only its history is left. */
+  function admitStanding(c: Context) {
+    const admitted = admit(c);
+    if (admitted.tracker.status === "archived") throw failure("NOT_FOUND");
+    return admitted;
+  }
+
+  function sessionsOf({ id: trackerId }: TrackerRow): string[] {
+    const rows = db.all<{ session_id: string }>`SELECT session_id FROM tracker_runs
+      WHERE tracker_id = ${trackerId} AND session_id IS NOT NULL`;
+    return rows.map(({ session_id }) => session_id);
+  }
+
+  function remove(tracker: TrackerRow) {
+    takeBackNotice(backend, tracker);
+    db.run`DELETE FROM trackers WHERE id = ${tracker.id}`;
+    tellChange(backend, tracker, "deleted");
   }
 
   function findRun(tracker: TrackerRow, runId: string): RunRow {

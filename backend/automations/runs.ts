@@ -90,6 +90,12 @@ export function createRuns(backend: Backend) {
       end(run.id, "cancelled");
     },
 
+    /** It ends now, whatever is at work. A device that can't be reached may still say how far it came. */
+    async stop(tracker: TrackerRow): Promise<void> {
+      const run = activeRun(backend, tracker.id);
+      if (run) await this.cancel(tracker, run).catch(() => end(run.id, "cancelled"));
+    },
+
     /** What nobody has sent yet goes no more. */
     drop(trackerId: string) {
       const run = activeRun(backend, trackerId);

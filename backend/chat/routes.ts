@@ -22,6 +22,7 @@ import { workspaceIn } from "../projects/records.ts";
 import { ownsWorkspace } from "../workspaces/rights.ts";
 import { findAgentRun, readSegment, workOf } from "./agentRuns.ts";
 import { insertSession } from "./create.ts";
+import { deleteSession } from "./deletion.ts";
 import { serveOtherDevices } from "./elsewhere.ts";
 import { deleteMessage, openInteractions, putMessage, readMessages } from "./messages.ts";
 import { briefly, listSessions, readSession, titlesOf } from "./records.ts";
@@ -38,7 +39,7 @@ import {
   tellGuestsRewound,
 } from "./sharing/guests.ts";
 import { tellMessageLive } from "./sharing/live.ts";
-import { forgetSharing, serveShares } from "./sharing/routes.ts";
+import { serveShares } from "./sharing/routes.ts";
 import { addTimeline } from "./timeline.ts";
 import { forgetPendingTitles, generateTitle, publishTitle } from "./title.ts";
 
@@ -240,14 +241,7 @@ export const chat: BackendPart = (backend) => {
 
   api.delete(route(CHAT.DELETE, "id"), (c) => {
     const { userId, sessionId } = admit(c);
-    const session = readSession(backend, sessionId);
-    db.transaction(() => {
-      forgetSharing(backend, sessionId);
-      db.run`UPDATE chat_sessions SET forked_from_id = NULL, fork_point_message_id = NULL
-        WHERE forked_from_id = ${sessionId}`;
-      db.run`DELETE FROM chat_sessions WHERE id = ${sessionId}`;
-    });
-    publishChange(userId, session, "deleted");
+    deleteSession(backend, userId, readSession(backend, sessionId));
     return answer<typeof CHAT.DELETE>(c);
   });
 

@@ -10,7 +10,10 @@ export const TRACKER = {
     }),
   DETAIL: (trackerId: string) => get<TrackerRecord>`/tracker/events/${trackerId}`,
   UPDATE: (trackerId: string) => put<TrackerRecord, TrackerRequest>`/tracker/events/${trackerId}`,
+  /** It is over. What its runs have left stays, as an archived one. */
   DELETE: (trackerId: string) => remove`/tracker/events/${trackerId}`,
+  /** Of an archived one: its runs with their conversations, for good. */
+  DELETE_HISTORY: (trackerId: string) => remove`/tracker/events/${trackerId}/history`,
   ACTIVATE: (trackerId: string) => post<TrackerRecord>`/tracker/events/${trackerId}/activate`,
   PAUSE: (trackerId: string) => post<TrackerRecord>`/tracker/events/${trackerId}/pause`,
   RESUME: (trackerId: string) => post<TrackerRecord>`/tracker/events/${trackerId}/resume`,

@@ -4,8 +4,9 @@ import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
+import { DeletedAutomations, DeleteHistoryButton } from "./deletedAutomations.tsx";
 import { TrackerDetail } from "./trackerDetail.tsx";
-import { useTrackerTaskList } from "./trackers.ts";
+import { isDeleted, useDeletedTrackers, useTrackerTaskList } from "./trackers.ts";
 import { TrackerStatusBadge } from "./trackerStatusBadge.tsx";
 import { TrackerTaskRowActions } from "./trackerTaskRowActions.tsx";
 import { createAutomation, openAutomations, setViewMode, useTrackerStore } from "./useTrackerStore.ts";
@@ -26,8 +27,9 @@ export default function AutomationsPage() {
   const { t } = useTranslation("kivtracker");
   const organizationId = useOrganizationStore((state) => state.getEffectiveOrganization()?.id);
   const { data: trackers, isError, refetch } = useTrackerTaskList(organizationId);
+  const { data: deleted = [] } = useDeletedTrackers(organizationId);
   const { viewMode, openId } = useTrackerStore();
-  const opened = trackers?.find(({ id }) => id === openId);
+  const opened = [...(trackers ?? []), ...deleted].find(({ id }) => id === openId);
   if (opened)
     return (
       <>
@@ -36,9 +38,13 @@ export default function AutomationsPage() {
             <ArrowLeft size={16} />
           </IconButton>
           <h1 className="min-w-0 truncate text-lg font-semibold">{opened.name}</h1>
-          <TrackerStatusBadge status={opened.status} />
+          {!isDeleted(opened) && <TrackerStatusBadge status={opened.status} />}
           <span className="flex-1" />
-          <TrackerTaskRowActions task={opened} onDeleted={openAutomations} />
+          {isDeleted(opened) ? (
+            <DeleteHistoryButton tracker={opened} />
+          ) : (
+            <TrackerTaskRowActions task={opened} onDeleted={openAutomations} />
+          )}
         </header>
         <div className="min-h-0 flex-1 overflow-y-auto">
           <TrackerDetail key={opened.id} tracker={opened} />
@@ -90,34 +96,38 @@ export default function AutomationsPage() {
       </header>
       {trackers?.length ? (
         <div className="min-h-0 flex-1 overflow-auto">
-          <div className="mx-auto max-w-[1120px] p-6">
+          <div className="mx-auto flex max-w-[1120px] flex-col gap-5 p-6">
             <View trackers={trackers} />
+            <DeletedAutomations trackers={deleted} />
           </div>
         </div>
       ) : (
-        <div className="flex flex-1 items-center justify-center">
-          {isError ? (
-            <EmptyState
-              title={t("home.loadFailed", "加载失败")}
-              action={<Button onClick={() => void refetch()}>{t("chatSidebar.runsRetry", "重试")}</Button>}
-            />
-          ) : (
-            trackers && (
+        <div className="flex min-h-0 flex-1 flex-col overflow-auto p-6">
+          <div className="m-auto">
+            {isError ? (
               <EmptyState
-                icon={<Timer size={28} strokeWidth={1.5} aria-hidden />}
-                title={t("panel.emptyTitle", "还没有自动化任务")}
-                description={t(
-                  "panel.emptyDescription",
-                  "告诉 Agent「每天早上检查合并请求」，或自己填写任务",
-                )}
-                action={
-                  <Button variant="primary" onClick={() => createAutomation()}>
-                    {t("panel.createFirst", "创建第一个自动化任务")}
-                  </Button>
-                }
+                title={t("home.loadFailed", "加载失败")}
+                action={<Button onClick={() => void refetch()}>{t("chatSidebar.runsRetry", "重试")}</Button>}
               />
-            )
-          )}
+            ) : (
+              trackers && (
+                <EmptyState
+                  icon={<Timer size={28} strokeWidth={1.5} aria-hidden />}
+                  title={t("panel.emptyTitle", "还没有自动化任务")}
+                  description={t(
+                    "panel.emptyDescription",
+                    "告诉 Agent「每天早上检查合并请求」，或自己填写任务",
+                  )}
+                  action={
+                    <Button variant="primary" onClick={() => createAutomation()}>
+                      {t("panel.createFirst", "创建第一个自动化任务")}
+                    </Button>
+                  }
+                />
+              )
+            )}
+          </div>
+          <DeletedAutomations trackers={deleted} />
         </div>
       )}
     </>

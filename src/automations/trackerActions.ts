@@ -49,13 +49,28 @@ function doneText({ trigger_type, schedule_config }: TrackerRecord, action: Trac
   }
 }
 
-/** Fails like the request, after a word to the person. */
-export async function deleteTracker({ id }: TrackerRecord): Promise<void> {
+/** Both fail like the request, after a word to the person. */
+export const deleteTracker = ({ id }: TrackerRecord): Promise<void> =>
+  remove(TRACKER.DELETE(id), {
+    done: i18n.t("kivtracker:detail.actions.deleted", "任务已删除"),
+    failed: i18n.t("kivtracker:toast.error", "操作失败，请重试"),
+  });
+
+export const deleteHistory = ({ id }: TrackerRecord): Promise<void> =>
+  remove(TRACKER.DELETE_HISTORY(id), {
+    done: i18n.t("kivtracker:chatSidebar.deleteHistorySuccess", "历史记录已删除"),
+    failed: i18n.t("kivtracker:chatSidebar.deleteHistoryFailed", "删除失败，请重试"),
+  });
+
+async function remove(
+  endpoint: ReturnType<typeof TRACKER.DELETE>,
+  texts: { done: string; failed: string },
+): Promise<void> {
   try {
-    await apiService.call(TRACKER.DELETE(id), { method: "DELETE" });
-    toast.success(i18n.t("kivtracker:detail.actions.deleted", "任务已删除"));
+    await apiService.call(endpoint, { method: "DELETE" });
+    toast.success(texts.done);
   } catch (error) {
-    toast.error(failureText(error, i18n.t("kivtracker:toast.error", "操作失败，请重试")));
+    toast.error(failureText(error, texts.failed));
     throw error;
   } finally {
     await refreshAutomations();

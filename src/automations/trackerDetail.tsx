@@ -19,6 +19,7 @@ import { formatNextRun, formatRelativeRunTime, trackerNextRunAt } from "./schedu
 import { performTrackerAction } from "./trackerActions.ts";
 import {
   confirmHere,
+  isDeleted,
   isRunInProgress,
   missedRunsNotice,
   refreshAutomations,
@@ -32,7 +33,11 @@ export function TrackerDetail({ tracker }: { tracker: TrackerRecord }) {
   const { t } = useTranslation("kivtracker");
   return (
     <div className="mx-auto flex max-w-[760px] flex-col gap-5 p-6">
-      <Confirmation tracker={tracker} />
+      {isDeleted(tracker) ? (
+        <p className="text-muted">{t("chatSidebar.archivedTask", "已删除任务，仅保留历史执行记录")}</p>
+      ) : (
+        <Confirmation tracker={tracker} />
+      )}
       <TitledCard title={t("panel.columns.instructions", "指令")}>
         <p className="px-4 py-3 break-words whitespace-pre-wrap">{tracker.instructions}</p>
         <Facts tracker={tracker} />
@@ -85,7 +90,7 @@ function Facts({ tracker }: { tracker: TrackerRecord }) {
       t("panel.columns.schedule", "执行时间"),
       describeTriggerFrequency(tracker.trigger_type, tracker.schedule_config, t).summary,
     ],
-    [
+    !isDeleted(tracker) && [
       t("home.nextRun", "下次执行"),
       next ? formatNextRun(next, i18n.language) : t("panel.noNextRun", "暂无计划"),
     ],
@@ -96,7 +101,7 @@ function Facts({ tracker }: { tracker: TrackerRecord }) {
         at: formatMoment(missed.lastAt, i18n.language),
       }),
     ],
-  ].filter((fact) => fact !== null);
+  ].filter((fact) => fact !== null && fact !== false);
   return (
     <dl className="grid grid-cols-[max-content_minmax(0,1fr)] gap-x-6 gap-y-1.5 border-t border-line px-4 py-3">
       {facts.map(([name, value]) => (

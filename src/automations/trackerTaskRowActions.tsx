@@ -67,7 +67,7 @@ export function TrackerTaskRowActions({ task, onDeleted, className }: TrackerTas
         onOpenChange={setIsDeleting}
         variant="destructive"
         title={t("detail.actions.confirmDeleteTitle", "删除这个自动化任务？")}
-        description={t("detail.actions.confirmDeleteHint", "任务将不再执行，并从列表中消失。")}
+        description={t("detail.actions.confirmDeleteHint", "任务将不再执行，已有的执行记录会保留。")}
         confirmText={t("detail.actions.confirmDelete", "删除")}
         onConfirm={async () => {
           await deleteTracker(task);

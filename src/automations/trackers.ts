@@ -24,7 +24,14 @@ const listQuery = (organizationId: string | undefined) =>
   });
 
 /** The person's own, the newest first. */
-export const useTrackerTaskList = (organizationId: string | undefined) => useQuery(listQuery(organizationId));
+export const useTrackerTaskList = (organizationId: string | undefined) =>
+  useQuery({ ...listQuery(organizationId), select: (all) => all.filter((tracker) => !isDeleted(tracker)) });
+
+/** Those of which only the history is left. */
+export const useDeletedTrackers = (organizationId: string | undefined) =>
+  useQuery({ ...listQuery(organizationId), select: (all) => all.filter(isDeleted) });
+
+export const isDeleted = ({ status }: Pick<TrackerRecord, "status">): boolean => status === "archived";
 
 export const useTrackerRuns = (trackerId: string) =>
   useQuery({

@@ -40,6 +40,15 @@ test("an agent works by itself, waits for its person, and reports", async ({ pag
   await expect(composer(page)).toBeVisible();
   // lists show what people have begun
   await expect(page.getByRole("button", { name: /^Check links/ })).toHaveCount(0);
+
+  await press(page, "自动化");
+  await press(page, "任务操作");
+  await page.getByRole("menuitem", { name: "删除" }).click();
+  await press(page, "删除");
+  await page.getByRole("button", { name: /已删除的任务/ }).click();
+  await page.getByRole("button", { name: /^Check links/ }).click();
+  await page.getByRole("button", { name: /第 1 次执行/ }).click();
+  await expect(page.getByText("Two links are broken.")).toBeVisible();
 });
 
 test("what an agent shall do later, the person reads whole before it counts", async ({ page, demo }) => {
