@@ -61,7 +61,8 @@ export const searchPublicSkills = (
 ) =>
   db.all<SkillRow>`SELECT * FROM skills WHERE visibility = 'public'
     AND (${category ?? null} IS NULL OR category = ${category ?? null})
-    AND instr(lower(slug || ' ' || description), lower(${q.trim()})) > 0 ORDER BY updated_at DESC LIMIT 500`;
+    AND instr(lower(concat_ws(' ', slug, description ->> 'display_name', description ->> 'description',
+      description ->> 'tags')), lower(${q.trim()})) > 0 ORDER BY updated_at DESC LIMIT 500`;
 
 export interface Seen {
   row: SkillRow;

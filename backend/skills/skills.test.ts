@@ -96,6 +96,22 @@ it("shows a private skill to its maker alone, and a shared one to colleagues, wh
   expect([await see(ben), await carried(ben)]).toEqual([[], []]);
 });
 
+it("finds a public skill by its own words, and not by the names of its fields", async () => {
+  const { ann, ben, organization_id, ask, create } = await startTeam();
+  const { skill_id } = (await create(ann, { slug: "tide-tables" })).data!.skill;
+  const files = [
+    { path: "SKILL.md", content: skillMd("tide-tables", "displayName: Ebb and flow", "tags: [sea]") },
+  ];
+  const version = publish(organization_id, "0.0.2", { visibility: "public", files });
+  await ask(ann, "POST", SKILLS.PUBLISH(skill_id), version);
+  const found = async (q: string) =>
+    (await ask<{ skills: SkillRecord[] }>(ben, "GET", SKILLS.MARKET({ q }))).data!.skills.length;
+  for (const words of ["tide", " ebb ", "reports", "SEA"])
+    expect([words, await found(words)]).toEqual([words, 1]);
+  for (const words of ["display_name", "description"])
+    expect([words, await found(words)]).toEqual([words, 0]);
+});
+
 it("gives back each file of a version as it came, and to nobody who may not read it", async () => {
   const { ann, ben, organization_id, ask, create } = await startTeam();
   const picture = Buffer.from([0, 255, 1]);

@@ -5,11 +5,21 @@ import { normalizeSkillCategory } from "./skillSemver.ts";
 
 const MAX_NAME = 100;
 const MAX_DESCRIPTION = 2_000;
+const MAX_TASK = 500;
+const MAX_TASKS = 8;
 
 export type SkillDescription = Required<Pick<SkillRecord, "name" | "display_name" | "description">> &
   Pick<
     SkillRecord,
-    "emoji" | "category" | "homepage" | "tags" | "primary_env" | "requires" | "install" | "os_filter"
+    | "emoji"
+    | "category"
+    | "homepage"
+    | "tags"
+    | "primary_env"
+    | "requires"
+    | "install"
+    | "os_filter"
+    | "quick_use"
   >;
 
 /** What the SKILL.md of a skill says of it; it needs no line of all that. */
@@ -18,6 +28,7 @@ export function describeSkill(text: string, slug: string): SkillDescription {
   const { emoji, category, homepage, primaryEnv } = rawFrontmatter;
   const list = (key: string) => listInFrontmatter(text, key).slice(0, 50);
   const [env, bins, install, os, tags] = ["env", "bins", "install", "os", "tags"].map(list) as Lists;
+  const tasks = list("tasks").slice(0, MAX_TASKS).map(taskOf);
   const needed = [...new Set([...(primaryEnv ? [primaryEnv] : []), ...env])].filter(isVariable);
   return {
     name: plain(name || slug, MAX_NAME),
@@ -31,6 +42,23 @@ export function describeSkill(text: string, slug: string): SkillDescription {
     ...((needed.length > 0 || bins.length > 0) && { requires: { env: needed, bins } }),
     ...(install.length > 0 && { install }),
     ...(os.length > 0 && { os_filter: os }),
+    ...(tasks.length > 0 && { quick_use: tasks }),
+  };
+}
+
+/** "Write the report for {{customer}}": what people begin with one press, and the gaps that they fill first. */
+function taskOf(words: string) {
+  const gaps = new Map<string, string>();
+  const promptTemplate = plain(words, MAX_TASK).replace(/\{\{\s*(.+?)\s*\}\}/g, (_, label: string) => {
+    const key = gaps.get(label) ?? `gap${gaps.size + 1}`;
+    gaps.set(label, key);
+    return `{{${key}}}`;
+  });
+  return {
+    label: promptTemplate.replace(/\{\{\w+\}\}/g, "…"),
+    promptTemplate,
+    variables: Array.from(gaps, ([label, key]) => ({ key, label })),
+    canSubmitKeys: [...gaps.values()],
   };
 }
 

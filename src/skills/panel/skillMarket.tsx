@@ -15,15 +15,17 @@ import { SkillMarketCard } from "./skillMarketCard.tsx";
 interface SkillMarketProps {
   organizationId: string;
   search: string;
+  /** Leaves out those of other categories. */
+  chosenFrom: (published: readonly SkillRecord[]) => readonly SkillRecord[];
   /** Those that the person has. */
   skills: readonly SkillRecord[];
   onOpen: (skillKey: string) => void;
 }
 
 /** What people have published for everybody on this server. */
-export function SkillMarket({ organizationId, search, skills, onOpen }: SkillMarketProps) {
+export function SkillMarket({ organizationId, search, chosenFrom, skills, onOpen }: SkillMarketProps) {
   const { t } = useTranslation("context");
-  const { data: published = [] } = useSkillMarketQuery(search.trim(), "all");
+  const found = chosenFrom(useSkillMarketQuery(search.trim(), "all").data ?? []);
   const [installing, setInstalling] = useState<readonly string[]>([]);
   const owned = new Set(skills.map(skillKeyOf));
 
@@ -40,14 +42,14 @@ export function SkillMarket({ organizationId, search, skills, onOpen }: SkillMar
     setInstalling((keys) => keys.filter((one) => one !== key));
   };
 
-  if (published.length === 0)
+  if (found.length === 0)
     return (
       <Card>
         <EmptyState className="py-8" icon="search" title={t("skills.panel.noMatch", "没有匹配的 Skill")} />
       </Card>
     );
   return (
-    <PaginatedCardGrid items={published} keyOf={skillKeyOf}>
+    <PaginatedCardGrid items={found} keyOf={skillKeyOf}>
       {(skill) => (
         <SkillMarketCard
           skill={skill}

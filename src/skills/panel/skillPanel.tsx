@@ -4,6 +4,7 @@ import { useTranslation } from "react-i18next";
 import type { SkillRecord } from "#protocol/api/skills.ts";
 import {
   formatSkillVersionLabel,
+  getSkillCategoryGroup,
   groupSkillsByCategory,
   type SkillCategoryGroupId,
 } from "#protocol/skills/skillSemver.ts";
@@ -83,11 +84,16 @@ export function SkillPanel({ spaceId, agent = null }: SkillPanelProps) {
   const groups = (["all", ...SKILL_ORIGIN_FILTERS] as const).filter(
     (group) => counts[group] !== 0 || group === "mine" || (group === "organization" && !isAlone),
   );
-  const ofOrigin = all.filter(isIn(origin));
+  const isMarket = origin === "public_market";
+  const ofOrigin = isMarket ? published : all.filter(isIn(origin));
   const categories = groupSkillsByCategory(ofOrigin);
-  const ofCategory =
-    categories.find(({ groupId }) => (groupId ?? "") === filters.category)?.skills ?? ofOrigin;
-  const found = searchSkills(ofCategory, search);
+  // the last one of a category may have gone
+  const isChosen = categories.some(({ groupId }) => (groupId ?? "") === filters.category);
+  const inCategory = (skills: readonly SkillRecord[]) =>
+    isChosen
+      ? skills.filter(({ category }) => (getSkillCategoryGroup(category) ?? "") === filters.category)
+      : skills;
+  const found = searchSkills(inCategory(ofOrigin), search);
 
   const isOn = (skill: SkillRecord) =>
     agent ? skill.agent_enabled === true && skill.enabled === true : skill.enabled === true;
@@ -113,7 +119,7 @@ export function SkillPanel({ spaceId, agent = null }: SkillPanelProps) {
             onChange={(event) => setFilters({ ...filters, search: event.target.value })}
             boxClassName="w-44!"
           />
-          {origin !== "public_market" && categories.length > 1 && (
+          {categories.length > 1 && (
             <Select
               aria-label={t("skills.categoryDialog.fieldLabel", "分类")}
               value={filters.category}
@@ -134,8 +140,14 @@ export function SkillPanel({ spaceId, agent = null }: SkillPanelProps) {
           </Button>
         </div>
       </div>
-      {origin === "public_market" ? (
-        <SkillMarket organizationId={organizationId} search={search} skills={all} onOpen={show} />
+      {isMarket ? (
+        <SkillMarket
+          organizationId={organizationId}
+          search={search}
+          chosenFrom={inCategory}
+          skills={all}
+          onOpen={show}
+        />
       ) : error && !skills ? (
         <StatusNotice
           tone="danger"

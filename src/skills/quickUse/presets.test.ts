@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { SkillRecord } from "#protocol/api/skills.ts";
+import { describeSkill } from "#protocol/skills/describe.ts";
 import { collectQuickUsePresets } from "./presets.ts";
 
 const skillWith = (...quick_use: unknown[]): SkillRecord => ({
@@ -30,13 +31,35 @@ test("takes what can be used of an author's tasks", () => {
       "skill.user:1/poster.2",
       "Poster",
       [
-        { key: "subject", required: true, defaultValue: expect.any(String) },
+        { key: "subject", required: true, placeholder: "subject" },
         { key: "style", options: [{ value: "1", label: "1" }], defaultValue: "blue" },
       ],
     ],
     ["skill.user:1/poster.plain", "Plain", []],
   ]);
   expect(presets[0]!.variables[1]!.required).toBeUndefined();
+});
+
+test("reads them from the lines at the top of the skill", () => {
+  const text = `---
+name: poster
+tasks:
+  - Draw the poster of the week
+  - "Draw {{客户}} in {{ the style }}, for {{客户}}: large"
+---
+`;
+  const presets = collectQuickUsePresets({ ...skillWith(), ...describeSkill(text, "poster") });
+  expect(presets).toMatchObject([
+    { labelKey: "Draw the poster of the week", promptTemplate: "Draw the poster of the week", variables: [] },
+    {
+      labelKey: "Draw … in …, for …: large",
+      promptTemplate: "Draw {{gap1}} in {{gap2}}, for {{gap1}}: large",
+      variables: [
+        { key: "gap1", label: "客户", required: true },
+        { key: "gap2", label: "the style", required: true },
+      ],
+    },
+  ]);
 });
 
 test("a skill that isn't somebody's own has none", () => {

@@ -44,15 +44,11 @@ export function collectQuickUsePresets(skill: SkillRecord): QuickUseDescriptor[]
       id: `skill.${skillKey}.${text(item["id"])?.trim() || index}`,
       labelKey: text(item["label"])?.trim() || getSkillDisplayName(skill),
       promptTemplate,
-      variables: given.map((variable) =>
-        required.includes(variable.key)
-          ? {
-              ...variable,
-              required: true,
-              defaultValue: variable.defaultValue ?? quickUseExampleValue(variable),
-            }
-          : variable,
-      ),
+      variables: given.map((variable) => ({
+        ...variable,
+        placeholder: variable.placeholder ?? variable.label ?? variable.key,
+        ...(required.includes(variable.key) && { required: true }),
+      })),
     };
   });
 }
@@ -86,17 +82,6 @@ function normalizeQuickUseVariables(value: unknown): ComposerPresetField[] {
 function optionOf({ value, label }: Record<string, unknown>) {
   const plain = typeof value === "string" ? value : value == null ? "" : String(value);
   return { value: plain, label: typeof label === "string" ? label : plain };
-}
-
-/** Shows in the draft what could stand there. */
-function quickUseExampleValue({ key, label, placeholder }: ComposerPresetField): string {
-  const name = (label || placeholder || key).trim();
-  const has = (inKey: RegExp, inName: RegExp) => inKey.test(key) || inName.test(name);
-  if (has(/subject|topic|theme|title/i, /主题|标题|对象/))
-    return i18n.t("context:skills.quickUse.example.subject", "上海近一周天气变化");
-  if (has(/focus|scope|requirement|goal/i, /重点|目标|要求|范围/))
-    return i18n.t("context:skills.quickUse.example.focus", "围绕天气趋势、风险提醒和下一步动作展开");
-  return i18n.t("context:skills.quickUse.example.named", { label: name });
 }
 
 const isKeyOf = <Table extends object>(table: Table, key: PropertyKey): key is keyof Table =>
