@@ -2,7 +2,6 @@ import { Blocks } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useAgentSettingsSheetStore } from "#src/spaces/useAgentSettingsSheetStore.ts";
-import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Card } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -19,11 +18,15 @@ function openAll(): void {
   openCapabilities("skills");
 }
 
-/** What the agent at work has in one workspace: the skills of its folder, and those that it carries everywhere. */
-export function SpaceSkillsSection({ spaceId }: { spaceId: string }) {
+interface SpaceSkillsSectionProps {
+  spaceId: string;
+  agentId: string | null;
+}
+
+/** What an agent has in one workspace: the skills of its folder, and those that it carries everywhere. */
+export function SpaceSkillsSection({ spaceId, agentId }: SpaceSkillsSectionProps) {
   const { t } = useTranslation("context");
   const userId = useAuthStore((state) => state.user?.id);
-  const agentId = useAgentStore((state) => state.selectedAgent?.id ?? null);
   const { organizationId, skills } = useSkillsQuery(spaceId, agentId);
   const here = (skills ?? []).filter((skill) => isWorkspaceSkill(skill) || skill.installed);
   const { statusOf, entriesFor, show, overlays } = useSkillList(organizationId, here);

@@ -9,6 +9,7 @@ import { formatSessionRelativeTime, sessionAge } from "#src/chat/sessions/sessio
 import { AgentApiService } from "#src/spaces/agentApi.ts";
 import type { AgentCardProps } from "#src/spaces/agentCards.ts";
 import { openProjectTask } from "#src/spaces/useProjectStore.ts";
+import { workStatusLabel } from "#src/spaces/workStatus.ts";
 import { Button } from "#src/ui/button.tsx";
 import { TitledCard } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -82,6 +83,7 @@ type TaskActivity = Extract<AgentActivity, { kind: "project_task" }>;
 
 function TaskRow({ activity }: { activity: TaskActivity }) {
   const { t } = useTranslation("settings");
+  const { t: ofProjects } = useTranslation("project");
   const { task, organization_id: organizationId, project_name } = activity;
   const sessionId = task.latest_run?.chat_session_id;
   return (
@@ -98,12 +100,14 @@ function TaskRow({ activity }: { activity: TaskActivity }) {
     />
   );
 
-  function statusOf({ assignment_status, latest_run: run }: ProjectTaskRecord): string | undefined {
+  function statusOf({ assignment_status, latest_run: run, work_status }: ProjectTaskRecord): string {
     if (assignment_status === "pending") return t("myAgents.workbench.projectPending", "待接单");
     if (assignment_status === "rejected") return t("myAgents.workbench.projectRejected", "已拒绝");
     if (run && ["preparing", "pending", "running"].includes(run.status))
       return t("myAgents.workbench.taskRunning", "执行中");
-    return run?.status === "failed" ? t("myAgents.workbench.projectRunFailed", "执行失败") : undefined;
+    return run?.status === "failed"
+      ? t("myAgents.workbench.projectRunFailed", "执行失败")
+      : workStatusLabel(ofProjects, work_status);
   }
 }
 

@@ -22,6 +22,7 @@ import { ProfileIdentitySection, ProfileRulesSection } from "./profileSections.t
 import { SectionRows } from "./sectionRows.tsx";
 import { SecuritySection } from "./securitySection.tsx";
 import { SubagentsSection } from "./subagentsSection.tsx";
+import { useSheetAgent } from "./useSheetAgent.ts";
 import { WorkingDirSection } from "./workingDirSection.tsx";
 
 export interface SectionProps {
@@ -140,5 +141,5 @@ function ArchivedSection({ space }: SectionProps) {
 }
 
 function SkillsSection({ space }: SectionProps) {
-  return <SpaceSkillsSection spaceId={space.id} />;
+  return <SpaceSkillsSection spaceId={space.id} agentId={useSheetAgent()?.id ?? null} />;
 }

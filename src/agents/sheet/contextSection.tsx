@@ -10,6 +10,7 @@ import { Switch } from "#src/ui/switch.tsx";
 import { useMayChangeAgent } from "../rights.ts";
 import type { SectionProps } from "./agentSettingsSheet.tsx";
 import { SettingsSectionForm } from "./settingsSectionForm.tsx";
+import { useSheetAgent } from "./useSheetAgent.ts";
 
 interface MemoryForm {
   strategy: "auto_condense" | "prune_only";
@@ -21,7 +22,7 @@ interface MemoryForm {
 /** How an agent keeps long conversations within what its model can read. */
 export function ContextManagementSection({ canEdit }: SectionProps) {
   const { t } = useTranslation("space");
-  const agent = useAgentStore((state) => state.selectedAgent);
+  const agent = useSheetAgent();
   if (!agent)
     return (
       <p className="text-muted">

@@ -18,6 +18,8 @@ import type { SectionProps } from "./agentSettingsSheet.tsx";
 import { SubagentDialog } from "./subagentDialog.tsx";
 import { isKnownType, TYPE_TEXTS } from "./subagentTypes.ts";
 
+const MOST_INSTRUCTIONS = 100;
+
 /** To whom the agents of this workspace can hand parts of their work. */
 export function SubagentsSection({ space: { id: workspaceId }, canEdit }: SectionProps) {
   const { t } = useTranslation("space");
@@ -131,9 +133,11 @@ function SubagentTemplateCard({
   const { t } = useTranslation("space");
   const { name, icon, description, subagent_type: type, is_enabled: isOn, model_id: modelId } = template;
   const model = useModelStore(({ availableModels }) => availableModels.find(({ id }) => id === modelId));
+  const instructions = template.system_prompt.trim().slice(0, MOST_INSTRUCTIONS);
   const meta = [
     modelId && `${t("subagent.cardModel", "模型")}：${model?.display_name ?? modelId}`,
     template.thinking_level && `${t("subagent.cardThinking", "思维")}：${template.thinking_level}`,
+    `v${template.version}`,
   ].filter(Boolean);
   return (
     <Card className={cx("flex flex-col gap-1 px-4 py-3", !isOn && "opacity-60")}>
@@ -160,7 +164,8 @@ function SubagentTemplateCard({
         )}
       </div>
       {description && <p className="line-clamp-2 text-muted">{description}</p>}
-      {meta.length > 0 && <p className="text-sm text-muted">{meta.join(" · ")}</p>}
+      {instructions && <p className="truncate font-mono text-xs text-muted">{instructions}</p>}
+      <p className="text-sm text-muted">{meta.join(" · ")}</p>
     </Card>
   );
 }

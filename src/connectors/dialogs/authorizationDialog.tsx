@@ -16,6 +16,7 @@ import {
 } from "#src/ui/dialog.tsx";
 import { connectorErrorText } from "../data/errors.ts";
 import { localMcp, refreshConnectors } from "../data/queries.ts";
+import { serviceName } from "../data/serviceName.ts";
 
 interface AuthorizationDialogProps {
   connection: McpConnection;
@@ -48,7 +49,7 @@ export function AuthorizationDialog({
   const [step, setStep] = useState<Step>({ kind: "prompt" });
   // what comes back after the person has closed the dialog, or begun anew, counts no more
   const generation = useRef(0);
-  const name = entry?.name ?? connection.name;
+  const name = entry ? serviceName(entry) : connection.name;
 
   const authorize = async () => {
     const own = ++generation.current;

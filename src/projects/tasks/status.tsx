@@ -1,6 +1,7 @@
 import type { TFunction } from "i18next";
 import { useTranslation } from "react-i18next";
 import type { ProjectTaskRecord, TaskPriority, TaskWorkStatus } from "#protocol/api/projectTask.ts";
+import { workStatusLabel } from "#src/spaces/workStatus.ts";
 import { Tag, type TagColor } from "#src/ui/tag.tsx";
 
 /** How a task's states are called and coloured, wherever they show. */
@@ -24,18 +25,6 @@ const COLORS: Record<TaskWorkStatus, TagColor | "grey"> = {
 export function WorkStatusTag({ status }: { status: TaskWorkStatus }) {
   const { t } = useTranslation("project");
   return <Tag color={COLORS[status]}>{workStatusLabel(t, status)}</Tag>;
-}
-
-function workStatusLabel(t: TFunction<"project">, status: TaskWorkStatus): string {
-  const labels: Record<TaskWorkStatus, string> = {
-    todo: t("workStatus.todo", "待开始"),
-    in_progress: t("workStatus.inProgress", "进行中"),
-    in_review: t("workStatus.inReview", "待验收"),
-    blocked: t("workStatus.blocked", "受阻"),
-    done: t("workStatus.done", "已完成"),
-    cancelled: t("workStatus.cancelled", "已取消"),
-  };
-  return labels[status];
 }
 
 export function priorityLabel(t: TFunction<"project">, priority: TaskPriority): string {
