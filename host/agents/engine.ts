@@ -30,7 +30,7 @@ import { createContext } from "./context.ts";
 import { tellingAll } from "./farWindows.ts";
 import { createMemory } from "./memory.ts";
 import { createProjectContext } from "./projects.ts";
-import { createTeams, describeTeam } from "./teams.ts";
+import { createTeams, describeTeam, type Team } from "./teams.ts";
 import { lineageOf, rootOf } from "./lineage.ts";
 import { createAttachments } from "./models/attachments.ts";
 import { createImportedHistory } from "./models/importedHistory.ts";
@@ -50,6 +50,11 @@ import { isSmall } from "./tools/room.ts";
 import { skillsNamed } from "./tools/skills.ts";
 import { wordsForModel } from "./tools/result.ts";
 import { limitsIn } from "./permissions/limits.ts";
+
+/** Where a run works, and who helps it there. */
+interface Workplace extends Surroundings {
+  team: Team | null;
+}
 
 export interface EngineOptions {
   /** The folder below which each account has its own. */
@@ -99,7 +104,7 @@ export function createEngine({
   const context = createContext(ceilings);
   const askerOf = createAskers(transcripts);
   const agentOf = createAgentRecords(requests, context.turn);
-  const teamOf = createTeams(requests, log);
+  const teams = createTeams(requests, log);
   const describeProject = createProjectContext(requests, log);
   const memory = createMemory({ requests, agentOf, askerOf, log, patienceMs: notesPatienceMs });
   const sessions = new Map<string, Session>();
@@ -109,7 +114,7 @@ export function createEngine({
   /** Runs that have read their conversation once. */
   const begun = new WeakSet<RunRef>();
   const opened = new WeakMap<RunRef, OpenModel>();
-  const workplaces = new WeakMap<RunRef, Promise<Surroundings>>();
+  const workplaces = new WeakMap<RunRef, Promise<Workplace>>();
   const attachments = createAttachments({ accounts, requests, send, log });
   const references = createReferences({ accounts, transcripts, log });
   const importedHistory = archives && createImportedHistory(accounts, archives, log);
@@ -250,11 +255,27 @@ export function createEngine({
   }
 
   /** As it was when the person's run began, also for whoever works for it. */
-  function workplaceOf(run: RunRef): Promise<Surroundings> {
+  function workplaceOf(run: RunRef): Promise<Workplace> {
     const root = rootOf(run);
-    const standing = workplaces.get(root) ?? ceilings.refresh(root.session);
+    const standing = workplaces.get(root) ?? findWorkplace(root.session);
     workplaces.set(root, standing);
     return standing;
+  }
+
+  async function findWorkplace(session: SessionRef): Promise<Workplace> {
+    const [surroundings, team] = await Promise.all([ceilings.refresh(session), teams.chosen(session)]);
+    const subagents = surroundings.subagents.filter(({ id }) => team?.ids.includes(id));
+    // who was chosen may have gone since
+    return team && subagents.length + team.agents.length > 0
+      ? { ...surroundings, subagents, team }
+      : { ...surroundings, team: null };
+  }
+
+  /** The agents that a run is told of besides those of its workspace. */
+  async function helpersOf(run: RunRef) {
+    const { team } = await workplaceOf(run);
+    if (team) return team.agents;
+    return run.agentMode === "group" ? teams.others(run.session, agentIdOf(run)) : [];
   }
 
   /** Whoever runs here has a conversation that is open. */
@@ -281,13 +302,12 @@ export function createEngine({
   ): Promise<Worker> {
     const { session, options } = run;
     const { userId, organizationId } = session;
-    const [settings, { subagents }, team, roles] = await Promise.all([
+    const [settings, { subagents, team }, roles] = await Promise.all([
       requests.call(userId, LLM_ORGANIZATION.MODELS(organizationId), { method: "GET" }),
       workplaceOf(run),
-      role ? teamOf(session) : null,
       role ? requests.call(userId, ORGANIZATION_AGENT.LIST(organizationId), { method: "GET" }) : null,
     ]);
-    const found = role && roles && chooseRole(role, [...subagents, ...(team ?? roles.agents)]);
+    const found = role && roles && chooseRole(role, [...subagents, ...(team ?? roles).agents]);
     const described = subagents.find((each) => each === found);
     // a model that is gone by now keeps nobody from working
     const own = settings.models.find(({ id, is_ready }) => is_ready && id === described?.model_id);
@@ -338,16 +358,14 @@ export function createEngine({
           void workplaceOf(run);
           const isForOthers = (await askerOf(run)) !== undefined;
           const surroundings = contextFor(run, run.child || isForOthers ? {} : context.place(ref.sessionId));
-          const [project, notes, files, conversations, team] = await Promise.all([
+          const [project, notes, files, conversations, helpers] = await Promise.all([
             run.child || isForOthers ? "" : describeProject(run),
             memory.recall(run, message),
             attachments.describe(ref, run.options.attachments ?? []),
             references.describe(ref, run.options.contextBlocks ?? []),
-            run.child || isForOthers
-              ? null
-              : teamOf(ref, run.agentMode === "group" ? { id: run.options.agentId } : undefined),
+            run.child || isForOthers ? [] : helpersOf(run),
           ]);
-          return [surroundings, project, notes, team && describeTeam(team), files, conversations]
+          return [surroundings, project, notes, describeTeam(helpers), files, conversations]
             .filter(Boolean)
             .join("\n\n");
         },

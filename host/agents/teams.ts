@@ -8,40 +8,57 @@ import { contextBlock } from "./models/contextBlock.ts";
 
 type Member = Pick<AgentRecord, "id" | "name" | "description">;
 
+/** Whom the person has chosen to help in a conversation. */
+export interface Team {
+  /** Also of those whom the workspace's owner has described. */
+  ids: readonly string[];
+  agents: readonly Member[];
+}
+
 /** A run doesn't wait long to learn who may help it. */
 const PATIENCE_MS = 3_000;
 
-/**
- * The agents whom the person has chosen to help in a conversation. Where they have chosen none, nobody is named, or all
- * the others to whoever leads them.
- */
 export function createTeams(requests: Pick<OwnRequests, "call">, log: Log) {
-  return async function teamOf(
-    { userId, organizationId, sessionId }: SessionRef,
-    leader?: { id: string | undefined },
-  ): Promise<Member[] | null> {
-    const asked = { method: "GET", signal: AbortSignal.timeout(PATIENCE_MS) } as const;
-    try {
-      const { group_runtime: team } = await requests.call(userId, CHAT.CONTEXT(sessionId), asked);
-      const chosen = team?.is_active ? team.roles.filter(({ enabled }) => enabled) : undefined;
-      if (!chosen && !leader) return null;
-      const { agents } = await requests.call(userId, ORGANIZATION_AGENT.LIST(organizationId), asked);
-      const members = agents.filter(({ id, is_active }) =>
-        chosen ? chosen.some(({ template_id }) => template_id === id) : is_active && id !== leader?.id,
-      );
-      return members.length > 0 ? members : null;
-    } catch (error) {
-      log.write("info", "agents", `nobody says who may help: ${messageOf(error)}`);
-      return null;
-    }
+  const asked = () => ({ method: "GET", signal: AbortSignal.timeout(PATIENCE_MS) }) as const;
+  const agentsOf = async ({ userId, organizationId }: SessionRef) =>
+    (await requests.call(userId, ORGANIZATION_AGENT.LIST(organizationId), asked())).agents;
+  const tell = (error: unknown) =>
+    log.write("info", "agents", `nobody says who may help: ${messageOf(error)}`);
+
+  return {
+    /** Null where they have chosen nobody. */
+    async chosen(session: SessionRef): Promise<Team | null> {
+      try {
+        const context = await requests.call(session.userId, CHAT.CONTEXT(session.sessionId), asked());
+        const { is_active: isActive, roles = [] } = context.group_runtime ?? {};
+        if (!isActive) return null;
+        const ids = roles.filter(({ enabled }) => enabled).map(({ template_id: id }) => id);
+        return { ids, agents: (await agentsOf(session)).filter(({ id }) => ids.includes(id)) };
+      } catch (error) {
+        tell(error);
+        return null;
+      }
+    },
+
+    /** For an agent that leads whoever is there. */
+    async others(session: SessionRef, leaderId: string | undefined): Promise<readonly Member[]> {
+      try {
+        return (await agentsOf(session)).filter(({ id, is_active }) => is_active && id !== leaderId);
+      } catch (error) {
+        tell(error);
+        return [];
+      }
+    },
   };
 }
 
-export const describeTeam = (team: readonly Member[]): string =>
-  contextBlock(
-    "team",
-    [
-      'These agents help you here. Hand them the parts of the work that suit them, with the tool "agent" and their name as role:',
-      ...team.map(({ name, description }) => (description ? `- ${name}: ${description}` : `- ${name}`)),
-    ].join("\n"),
-  );
+export const describeTeam = (agents: readonly Member[]): string =>
+  agents.length === 0
+    ? ""
+    : contextBlock(
+        "team",
+        [
+          'These agents help you here. Hand them the parts of the work that suit them, with the tool "agent" and their name as role:',
+          ...agents.map(({ name, description }) => (description ? `- ${name}: ${description}` : `- ${name}`)),
+        ].join("\n"),
+      );

@@ -1,6 +1,7 @@
 import { afterEach, expect, it } from "vitest";
 import { isBlock } from "#protocol/agent/messages.ts";
-import { WORKSPACE } from "#protocol/api/workspace.ts";
+import { CHAT } from "#protocol/api/chat.ts";
+import { type SubagentTemplate, WORKSPACE } from "#protocol/api/workspace.ts";
 import type { ModelRequest } from "../../tests/models/scriptedServer.ts";
 import { startWork } from "../../tests/startWork.ts";
 
@@ -8,8 +9,8 @@ let work: Awaited<ReturnType<typeof startWork>>;
 afterEach(() => work.test.close());
 
 const wordsOf = (request: ModelRequest | undefined) => JSON.stringify(request?.messages[0]?.content);
-const ask = (method: string, path: string, body: object) =>
-  work.test.backend.request(method, path, { token: work.test.person.token, body });
+const ask = <Answer>(method: string, path: string, body: object) =>
+  work.test.backend.request<Answer>(method, path, { token: work.test.person.token, body });
 const run = async () => {
   const { test, page, workingDir } = work;
   await page.ask.startRun(test.request("Go", { workingDir }));
@@ -26,16 +27,21 @@ it("agents follow the rules of the workspace, and hand work to those whom its ow
   });
   const { id } = work.test.workspace;
   await ask("PATCH", WORKSPACE.UPDATE(id), { custom_rules: "Write British English." });
-  await ask("POST", WORKSPACE.ADD_SUBAGENT(id), {
+  const { data: reviewer } = await ask<SubagentTemplate>("POST", WORKSPACE.ADD_SUBAGENT(id), {
     name: "Reviewer",
     description: "Reads code",
     subagent_type: "explore",
     system_prompt: "Be strict.",
     denied_tools: ["grep_search"],
   });
+  await ask("POST", WORKSPACE.ADD_SUBAGENT(id), { name: "Writer", subagent_type: "execute" });
+  // the person wants only one of them here
+  const roles = [{ template_id: reviewer!.id, enabled: true }];
+  await ask("PUT", CHAT.PUT_CONTEXT(work.test.sessionId), { group_runtime: { is_active: true, roles } });
   const [first, child] = await run();
   expect(wordsOf(first)).toContain("Write British English.");
   expect(wordsOf(first)).toContain("- Reviewer: Reads code");
+  expect(wordsOf(first)).not.toContain("- Writer");
   expect(wordsOf(child)).toMatch(/You are Reviewer in Norvane.*Be strict\..*Write British English\./);
   const offered = child!.tools!.map((tool) => tool.function.name);
   expect(offered).toContain("read_file");

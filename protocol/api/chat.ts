@@ -400,14 +400,14 @@ export interface TitleAnswer {
   reason?: string;
 }
 
-/** Where the person is, for the agent; each time as a whole. Keys of the open app's own stand beside these. */
-/** The agents whom the person has chosen to help in a conversation. */
+/** Whom the person has chosen to help in a conversation. */
 interface GroupRuntime {
   is_active: boolean;
-  /** By the agents' ids. */
+  /** By the ids of agents, and of the workspace's own subagents. */
   roles: { template_id: string; enabled: boolean }[];
 }
 
+/** Where the person is, for the agent; each time as a whole. Keys of the open app's own stand beside these. */
 export interface SessionContext {
   /** Stays until it is given anew: windows tell the rest with every step of the person. */
   group_runtime?: GroupRuntime;

@@ -1,11 +1,13 @@
+import { useQuery } from "@tanstack/react-query";
 import { Users } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { CHAT } from "#protocol/api/chat.ts";
+import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { createLogger } from "#src/services/log.ts";
-import { useAgentStore } from "#src/spaces/useAgentStore.ts";
+import { agentsOf, useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 import { Switch } from "#src/ui/switch.tsx";
@@ -18,14 +20,24 @@ export interface SubagentTeamPopoverProps {
   organizationId: string;
 }
 
-/** Which other agents help in this conversation. Where there are none, there is nothing to choose. */
+/**
+ * Who helps in this conversation: the workspace's own subagents, and other agents. Where there are none, there is nothing
+ * to choose.
+ */
 export function SubagentTeamPopover({ sessionId, organizationId }: SubagentTeamPopoverProps) {
   const { t } = useTranslation("chat");
-  const ownId = useChatStore((state) => state.getSessionById(sessionId)?.agent_id);
+  const session = useChatStore((state) => state.getSessionById(sessionId));
+  const workspaceId = session?.workspace_id ?? "";
   const all = useAgentStore(({ agents }) => agents);
-  const others = Object.values(all).filter(
-    (agent) => agent.organization_id === organizationId && agent.is_active && agent.id !== ownId,
-  );
+  const { data: described = [] } = useQuery({
+    queryKey: ["subagents", workspaceId],
+    queryFn: async () => (await apiService.call(WORKSPACE.SUBAGENTS(workspaceId))).subagents,
+    enabled: workspaceId !== "",
+  });
+  const helpers = [
+    ...described.filter(({ is_enabled: isEnabled }) => isEnabled),
+    ...agentsOf(organizationId, all).filter(({ id }) => id !== session?.agent_id),
+  ];
   const [isOpen, setOpen] = useState(false);
   useEffect(() => {
     useAgentStore
@@ -33,7 +45,7 @@ export function SubagentTeamPopover({ sessionId, organizationId }: SubagentTeamP
       .loadAgents(organizationId)
       .catch((error) => log.warn("who may help isn't known:", error));
   }, [organizationId]);
-  if (others.length === 0) return null;
+  if (helpers.length === 0) return null;
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
       <PopoverTrigger>
@@ -42,7 +54,7 @@ export function SubagentTeamPopover({ sessionId, organizationId }: SubagentTeamP
         </IconButton>
       </PopoverTrigger>
       <PopoverContent className="w-80 p-3" align="start">
-        <Team key={sessionId} sessionId={sessionId} agents={others} onSaved={() => setOpen(false)} />
+        <Team key={sessionId} sessionId={sessionId} helpers={helpers} onSaved={() => setOpen(false)} />
       </PopoverContent>
     </Popover>
   );
@@ -50,11 +62,11 @@ export function SubagentTeamPopover({ sessionId, organizationId }: SubagentTeamP
 
 interface TeamProps {
   sessionId: string;
-  agents: readonly { id: string; name: string; description: string }[];
+  helpers: readonly { id: string; name: string; description: string; icon?: string }[];
   onSaved: () => void;
 }
 
-function Team({ sessionId, agents, onSaved }: TeamProps) {
+function Team({ sessionId, helpers, onSaved }: TeamProps) {
   const { t } = useTranslation("chat");
   /** Nothing until it is known. */
   const [chosen, setChosen] = useState<readonly string[]>();
@@ -76,7 +88,7 @@ function Team({ sessionId, agents, onSaved }: TeamProps) {
 
   const save = async () => {
     setSaving(true);
-    const roles = agents.map(({ id }) => ({ template_id: id, enabled: chosen!.includes(id) }));
+    const roles = helpers.map(({ id }) => ({ template_id: id, enabled: chosen!.includes(id) }));
     const group_runtime = { is_active: roles.some(({ enabled }) => enabled), roles };
     try {
       const context = await apiService.call(CHAT.CONTEXT(sessionId));
@@ -101,10 +113,10 @@ function Team({ sessionId, agents, onSaved }: TeamProps) {
       {!chosen && <p className="text-muted">{t("subagent.team.loading", "加载中…")}</p>}
       {chosen && (
         <ul className="max-h-64 overflow-y-auto">
-          {agents.map(({ id, name, description }) => (
+          {helpers.map(({ id, name, description, icon }) => (
             <li key={id} className="flex items-center gap-2 py-1">
               <span className="min-w-0 flex-1">
-                <span className="block truncate">{name}</span>
+                <span className="block truncate">{icon ? `${icon} ${name}` : name}</span>
                 {description.trim() && (
                   <span className="block truncate text-sm text-muted">{description.trim()}</span>
                 )}
