@@ -8,7 +8,13 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { cx } from "#src/ui/className.ts";
 import { Spinner } from "#src/ui/progress.tsx";
-import { type SessionSignals, type SessionStatus, statusOf, strongestOf } from "./status/statusOf.ts";
+import {
+  type SessionSignals,
+  runStatusOf,
+  type SessionStatus,
+  statusOf,
+  strongestOf,
+} from "./status/statusOf.ts";
 
 /** What the session's agent is doing, in one sign of 16 px; nothing while there is nothing to say. */
 export function SessionStatusIcon({ session }: { session: ChatSession }) {
@@ -52,7 +58,7 @@ interface Known extends Pick<SessionSignals, "isWaiting" | "hasMessages" | "isSu
 const statusWith = (session: ChatSession, { run, hasMessages, ...known }: Known): SessionStatus =>
   statusOf({
     ...known,
-    runStatus: run?.localStatus ?? (run?.authoritativeRunState ?? session.run_state)?.status,
+    runStatus: runStatusOf(run, session.run_state),
     isBusy: run?.busy === true,
     isUnread: session.has_unread_reply === true,
     isCutOff: isCutOffUnseen(session),

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { type SessionSignals, type SessionStatus, statusOf, strongestOf } from "./statusOf.ts";
+import type { RunState } from "#protocol/api/chat.ts";
+import { runStatusOf, type SessionSignals, type SessionStatus, statusOf, strongestOf } from "./statusOf.ts";
 
 const QUIET: SessionSignals = {
   isBusy: false,
@@ -34,4 +35,17 @@ test("of several sessions the one that needs its person most gives the sign", ()
   expect(strongestOf(["working", "unread", "waiting", "failed"])).toBe("waiting");
   expect(strongestOf(["none", "working", "unread"])).toBe("unread");
   expect(strongestOf(["none", "draft"])).toBe("none");
+});
+
+test.each([
+  ["running", { localStatus: "running", localRunId: "r" }, "failed", "r"],
+  ["failed", { localStatus: "completed", localRunId: "r" }, "failed", "r"],
+  ["completed", { localStatus: "completed", localRunId: "r" }, "failed", "earlier"],
+  ["completed", { localStatus: "completed", localRunId: "r" }, "running", "r"],
+  ["completed", { localStatus: "completed", localRunId: "r" }, "interrupted", "r"],
+  ["failed", { localStatus: null, localRunId: null }, "failed", "r"],
+  ["failed", undefined, "failed", "r"],
+] as const)("a run is %s: here %o, and %s at the server as %s", (status, local, told, run_id) => {
+  const recorded = { status: told, run_id } as RunState;
+  expect(runStatusOf(local && { ...local, authoritativeRunState: null }, recorded)).toBe(status);
 });

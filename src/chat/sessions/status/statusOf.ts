@@ -1,4 +1,5 @@
-import type { RunStatus } from "#protocol/api/chat.ts";
+import { isActiveRun, type RunState, type RunStatus } from "#protocol/api/chat.ts";
+import type { RunProjection } from "#src/chat/runtime/types.ts";
 
 /** What a session's row says of its agent; "none" says nothing. */
 export type SessionStatus =
@@ -72,4 +73,19 @@ export function statusOf({
       if (isWaiting) return "waiting";
       return hasMessages ? done : "draft";
   }
+}
+
+type KnownRun = Pick<RunProjection, "localStatus" | "localRunId" | "authoritativeRunState">;
+
+/** This computer's engine says first that a run is over, and the server how it ended. */
+export function runStatusOf(run: KnownRun | undefined, recorded: RunState | null | undefined) {
+  const told = run?.authoritativeRunState ?? recorded;
+  if (!run?.localStatus) return told?.status;
+  const isItsEnd =
+    run.localStatus === "completed" &&
+    told?.run_id === run.localRunId &&
+    !isActiveRun(told) &&
+    // of a device that only slept
+    told.status !== "interrupted";
+  return isItsEnd ? told.status : run.localStatus;
 }
