@@ -100,6 +100,8 @@ export interface AuthOkPayload {
   organization_id: string | null;
   /** What this server can do beyond the basics, see `GATEWAY_CAPABILITY`. */
   transport_capabilities: string[];
+  /** The event id of the moment at which the window began to load, by the server's clock. */
+  loading_since: string;
 }
 
 export interface SubscribePayload {

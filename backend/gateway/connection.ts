@@ -14,7 +14,7 @@ import type { Backend } from "../core/backend.ts";
 import { ApiFailure } from "../core/failure.ts";
 import type { Identity, TokenHolder } from "../core/session.ts";
 import { SECOND } from "../core/time.ts";
-import type { EventLog } from "./eventLog.ts";
+import { type EventLog, placeAt } from "./eventLog.ts";
 import type { Hub } from "./hub.ts";
 import { AUTH_TIME, MESSAGE_AGE, OUTBOUND_BYTES, SILENCE_TIME } from "./limits.ts";
 import { describeFailure, findRequestId, payloads, readEnvelope } from "./messages.ts";
@@ -149,7 +149,7 @@ export class Connection {
 
   /** Again on the same connection, it puts a renewed token in place of the old one. */
   private authenticate({ payload, request_id, ts }: GatewayEnvelope): void {
-    const { access_token, organization_id } = payloads.auth.parse(payload);
+    const { access_token, organization_id, loading_ms } = payloads.auth.parse(payload);
     const { who, until } = this.identify(access_token);
     if (this.who && this.who.userId !== who.userId)
       throw new Refusal(GATEWAY_ERROR.UNAUTHENTICATED, "somebody else is signed in on this connection");
@@ -163,6 +163,7 @@ export class Connection {
       organization_ids: organizationIds,
       organization_id: organization_id ?? organizationIds[0] ?? null,
       transport_capabilities: [GATEWAY_CAPABILITY.FRAGMENTS],
+      loading_since: placeAt(this.backend.now() - loading_ms),
     } satisfies AuthOkPayload);
   }
 

@@ -44,6 +44,9 @@ const BEFORE_ALL = 1;
 export const toEventId = (position: number) =>
   `${Math.floor(position / PER_MILLISECOND)}-${position % PER_MILLISECOND}`;
 
+/** From where the events after this moment follow. */
+export const placeAt = (time: number) => toEventId(Math.max(0, time) * PER_MILLISECOND);
+
 /** Nothing for a text that is no event id. */
 export function toPosition(eventId: unknown): number | undefined {
   const [, time, count] = /^(\d{1,13})-(\d{1,3})$/.exec(String(eventId)) ?? [];

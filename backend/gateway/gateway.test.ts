@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { AUTH } from "#protocol/api/auth.ts";
-import { ORGANIZATION_MEMBER } from "#protocol/api/organization.ts";
+import { ORGANIZATION_EVENT, ORGANIZATION_MEMBER } from "#protocol/api/organization.ts";
 import {
   GATEWAY_ERROR,
   GATEWAY_LIMIT,
@@ -67,6 +67,16 @@ describe("who hears what", () => {
 
     link.restore();
     await vi.waitFor(() => expect(second.types()).toEqual(first.types()));
+  });
+
+  it("tells a new window what happened while it loaded, and nothing older", async () => {
+    const ann = await backend.signUp();
+    await backend.createTeam(ann);
+    backend.skip(60_000);
+    const { id } = await backend.createTeam(ann);
+    const { events } = await connect(ann, { loadingMs: () => 30_000 });
+    const founded = events.filter(({ type }) => type === ORGANIZATION_EVENT.MEMBERSHIP_CHANGED);
+    expect(founded.map(({ payload }) => payload!["added"])).toEqual([[id]]);
   });
 
   it("refuses others' topics, and ends those of an organisation with the membership", async () => {

@@ -17,7 +17,11 @@ const envelope = z.looseObject({
 });
 
 export const payloads = {
-  auth: z.object({ access_token: z.string(), organization_id: z.string().optional() }),
+  auth: z.object({
+    access_token: z.string(),
+    organization_id: z.string().optional(),
+    loading_ms: z.number().int().min(0).default(0),
+  }),
   subscribe: z.object({ topics: z.array(topic).min(1), contexts: z.record(topic, record).optional() }),
   unsubscribe: z.object({ topics: z.array(topic) }),
   resume: z.union([z.object({ cursors: z.record(topic, z.string()) }), z.object({ cursor: z.string() })]),

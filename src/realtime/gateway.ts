@@ -101,6 +101,7 @@ function createGateway(): WsGatewayClient {
     deviceId: () => settings.getDeviceId(),
     maxOutboundMessageBytes: GATEWAY_LIMIT.MESSAGE_BYTES,
     initialTopics: [GATEWAY_TOPIC.ACCOUNT],
+    loadingMs: () => performance.now() - apiService.signedInAt,
     getAuth: () => signInWith(settings.getAccessToken()),
     refreshAuth: async () => signInWith(await settings.renewAccessToken()),
     onStatusChange: (status) => {

@@ -74,6 +74,8 @@ const SIGN_IN_PATHS: readonly string[] = [
 /** The pages' requests to the backend, carried by the host, with the access token kept fresh. */
 export class ApiService {
   authToken: string | null = null;
+  /** By the page's own clock: whatever it shows of this account was loaded later. */
+  signedInAt = 0;
   /** The renewal under way; everybody who needs a new token waits for this one. */
   refreshPromise: Promise<RenewedSession | null> | null = null;
   /** Each lasts until the sign-out: a token that was asked for before it is dropped when it arrives. */
@@ -257,6 +259,7 @@ export class ApiService {
 
   setAuthToken(token: string | null): void {
     if (!token) return this.clearAuth();
+    if (!this.authToken) this.signedInAt = performance.now();
     this.authToken = token;
     this.#signedOut = false;
   }

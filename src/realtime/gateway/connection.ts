@@ -204,10 +204,11 @@ export class GatewayConnection {
     }
     signIn.presented = signIn.given;
     const { token, organizationId, deviceCredential, device } = signIn.given;
-    const { capabilities, connectTimeoutMs } = this.needs.options();
+    const { capabilities, connectTimeoutMs, loadingMs } = this.needs.options();
     const payload = {
       access_token: token,
       capabilities,
+      ...(loadingMs && { loading_ms: Math.ceil(loadingMs()) }),
       ...(organizationId && { organization_id: organizationId }),
       ...(deviceCredential && { device_credential: deviceCredential }),
       ...(device && { device }),

@@ -239,10 +239,20 @@ export class GatewayEngine {
   }
 
   private async bringUpToDate(): Promise<boolean> {
+    this.beginWhereLoadingBegan();
     const cursor = this.ledger.newest;
     if (this.subscriptions.desired.size > 0) return this.subscriptions.bringInLine();
     if (cursor !== undefined) await resumeFrom(this.link, cursor);
     return true;
+  }
+
+  /** Later connections know better where they stopped. */
+  private beginWhereLoadingBegan(): void {
+    const { initialTopics = [], loadingMs } = this.options;
+    const { loadingSince } = this.signIn;
+    if (!loadingMs || !loadingSince) return;
+    for (const topic of initialTopics)
+      if (this.ledger.cursorOf(topic) === undefined) this.ledger.advance(topic, loadingSince);
   }
 
   private createLink(): ConnectionLink {

@@ -1,6 +1,6 @@
 import type { GatewayPayload } from "#protocol/gateway.ts";
 import { createLogger } from "#src/services/log.ts";
-import { isRecord, strings } from "#src/bridge/values.ts";
+import { isRecord, strings, text } from "#src/bridge/values.ts";
 import type { GatewayAuthContext, GatewayClientOptions } from "./types.ts";
 
 const log = createLogger("WsGatewayClient");
@@ -13,6 +13,8 @@ export class SignIn {
   context: GatewayAuthContext | undefined;
   /** As whom the current connection asked to be let in. */
   presented: GatewayAuthContext | undefined;
+  /** The place among the events at which the window began to load. */
+  loadingSince: string | undefined;
   /** Refused for good: the same sign-in would be refused again. */
   failed = false;
   private readonly options: () => GatewayClientOptions;
@@ -55,7 +57,8 @@ export class SignIn {
     this.failed = false;
   }
 
-  applyAuthOk({ organization_ids, organization_id }: GatewayPayload): void {
+  applyAuthOk({ organization_ids, organization_id, loading_since }: GatewayPayload): void {
+    this.loadingSince = text(loading_since);
     if (!this.context) return;
     if (Array.isArray(organization_ids)) this.setOrganizationIds(organization_ids);
     if (typeof organization_id === "string" && organization_id) this.context.organizationId = organization_id;
