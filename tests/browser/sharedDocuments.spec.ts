@@ -63,8 +63,12 @@ test("words written without a connection, in a window that was closed, are there
   await textOf(page).click();
   await page.keyboard.type("On the train");
   await expect(page.getByText("已保存", { exact: true })).toBeVisible();
-  await page.routeWebSocket(/\/collaboration/, (socket) => socket.close());
+  const title = page.getByRole("textbox", { name: "标题" });
+  await title.fill("Diary");
+  await expect(page.getByRole("tab", { name: "Diary" })).toBeVisible();
+  demo.norvane.link.takeDown();
   await page.reload();
+  await expect(title).toHaveValue("Diary");
   await textOf(page).click();
   await page.keyboard.press("End");
   await page.keyboard.type(" home");
@@ -72,6 +76,7 @@ test("words written without a connection, in a window that was closed, are there
   const address = page.url();
   await copiesWritten(page);
   await page.close();
+  demo.norvane.link.restore();
 
   const later = await context.newPage();
   await later.goto(address);

@@ -11,6 +11,7 @@ import { createLogger } from "#src/services/log.ts";
 import { reportSaved, reportUnsaved, type UnsavedResource } from "#src/shell/unsavedResources.ts";
 import { createScope, type DocumentScope } from "../blocks/documentScope.ts";
 import { followEvents, resourceUpdateToDocumentPatch } from "./events.ts";
+import { forgetRecord, keepRecord, readRecord } from "./keptRecords.ts";
 import { type LiveRoad, takeLiveRoad } from "./liveRoad.ts";
 import { formatLoadError } from "./loadErrors.ts";
 import { createMetadataSaveQueue } from "./metadataQueue.ts";
@@ -69,6 +70,8 @@ export function createSession(documentId: string, organizationId: string): LiveS
   let agents: readonly Participant[] = [];
   let hasEdited = false;
   let isOver = false;
+  /** The server couldn't be asked what the document is called. */
+  let isCutOff = false;
   /** What the shell knows of unsaved words. */
   let reported: UnsavedResource["status"] | undefined;
 
@@ -83,6 +86,7 @@ export function createSession(documentId: string, organizationId: string): LiveS
     showRights();
     if (state) text.editor.commands.setTextSelection(state.selection);
     if (isFocused) text.editor.commands.focus();
+    if (isCutOff) void recall();
     return text;
   }
 
@@ -114,19 +118,31 @@ export function createSession(documentId: string, organizationId: string): LiveS
       scope.pictures.expect(detail);
       const { document } = await detail;
       if (isOver) return;
+      isCutOff = false;
       takeRecord(document);
       // a link from elsewhere led here
       if (document.organization_id !== organizationId) void connect(document.organization_id);
     } catch (error) {
       const status = statusAfter(error);
+      isCutOff = status === "failed";
+      if (!isCutOff) forgetRecord(documentId).catch(() => undefined);
       // offline, the copy on this computer does
-      if (isOver || (status === "failed" && text)) return;
+      if (isOver || (isCutOff && text)) return void recall();
       change({ status, failure: formatLoadError(error, i18n.t) });
     }
   }
 
+  /** Without a connection, what was known last stands above the text. */
+  async function recall(): Promise<void> {
+    const document = await readRecord(documentId).catch(() => undefined);
+    if (isOver || !document || store.getState().document) return;
+    change({ document });
+    showRights();
+  }
+
   function takeRecord(document: DocumentRecord) {
     change({ document, version: Math.max(document.latest_version, store.getState().version) });
+    keepRecord(document).catch((error: unknown) => log.warn("its name isn't kept here:", error));
     showRights();
   }
 

@@ -1,7 +1,8 @@
 import { createAccountRecords } from "#src/services/accountRecords.ts";
 
 /** What belongs to documents and only this computer has. */
-export const { read: readKept, change: changeKept } = createAccountRecords("kivdoc-offline-drafts", 2, {
+export const { read: readKept, change: changeKept } = createAccountRecords("kivdoc-offline-drafts", 3, {
   drafts: "documentId",
   pictures: "id",
+  records: "id",
 });
