@@ -25,9 +25,6 @@ export function useSpaceActions(): { entriesOf(space: SpaceRecord): MenuEntry[];
 
   const entriesOf = (space: SpaceRecord): MenuEntry[] => {
     const folder = resolveSpaceWorkingDir(space.id);
-    const neighbours = workspacesOf(useSpaceStore.getState().spaces, space.organization_id).filter(
-      ({ id, device_id }) => id !== space.id && device_id === space.device_id,
-    );
     return [
       { label: t("actions.rename", "重命名…"), icon: <Pencil />, onSelect: () => setRenamed(space) },
       folder !== undefined && {
@@ -45,8 +42,6 @@ export function useSpaceActions(): { entriesOf(space: SpaceRecord): MenuEntry[];
         label: t("actions.delete", "删除工作空间"),
         icon: <Trash2 />,
         danger: true,
-        // each device on which somebody works keeps one
-        disabled: neighbours.length === 0,
         onSelect: () => askToDelete(space),
       },
     ];
@@ -54,9 +49,20 @@ export function useSpaceActions(): { entriesOf(space: SpaceRecord): MenuEntry[];
 
   /** Its agents may be at work where it runs, and only that device knows. */
   const askToDelete = (space: SpaceRecord) => {
+    // each device on which somebody works keeps one
+    const isLast = !workspacesOf(useSpaceStore.getState().spaces, space.organization_id).some(
+      ({ id, device_id }) => id !== space.id && device_id === space.device_id,
+    );
     const { isRemoteViewer, isResolving, controlDeviceName } = resolveSpaceExecutionControl(space.id);
     if (isResolving)
       toast.info(t("danger.deviceResolvingHint", "正在识别本机设备，请稍候再试删除或移入回收站。"));
+    else if (!isRemoteViewer && isLast)
+      toast.info(
+        t(
+          "danger.lastSpaceHint",
+          "这是当前 Team 在这台设备上的最后一个 Space，需至少保留一个，不能删除或移入回收站。",
+        ),
+      );
     else if (!isRemoteViewer) setDeleted(space);
     else
       toast.info(
