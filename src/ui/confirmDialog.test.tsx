@@ -40,6 +40,30 @@ test("the dialog waits for what was confirmed, stays when it fails, and closes w
   await waitFor(() => expect(document.activeElement).toBe(button("Open")));
 });
 
+test("who presses twice confirms once, though the dialog is still fading away", async () => {
+  // as in a browser, where it keeps its place until its motion has ended
+  let animationName = "pop";
+  const styles = {
+    get animationName() {
+      return animationName;
+    },
+    display: "block",
+  };
+  const looks = vi.spyOn(window, "getComputedStyle").mockReturnValue(styles as CSSStyleDeclaration);
+  const onConfirm = vi.fn();
+  const dialog = (open: boolean) => (
+    <ConfirmDialog open={open} onOpenChange={vi.fn()} confirmText="Go" onConfirm={onConfirm} />
+  );
+  const { rerender } = render(dialog(true));
+  const go = screen.getByText("Go");
+  animationName = "unpop";
+  rerender(dialog(false));
+  expect(go.isConnected).toBe(true);
+  await act(async () => go.click());
+  expect(onConfirm).not.toHaveBeenCalled();
+  looks.mockRestore();
+});
+
 test.each<[string, Partial<ConfirmDialogProps>, string | undefined]>([
   ["goes back to the opener", {}, "Open"],
   ["stays away from what may be deleted", { variant: "destructive" }, undefined],

@@ -65,6 +65,8 @@ export function ConfirmDialog({
   const text = description ?? (children ? undefined : t("confirmDialog.description"));
 
   const confirm = async () => {
+    // the second half of a double click reaches it while it fades away
+    if (!open) return;
     setIsBusy(true);
     try {
       await onConfirm();
