@@ -1,3 +1,4 @@
+import { isRecord } from "#protocol/values.ts";
 import type { AgentProfile } from "../agentRecords.ts";
 import type { Surroundings } from "../ceilings.ts";
 import type { RunRef, Whereabouts } from "../contracts.ts";
@@ -103,19 +104,47 @@ const section = (title: string, text: string | undefined) => text?.trim() && `# 
 
 /** What may have changed since the last message, for the newest one. */
 export function contextFor(
-  { options }: RunRef,
+  { options }: Pick<RunRef, "options">,
   place: Record<string, unknown> = {},
   now = new Date(),
 ): string {
-  const { userTimeZone, open_tabs: tabs } = { ...options.appContext, ...place };
+  const { userTimeZone, open_tabs: open, ...told } = { ...options.appContext, ...place };
   const timeZone = typeof userTimeZone === "string" ? userTimeZone : undefined;
+  const tabs: OpenTab[] = Array.isArray(open) ? open.filter(isRecord) : [];
+  const shown = tabs.find(({ is_active: isActive }) => isActive);
   const lines = [
     `Time: ${timeIn(timeZone, now)}`,
     options.spaceName && `Workspace: ${options.spaceName}`,
-    Array.isArray(tabs) && tabs.length > 0 && `Open tabs: ${tabs.map(titleOf).filter(Boolean).join(", ")}`,
+    tabs.length > 0 && `Open tabs: ${tabs.map(titleOf).filter(Boolean).join(", ")}`,
+    shown && `The tab in front: ${[titleOf(shown), ...factsOf(told, shown)].join(", ")}`,
   ];
   return contextBlock("surroundings", lines.filter(Boolean).join("\n"));
 }
+
+/** As the person's window tells it. */
+interface OpenTab {
+  id?: unknown;
+  title?: unknown;
+  is_active?: unknown;
+}
+
+const titleOf = ({ title, id }: OpenTab) => [title, id].find((name) => typeof name === "string" && name);
+
+/** Of the place, which agents know already; all else is the tab's own, such as the path of its file. */
+const OF_PLACE = new Set([
+  "current_space_id",
+  "current_project_id",
+  "current_app_type",
+  "workspace_mode",
+  "group_runtime",
+]);
+
+const factsOf = (told: Record<string, unknown>, { title }: OpenTab): string[] =>
+  Object.entries(told).flatMap(([name, value]) =>
+    !OF_PLACE.has(name) && value && value !== title && ["string", "number"].includes(typeof value)
+      ? [`${name}: ${value}`]
+      : [],
+  );
 
 /** As an agent reads it, by this computer's clock where no zone is known. */
 export function timeIn(timeZone: string | undefined, now: Date): string {
@@ -125,9 +154,4 @@ export function timeIn(timeZone: string | undefined, now: Date): string {
   } catch {
     return now.toISOString();
   }
-}
-
-function titleOf(tab: unknown): string | undefined {
-  const { title, id } = (tab ?? {}) as { title?: unknown; id?: unknown };
-  return typeof title === "string" ? title : typeof id === "string" ? id : undefined;
 }

@@ -55,7 +55,10 @@ function contextAt(spaceId: string, { order, items, activeKey }: TabScope): Sess
 
 /** What the tab tells of itself, unless that is more than an agent should hear with every step. */
 function appMetaOf(tab: ContextTabItem): Record<string, unknown> | undefined {
-  const meta = contextRegistry.getAppMeta(tab.type)?.resolve?.(tab);
+  const { idField, titleField, resolve } = contextRegistry.getAppMeta(tab.type) ?? {};
+  const meta = resolve
+    ? resolve(tab)
+    : { ...(idField && { [idField]: tab.id }), ...(titleField && { [titleField]: tab.title }) };
   try {
     validateAppMeta(meta);
     return meta;

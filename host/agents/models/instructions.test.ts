@@ -1,0 +1,23 @@
+import { expect, it } from "vitest";
+import type { RunRef } from "../contracts.ts";
+import { contextFor } from "./instructions.ts";
+
+it("an agent is told which tab its person has in front, and by what its tools find that", () => {
+  const run = { options: { spaceName: "Shop" } } as Pick<RunRef, "options">;
+  const place = {
+    userTimeZone: "Europe/Berlin",
+    current_space_id: "w",
+    current_app_type: "kivdata",
+    current_table_id: "t1",
+    current_table_title: "Orders",
+    current_view_id: null,
+    open_tabs: [{ id: "/a/notes.md" }, { id: "t1", title: "Orders", is_active: true }, "?"],
+  };
+  expect(contextFor(run, place, new Date("2027-01-02T12:00Z")).split("\n").slice(1, -1)).toEqual([
+    "Time: 2027-01-02 13:00 (Europe/Berlin)",
+    "Workspace: Shop",
+    "Open tabs: /a/notes.md, Orders",
+    "The tab in front: Orders, current_table_id: t1",
+  ]);
+  expect(contextFor(run, { ...place, open_tabs: [] })).not.toContain("Orders");
+});
