@@ -55,15 +55,18 @@ interface Known extends Pick<SessionSignals, "isWaiting" | "hasMessages" | "isSu
   run: RunProjection | undefined;
 }
 
-const statusWith = (session: ChatSession, { run, hasMessages, ...known }: Known): SessionStatus =>
-  statusOf({
+function statusWith(session: ChatSession, { run, hasMessages, ...known }: Known): SessionStatus {
+  const runStatus = runStatusOf(run, session.run_state);
+  const isTakenBack = runStatus === "failed" && session.rollback_state?.revert_active === true;
+  return statusOf({
     ...known,
-    runStatus: runStatusOf(run, session.run_state),
+    runStatus: isTakenBack ? "cancelled" : runStatus,
     isBusy: run?.busy === true,
     isUnread: session.has_unread_reply === true,
     isCutOff: isCutOffUnseen(session),
     hasMessages: hasMessages || Boolean(session.message_count),
   });
+}
 
 export function StatusIcon({ status }: { status: SessionStatus }) {
   if (status === "none") return null;
