@@ -72,6 +72,7 @@ export function SlideEditorView({
   const fontStyle = useDeckFonts(fonts);
   const frame = useRef<HTMLDivElement>(null);
   const { width } = useElementSize(frame);
+  const isNarrow = width < ROOM_FOR_PANEL_PX;
   const [show, setShow] = useState<Pick<SlideShowProps, "startIndex" | "speakerWindow">>();
 
   return (
@@ -97,7 +98,10 @@ export function SlideEditorView({
             <SlideCanvas {...canvas} isReadOnly={!canEdit} peers={remotePeers.flatMap(toSlidePeer)} />
             <PageList canEdit={canEdit} peers={remotePeers} />
           </div>
-          {canEdit && width > 0 && <SlideSidebar {...canvas} isNarrow={width < ROOM_FOR_PANEL_PX} />}
+          {canEdit && width > 0 && (
+            // a pane that gets narrow folds it
+            <SlideSidebar key={String(isNarrow)} {...canvas} isNarrow={isNarrow} />
+          )}
         </div>
         {show && (
           <DeckShow

@@ -1,6 +1,7 @@
 import { SLIDE } from "#protocol/api/slide.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
+import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { changeComposer } from "#src/chat/runtime/composerState.ts";
 import type { ComposerContextRef } from "#src/chat/runtime/types.ts";
 import { tellAdded } from "#src/opening/injectContext.ts";
@@ -9,6 +10,7 @@ import { fetchApiFile } from "#src/services/apiFile.ts";
 import { blobToBase64 } from "#src/services/base64.ts";
 import i18n from "#src/services/i18n.ts";
 import type { TabContext } from "#src/shell/contextRegistry.ts";
+import { scopeSessionId } from "#src/shell/conversationScopes.ts";
 
 /** What somebody has selected on a page, for an agent. */
 export interface PptSelectionReference {
@@ -44,11 +46,14 @@ export async function referencePptSelectionToChat(
   });
   const ref = refTo(selection);
   addContextRef(scopeKey, ref);
-  if (instruction)
+  if (instruction) {
     changeComposer(scopeKey, ({ text, ...content }) => ({
       ...content,
       text: [text.trimEnd(), instruction].filter(Boolean).join("\n"),
     }));
+    // to be changed or sent; the menu that was open gives the keyboard back to the page first
+    requestAnimationFrame(() => chatActions().focusComposer(scopeSessionId(scopeKey)));
+  }
   tellAdded(ref.label, { tabScopeKey, scopeKey });
 
   const dataUrl = await takeSnapshot(selection);
