@@ -32,6 +32,12 @@ export const shadowToDropShadow = (shadow: SlideShadow): string => `drop-shadow(
 export const flipTransform = ({ flipH, flipV }: Pick<SlideElement, "flipH" | "flipV">): string =>
   [flipH && "scaleX(-1)", flipV && "scaleY(-1)"].filter(Boolean).join(" ");
 
+/**
+ * For the words in an element, which are never mirrored with it: they stand on their heads at most, as in office programs.
+ */
+export const wordsTransform = ({ flipH, flipV }: Pick<SlideElement, "flipH" | "flipV">): string | undefined =>
+  Boolean(flipH) === Boolean(flipV) ? undefined : "scaleX(-1)";
+
 /** Never beyond its real size. */
 export function fitCanvasScale(
   viewportWidth: number,

@@ -71,9 +71,7 @@ it("makes a deck of another program's presentation, with all that is on, beneath
   expect(named(turned!.masterElements!, "2")).toBeDefined();
   expect(first!.notes).toContain("Greet the guests.");
 
-  // words stay readable in a mirrored shape
-  expect(named(turned!.elements, "flipped")).toMatchObject({ pathFormula: "leftArrow" });
-  expect(named(turned!.elements, "flipped").flipH).toBeUndefined();
+  expect(named(turned!.elements, "flipped")).toMatchObject({ pathFormula: "rightArrow", flipH: true });
   const [a, b] = [named(turned!.elements, "A"), named(turned!.elements, "B")];
   expect(a.groupId).toBeTruthy();
   expect(a).toMatchObject({ groupId: b.groupId, groupName: "Sign" });

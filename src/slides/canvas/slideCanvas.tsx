@@ -4,6 +4,7 @@ import { fitCanvasScale } from "#protocol/slides/appearance.ts";
 import type { Presentation, SlidePage } from "#protocol/slides/model.ts";
 import { cx } from "#src/ui/className.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
+import { isFocusLost } from "#src/ui/focus.ts";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { useElementSize } from "#src/ui/useElementSize.ts";
 import { PictureUpload } from "../elements/assets.ts";
@@ -70,7 +71,10 @@ export function SlideCanvas({
   useFit(room, canvasWidth, canvasHeight);
 
   useEffect(() => {
-    if (!isReadOnly) preloadWriting();
+    if (isReadOnly) return undefined;
+    preloadWriting();
+    // who was writing when the right to was taken away is still at the page
+    return () => void (isFocusLost() && viewport.current?.focus({ preventScroll: true }));
   }, [isReadOnly]);
   const marquee = useMarqueeSelection();
   useEffect(() => tools.live.setState({ peers }), [tools, peers]);

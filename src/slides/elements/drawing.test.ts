@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { flipTransform, wordsTransform } from "#protocol/slides/appearance.ts";
 import { presetShapeFormulas } from "#protocol/slides/shapes/formulas.ts";
 import { adjustedValue, handlePlace } from "./shapes/adjust.ts";
 import { dashArray } from "./strokes.ts";
@@ -27,6 +28,14 @@ it("draws a text's fonts by the deck's own names, and keeps the plain ones", () 
   expect(drawn).toBe(`"deck-Consolas", "Consolas", "deck-Microsoft YaHei", "Microsoft YaHei", monospace`);
   expect(storedFontFamily(drawn)).toBe(`"Consolas", "Microsoft YaHei", monospace`);
 });
+
+it.each([{ flipH: true }, { flipV: true }, { flipH: true, flipV: true }, {}])(
+  "mirrors no words in an element with %j",
+  (element) => {
+    const mirrored = `${flipTransform(element)} ${wordsTransform(element)}`.match(/-1/g) ?? [];
+    expect(mirrored.length % 2).toBe(0);
+  },
+);
 
 it("numbers lists by the letters that they ask for", () => {
   const { body } = new DOMParser().parseFromString(

@@ -108,10 +108,18 @@ async function close(paneKey: string): Promise<void> {
 }
 
 /** Whichever document the session has, the pane's deck is equal to it, and shows how its edits are doing. */
-function connectDeck(deck: Deck, { projectId, store }: SlideSession): () => void {
+function connectDeck(deck: Deck, { projectId, store, people }: SlideSession): () => void {
   let bound = store.getState().document;
   let end: (() => void) | undefined;
-  const mayEdit = () => store.getState().canEdit;
+  let isLettingGo = false;
+  const mayEdit = () => isLettingGo || store.getState().canEdit;
+  /** Whoever may only read from now on: their last words are kept as all that they did before they heard of it. */
+  const letGo = () => {
+    isLettingGo = true;
+    writeOpenTexts();
+    isLettingGo = false;
+    deck.store.getState().clearSelection();
+  };
   const bind = () => {
     const { document } = store.getState();
     if (document === bound && end) return;
@@ -126,7 +134,9 @@ function connectDeck(deck: Deck, { projectId, store }: SlideSession): () => void
       deck.store.setState({ saveStatus, saveError: saveMessage || null, isDirty });
   };
   const endings = [
-    store.subscribe(() => {
+    store.subscribe(({ canEdit, document }, before) => {
+      // a connection that begins anew has another document for a moment
+      if (before.canEdit && !canEdit && people()?.getYDoc() === document) letGo();
       bind();
       showSaving();
     }),

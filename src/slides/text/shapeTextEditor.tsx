@@ -43,7 +43,7 @@ export function ShapeTextEditor({ element, text }: ShapeTextEditorProps) {
   return (
     <>
       <div ref={box} {...useEditorEvents(editor)} onBlur={leave} style={{ position: "absolute", inset: 0 }}>
-        <ShapeTextBox text={text}>
+        <ShapeTextBox element={element} text={text}>
           <div className={`kivslide-shape-text kivslide-shape-text-${id}`}>
             <EditorContent editor={editor} />
           </div>

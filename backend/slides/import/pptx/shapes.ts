@@ -1,5 +1,4 @@
 import type { SlideOutline } from "#protocol/slides/model.ts";
-import { getPresetShapePath } from "#protocol/slides/shapes/shapes.ts";
 import { ptToPx, pxToPt, emuToPx, roundTo } from "#protocol/slides/units.ts";
 import { drawnOutline } from "./drawnShapes.ts";
 import { type Fill, fillNode, fromTheme, readFill, readOutline, readShadow } from "./fills.ts";
@@ -87,18 +86,15 @@ export async function readShape(
     };
   }
 
-  // words are never mirrored with their shape
-  const upright = text.hasWords ? uprightFrame(frame) : frame;
-  const { width, height } = upright;
+  const { width, height } = frame;
   const drawn = outlineOf(geometry, width, height, around);
   const preset = geometry?.name === "prstGeom" && "pathFormula" in drawn && textOf(geometry, "prst");
-  const isMirrored = text.hasWords && upright.flipH;
   return {
     type: "shape",
-    ...boxFields(isMirrored ? { ...upright, flipH: false } : upright),
-    ...(isMirrored ? mirrored(drawn, width, height) : drawn),
+    ...boxFields(frame),
+    ...drawn,
     viewBox: [Math.max(1, width), Math.max(1, height)],
-    ...(preset && !isMirrored && { pptxShapeType: preset }),
+    ...(preset && { pptxShapeType: preset }),
     ...fillFields(fill),
     ...looks,
     ...(text.hasWords && { text: shapeText(text, settings) }),
@@ -129,24 +125,6 @@ function outlineOf(
   if (!named) around.warn("shapes");
   return named ?? { pathFormula: "rect" };
 }
-
-const LOOKS_SAME =
-  /^(?:rect|ellipse|diamond|trapezoid|pentagon|hexagon|octagon|star[456]|cross|heart|(?:up|down|leftRight|upDown)Arrow)$/;
-const OTHER_WAY: Readonly<Record<string, string>> = { rightArrow: "leftArrow", leftArrow: "rightArrow" };
-
-/** The same outline the other way round, for a shape whose words mustn't be. */
-function mirrored(shape: NamedShape, width: number, height: number): NamedShape {
-  if ("path" in shape) return { path: mirrorPath(shape.path, width) };
-  const { pathFormula, keypoints } = shape;
-  if (LOOKS_SAME.test(pathFormula)) return shape;
-  const other = OTHER_WAY[pathFormula];
-  if (other) return { ...shape, pathFormula: other };
-  return { path: mirrorPath(getPresetShapePath(pathFormula, undefined, width, height, keypoints), width) };
-}
-
-/** All numbers of a path are pairs. */
-const mirrorPath = (path: string, width: number): string =>
-  path.replace(/(-?[\d.]+) (-?[\d.]+)/g, (_, x: string, y: string) => `${roundTo(width - Number(x))} ${y}`);
 
 function fillFields({ color, gradient, picture }: Fill): Fields {
   return {

@@ -1,4 +1,5 @@
 import type { CSSProperties, ReactNode } from "react";
+import { wordsTransform } from "#protocol/slides/appearance.ts";
 import { cssColor } from "#protocol/slides/cssColor.ts";
 import type { SlideShapeElement, SlideShapeText } from "#protocol/slides/model.ts";
 import { fontStack } from "../fonts.ts";
@@ -11,19 +12,18 @@ interface ShapeTextProps {
 }
 
 export const ShapeText = ({ element, text }: ShapeTextProps) => (
-  <ShapeTextBox text={text}>
+  <ShapeTextBox element={element} text={text}>
     <SlideHtml className={`kivslide-shape-text kivslide-shape-text-${element.id}`} html={text.content} />
   </ShapeTextBox>
 );
 
-interface ShapeTextBoxProps {
-  text: SlideShapeText;
+interface ShapeTextBoxProps extends ShapeTextProps {
   children: ReactNode;
 }
 
 /** Where the words of a shape stand, read or written. They are cut at its box, not at its outline: that would cut letters. */
-export const ShapeTextBox = ({ text, children }: ShapeTextBoxProps) => (
-  <div style={boxStyle(text)}>{children}</div>
+export const ShapeTextBox = ({ element, text, children }: ShapeTextBoxProps) => (
+  <div style={{ ...boxStyle(text), transform: wordsTransform(element) }}>{children}</div>
 );
 
 const boxStyle = (text: SlideShapeText): CSSProperties => ({

@@ -1,5 +1,5 @@
 import type { CSSProperties } from "react";
-import { shadowToBoxShadow } from "#protocol/slides/appearance.ts";
+import { shadowToBoxShadow, wordsTransform } from "#protocol/slides/appearance.ts";
 import { cssColor } from "#protocol/slides/cssColor.ts";
 import type { SlideTextElement, VerticalAlign } from "#protocol/slides/model.ts";
 import { fontStack } from "../fonts.ts";
@@ -39,6 +39,7 @@ export function getTextBoxStyle(element: SlideTextElement, isEditing = false): C
     boxShadow: shadow && shadowToBoxShadow(shadow),
     border: outline && outlineBorder(outline),
     cursor: isEditing ? "text" : undefined,
+    transform: wordsTransform(element),
     // slides.css puts it between the paragraphs
     ...(paragraphSpace && { "--paragraph-space": `${paragraphSpace}pt` }),
   };

@@ -58,7 +58,7 @@ function PlaceSection({ element, isAlone }: { element: SlideElement; isAlone: bo
       )}
       {hasSize && (
         <Setting label={rotation}>
-          {FLIPS.map(({ field, icon: Icon }) => (
+          {FLIPS.filter(({ field }) => element[field] || !isRead(element)).map(({ field, icon: Icon }) => (
             <PanelButton
               key={field}
               title={t(`property.${field}`)}
@@ -86,6 +86,9 @@ function PlaceSection({ element, isAlone }: { element: SlideElement; isAlone: bo
     </SettingSection>
   );
 }
+
+/** Mirrored, nobody can read it, and office programs show it as it was. */
+const isRead = ({ type }: SlideElement) => type === "table" || type === "chart";
 
 /** The signs are named after the axis. */
 const FLIPS = [
