@@ -62,7 +62,10 @@ export function FormDesigner({ form }: { form: FormViewController }) {
       onDragStart={({ active }) => {
         const given = active.data.current as { field?: TableField; fromSidebar?: boolean } | undefined;
         const field = given?.field ?? onForm.find(({ id }) => id === active.id);
-        if (field) setCarried({ field, fromSidebar: given?.fromSidebar === true, index: null });
+        if (!field) return;
+        setCarried({ field, fromSidebar: given?.fromSidebar === true, index: null });
+        // the toolkit tells nobody of a drag that was over before the page could draw it
+        addEventListener("pointerup", () => setTimeout(() => setCarried(null)), { once: true });
       }}
       onDragOver={(event) => setCarried((now) => now && { ...now, index: indexAt(event) })}
       onDragEnd={drop}
