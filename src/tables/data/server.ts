@@ -35,6 +35,7 @@ import {
   tableTopic,
 } from "#protocol/api/table.ts";
 import type { ColumnMeta, TableField, TableInfo, TableRecord, TableView } from "#protocol/tables/model.ts";
+import { useGatewayStatusStore } from "#src/realtime/gatewayStatus.ts";
 import { subscribeGatewayTopic } from "#src/realtime/topics.ts";
 import { apiService } from "#src/services/api.ts";
 import type { LostCell, OwnPlace, PeerCursor } from "./types.ts";
@@ -147,8 +148,8 @@ export function createTableServer(tableId: string, parentDocumentId: string | nu
     redo: () => apiService.call(UNDO_REDO.REDO(tableId), { method: "POST" }),
     undoStacks: () => apiService.call(UNDO_REDO.STACKS(tableId)),
 
-    follow: (listener) =>
-      subscribeGatewayTopic(tableTopic(tableId), {
+    follow(listener) {
+      const end = subscribeGatewayTopic(tableTopic(tableId), {
         logPrefix: "Table",
         context: parentDocumentId ? { parent_document_id: parentDocumentId } : undefined,
         onEvent({ type, payload }) {
@@ -160,6 +161,15 @@ export function createTableServer(tableId: string, parentDocumentId: string | nu
           if (!complete) listener.onMissed();
         },
         onStatus: (status) => listener.onStatus(status === "connected"),
-      }),
+      });
+      // a topic tells that it is heard again, not that it isn't any more
+      const endStatus = useGatewayStatusStore.subscribe(
+        ({ status }) => status !== "ready" && listener.onStatus(false),
+      );
+      return () => {
+        end();
+        endStatus();
+      };
+    },
   };
 }
