@@ -32,11 +32,15 @@ test("the last words from another device aren't left open by the end of their ru
   const { watcher } = bodies[0]!.input;
   const begin = { message_id: "m", role: "assistant", started_at: new Date().toISOString(), _seq: 1 };
   const message = { sessionId: "s", event: { type: "agent.stream.message_start", payload: begin } };
-  const payload = { session_id: "s", watcher, number: 1, messages: [message] };
+  const subagent = { subagent_run_id: "1", parent_tool_call_id: "c", label: "Prices", background: true };
+  const started = { sessionId: "s", event: { type: "agent.stream.subagent_started", payload: subagent } };
+  const payload = { session_id: "s", watcher, number: 1, messages: [message, started] };
   tell!({ type: "chat.session.stream", payload } as unknown as GatewayMessage);
   applySessionRunSnapshot("s", runOf("completed"));
   expect(useChatStore.getState().messagesBySessionId.s).toMatchObject([{ id: "m" }]);
   expect(useChatRuntimeStore.getState().openMessagesBySessionId.s).toEqual({});
+  // it goes on there, and this window would never hear of its end
+  expect(useChatRuntimeStore.getState().subagentRunsBySessionId.s).toEqual([]);
   detach();
 });
 

@@ -6,6 +6,7 @@ import { submitApprovalDecisionsForSession } from "./answerApproval.ts";
 import { isSessionBusy } from "./runState.ts";
 import { getSessionController } from "./sessionController.ts";
 import { setSessionMessageSource } from "./sessionMessages.ts";
+import { handleAgentEvent } from "./events/handleEvent.ts";
 import { attachMainStream, hearRun } from "./sessionStreams.ts";
 import { abortTurn, questionTurn } from "./testing/recordedTurns.ts";
 import { createStandInEngine, type StandInOptions } from "./testing/standInEngine.ts";
@@ -157,6 +158,8 @@ test("a host that crashed leaves no answer hanging", async () => {
   const { send } = openSession({ scriptFor: () => questionTurn });
   await send("ask me");
   await vi.waitUntil(() => useChatStore.getState().pendingAskUserBySessionId.s);
+  const background = { commands: [{ terminal_id: "t", command: "npm run dev" }], addresses: [] };
+  handleAgentEvent("s", { type: "agent.stream.background_commands", payload: background });
   const { operations } = createStandInEngine();
   window.Norvane!.agentEngine = operations;
   const run_state = {
@@ -173,6 +176,7 @@ test("a host that crashed leaves no answer hanging", async () => {
   expect(useChatStore.getState().pendingAskUserBySessionId).toEqual({});
   expect(messages()[1]!.blocks).toMatchObject([{ finalized: true }]);
   expect(useChatRuntimeStore.getState().runStateBySessionId.s).toMatchObject({ phase: "cancelled" });
+  expect(useChatRuntimeStore.getState().backgroundCommandsBySessionId.s?.commands).toEqual([]);
 });
 
 test("an answer that began before the session was loaded takes its place in it", async () => {

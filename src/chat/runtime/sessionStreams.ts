@@ -21,7 +21,7 @@ import { requestRunStateReconcile } from "./run/reconcileRun.ts";
 import { isSessionBusy, projectionOf } from "./runState.ts";
 import { reconcileSessionMessages } from "./sessionMessages.ts";
 import { guestShareOf } from "./sharedSessionAccess.ts";
-import { conversationsWithSubagents } from "./subagents.ts";
+import { conversationsWithSubagents, forgetSubagentsAtWork } from "./subagents.ts";
 import { keepMode } from "./useApprovalModeStore.ts";
 import { inOneWrite } from "./useChatRuntimeStore.ts";
 import { useChatStore } from "./useChatStore.ts";
@@ -73,7 +73,12 @@ export function attachMainStream(sessionId: string, { shareId }: { shareId?: str
     queue.flush();
     // by now this computer's engine has said whether it works here
     // a message that waited any longer would begin after the end, and stay open for ever
-    if (isAttached) endElsewhere = hearElsewhere(sessionId, receiveFromElsewhere, queue.flush);
+    if (isAttached)
+      endElsewhere = hearElsewhere(sessionId, receiveFromElsewhere, () => {
+        queue.flush();
+        // what goes on there, nobody tells this window any more
+        forgetSubagentsAtWork(sessionId);
+      });
     return doubtServer(stream);
   });
   return () => {
@@ -209,7 +214,9 @@ function receiveFromElsewhere(message: SessionStreamMessage): void {
   else if ("event" in message && message.event.type === "agent.stream.run_sync") {
     const runIds = strings(message.event.payload["queued_run_ids"]);
     useChatStore.getState().keepHostPendingSends(stream.sessionId, runIds);
-  } else if ("event" in message) queue.add(stream.sessionId, message.event);
+  } else if ("event" in message && message.event.type !== "agent.stream.background_commands")
+    // from here nobody can stop those, and their addresses lead to another computer
+    queue.add(stream.sessionId, message.event);
 }
 
 /** Events were lost, perhaps also the last word of the run. */
@@ -217,6 +224,7 @@ async function catchUp(stream: SessionStream): Promise<void> {
   const { sessionId } = stream;
   queue.flush();
   forgetOpenParts(sessionId);
+  forgetSubagentsAtWork(sessionId);
   await checkRun(stream, "seq-gap");
   await reconcileSessionMessages(sessionId, { force: true, silentOnError: true, reason: "seq-gap" });
 }
@@ -225,8 +233,18 @@ const STATUSES = { completed: "done", errored: "error", aborted: "cancelled" } a
 
 /** The host was away, and may know nothing of this window any more. */
 function hearAgain(): void {
-  for (const stream of streams.values()) void watch(stream).then(() => checkRun(stream, "host-back"));
+  queue.flush();
+  for (const stream of streams.values()) {
+    forgetSubagentsAtWork(stream.sessionId);
+    handleAgentEvent(stream.sessionId, NOTHING_IN_BACKGROUND);
+    void watch(stream).then(() => checkRun(stream, "host-back"));
+  }
 }
+
+const NOTHING_IN_BACKGROUND = {
+  type: "agent.stream.background_commands",
+  payload: { commands: [], addresses: [] },
+} as const;
 
 /** A session that works is heard regularly. Silence means that the host forgot this window, or that the run is over. */
 function askAboutSilent(): void {

@@ -120,6 +120,14 @@ function note(
   });
 }
 
+/** Whoever has told of them tells no more: those that go on are told anew. */
+export const forgetSubagentsAtWork = (sessionId: string): void =>
+  changeRuntime(({ subagentRunsBySessionId: all }) => {
+    const known = all[sessionId] ?? NONE;
+    const ended = known.filter(({ status }) => hasSubagentEnded(status));
+    return ended.length < known.length ? { subagentRunsBySessionId: { ...all, [sessionId]: ended } } : {};
+  });
+
 /** Answers when it has ended. */
 export async function cancelSubagentRun(subagentRunId: string): Promise<void> {
   const sessionId = conversationOf(subagentSessionId(subagentRunId));

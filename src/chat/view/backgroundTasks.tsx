@@ -3,6 +3,7 @@ import { type ReactNode, useId, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { BackgroundCommand } from "#protocol/agent/events.ts";
 import { hasSubagentEnded } from "#protocol/agent/subagents.ts";
+import { useWorksElsewhere } from "#src/chat/runtime/elsewhere.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import { cancelSubagentRun, type LiveSubagent, useSubagents } from "#src/chat/runtime/subagents.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
@@ -108,6 +109,7 @@ function SubagentTask({ run, sessionId, scopeKey }: TaskPlace & { run: LiveSubag
     await cancelSubagentRun(id);
     setStopping(false);
   };
+  const isElsewhere = useWorksElsewhere(sessionId);
   const name = label || t("backgroundTasks.subagentFallback", "子 Agent");
   return (
     <TaskRow
@@ -115,7 +117,7 @@ function SubagentTask({ run, sessionId, scopeKey }: TaskPlace & { run: LiveSubag
       onOpen={() => openSubagentTab(scopeKey, { id, name, sessionId })}
       aside={elapsed !== null && formatClock(elapsed)}
       isStopping={isStopping}
-      onStop={() => void stop()}
+      onStop={isElsewhere ? undefined : () => void stop()}
     >
       {name}
       <span className={cx("ml-2", isAsking ? "text-warning" : "text-muted")}>
@@ -153,7 +155,8 @@ interface TaskRowProps {
   onOpen: () => void;
   aside: ReactNode;
   isStopping: boolean;
-  onStop: () => void;
+  /** Missing for what goes on on another device. */
+  onStop: (() => void) | undefined;
   children: ReactNode;
 }
 
@@ -171,14 +174,16 @@ function TaskRow({ sign, title, onOpen, aside, isStopping, onStop, children }: T
         {children}
       </button>
       <span className="shrink-0 text-sm text-muted tabular-nums">{aside}</span>
-      <IconButton
-        size="small"
-        disabled={isStopping}
-        label={t("backgroundTasks.stop", "停止后台任务")}
-        onClick={onStop}
-      >
-        <Square size={14} />
-      </IconButton>
+      {onStop && (
+        <IconButton
+          size="small"
+          disabled={isStopping}
+          label={t("backgroundTasks.stop", "停止后台任务")}
+          onClick={onStop}
+        >
+          <Square size={14} />
+        </IconButton>
+      )}
     </li>
   );
 }
