@@ -77,13 +77,28 @@ export function KnowledgeTree({ place, activeKey, isInSight }: KnowledgeTreeProp
     put: { parent_id: menu?.row.node.id ?? null },
     types: PAGES,
   });
+  /** To the other side of its neighbour, as by dragging it there. */
+  const stepOf = ({ node, parent }: Pick<TreeRow, "node" | "parent">, step: 1 | -1): MenuEntry => {
+    const ids = (parent?.children ?? roots ?? []).map((sibling) => sibling.id);
+    const neighbour = ids[ids.indexOf(node.id) + step];
+    const order = neighbour && reorderSiblingIds(ids, node.id, neighbour, step < 0 ? "before" : "after");
+    return (
+      ids.length > 1 && {
+        label: step < 0 ? t("common:up", "上移") : t("common:down", "下移"),
+        disabled: !order,
+        onSelect: () => void (order && reorderSiblings(organizationId, order, parent?.id ?? null)),
+      }
+    );
+  };
   const menuOf = ({ node, depth, parent }: TreeRow): MenuEntry[] => [
     ...(canHaveChildren(depth)
       ? [{ heading: t("library.newBelow", "在其下新建") }, ...creations]
       : [{ heading: t("sidebar:cloudDocs.tree.maxNestingDepth", "最多嵌套 4 层，无法继续添加子文档") }]),
     "separator",
     ...entriesOf([entryOf(node)]),
-    parent && "separator",
+    "separator",
+    stepOf({ node, parent }, -1),
+    stepOf({ node, parent }, 1),
     parent && {
       label: t("library.toTop", "移到最上层"),
       onSelect: () => void nestItem(node.id, null),
