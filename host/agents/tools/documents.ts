@@ -121,6 +121,7 @@ export function documentTools(requests: Pick<OwnRequests, "call" | "download">):
             changed: created_at,
             ...(space_name && { place: space_name }),
             ...(snippet && { snippet }),
+            ...(metadata.block_id && { block_id: metadata.block_id }),
           }));
         }),
       );

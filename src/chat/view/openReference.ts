@@ -49,7 +49,7 @@ const nameIn = (type: string, label: string) =>
   type.endsWith("_selection") ? label.split(" · ")[0]! : label;
 
 /** The words of a document that were pointed to, also when it shows them already. */
-function passageOf({ block_ids, full_text }: NonNullable<ComposerContextRef["meta"]> = {}) {
+export function passageOf({ block_ids, full_text }: NonNullable<ComposerContextRef["meta"]> = {}) {
   const [first] = strings(block_ids);
   const words = text(full_text)?.slice(0, LONGEST_PASSAGE);
   return first && { block_ids: first, ...(words && { full_text: words }), opened_at: String(Date.now()) };

@@ -2,6 +2,7 @@ import { Reply } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { isBlock } from "#protocol/agent/messages.ts";
 import { subagentOf } from "#protocol/agent/subagents.ts";
+import { plainWords } from "#protocol/plainWords.ts";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { textOfBlocks } from "#src/chat/runtime/messageBlocks.ts";
 import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
@@ -128,7 +129,7 @@ export function ReplyButton({
   // who writes in a colleague's task writes words alone
   if (guestShareOf(sessionId)) return null;
   const quote = () => {
-    const preview = text.trim().slice(0, QUOTE_LENGTH);
+    const preview = plainWords(text.slice(0, QUOTE_LENGTH * 4)).slice(0, QUOTE_LENGTH);
     useChatStore.getState().setReplyTarget(sessionId, { messageId, preview });
     chatActions().focusComposer(sessionId);
   };

@@ -6,6 +6,7 @@ import { serializeSelfFormat } from "#src/opening/resourcePointer.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { CodeBlock } from "#src/ui/code.tsx";
 import { formatSmartTime } from "#src/ui/times.ts";
+import { passageOf } from "../openReference.ts";
 import { iconOf } from "../results/resultIcon.tsx";
 import { CallDetails } from "./callDetails.tsx";
 import { HitList } from "./hitList.tsx";
@@ -16,14 +17,19 @@ export function FoundResourcesView(props: ToolViewProps) {
   const { call, tabScopeKey } = props;
   const { resources } = call.data;
   if (!Array.isArray(resources)) return <CallDetails {...props} />;
-  const hits = resources.filter(isRecord).map(({ id, type, title, place, changed, snippet }) => {
+  const hits = resources.filter(isRecord).map(({ id, type, title, place, changed, snippet, block_id }) => {
     const link = linkTo(String(type), String(id), text(title));
+    const passage = { block_ids: [block_id], full_text: call.input.query };
     return {
       title: text(title) ?? String(id),
       icon: iconOf(link),
       details: [text(place), formatSmartTime(text(changed), i18n.language)].filter(Boolean).join(" · "),
       ...(text(snippet) && { snippet: text(snippet)! }),
-      onPress: () => void openResourceUrlInSpace(link, tabScopeKey),
+      onPress: () =>
+        void openResourceUrlInSpace(
+          linkTo(String(type), String(id), text(title), passageOf(passage)),
+          tabScopeKey,
+        ),
     };
   });
   return <HitList id={call.id} hits={hits} tabScopeKey={tabScopeKey} />;
@@ -61,5 +67,9 @@ export function ReadDocumentView(props: ToolViewProps) {
   );
 }
 
-const linkTo = (type: string, id: string, title: string | undefined) =>
-  serializeSelfFormat({ type, id, meta: { title: title ?? "" } });
+const linkTo = (
+  type: string,
+  id: string,
+  title: string | undefined,
+  passage?: ReturnType<typeof passageOf>,
+) => serializeSelfFormat({ type, id, meta: { title: title ?? "", ...passage } });
