@@ -18,6 +18,7 @@ interface EmbedHeadProps extends Pick<TableEmbedProps, "onOpenInTab" | "onDelete
 export function EmbedHead({ name, onOpenInTab, onDelete, onUpdateAttributes }: EmbedHeadProps) {
   const { t } = useTranslation("kivdoc");
   const icon = useTable(({ table }) => table?.icon);
+  const isThere = useTable(({ status }) => status === "ready");
   const isUnsaved = useSurface(({ draft }) => draft !== null);
   const whileThere = cx(
     !isUnsaved &&
@@ -31,7 +32,7 @@ export function EmbedHead({ name, onOpenInTab, onDelete, onUpdateAttributes }: E
       </span>
       <EmbedViewSwitcher onUpdateAttributes={onUpdateAttributes} />
       <div className={cx("@container/grid flex min-w-0 flex-1 justify-end overflow-clip", whileThere)}>
-        <QueryBar />
+        {isThere && <QueryBar />}
       </div>
       {onDelete && (
         <IconButton
