@@ -101,7 +101,7 @@ function orders(): string {
 }
 
 /** Milliseconds from the press, or what else the window was told, until words stand in the first cells in sight. */
-async function untilDrawn(page: Page, act: () => Promise<unknown>): Promise<number> {
+export async function untilDrawn(page: Page, act: () => Promise<unknown>): Promise<number> {
   const watch = await page.evaluateHandle(() => {
     let begun = 0;
     const begin = ({ timeStamp }: Event) => (begun ||= timeStamp);

@@ -147,7 +147,9 @@ export class GridPointer {
       );
     }
     grid.freezing.onColumnFreezeEnd((count) => {
-      if (!isCancelled) props.onFreezeCountChange?.(count);
+      // in a narrow window fewer are frozen than was chosen: a press alone leaves it at that
+      const isMoved = count !== grid.coordInstance.freezeColumnCount;
+      if (!isCancelled && isMoved) props.onFreezeCountChange?.(count);
       grid.mouseState = IDLE_MOUSE;
       this.swallowsClick = true;
     });
