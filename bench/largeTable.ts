@@ -70,7 +70,12 @@ export default async function measureLargeTable(): Promise<Record<string, string
     writeFileSync(request, JSON.stringify({ table_id: tableId }));
     await measure("export as a workbook", IMPORT_EXPORT.EXPORT_EXCEL, request, join(folder, "out.xlsx"));
     await measure("export as CSV", IMPORT_EXPORT.EXPORT_CSV, request, join(folder, "out.csv"));
-    Object.assign(figures, await measureAnswers(ask, tableId));
+    const { fields } = await ask<{ fields: TableField[] }>("GET", FIELD.LIST(tableId));
+    const { views } = await ask<{ views: TableView[] }>("GET", VIEW.LIST(tableId));
+    const columns = fields.map(({ id }) => ({ field_id: id, func: "Unique" }));
+    writeFileSync(request, JSON.stringify({ columns }));
+    await measure("statistics of all fields", VIEW.STATISTICS(views[0]!.id), request, join(folder, "answer"));
+    Object.assign(figures, await measureAnswers(ask, fields, views[0]!.id));
     await bringIn("import of that CSV", join(folder, "out.csv"));
     return figures;
   } finally {
@@ -83,11 +88,10 @@ export default async function measureLargeTable(): Promise<Record<string, string
 /** What people wait for while they work in it. */
 async function measureAnswers(
   ask: <Data>(method: string, path: string, body?: object) => Promise<Data>,
-  tableId: string,
+  fields: readonly TableField[],
+  viewId: string,
 ): Promise<Record<string, string>> {
-  const { fields } = await ask<{ fields: TableField[] }>("GET", FIELD.LIST(tableId));
-  const { views } = await ask<{ views: TableView[] }>("GET", VIEW.LIST(tableId));
-  const path = VIEW.RECORDS(views[0]!.id);
+  const path = VIEW.RECORDS(viewId);
   const read = (query: object) => ask<ViewRecordsResponse>("POST", path, { page_size: 100, ...query });
   const timed = async (work: () => Promise<unknown>) => {
     const begun = performance.now();
