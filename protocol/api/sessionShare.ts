@@ -106,6 +106,8 @@ export interface SessionShareDetail {
   /** The colleague may make a copy, or speak to the agent. */
   can_fork: boolean;
   can_chat: boolean;
+  /** The owner's device is there, on which the agent answers. */
+  is_reachable: boolean;
   /** The colleague's newest copy. */
   forked_session_id: string | null;
   /** Where its card stands. */

@@ -72,7 +72,13 @@ it("is offered by a card, opens once the colleague has joined, and closes at the
   const open = (person: TestPerson, id: string) =>
     ask(person, "GET", withQuery(CHAT.MESSAGES(session.id), { share_id: id }));
   const offered = await share();
-  expect(offered).toMatchObject({ status: "pending", phase: "awaitingJoin", role: "owner", live: null });
+  expect(offered).toMatchObject({
+    status: "pending",
+    phase: "awaitingJoin",
+    role: "owner",
+    live: null,
+    is_reachable: false,
+  });
   const { messages } = await need<Talk>(ben, "GET", IM.MESSAGES(offered.conversation_id));
   expect(messages.at(-1)!.metadata.card).toMatchObject({ type: "session_share_v2", object_id: offered.id });
   expect((await open(ben, offered.id)).status).toBe(403);

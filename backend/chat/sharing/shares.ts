@@ -11,7 +11,9 @@ import { newId } from "#protocol/ids.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
 import { isoTime } from "../../core/time.ts";
+import { isOnLine } from "../../devices/line.ts";
 import { profilesIn } from "../../organizations/profiles.ts";
+import { homeOf } from "../home.ts";
 import { isOwnSession, requireOwnSession } from "../rights.ts";
 import { liveOf } from "./live.ts";
 import type { ShareRow } from "./schema.ts";
@@ -194,6 +196,7 @@ export function detailOf(backend: Backend, userId: string, share: ShareRow): Ses
     profilesIn(db, organization_id, [owner_id, grantee_id]).map((profile) => [profile.id, profile]),
   );
   const isOpen = stands && (isOwner || status === "active");
+  const device = homeOf(backend, share.session_id);
   return {
     id: share.id,
     version: share.version,
@@ -216,6 +219,7 @@ export function detailOf(backend: Backend, userId: string, share: ShareRow): Ses
     grantee_avatar: people.get(grantee_id)?.avatar ?? "",
     can_fork: Boolean(share.can_fork),
     can_chat: Boolean(share.can_chat),
+    is_reachable: device !== null && isOnLine(backend, { userId: owner_id, deviceId: device }),
     forked_session_id: isOwner ? null : share.forked_session_id,
     conversation_id: share.conversation_id,
     message_id: share.message_id,

@@ -1,4 +1,4 @@
-import { ArrowUp } from "lucide-react";
+import { ArrowUp, MonitorOff } from "lucide-react";
 import { useCallback, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { SHARE_LIMITS } from "#protocol/api/sessionShare.ts";
@@ -25,6 +25,7 @@ import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { BareTextarea } from "#src/ui/input.tsx";
 import { typedKey } from "#src/ui/ime.ts";
+import { StatusNotice } from "#src/ui/notices.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { SharedWorkbenchReferenceStrip } from "./shared/referenceStrip.tsx";
 
@@ -36,10 +37,14 @@ interface SharedTaskPanelProps {
   tabScopeKey: string;
   /** Whether this person may speak to the agent. */
   canWrite: boolean;
+  /** Whose computer can't be reached, on which the agent works. */
+  awayOwner: string | undefined;
 }
 
 /** A colleague's task, followed while its agent works on their computer. */
-export function SharedTaskPanel({ sessionId, shareId, tabScopeKey, canWrite }: SharedTaskPanelProps) {
+export function SharedTaskPanel(props: SharedTaskPanelProps) {
+  const { sessionId, shareId, tabScopeKey, canWrite, awayOwner } = props;
+  const { t } = useTranslation("chat");
   useEffect(() => attachMainStream(sessionId, { shareId }), [sessionId, shareId]);
   useEffect(() => {
     openSessionMessages(sessionId).catch((error) => log.info("a shared task has ended:", error));
@@ -55,6 +60,17 @@ export function SharedTaskPanel({ sessionId, shareId, tabScopeKey, canWrite }: S
       />
       <div className="mx-auto flex w-full max-w-190 flex-col gap-2 px-5 pb-3">
         <WaitingForPerson key={sessionId} sessionId={sessionId} />
+        {canWrite && awayOwner && (
+          <StatusNotice
+            tone="warning"
+            size="sm"
+            role="status"
+            icon={<MonitorOff size={14} aria-hidden />}
+            description={t("input.ownerAway", "暂时连不上 {{name}} 的电脑。恢复连接后，Agent 就能回答你。", {
+              name: awayOwner,
+            })}
+          />
+        )}
         {canWrite && <SharedTaskComposer sessionId={sessionId} shareId={shareId} />}
       </div>
     </>

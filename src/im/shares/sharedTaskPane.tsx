@@ -20,6 +20,8 @@ interface SharedSessionConversationPaneProps {
   tabScopeKey: string;
 }
 
+const PRESENCE_MS = 30_000;
+
 /** A colleague's task: what is said there, what it has made, and a field for whoever may write. */
 export default function SharedSessionConversationPane({
   sessionId,
@@ -46,6 +48,11 @@ export default function SharedSessionConversationPane({
         ownerDisplayName: detail.owner_display_name,
       });
   }, [mayOpen, isKnown, sessionId, shareId, detail]);
+  useEffect(() => {
+    // no event tells of somebody else's computer
+    const timer = setInterval(() => document.hidden || void loadSessionShare(shareId), PRESENCE_MS);
+    return () => clearInterval(timer);
+  }, [shareId]);
   if (!detail || !mayOpen || !isKnown) {
     if (entry?.loadState === "error" && !entry.accessDenied)
       return (
@@ -103,6 +110,7 @@ export default function SharedSessionConversationPane({
         shareId={shareId}
         tabScopeKey={tabScopeKey}
         canWrite={detail.can_chat}
+        awayOwner={detail.is_reachable ? undefined : detail.owner_display_name}
       />
     </div>
   );
