@@ -16,6 +16,7 @@ import { StatusNotice } from "#src/ui/notices.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { SpaceSkillsSection } from "#src/skills/spaceSkillsSection.tsx";
 import { useHasEditorRole } from "../rights.ts";
+import { AppsSection } from "./appsSection.tsx";
 import { ContextManagementSection } from "./contextSection.tsx";
 import { ExecutionLimitsSection } from "./limitsSection.tsx";
 import { ProfileIdentitySection, ProfileRulesSection } from "./profileSections.tsx";
@@ -35,10 +36,10 @@ interface Section {
   Content: ComponentType<SectionProps>;
 }
 
-/** "extensions" shows nothing here, and has no entry. */
 const SECTIONS: Partial<Record<AgentSettingsSection, Section>> = {
   "profile-identity": { title: "space:tabs.general", Content: ProfileIdentitySection },
   "working-dir": { title: "space:tabs.workingDir", Content: WorkingDirSection },
+  extensions: { title: "space:appManagement.title", Content: AppsSection },
   archived: { title: "space:tabs.archived", Content: ArchivedSection },
   "profile-rules": { title: "space:profileRules.label", Content: ProfileRulesSection },
   security: { title: "space:tabs.agentSecurity", Content: SecuritySection },
@@ -49,7 +50,7 @@ const SECTIONS: Partial<Record<AgentSettingsSection, Section>> = {
 };
 
 const GROUPS = [
-  ["space:profilePane.groups.space", ["profile-identity", "working-dir", "archived"]],
+  ["space:profilePane.groups.space", ["profile-identity", "working-dir", "extensions", "archived"]],
   [
     "space:profilePane.groups.agentBehavior",
     ["profile-rules", "security", "execution-limits", "memory", "subagents", "skills"],

@@ -2,6 +2,7 @@ import { FileText, FolderOpen, Plus } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { openWorkFolder, useRemoteFolder } from "#src/opening/remoteFolder.ts";
 import { useWorkFolder } from "#src/opening/workFolder.ts";
+import { useIsAppEnabled } from "#src/resources/appSettings.ts";
 import { contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
 import { tabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
@@ -63,7 +64,9 @@ export function useNewTabEntries(context: TabContext): NewTabEntry[] {
   const remoteFolder = useRemoteFolder(spaceId);
   const folder = useWorkFolder(spaceId, context.tabScopeKey) ?? remoteFolder;
   const name = useSpaceStore(({ spaces }) => spaces.find(({ id }) => id === spaceId)?.name);
-  const entries: NewTabEntry[] = quickActionsIn(context).map((action) => ({
+  const isAppEnabled = useIsAppEnabled(spaceId);
+  const actions = quickActionsIn(context).filter(({ appId }) => isAppEnabled(appId));
+  const entries = actions.map((action): NewTabEntry => ({
     id: action.type,
     label: t(action.shortLabelKey),
     icon: action.icon,

@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
+import { useIsAppEnabled } from "#src/resources/appSettings.ts";
 import type { TabContext } from "#src/shell/contextRegistry.ts";
 import { tabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { registerShortcuts } from "#src/ui/shortcuts.ts";
@@ -33,9 +34,13 @@ export function useTabKeys(
   { isActive, isInSight, hasHome = false }: TabKeysOptions,
 ): void {
   const { t } = useTranslation("context");
+  const isAppEnabled = useIsAppEnabled(spaceId);
+  const actions = quickActionsIn({ spaceId, tabScopeKey });
+  const offered = actions.flatMap(({ type, appId }) => (isAppEnabled(appId) ? type : [])).join(" ");
   useEffect(() => {
     if (!isActive) return undefined;
     const context = { spaceId, tabScopeKey };
+    const beginnings = quickActionsIn(context).filter(({ type }) => offered.split(" ").includes(type));
     const closeActive = () => {
       const tab = activeTab(tabScopeKey, hasHome);
       if (tab) void closeTabs([tab.tabKey], context);
@@ -48,7 +53,7 @@ export function useTabKeys(
         run: () => void openChosenFile(context),
         isEnabled: canOpenFiles,
       },
-      ...quickActionsIn(context).map((action) => ({
+      ...beginnings.map((action) => ({
         id: `tabs.begin.${action.type}`,
         label: () => t(action.labelKey),
         run: () => void beginTab(action, context),
@@ -107,5 +112,5 @@ export function useTabKeys(
         isEnabled: () => isInSight,
       },
     ]);
-  }, [spaceId, tabScopeKey, isActive, isInSight, hasHome, t]);
+  }, [spaceId, tabScopeKey, offered, isActive, isInSight, hasHome, t]);
 }
