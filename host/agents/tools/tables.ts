@@ -46,7 +46,9 @@ const MAX_TABLE_FILE = 150 * 1024 * 1024;
 
 const id = z.string().min(1);
 const cells = z.record(z.string(), z.unknown());
-const data = cells.describe("Values by field name; linked records by id or exact title, people by name");
+const data = cells.describe(
+  "Values by field name; 50 % as 0.5, linked records by id or exact title, people by name",
+);
 const field = z.object({
   name: z.string().min(1).max(100),
   type: z.enum(FIELD_TYPES),

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { FieldType } from "#protocol/tables/fieldTypes.ts";
-import { operatorsOf, ruleFor, withOperator } from "./filterRules.ts";
+import { numberIn, operatorsOf, ruleFor, textOfNumber, withOperator } from "./filterRules.ts";
 
 const field = (field_type: FieldType) => ({ id: "f", field_type });
 
@@ -26,4 +26,16 @@ test("an operator that isn't offered any more stays where a rule has it", () => 
   expect(operatorsOf(field("date"))).not.toContain("less_than_or_equals");
   expect(operatorsOf(field("date"), "less_than_or_equals")).toContain("less_than_or_equals");
   expect(operatorsOf(undefined, "sounds_like").at(-1)).toBe("sounds_like");
+});
+
+test.each<[FieldType, string, number | string, string]>([
+  ["percent", "40", 0.4, "40"],
+  ["percent", "7.3 %", 0.073, "7.3"],
+  ["currency", "1,200.50", 1200.5, "1200.5"],
+  ["rating", "0", 0, "0"],
+  ["number", "-", "-", "-"],
+  ["number", "", "", ""],
+])("a condition on %s reads %j as people mean it", (type, text, value, shown) => {
+  expect(numberIn(type, text)).toBe(value);
+  expect(textOfNumber(type, value)).toBe(shown);
 });

@@ -1,6 +1,8 @@
-import { classOfField } from "#protocol/tables/fieldTypes.ts";
+import { classOfField, type FieldType } from "#protocol/tables/fieldTypes.ts";
 import type { FilterRule, TableField } from "#protocol/tables/model.ts";
 import { FILTER_OPERATORS, takesList, takesNoValue } from "#protocol/tables/operators.ts";
+import { exactNumber } from "#src/tables/data/cellDisplay.ts";
+import { readCellText } from "#src/tables/data/readCellText.ts";
 import { systemTimeZone } from "#src/ui/dateFormats.ts";
 
 type FilteredField = Pick<TableField, "id" | "field_type">;
@@ -45,4 +47,16 @@ export function withOperator(
 function shapeOf(field: FilteredField | undefined, operator: string): string {
   const value = defaultFilterValue(field, operator);
   return value === null ? "none" : Array.isArray(value) ? "list" : typeof value;
+}
+
+/** What people read and type for the number of a condition: 40 % is 0.4. */
+export function textOfNumber(type: FieldType, value: unknown): string {
+  return typeof value === "number" ? exactNumber(type, value) : String(value ?? "");
+}
+
+/** The text itself as long as it is no number. */
+export function numberIn(type: FieldType, text: string): number | string {
+  const field_type = type === "percent" ? type : "number";
+  const read = readCellText({ field_type, options: {}, validation_rules: null }, text);
+  return read.valid && typeof read.value === "number" ? read.value : text;
 }

@@ -11,6 +11,7 @@ import { Checkbox } from "#src/ui/choice.tsx";
 import { DateFilterPicker, type DateFilterValue } from "#src/ui/dateFilterPicker.tsx";
 import { systemTimeZone } from "#src/ui/dateFormats.ts";
 import { Input } from "#src/ui/input.tsx";
+import { numberIn, textOfNumber } from "./filterRules.ts";
 
 interface FilterValueProps {
   rule: FilterRule;
@@ -64,20 +65,23 @@ export function FilterValue({ rule: { operator, value }, field, disabled, onChan
         disabled={disabled}
       />
     );
-  const isNumber = fieldClass === "number";
+  if (field && fieldClass === "number")
+    return (
+      <SettledInput
+        inputMode="decimal"
+        placeholder={t("filterPanel.numberPlaceholder", "输入数字")}
+        value={textOfNumber(field.field_type, value)}
+        disabled={disabled}
+        trailing={field.field_type === "percent" && "%"}
+        onSettled={(text) => onChange(numberIn(field.field_type, text))}
+      />
+    );
   return (
     <SettledInput
-      inputMode={isNumber ? "decimal" : "text"}
-      placeholder={
-        isNumber
-          ? t("filterPanel.numberPlaceholder", "输入数字")
-          : t("filterPanel.valuePlaceholder", "输入内容")
-      }
+      placeholder={t("filterPanel.valuePlaceholder", "输入内容")}
       value={String(value ?? "")}
       disabled={disabled}
-      onSettled={(text) =>
-        onChange(isNumber && text.trim() && Number.isFinite(Number(text)) ? Number(text) : text)
-      }
+      onSettled={onChange}
     />
   );
 }
