@@ -53,13 +53,26 @@ export function createRecordsTable(db: Database, no: number, slotCount = FIRST_S
 }
 
 /** A column that nothing uses, also no field that can still come back. To be called within a transaction. */
-export function takeSlot(db: Database, { id, no }: TableRow): number {
+export function takeSlot(db: Database, table: TableRow): number {
+  return freeSlots(db, table)[0] ?? addSlots(db, table);
+}
+
+/** For `inSlices`: as many columns as soon will be taken. */
+export function* makeSlots(db: Database, table: TableRow, count: number) {
+  while (freeSlots(db, table).length < count) yield db.transaction(() => addSlots(db, table));
+}
+
+function freeSlots(db: Database, { id }: TableRow): number[] {
   const { slots: count } = db.get<{ slots: number }>`SELECT slots FROM tables WHERE id = ${id}`!;
   const used = db.all<{ slot: number }>`SELECT slot FROM table_fields
     WHERE table_id = ${id} AND slot IS NOT NULL`;
   const taken = new Set(used.map(({ slot }) => slot));
-  for (let slot = 1; slot <= count; slot++) if (!taken.has(slot)) return slot;
+  return Array.from({ length: count }, (_, index) => index + 1).filter((slot) => !taken.has(slot));
+}
 
+/** Answers the first of them. */
+function addSlots(db: Database, { id, no }: TableRow): number {
+  const { slots: count } = db.get<{ slots: number }>`SELECT slots FROM tables WHERE id = ${id}`!;
   const name = recordsTable(no);
   const isEmpty = db.query({ text: `SELECT 1 FROM ${name} LIMIT 1` }).length === 0;
   const added = isEmpty ? SLOTS_AT_ONCE : 1;

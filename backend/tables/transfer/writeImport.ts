@@ -8,6 +8,7 @@ import { inSlices } from "../../core/slices.ts";
 import { createFields, updateField } from "../catalog/changeFields.ts";
 import { tellTable } from "../events.ts";
 import { fieldsOf, type StoredField } from "../fields.ts";
+import { makeSlots } from "../physical.ts";
 import { refusalText } from "../records/refusals.ts";
 import { allOrNothing, type BegunWork, takeBegunBack } from "../records/wholeWork.ts";
 import { writeRecords, type WrittenRecords } from "../records/writeRecords.ts";
@@ -111,7 +112,10 @@ async function writePlan(
     ...field,
     options: { ...field.options, ...choicesFor(plan.newChoices[field.id]) },
   }));
-  if (made.length > 0) createFields(backend, admitted, made, { groupId, via: "import" });
+  if (made.length > 0) {
+    await inSlices(makeSlots(db, table, made.length));
+    createFields(backend, admitted, made, { groupId, via: "import" });
+  }
 
   const file = await open(path);
   try {
