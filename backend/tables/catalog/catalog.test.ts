@@ -14,6 +14,7 @@ import {
   type LinkableRecordsQuery,
   RECORD,
   TABLE,
+  UNDO_REDO,
   VIEW,
 } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
@@ -207,6 +208,26 @@ describe("fields", () => {
     expect((await send(ann, "PUT", FIELD.UPDATE(field!.id), update)).code).toBe("SCHEMA_VERSION_CONFLICT");
   });
 
+  it("show in grids that leave out some others, also when they come back, and not where a few were picked", async () => {
+    const table = await createTable();
+    const [name] = await fieldsOf(table);
+    const ids = [name!.id];
+    for (const letter of ["A", "B", "C"]) ids.push((await createField(table, { name: letter })).data!.id);
+    const [most] = await viewsOf(table);
+    await send(ann, "PATCH", VIEW.UPDATE(most!.id), { visible_fields: ids.slice(0, 3) });
+    await send(ann, "POST", VIEW.CREATE, {
+      table_id: table.id,
+      name: "Few",
+      visible_fields: ids.slice(0, 1),
+    });
+    const { data: added } = await createField(table, { name: "D" });
+    const shown = async () => (await viewsOf(table)).map(({ visible_fields }) => visible_fields);
+    const after = [[...ids.slice(0, 3), added!.id], ids.slice(0, 1)];
+    expect(await shown()).toEqual(after);
+    await send(ann, "DELETE", FIELD.DELETE(added!.id));
+    await send(ann, "POST", UNDO_REDO.UNDO(table.id));
+    expect(await shown()).toEqual(after);
+  });
   it("take their rules out of the views when they go; the records' title stays", async () => {
     const table = await createTable();
     const [title] = await fieldsOf(table);

@@ -26,8 +26,8 @@ export function changeSchema(
       WHERE id = ${table.id}`;
     resources.changed("kivdata", table.id, { by: who.userId, change: "updated", run: who.run });
     tellTable(backend, table, TABLE_EVENT.FIELD, { table_id: table.id, action, field_ids });
-    // rules on fields that are gone, or that hold something else now, are gone, too
-    if (action === "deleted" || action === "converted")
+    // new fields show in some; rules on those that are gone, or that hold something else now, are gone, too
+    if (action === "created" || action === "deleted" || action === "converted")
       tellTable(backend, table, TABLE_EVENT.VIEW, { table_id: table.id });
     if (action === "converted") renewRecords(backend, who, table.id, field_ids);
   });

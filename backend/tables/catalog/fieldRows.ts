@@ -9,7 +9,7 @@ import { fieldsOf, NO_SETTINGS, type StoredField } from "../fields.ts";
 import { takeSlot } from "../physical.ts";
 import type { TableRow } from "../schema.ts";
 import type { FieldSettingsInput } from "./fieldSettings.ts";
-import { forgetFields } from "./viewRows.ts";
+import { forgetFields, showInGrids } from "./viewRows.ts";
 
 export interface NewField extends FieldSettingsInput {
   id?: string | undefined;
@@ -44,6 +44,7 @@ export function addField(
       ${JSON.stringify({ ...NO_SETTINGS, ...settings })})`;
   if (type === "link" && link === undefined) db.run`UPDATE table_fields SET link = no WHERE id = ${id}`;
 
+  showInGrids(db, table.id, id, others.length);
   const at = others.findIndex((other) => other.id === beside?.fieldId);
   if (at >= 0) {
     const ids = others.map((other) => other.id);

@@ -13,7 +13,7 @@ import { converter, readCells } from "./convertField.ts";
 import { type FieldsChange, noteFields } from "./fieldHistory.ts";
 import { freeName, removeFields, setSettings } from "./fieldRows.ts";
 import { reconnectCounterpart, releaseCounterpart } from "./linkFields.ts";
-import { forgetFilters } from "./viewRows.ts";
+import { forgetFilters, showInGrids } from "./viewRows.ts";
 
 type Step = Parameters<typeof noteFields>[3];
 
@@ -77,6 +77,7 @@ export function takeFieldsBack(
     if (!row || others.length >= TABLE_LIMITS.fields) return false;
     db.run`UPDATE table_fields SET deleted_at = NULL, is_primary = 0, name = ${freeName(others, row.name)}
       WHERE id = ${id}`;
+    showInGrids(db, table.id, id, others.length);
     if (row.type === "link") reconnectCounterpart(backend, admitted, toField(row, row.place));
     return true;
   }

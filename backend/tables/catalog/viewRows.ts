@@ -125,6 +125,20 @@ export function usageOf(view: TableView, fieldId: string): FieldUsage[] {
   return usage;
 }
 
+/**
+ * A new field shows in the grids that leave out some of the others. Where somebody has picked a few, or has locked the
+ * view, it doesn't.
+ */
+export function showInGrids(db: Database, tableId: string, fieldId: string, others: number) {
+  changeAll(db, tableId, (before, { type, is_locked }) => {
+    const { visible_fields } = before;
+    const showsMost = visible_fields.length > 0 && visible_fields.length * 2 >= others;
+    return type === "grid" && is_locked === 0 && showsMost && !visible_fields.includes(fieldId)
+      ? { ...before, visible_fields: [...visible_fields, fieldId] }
+      : before;
+  });
+}
+
 /** The fields have gone: no view filters, sorts, groups or shows by them any more. */
 export function forgetFields(db: Database, tableId: string, ids: readonly string[]) {
   const stays = ({ field_id }: { field_id: string }) => !ids.includes(field_id);
@@ -168,10 +182,14 @@ export function renameInFilters(
   }));
 }
 
-function changeAll(db: Database, tableId: string, change: (before: ViewSettings) => ViewSettings) {
-  const rows = db.all<ViewRow>`SELECT id, settings FROM table_views WHERE table_id = ${tableId}`;
+function changeAll(
+  db: Database,
+  tableId: string,
+  change: (before: ViewSettings, view: ViewRow) => ViewSettings,
+) {
+  const rows = db.all<ViewRow>`SELECT * FROM table_views WHERE table_id = ${tableId}`;
   for (const row of rows) {
-    const settings = JSON.stringify(change(readSettings(row)));
+    const settings = JSON.stringify(change(readSettings(row), row));
     if (settings !== row.settings)
       db.run`UPDATE table_views SET settings = ${settings}, config_rev = config_rev + 1 WHERE id = ${row.id}`;
   }
