@@ -284,3 +284,14 @@ test.each([
   await expect(state().login(form)).rejects.toThrow();
   expect(state()).toMatchObject({ error: text, isLoading: false, authPhase: "unauthenticated" });
 });
+
+test("a name that was changed on another device is taken over, and asked for only then", async () => {
+  const { state, start } = await openWindow();
+  await start();
+  await vi.waitFor(() => expect(sent.map(({ path }) => path)).toContain(AUTH.PROFILE));
+  answers[AUTH.PROFILE] = () => person("ann", { nickname: "Anna", revision: 2 });
+  await state().followProfile(1);
+  expect(state().user?.nickname).toBe("ann");
+  await state().followProfile(2);
+  expect(state().user?.nickname).toBe("Anna");
+});

@@ -2,7 +2,7 @@ import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { loadAuthFromStorage } from "./restore.ts";
-import { continueSession, log, sessions, takeProfile } from "./session.ts";
+import { continueSession, log, refreshProfileInBackground, sessions, takeProfile } from "./session.ts";
 import { logout } from "./signOut.ts";
 import type { AuthStore, SessionActions } from "./state.ts";
 
@@ -25,6 +25,11 @@ export function sessionActions(store: AuthStore): SessionActions {
         }
         throw error;
       }
+    },
+
+    async followProfile(revision) {
+      const { user } = store.getState();
+      if (user && user.revision < revision) await refreshProfileInBackground(store);
     },
 
     async updateProfile(fields) {

@@ -48,6 +48,8 @@ export interface SessionActions {
   /** Fails when there is no new token; signs out when there can't be one. */
   refreshAuthToken(): Promise<void>;
   updateProfile(fields: UpdateProfileRequest): Promise<void>;
+  /** The user has changed their profile, perhaps on another device. Never fails. */
+  followProfile(revision: number): Promise<void>;
   /** Signs the last user in again. Never fails. */
   loadAuthFromStorage(): Promise<void>;
 }

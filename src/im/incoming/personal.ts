@@ -1,6 +1,7 @@
 import { PROFILE_UPDATED_EVENT, type ProfileUpdatedPayload } from "#protocol/api/auth.ts";
 import type { PersonalIMEvents } from "#protocol/api/im.ts";
 import type { IMPublication } from "#protocol/im.ts";
+import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import { accounts } from "#src/services/accountsPort.ts";
@@ -50,6 +51,8 @@ const REACTIONS: {
   },
 
   [PROFILE_UPDATED_EVENT]({ organization_id: organizationId, ...profile }) {
+    const { user, followProfile } = useAuthStore.getState();
+    if (profile.id === user?.id) void followProfile(profile.revision);
     // each organisation tells of the change, with the name that the person carries there
     const { selectedOrganization, applyMemberProfile } = useOrganizationStore.getState();
     if (organizationId !== selectedOrganization?.id) return;
