@@ -1,5 +1,5 @@
 import type { ApprovalMode } from "../agent/operations.ts";
-import { get, patch, path, post, put, remove } from "./path.ts";
+import { get, patch, post, put, remove } from "./path.ts";
 import type { PlaceSearchQuery, UnifiedSearchResponse } from "./search.ts";
 import type {
   ContextItemRecord,
@@ -38,7 +38,6 @@ export const WORKSPACE = {
     >`/context/workspaces/${workspaceId}/subagents/${subagentId}`,
   DELETE_SUBAGENT: (workspaceId: string, subagentId: string) =>
     remove`/context/workspaces/${workspaceId}/subagents/${subagentId}`,
-  AVAILABLE_TOOLS: (workspaceId: string) => path`/context/workspaces/${workspaceId}/available-tools`,
   /** Which apps make things here. */
   APP_SETTINGS: (workspaceId: string) =>
     put<AppSettings, { disabled_apps: readonly string[] }>`/context/workspaces/${workspaceId}/app-settings`,

@@ -12,7 +12,7 @@ import { exportDeck, importDeck, isPresentation } from "./deckFiles.ts";
 import type { Access, RunRef, Tool } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
 import { cutLines } from "./readFile.ts";
-import { explainAs, linkTo, placeOf } from "./resources.ts";
+import { explainAs, linkTo, placeForNew, placeOf } from "./resources.ts";
 import { roomFor } from "./room.ts";
 import { describeChange } from "./textFile.ts";
 
@@ -152,7 +152,7 @@ export function documentTools(requests: Pick<OwnRequests, "call" | "download">):
     access: () => [writing()],
     async run({ title, markdown, parent_id }, { run, signal }) {
       const body = {
-        ...placeOf(run),
+        ...(await placeForNew(requests, "kivdoc", { run, signal })),
         title,
         markdown: withoutTitle(normalizeMarkdownMath(markdown), title),
         ...(parent_id && { parent_id }),

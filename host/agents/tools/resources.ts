@@ -1,5 +1,6 @@
 import type { ResourceType } from "#protocol/api/resource.ts";
-import { BackendRefusal } from "../../requests/ownRequests.ts";
+import { WORKSPACE } from "#protocol/api/workspace.ts";
+import { BackendRefusal, type OwnRequests } from "../../requests/ownRequests.ts";
 import type { RunRef } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
 
@@ -7,6 +8,26 @@ import { ToolFailure } from "./failure.ts";
 export function placeOf({ session, options }: RunRef) {
   const space_id = options.spaceId ?? options.workspaceId;
   return { organization_id: session.organizationId, ...(space_id && { space_id }) };
+}
+
+/** The same for something new: where people do without an app, their agents do, too. */
+export async function placeForNew(
+  requests: Pick<OwnRequests, "call">,
+  type: ResourceType,
+  { run, signal }: { run: RunRef; signal: AbortSignal },
+) {
+  const place = placeOf(run);
+  if (!place.space_id) return place;
+  const settings = await requests
+    .call(run.session.userId, WORKSPACE.READ_APP_SETTINGS(place.space_id), { method: "GET", signal })
+    // whatever is wrong with the place, making something there will say
+    .catch(() => undefined);
+  if (settings?.disabled_apps.includes(type))
+    throw new ToolFailure(
+      "permission_denied",
+      "The person has switched this app off for the workspace. Make a file instead, or tell them where it fails.",
+    );
+  return place;
 }
 
 /** For the agent's answer: the person opens it by this. */

@@ -17,7 +17,7 @@ import { ToolFailure } from "./failure.ts";
 import { fitPicture } from "./fitPicture.ts";
 import { accessToFiles, withFiles } from "./givenFiles.ts";
 import { keepMadePictures, keepPicture } from "./pictures.ts";
-import { explainAs, linkTo, placeOf } from "./resources.ts";
+import { explainAs, linkTo, placeForNew } from "./resources.ts";
 
 export const CHANGING_SLIDES = ["create_slides", "edit_slides"];
 
@@ -118,7 +118,8 @@ export function slideTools(requests: Pick<OwnRequests, "call" | "download">, acc
       const { run, signal } = job;
       const { width: canvas_width, height: canvas_height } = SLIDE_PRESET_SIZES[preset];
       const given = (await withFiles(pages, job)) as unknown as ProjectPage[];
-      const body = { ...placeOf(run), name: title, preset, canvas_width, canvas_height, pages: given };
+      const place = await placeForNew(requests, "kivslide", job);
+      const body = { ...place, name: title, preset, canvas_width, canvas_height, pages: given };
       const deck = await requests
         .call(run.session.userId, SLIDE.CREATE, {
           method: "POST",

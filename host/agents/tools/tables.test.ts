@@ -1,5 +1,6 @@
 import { afterEach, expect, it } from "vitest";
 import { FIELD, RECORD, TABLE } from "#protocol/api/table.ts";
+import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { type Script, textOf } from "../../../tests/models/scriptedServer.ts";
 import type { TestEngine } from "../../../tests/startEngine.ts";
 import { startWork } from "../../../tests/startWork.ts";
@@ -154,4 +155,28 @@ it("an agent looks into a file, then makes a table of it, and leaves none when i
   expect(tables.map(({ name, metadata }) => [name, metadata.field_names])).toEqual([
     ["Orders", ["No", "Sum"]],
   ]);
+});
+
+it("an agent makes no table where its person does without them, and hears why", async () => {
+  const answers: string[] = [];
+  const {
+    test: engine,
+    page,
+    workingDir,
+    approve,
+  } = await startWork(({ messages }) => {
+    answers.push(textOf(messages.at(-1)!.content));
+    return answers.length === 1
+      ? [{ call: "create_table", input: { name: "Orders", fields: [{ name: "No", type: "number" }] } }]
+      : [{ text: "As a file, then." }];
+  });
+  test = engine;
+  await test.requests.call(test.person.id, WORKSPACE.APP_SETTINGS(test.workspace.id), {
+    method: "PUT",
+    body: { disabled_apps: ["kivdata"] },
+  });
+  await page.ask.startRun(test.request("A table, please", { workingDir, spaceId: test.workspace.id }));
+  await approve(1);
+  await page.ended();
+  expect(answers[1]).toContain("switched this app off");
 });

@@ -22,7 +22,7 @@ import type { ToolResult } from "#protocol/agent/toolResults.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
 import type { Access, RunRef, Tool, ToolJob, ToolSurroundings } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
-import { explainAs, linkTo, placeOf } from "./resources.ts";
+import { explainAs, linkTo, placeForNew, placeOf } from "./resources.ts";
 
 /** The tools that write into tables. */
 export const CHANGING_TABLES = [
@@ -346,7 +346,7 @@ export function tableTools(
   ] as Tool[];
 
   async function makeTable(name: string, job: ToolJob) {
-    const body = { ...placeOf(job.run), name };
+    const body = { ...(await placeForNew(requests, "kivdata", job)), name };
     const made = requests.call(job.run.session.userId, TABLE.CREATE, {
       method: "POST",
       body,
