@@ -38,6 +38,7 @@ export function TrackerDetail({ tracker }: { tracker: TrackerRecord }) {
       ) : (
         <Confirmation tracker={tracker} />
       )}
+      {tracker.description && <p className="break-words">{tracker.description}</p>}
       <TitledCard title={t("panel.columns.instructions", "指令")}>
         <p className="px-4 py-3 break-words whitespace-pre-wrap">{tracker.instructions}</p>
         <Facts tracker={tracker} />

@@ -158,7 +158,7 @@ function MemoryRecordCard({
           </p>
           <span
             title={memoryTypeLabel(memo.memory_type)}
-            className="mt-px w-20 shrink-0 truncate text-sm text-muted"
+            className="mt-px max-w-40 shrink-0 truncate text-sm text-muted"
           >
             {memoryTypeLabel(memo.memory_type)}
           </span>

@@ -118,7 +118,7 @@ export function UserPortraitSection({ agent, onShowRecords }: { agent: Agent; on
           }
         />
       )}
-      {notice && !(hasFailed && notice.text === scheduled) && (
+      {notice && (notice.text !== scheduled || portrait?.last_distill_status === "pending") && (
         <StatusNotice tone={notice.tone} description={notice.text} />
       )}
       <div className="relative min-h-[200px]">

@@ -21,13 +21,15 @@ interface AgentsDialogProps {
   connection: McpConnection;
   /** Those that the person manages. */
   agents: readonly Agent[];
+  /** What happens next, where that isn't plain. */
+  hint: string | undefined;
   onClose: () => void;
   /** Answers whether all was done; else the dialog stays. */
   onSave: (changes: PendingAgentAssignments) => Promise<boolean>;
 }
 
 /** Which agents have the connector, saved together. */
-export function AgentsDialog({ connection, agents, onClose, onSave }: AgentsDialogProps) {
+export function AgentsDialog({ connection, agents, hint, onClose, onSave }: AgentsDialogProps) {
   const { t } = useTranslation("space");
   const { attachedAgentIds } = connection;
   const [chosen, setChosen] = useState<ReadonlySet<string>>(() => new Set(attachedAgentIds));
@@ -49,7 +51,7 @@ export function AgentsDialog({ connection, agents, onClose, onSave }: AgentsDial
             })}
           </DialogTitle>
           <DialogDescription>
-            {t("mcpConnections.spaceAttach.hint", "勾选后该 Agent 即可调用此 MCP 的工具。")}
+            {hint ?? t("mcpConnections.spaceAttach.hint", "勾选后该 Agent 即可调用此 MCP 的工具。")}
           </DialogDescription>
         </DialogHeader>
         <DialogScrollBody className="flex flex-col gap-1">

@@ -56,18 +56,14 @@ export function ManualDialog({ form: first, source, agentId, onClose, onSaved }:
     });
     setIsSaving(false);
     if (!isDone || !saved) return;
-    toast.success(
-      !isNew
-        ? source === "organization"
-          ? t("mcpConnections.manual.organizationSaveSuccess", "个人补充配置已保存")
-          : t("mcpConnections.manual.saveSuccess", "手动 MCP 连接已更新")
-        : agentId
-          ? t("mcpConnections.manual.createSuccessAgentScope", "手动 MCP 连接已创建，并已挂到当前 Agent")
-          : t(
-              "mcpConnections.manual.createSuccessDevice",
-              "手动 MCP 连接已创建，可在连接项里选择启用到哪些 Agent",
-            ),
-    );
+    // who gets a new one is asked next
+    const said = isNew
+      ? agentId &&
+        t("mcpConnections.manual.createSuccessAgentScope", "手动 MCP 连接已创建，并已挂到当前 Agent")
+      : source === "organization"
+        ? t("mcpConnections.manual.organizationSaveSuccess", "个人补充配置已保存")
+        : t("mcpConnections.manual.saveSuccess", "手动 MCP 连接已更新");
+    if (said) toast.success(said);
     onClose();
     onSaved(saved);
   };

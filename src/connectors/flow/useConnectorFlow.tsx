@@ -61,7 +61,7 @@ interface McpOAuthFlowState extends Authorization {
 
 type Open =
   | { kind: "manual"; form: ManualConnectionForm; source: McpConnection["source"]["kind"] }
-  | { kind: "agents"; connection: McpConnection }
+  | { kind: "agents"; connection: McpConnection; isNew?: boolean }
   | McpCredentialDialogState
   | McpOAuthFlowState
   | { kind: "need"; connection: McpConnection; folder: string }
@@ -124,11 +124,8 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
       let made: McpConnection | undefined;
       await runManagedAction(`import:${id}`, async () => {
         made = await localMcp().importCandidate(id, agent ? { attachToAgentId: agent.id } : {});
-        toast.success(
-          agent
-            ? t("mcpConnections.importSuccessAgentScope", "已接入并挂到当前 Agent")
-            : t("mcpConnections.importSuccessDevice", "已接入到本机，可在下方选择启用到哪些 Agent"),
-        );
+        // without one the person is asked next
+        if (agent) toast.success(t("mcpConnections.importSuccessAgentScope", "已接入并挂到当前 Agent"));
       });
       if (made) await begin(made);
     },
@@ -147,13 +144,7 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
       const pendingAgentAssignments = agent ? { additions: [agent.id], removals: [] } : undefined;
       if (needsCredentials(entry) || agent)
         return authorize({ connection: made, createdInFlow: true, pendingAgentAssignments }, entry);
-      toast.success(
-        t(
-          "mcpConnections.marketplace.recommendedInstallSelectAgents",
-          "已接入本机。请选择 Agent 并保存，保存时将完成网页授权。",
-        ),
-      );
-      setOpen({ kind: "agents", connection: made });
+      setOpen({ kind: "agents", connection: made, isNew: true });
     },
 
     /** Who has reached the service by themselves goes on with that. */
@@ -254,6 +245,14 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
             key={latest.attachedAgentIds.join()}
             connection={latest}
             agents={agents}
+            hint={
+              shown.isNew
+                ? t(
+                    "mcpConnections.marketplace.recommendedInstallSelectAgents",
+                    "已接入本机。请选择 Agent 并保存，保存时将完成网页授权。",
+                  )
+                : undefined
+            }
             onClose={close}
             onSave={(changes) => saveAgents(latest, changes)}
           />

@@ -1,10 +1,12 @@
-import { AppWindow, Globe } from "lucide-react";
+import { AppWindow, Globe, Puzzle } from "lucide-react";
 import { type ReactNode, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { connectAppCenter, openLocalApp, useAppCenterStore } from "#src/apps/openLocalApp.ts";
+import { NIMLETS } from "#src/apps/tabTypes.ts";
 import { openEmbeddedWebApp, webApps } from "#src/browser/webApps.ts";
 import { useIsAppEnabled } from "#src/resources/appSettings.ts";
 import type { TabContext } from "#src/shell/contextRegistry.ts";
+import { openTab } from "#src/shell/openTab.ts";
 import { useNewTabEntries } from "../canvas/newTabMenu.tsx";
 import { DRIVE } from "#src/resources/driveScope.ts";
 import { appHomes } from "./appHomes.tsx";
@@ -66,6 +68,13 @@ export function useSpaceAppEntries(context: TabContext): SpaceAppEntry[] {
     groupId: "apps",
     open: () => openEmbeddedWebApp(context.tabScopeKey, id),
   }));
+  const nimlets: SpaceAppEntry = {
+    id: NIMLETS,
+    label: i18n.t("nimlets:title"),
+    icon: <Puzzle />,
+    groupId: "apps",
+    open: () => openTab(context.tabScopeKey, { type: NIMLETS, id: NIMLETS }),
+  };
   // what lies in the Drive is there already
   const parts = windowParts()
     .filter(({ id }) => id !== DRIVE)
@@ -76,7 +85,7 @@ export function useSpaceAppEntries(context: TabContext): SpaceAppEntry[] {
       groupId: "parts",
       open,
     }));
-  return [...begin, ...browse, ...apps, ...local, ...parts];
+  return [...begin, ...browse, ...apps, ...local, nimlets, ...parts];
 }
 
 const GROUPS = ["begin", "browse", "apps", "parts"] as const;

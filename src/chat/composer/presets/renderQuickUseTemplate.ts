@@ -21,8 +21,8 @@ export const renderQuickUseTemplate = (
   splitTemplate(template)
     .map((piece) => {
       if (!("key" in piece)) return piece.words;
-      const usual = variables.find(({ key }) => key === piece.key)?.defaultValue;
-      return wordsOf(state[piece.key]) || wordsOf(usual) || piece.key;
+      const { defaultValue, label } = variables.find(({ key }) => key === piece.key) ?? {};
+      return wordsOf(state[piece.key]) || wordsOf(defaultValue) || label || piece.key;
     })
     .join("");
 
