@@ -43,6 +43,20 @@ test("a table is dragged into a document and edited there, and whoever may only 
   await expect(cell(page, "Sloop")).toBeAttached();
   await expect(text).toContainText("What we sail");
 
+  // what this computer has of it can be read without a connection, too
+  norvane.link.takeDown();
+  await page.reload();
+  await expect(page.getByText("当前离线，显示的是此电脑上保存的内容")).toBeVisible();
+  await expect(cell(page, "Sloop")).toBeAttached();
+  norvane.link.restore();
+  await expect(page.getByText("当前离线，显示的是此电脑上保存的内容")).toBeHidden();
+  await page.locator("[data-kivdoc-table-embed] canvas").click({ position: { x: 120, y: 50 }, force: true });
+  await page.keyboard.type("Yawl");
+  await page.keyboard.press("Enter");
+  await expect(cell(page, "Yawl")).toBeAttached();
+  await page.keyboard.press("Control+z");
+  await expect(cell(page, "Sloop")).toBeAttached();
+
   await ask(RESOURCE_SHARING.INVITE("kivdoc", document.id), { user_ids: [ben.id], permission: "viewer" });
   const other = await startNorvane(backend);
   const theirs = await (await browser.newContext({ locale: "zh-CN" })).newPage();

@@ -87,6 +87,15 @@ export interface TableServer {
   showPlace?(place: OwnPlace | null): void;
   /** The person doesn't want to wait for the connection. */
   retry?(): void;
+  /** What this computer has of the table, which from then on answers what is read, until `info` does. */
+  openKept?(): Promise<TableStructure | undefined>;
+}
+
+/** All of a table but its records. */
+export interface TableStructure {
+  table: TableInfo;
+  fields: readonly TableField[];
+  views: readonly TableView[];
 }
 
 export interface ServerListener {

@@ -32,6 +32,7 @@ export function openTable(
     const works = new Set<UnsavedWork>();
     let unsent: UnsavedWork | null = null;
     const server = joinLive(createTableServer(tableId, parentDocumentId), {
+      tableId,
       look: () => ({
         fields: session.fields.stored(),
         views: session.views.stored(),

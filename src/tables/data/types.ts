@@ -32,8 +32,8 @@ export interface TableSession {
 }
 
 export interface TableState {
-  /** "refused": the person may not read it. */
-  status: "loading" | "ready" | "refused" | "gone" | "failed";
+  /** "refused": the person may not read it. "kept": nobody answers, and what this computer has of it shows. */
+  status: "loading" | "ready" | "kept" | "refused" | "gone" | "failed";
   /** Others' changes arrive at once. */
   isOnline: boolean;
   /** Of the records; every write raises it. */

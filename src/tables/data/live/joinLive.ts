@@ -1,13 +1,16 @@
 import type { BulkAnswer, BulkUpdateRequest, UndoAnswer } from "#protocol/api/table.ts";
 import type { TableField, TableInfo, TableView } from "#protocol/tables/model.ts";
 import { createLogger } from "#src/services/log.ts";
-import type { ServerListener, TableServer } from "../server.ts";
+import type { ServerListener, TableServer, TableStructure } from "../server.ts";
+import { isSilence } from "../session/outbox.ts";
 import type { OwnPlace, UnsavedWork } from "../types.ts";
+import { forgetStructure, keepStructure } from "./keptStructures.ts";
 import type { LiveLink } from "./liveLink.ts";
 import type { LiveWrite } from "./unsentEdits.ts";
 import type { LiveTable } from "./liveTable.ts";
 
 interface JoinOptions {
+  tableId: string;
   look(): {
     fields: readonly TableField[];
     views: readonly TableView[];
@@ -27,7 +30,7 @@ const ARRIVAL_MS = 2_000;
  * Answers by requests until everybody's document of the table is here, then out of that; and by requests again when it
  * closes. Fields and views always go by requests.
  */
-export function joinLive(requests: TableServer, { look, onUnsent }: JoinOptions): TableServer {
+export function joinLive(requests: TableServer, { tableId, look, onUnsent }: JoinOptions): TableServer {
   let listener: ServerListener | undefined;
   let link: LiveLink | undefined;
   let hasBegun = false;
@@ -45,7 +48,13 @@ export function joinLive(requests: TableServer, { look, onUnsent }: JoinOptions)
       requests,
       look,
       isBusy: () => underWay > 0,
-      listener,
+      listener: {
+        ...listener,
+        onReplaced(version) {
+          listener?.onReplaced(version);
+          noteStructure({});
+        },
+      },
       onUnsent: (isUnsent) => onUnsent(isUnsent ? unsent : null),
     });
     link.attend(isThere);
@@ -53,6 +62,18 @@ export function joinLive(requests: TableServer, { look, onUnsent }: JoinOptions)
   }
 
   const live = () => link?.table();
+
+  /** As this computer has them, while nobody answers. */
+  let keptRecords: LiveTable | undefined;
+  const readable = () => live() ?? keptRecords;
+  let structure: Partial<TableStructure> = {};
+  /** Without a copy of the records nobody could use it. */
+  function noteStructure(part: Partial<TableStructure>): void {
+    structure = { ...structure, ...part };
+    const { table, fields, views } = structure;
+    if (live() && table && fields && views) keepStructure({ table, fields, views });
+  }
+
   /** Steps that the server takes back, from before the document was here. */
   let earlierSteps = 0;
   const noteStep = () => {
@@ -131,18 +152,41 @@ export function joinLive(requests: TableServer, { look, onUnsent }: JoinOptions)
   return {
     ...requests,
     async info() {
-      const table = await requests.info();
+      const table = await requests.info().catch((error: unknown) => {
+        if (!isSilence(error)) void forgetStructure(tableId).catch(() => undefined);
+        throw error;
+      });
+      keptRecords = undefined;
+      noteStructure({ table });
       void begin(table).catch((error: unknown) => log.warn("people can't be met:", error));
       return table;
+    },
+    async fields() {
+      const answer = await requests.fields();
+      noteStructure({ fields: answer.fields });
+      return answer;
+    },
+    async views() {
+      const views = await requests.views();
+      noteStructure({ views });
+      return views;
+    },
+    async openKept() {
+      const { openKeptTable } = await import("./keptTable.ts");
+      const kept = await openKeptTable(tableId);
+      // the server has answered meanwhile
+      if (hasBegun) return undefined;
+      keptRecords = kept?.records;
+      return kept;
     },
     createField: (field) => changeFields(requests.createField(field)),
     convertField: (id, request) => changeFields(requests.convertField(id, request)),
     removeField: (id) => changeFields(requests.removeField(id)),
 
-    page: async (viewId, query) => live()?.page(viewId, query) ?? requests.page(viewId, query),
+    page: async (viewId, query) => readable()?.page(viewId, query) ?? requests.page(viewId, query),
     statistics: async (viewId, request) =>
-      live()?.statistics(viewId, request) ?? requests.statistics(viewId, request),
-    search: async (request) => live()?.search(request) ?? requests.search(request),
+      readable()?.statistics(viewId, request) ?? requests.statistics(viewId, request),
+    search: async (request) => readable()?.search(request) ?? requests.search(request),
     async records(query) {
       const table = live();
       // it has told of everything already

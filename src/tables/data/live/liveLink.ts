@@ -169,8 +169,7 @@ export function openLiveLink({
       userId: user!.id,
       fields: () => look().fields,
       views: () => look().views,
-      names: memberNames,
-      ungroupedLabel: i18n.t("view:labels.ungrouped", "未分组"),
+      ...sceneTexts(),
       files: preflight?.files,
       onChange: (change) => listener.onRecords(change),
     });
@@ -325,6 +324,11 @@ export function openLiveLink({
 
 const isConnected = (status: CollabStatus) =>
   status === CollabStatus.SYNCED || status === CollabStatus.SYNCING;
+
+export const sceneTexts = () => ({
+  names: memberNames,
+  ungroupedLabel: i18n.t("view:labels.ungrouped", "未分组"),
+});
 
 function memberNames(): Readonly<Record<string, string>> {
   const { profiles } = useUserProfileCache.getState();

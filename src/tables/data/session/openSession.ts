@@ -137,16 +137,33 @@ export function openSession(
   async function load(): Promise<void> {
     try {
       await Promise.all([loadTable(), loadFields(), loadViews()]);
+      const wasKept = store.getState().status === "kept";
       change({ status: "ready" });
+      if (wasKept) {
+        records.forgetVersions();
+        for (const surface of surfaces.values()) surface.startOver();
+      }
       void loadUndo().catch(warn);
     } catch (error) {
-      change({ status: statusOf(error) });
+      const isKept = isSilence(error) && (store.getState().status === "kept" || (await showKept()));
+      change({ status: isKept ? "kept" : statusOf(error) });
       if (isSilence(error) && !hasEnded) {
         clearTimeout(reload);
         reload = setTimeout(() => void load().catch(warn), RETRY_STEP_MS);
       }
       throw error;
     }
+  }
+
+  /** Only to read: the table may be another one by now. */
+  async function showKept(): Promise<boolean> {
+    if (store.getState().table || hasEnded) return false;
+    const kept = await server.openKept?.().catch(warn);
+    if (!kept || store.getState().table || hasEnded) return false;
+    change({ table: kept.table, rights: NO_RIGHTS });
+    fields.store(fieldsInOrder(kept.fields));
+    views.store(viewsInOrder(kept.views));
+    return true;
   }
 
   async function loadTable(): Promise<void> {
@@ -169,12 +186,12 @@ export function openSession(
 
   async function loadFields(): Promise<void> {
     const { fields: found } = await server.fields();
-    fields.store(found.toSorted((one, other) => one.sort_order - other.sort_order));
+    fields.store(fieldsInOrder(found));
   }
 
   async function loadViews(): Promise<void> {
     const found = await server.views();
-    views.store(found.toSorted((one, other) => one.order - other.order));
+    views.store(viewsInOrder(found));
   }
 
   async function loadUndo(): Promise<void> {
@@ -362,6 +379,10 @@ export function openSession(
   void load().catch(warn);
   return session;
 }
+
+const fieldsInOrder = (fields: readonly TableField[]) =>
+  fields.toSorted((one, other) => one.sort_order - other.sort_order);
+const viewsInOrder = (views: readonly TableView[]) => views.toSorted((one, other) => one.order - other.order);
 
 const warn = (error: unknown) => log.warn("a table can't be read:", error);
 

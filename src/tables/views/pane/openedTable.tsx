@@ -17,6 +17,7 @@ export function OpenedTable({ children }: { children: ReactNode }) {
   const status = useTable((state) => state.status);
   const isThere = useTable((state) => state.table !== null && state.views.length > 0);
   const name = useTable((state) => state.table?.name ?? "");
+  const isOnline = useTable((state) => state.isOnline);
   useResourceEvents(session);
 
   if (status === "refused")
@@ -31,6 +32,11 @@ export function OpenedTable({ children }: { children: ReactNode }) {
         className="m-auto"
         icon="file"
         title={status === "gone" ? t("pane.gone", "此表格已不存在") : t("pane.failed", "无法打开表格")}
+        description={
+          status === "failed" && !isOnline
+            ? t("pane.opensLater", "当前离线，恢复连接后会自动打开")
+            : undefined
+        }
         action={
           <Button onClick={() => void session.rebuild().catch(() => undefined)}>
             {t("common:retry", "重试")}
@@ -41,6 +47,11 @@ export function OpenedTable({ children }: { children: ReactNode }) {
   if (!isThere) return <Spinner size={20} late className="m-auto text-muted" />;
   return (
     <>
+      {status === "kept" && (
+        <p role="status" className="border-b border-line px-3 py-1.5 text-muted">
+          {t("pane.kept", "当前离线，显示的是此电脑上保存的内容，只能查看")}
+        </p>
+      )}
       {children}
       <RecordPanel />
     </>
