@@ -12,6 +12,8 @@ export function registerMemoryCards(): void {
     memory_search: {
       icon: Search,
       name: "chat:tool.searchMemory",
+      done: "chat:step.searched",
+      doing: "chat:step.toSearch",
       subject: ({ query }) => text(query),
       View: MemoryCard,
     },

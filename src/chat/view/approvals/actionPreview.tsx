@@ -12,6 +12,7 @@ import { FIRST_LINES, MoreLines } from "../tools/moreLines.tsx";
 import { proposedChanges } from "../tools/proposedChanges.ts";
 import { proposedRecords } from "./proposedRecords.ts";
 import { type ProposedEdit, proposedSlideEdits, proposedSlides } from "./proposedSlides.ts";
+import { slideEditName } from "./slideEditName.ts";
 import { proposedTasks } from "./proposedTasks.ts";
 import { areFields, areFilters, FieldsPreview, FiltersPreview, RecordsPreview } from "./tablePreview.tsx";
 import { type Gap, withoutDisguise, withoutGaps } from "./plainText.ts";
@@ -183,24 +184,13 @@ function Arguments({ input }: { input: ActionPreviewProps["input"] }) {
 
 function SlideEdits({ edits }: { edits: readonly ProposedEdit[] }) {
   const { t } = useTranslation("chat");
-  const ops: Record<string, string> = {
-    add_page: t("approval.slideEdit.addPage", "新幻灯片"),
-    change_page: t("approval.slideEdit.changePage", "修改幻灯片"),
-    move_page: t("approval.slideEdit.movePage", "移动幻灯片"),
-    delete_page: t("approval.slideEdit.deletePage", "删除幻灯片"),
-    add_element: t("approval.slideEdit.addElement", "添加元素"),
-    change_element: t("approval.slideEdit.changeElement", "修改元素"),
-    delete_element: t("approval.slideEdit.deleteElement", "删除元素"),
-  };
   return (
     <ol className="mt-1 space-y-1 text-sm">
-      {edits.map(({ op, page, words }, at) => (
+      {edits.map((edit, at) => (
         // oxlint-disable-next-line react/no-array-index-key -- the edits stay as they are
         <li key={at}>
-          <p className="text-muted">
-            {page === undefined ? ops[op] : `${t("approval.field.slide", { number: page })} · ${ops[op]}`}
-          </p>
-          {words && <PlainText>{words}</PlainText>}
+          <p className="text-muted">{slideEditName(edit, t)}</p>
+          {edit.words && <PlainText>{edit.words}</PlainText>}
         </li>
       ))}
     </ol>

@@ -232,3 +232,35 @@ test("the person sees the picture that the agent has looked at", async () => {
   await waitFor(() => expect(image.getAttribute("src")).toMatch(/^blob:/));
   expect(readBinaryFile).toHaveBeenCalledExactlyOnceWith("/photos/sea.jpg");
 });
+
+test("a presentation shows slide by slide what was read, made or changed", () => {
+  const deck = { slide_id: "d", title: "Deck", link: "norvane://resource/kivslide/d" };
+  const words = (content: string) => ({ type: "text", content, x: 1 });
+  const lines = (name: string, data: object, input = {}) => {
+    const view = show(callOf(name, { success: true, data: { ...deck, ...data } }, input));
+    return [...view.querySelectorAll("li")].map((line) => line.textContent);
+  };
+  const outline = [{ page: "page-4", title: "Prices", elements: 3 }];
+  expect(lines("read_slides", { pages: outline })).toEqual([expect.stringMatching(/4.*Prices$/)]);
+  const page = { elements: [words("<p>One</p>"), { type: "image", src: "a.png" }, words("<p>Two</p>")] };
+  expect(lines("create_slides", {}, { pages: [page] })).toEqual([expect.stringMatching(/1.*One · Two$/)]);
+  const edits = [
+    { op: "add_page", fields: page },
+    { op: "change_element", page: "page-2", element: "e", fields: { content: "<p>Three</p>" } },
+    { op: "delete_page", page: "page-3" },
+  ];
+  expect(lines("edit_slides", {}, { edits })).toEqual([
+    expect.stringMatching(/One · Two$/),
+    expect.stringMatching(/2.*Three$/),
+    expect.stringMatching(/3/),
+  ]);
+});
+
+test("of changed records people see those that were left out, and no ids", () => {
+  const table = { table_id: "t", title: "Prices", link: "norvane://resource/kivdata/t" };
+  const data = { ...table, count: 1, record_ids: ["r-1"], errors: ["Record 2: No number"] };
+  const records = [{ Price: 5 }, { Price: "x" }];
+  const shown = show(callOf("batch_create_records", { success: true, data }, { records })).textContent;
+  expect(shown).toContain("Record 2: No number");
+  expect(shown).not.toContain("r-1");
+});

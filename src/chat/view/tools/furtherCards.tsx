@@ -17,6 +17,8 @@ import { registerToolCards, type ToolCard } from "#src/chat/runtime/toolCards.ts
 import { CommandView } from "./commandView.tsx";
 import { FoundView } from "./foundView.tsx";
 import { RecordOpView, SqlResultView, UpdateByFilterView } from "./recordViews.tsx";
+import { FoundTablesView } from "./resourceViews.tsx";
+import { SlidesView } from "./slidesView.tsx";
 import { shownAddress } from "./webAddress.ts";
 import { WebPageView, WebSearchView } from "./webViews.tsx";
 
@@ -65,6 +67,7 @@ const deleting: ToolCard = {
 const slides = {
   icon: Presentation,
   subject: ({ title }, data) => text(data["title"]) ?? text(title),
+  View: SlidesView,
 } satisfies Partial<ToolCard>;
 
 /** Tools of servers and rooms, and those that other versions of the engine have. */
@@ -126,6 +129,7 @@ registerToolCards({
     icon: Table2,
     name: "chat:tool.listTables",
     subject: ({ query: words }) => text(words),
+    View: FoundTablesView,
   },
   create_table: {
     ...changing,

@@ -1,7 +1,11 @@
 import { useTranslation } from "react-i18next";
-import { isRecord } from "#src/bridge/values.ts";
-import { useKeptOpen } from "../kept.ts";
+import { isRecord, strings, text } from "#src/bridge/values.ts";
 import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
+import { serializeSelfFormat } from "#src/opening/resourcePointer.ts";
+import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
+import { Button } from "#src/ui/button.tsx";
+import { areFields, FieldsPreview } from "../approvals/tablePreview.tsx";
+import { useKeptOpen } from "../kept.ts";
 import { answerOf, firstSet } from "./answers.ts";
 import { CallDetails } from "./callDetails.tsx";
 import { MoreLines } from "./moreLines.tsx";
@@ -15,21 +19,54 @@ export function SqlResultView(props: ToolViewProps) {
   return result ? <ResultTable id={props.call.id} result={result} /> : <CallDetails {...props} />;
 }
 
-/** A record that was created, changed or deleted, with the values that it was given. */
+/** Records that were created, changed or deleted, with the values that they were given, and a way there. */
 export function RecordOpView(props: ToolViewProps) {
-  const { input, data } = props.call;
+  const { t } = useTranslation("chat");
+  const { id, input, data } = props.call;
   const done = decodeRecordOp(answerOf(data));
+  const isLinked = text(data["table_id"]) !== undefined && text(data["link"]) !== undefined;
+  if (!done && !isLinked) return <CallDetails {...props} />;
   const given = firstSet(input["data"], input["records"]);
   const table = tableOf(given);
-  if (!done) return <CallDetails {...props} />;
-  const said = done.message ?? done.record_id;
+  const faults = strings(data["errors"]);
+  const said = isLinked ? done?.message : (done?.message ?? done?.record_id);
   return (
     <div className="flex flex-col gap-1.5">
-      {table && <ResultTable id={props.call.id} result={table} />}
+      {!table && areFields(input["fields"]) && (
+        <div className="ml-6">
+          <FieldsPreview fields={input["fields"]} />
+        </div>
+      )}
+      {table && <ResultTable id={id} result={table} />}
       {isRecord(given) && <RecordFields record={given} />}
-      <p className="ml-6 text-sm [overflow-wrap:anywhere] whitespace-pre-wrap text-faint">{said}</p>
+      {faults.length > 0 && (
+        <p className="ml-6 [overflow-wrap:anywhere] whitespace-pre-wrap text-warning">{faults.join("\n")}</p>
+      )}
+      {said && <p className="ml-6 text-sm [overflow-wrap:anywhere] whitespace-pre-wrap text-faint">{said}</p>}
+      {isLinked && (
+        <Button
+          variant="link"
+          size="small"
+          className="ml-4 self-start"
+          onClick={() => void openResourceUrlInSpace(linkToRecords(props.call), props.tabScopeKey)}
+        >
+          {t("richContent.open", "打开")}
+        </Button>
+      )}
     </div>
   );
+}
+
+/** To the table, or into the one record that the call has left there. */
+function linkToRecords({ name, data }: ToolViewProps["call"]): string {
+  const [recordId, ...others] = strings(data["record_ids"]);
+  const isOne = recordId !== undefined && others.length === 0 && !name.includes("delete");
+  const record = isOne && { recordId, opened_at: String(Date.now()) };
+  return serializeSelfFormat({
+    type: "table",
+    id: String(data["table_id"]),
+    meta: { title: text(data["title"]) ?? "", ...record },
+  });
 }
 
 /** Which records an update would change, or how many it has changed. */

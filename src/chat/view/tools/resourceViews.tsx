@@ -35,6 +35,26 @@ export function FoundResourcesView(props: ToolViewProps) {
   return <HitList id={call.id} hits={hits} tabScopeKey={tabScopeKey} />;
 }
 
+/** Tables that the agent has looked up, with the names of their fields. */
+export function FoundTablesView(props: ToolViewProps) {
+  const { t } = useTranslation("chat");
+  const { call, tabScopeKey } = props;
+  const { tables } = call.data;
+  if (!Array.isArray(tables)) return <CallDetails {...props} />;
+  const hits = tables.filter(isRecord).map(({ table_id: id, name, records, fields }) => {
+    const link = linkTo("table", String(id), text(name));
+    const names = Array.isArray(fields) ? fields.flatMap((field) => text(field?.name) ?? []) : [];
+    return {
+      title: text(name) ?? String(id),
+      icon: iconOf(link),
+      ...(typeof records === "number" && { details: t("card.rows_count", { count: records }) }),
+      snippet: names.join(" · "),
+      onPress: () => void openResourceUrlInSpace(link, tabScopeKey),
+    };
+  });
+  return <HitList id={call.id} hits={hits} tabScopeKey={tabScopeKey} />;
+}
+
 /** The lines of a document that the agent has read. */
 export function ReadDocumentView(props: ToolViewProps) {
   const { call, tabScopeKey } = props;
