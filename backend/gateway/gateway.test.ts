@@ -72,9 +72,14 @@ describe("who hears what", () => {
   it("tells a new window what happened while it loaded, and nothing older", async () => {
     const ann = await backend.signUp();
     await backend.createTeam(ann);
+    publish("probe.shown", 1);
     backend.skip(60_000);
     const { id } = await backend.createTeam(ann);
-    const { events } = await connect(ann, { loadingMs: () => 30_000 });
+    publish("probe.shown", 2);
+    const { client, events } = await connect(ann, { loadingMs: () => 30_000 });
+    await client.subscribe(["probe.shown"]);
+    const shown = events.filter(({ _topic }) => _topic === "probe.shown");
+    expect(numbers(shown)).toEqual([2]);
     const founded = events.filter(({ type }) => type === ORGANIZATION_EVENT.MEMBERSHIP_CHANGED);
     expect(founded.map(({ payload }) => payload!["added"])).toEqual([[id]]);
   });

@@ -35,6 +35,9 @@ export const RESUME_HINT_SPREAD_MS = 2_000;
  */
 export const KEPT_PLACE_MS = 60_000;
 
+/** After its first connection a new window needs no longer to hear the topics of what it shows. */
+export const LOADING_MS = 5_000;
+
 /** Released events are handed on in slices of this length, so that the window still draws in between. */
 export const RELEASE_SLICE_MS = 8;
 

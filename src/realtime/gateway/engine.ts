@@ -4,7 +4,7 @@ import { delay } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { GatewayConnection } from "./connection.ts";
 import type { ConnectionLink } from "./connectionLink.ts";
-import { DAMAGED_FRAMES, KEPT_PLACE_MS, RESUME_HINT_SPREAD_MS } from "./constants.ts";
+import { DAMAGED_FRAMES, KEPT_PLACE_MS, LOADING_MS, RESUME_HINT_SPREAD_MS } from "./constants.ts";
 import { RecentIds } from "./eventIds.ts";
 import { EventLedger } from "./eventLedger.ts";
 import { resumeFrom } from "./globalResume.ts";
@@ -246,13 +246,12 @@ export class GatewayEngine {
     return true;
   }
 
-  /** Later connections know better where they stopped. */
+  /** Screens load while the first connection is made. Later ones know better where they stopped. */
   private beginWhereLoadingBegan(): void {
-    const { initialTopics = [], loadingMs } = this.options;
-    const { loadingSince } = this.signIn;
-    if (!loadingMs || !loadingSince) return;
-    for (const topic of initialTopics)
-      if (this.ledger.cursorOf(topic) === undefined) this.ledger.advance(topic, loadingSince);
+    const { ledger, signIn, options } = this;
+    if (!options.loadingMs || ledger.keptPlace !== undefined || !ledger.isEmpty) return;
+    ledger.keptPlace = signIn.loadingSince;
+    setTimeout(() => (ledger.keptPlace = undefined), LOADING_MS);
   }
 
   private createLink(): ConnectionLink {

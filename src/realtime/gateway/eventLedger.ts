@@ -17,6 +17,11 @@ export class EventLedger {
   /** Where the window stopped when it was last open: there it picks up its topics again. */
   keptPlace: string | undefined;
 
+  /** Until the first topic is followed. */
+  get isEmpty(): boolean {
+    return this.followed.size === 0;
+  }
+
   /** From where to catch a topic up. None for one that is new to the window. */
   cursorOf(topic: string): string | undefined {
     const stretch = this.followed.get(topic);
