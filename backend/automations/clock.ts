@@ -3,7 +3,7 @@ import { inSlices } from "../core/slices.ts";
 import { isoTime, MINUTE } from "../core/time.ts";
 import { activeRun, findTracker, tellChange, type TrackerRow, triggerOf } from "./records.ts";
 import type { AutomationRuns } from "./runs.ts";
-import { firstTime, takeDue } from "./schedule.ts";
+import { firstTime, takeDue } from "#protocol/automations/schedule.ts";
 
 /** A machine that slept has lost the time of a timer: so nobody waits for one longer. */
 const LOOKS_EVERY = MINUTE;

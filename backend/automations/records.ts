@@ -11,7 +11,7 @@ import {
 import { readSession } from "../chat/records.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
-import { missedAt, type Trigger } from "./schedule.ts";
+import { missedAt, type Trigger } from "#protocol/automations/schedule.ts";
 
 export interface TrackerRow {
   id: string;

@@ -28,7 +28,7 @@ import {
   triggerOf,
 } from "./records.ts";
 import { createRuns } from "./runs.ts";
-import { firstTime, problemIn, type Trigger } from "./schedule.ts";
+import { firstTime, problemIn, type Trigger } from "#protocol/automations/schedule.ts";
 import { AUTOMATION_MIGRATIONS } from "./schema.ts";
 
 const PAGE_SIZE = 200;

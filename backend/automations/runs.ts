@@ -17,7 +17,7 @@ import {
   type TrackerRow,
   triggerOf,
 } from "./records.ts";
-import { isMissed, missedAt } from "./schedule.ts";
+import { isMissed, missedAt } from "#protocol/automations/schedule.ts";
 
 /** Agents at work at the same time on one device, beside those whom its person has asked. */
 const AT_ONCE = 2;

@@ -1,6 +1,8 @@
 import { describe, expect, it } from "vitest";
-import { HOUR, MINUTE } from "../core/time.ts";
 import { firstTime, problemIn, takeDue, type Trigger } from "./schedule.ts";
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
 
 const cron = (cron_expression: string, more: object = {}): Trigger => ({
   type: "cron",

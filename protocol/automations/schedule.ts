@@ -1,5 +1,7 @@
 import { Cron } from "croner";
-import { MINUTE, SECOND } from "../core/time.ts";
+
+const SECOND = 1_000;
+const MINUTE = 60 * SECOND;
 
 /** When an automation begins by itself, as it is stored. */
 export interface Trigger {
@@ -35,7 +37,7 @@ export function firstTime(trigger: Trigger, now: number): number | null {
 }
 
 /** The first time after `now` of a schedule that had one at `last`. */
-function nextTime({ type, config }: Trigger, last: number, now: number): number | null {
+export function nextTime({ type, config }: Trigger, last: number, now: number): number | null {
   if (type === "interval") {
     const interval = secondsOf(config) * SECOND;
     return interval >= MINUTE ? last + (Math.floor((now - last) / interval) + 1) * interval : null;
