@@ -51,8 +51,9 @@ export function MemberRow({
       detail={
         <>
           <span className="truncate">{user.email || user.phone || user_id}</span>
-          <span aria-hidden>·</span>
-          <span>{t("members.joinedAt", { date: formatDay(joined_at, i18n.language) })}</span>
+          <span className="hidden @min-[40rem]:inline">
+            · {t("members.joinedAt", { date: formatDay(joined_at, i18n.language) })}
+          </span>
         </>
       }
       actions={
