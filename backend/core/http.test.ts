@@ -36,3 +36,21 @@ test("a full disk is told as one", async () => {
   for (const path of ["/database", "/file"])
     expect(await (await app.request(path, { method: "POST" })).json()).toMatchObject({ code: "DISK_FULL" });
 });
+
+test("the log names what went wrong, and not every window that closed", async () => {
+  const log = vi.spyOn(console, "error").mockReturnValue();
+  const app = new Hono();
+  app.onError(answerFailure);
+  app.get("/:code", (c) => {
+    throw Object.assign(new Error("broken off"), { code: c.req.param("code") });
+  });
+  for (const [code, signal, times] of [
+    ["ECONNRESET", AbortSignal.abort(), 0],
+    ["ECONNRESET", undefined, 1],
+    ["EIO", AbortSignal.abort(), 1],
+  ] as const) {
+    log.mockClear();
+    await app.request(`/${code}`, signal && { signal });
+    expect(log).toHaveBeenCalledTimes(times);
+  }
+});

@@ -86,7 +86,10 @@ export const localized = <Text>(c: Context, texts: Record<Language, Text>): Text
 export function answerFailure(error: unknown, c: Context) {
   const refusal =
     error instanceof ApiFailure ? error : failure(isDiskFull(error) ? "DISK_FULL" : "INTERNAL_ERROR");
-  if (refusal !== error) console.error(`[backend] ${c.req.method} ${routePath(c, -1)}`, error);
+  // a window that closes takes its last requests along
+  const isBrokenOff = c.req.raw.signal.aborted && codeOf(error) === "ECONNRESET";
+  if (refusal !== error && !isBrokenOff)
+    console.error(`[backend] ${c.req.method} ${routePath(c, -1)}`, error);
 
   const { retryAfterSeconds, data, values } = refusal.details;
   if (retryAfterSeconds) c.header("Retry-After", String(retryAfterSeconds));
@@ -104,9 +107,11 @@ export function answerFailure(error: unknown, c: Context) {
 
 /** As the system or the database says it. */
 function isDiskFull(error: unknown): boolean {
-  const { code, errcode } = (error ?? {}) as { code?: string; errcode?: number };
-  return code === "ENOSPC" || errcode === SQLITE_FULL;
+  const { errcode } = (error ?? {}) as { errcode?: number };
+  return codeOf(error) === "ENOSPC" || errcode === SQLITE_FULL;
 }
+
+const codeOf = (error: unknown) => ((error ?? {}) as { code?: string }).code;
 
 /** What came in some other way than as the body alone. */
 export function check<Schema extends z.ZodType>(schema: Schema, value: unknown): z.infer<Schema> {
