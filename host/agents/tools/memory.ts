@@ -84,7 +84,7 @@ export function memoryTools(requests: Pick<OwnRequests, "call">, memory: MemoryA
       const { id } = await requests
         .call(userId, MEMORY.WRITE(agentId), { method: "POST", body: { ...note, session_id }, signal })
         .catch(explain);
-      return { success: true, data: { memory_id: id, title: note.title } };
+      return { success: true, data: { memory_id: id, agent_id: agentId, title: note.title } };
     },
   };
 

@@ -21,6 +21,7 @@ export function registerMemoryCards(): void {
       icon: NotebookPen,
       name: "chat:tool.writeMemory",
       subject: ({ title, content }) => text(title) ?? text(content),
+      View: MemoryCard,
     },
     memory_delete: {
       icon: Trash2,
@@ -30,11 +31,12 @@ export function registerMemoryCards(): void {
   });
 }
 
-/** The notes that were found; a press leads to each. */
-function MemoryCard({ call: { data } }: ToolViewProps) {
+/** The notes that were found or written; a press leads to each. */
+function MemoryCard({ call: { input, data } }: ToolViewProps) {
   const { t } = useTranslation("chat");
   const agentId = text(data["agent_id"]) ?? "";
-  const memories = Array.isArray(data["memories"]) ? data["memories"].filter(isRecord) : [];
+  const written = text(data["memory_id"]) ? [{ id: data["memory_id"], content: input["content"] }] : [];
+  const memories = Array.isArray(data["memories"]) ? data["memories"].filter(isRecord) : written;
   if (memories.length === 0)
     return <p className="ml-6 text-muted">{t("richContent.memory.noMemos", "暂无相关记忆")}</p>;
   return (
@@ -43,6 +45,7 @@ function MemoryCard({ call: { data } }: ToolViewProps) {
         <li key={String(memory["id"])}>
           <button
             type="button"
+            disabled={!agentId}
             onClick={() => openAgentMemory({ agentId, memoryId: String(memory["id"]) })}
             className="line-clamp-3 w-full px-3 py-1 text-left -outline-offset-2 hover:bg-hover"
           >

@@ -4,6 +4,7 @@ import { CodeBlock } from "#src/ui/code.tsx";
 import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
 import { answerOf } from "./answers.ts";
 import { DataView, readData } from "./dataView.tsx";
+import { tableOf } from "./recordResults.ts";
 
 /** Any tool's arguments and answer, as they are. */
 export function CallDetails({ call: { id, input, data, error } }: ToolViewProps) {
@@ -15,7 +16,7 @@ export function CallDetails({ call: { id, input, data, error } }: ToolViewProps)
     written(input),
     error?.message || told || written(isRecord(answer) ? answer : data),
   ];
-  const records = error || !told ? null : readData(told);
+  const records = error ? null : told ? readData(told) : isRecord(answer) && hasList(answer) ? answer : null;
   if (!params && !result) return <p className="ml-6 text-muted">{t("card.generic_no_content", "无内容")}</p>;
   return (
     <div className="flex flex-col gap-2">
@@ -37,6 +38,9 @@ export function CallDetails({ call: { id, input, data, error } }: ToolViewProps)
     </div>
   );
 }
+
+/** Rows are easier to read than their notation. */
+const hasList = (answer: object) => Object.values(answer).some((value) => tableOf(value) !== null);
 
 const SCROLLING = "[&_pre]:max-h-60 [&_pre]:overflow-y-auto";
 

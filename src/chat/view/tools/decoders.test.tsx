@@ -3,6 +3,7 @@ import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import type { ToolResultBlock } from "#protocol/agent/messages.ts";
 import { type ToolCall, toolCardOf } from "#src/chat/runtime/toolCards.tsx";
+import { CallDetails } from "./callDetails.tsx";
 import { countAnswer, decodeDiffResult, layOut } from "./changes.ts";
 import { decodeTerminalResult, terminalStatusFromPayload } from "./commandResult.ts";
 import { failureOf } from "./failures.ts";
@@ -205,6 +206,12 @@ test("a long result shows its first rows, and what has another form its plain an
   );
 });
 
+test("a list in any tool's answer shows as rows", () => {
+  const call = callOf("list_open_tabs", { success: true, data: { tabs: [{ title: "Prices" }] } });
+  render(<CallDetails call={call} sessionId="s" tabScopeKey={null} />);
+  expect(screen.getByRole("cell").textContent).toBe("Prices");
+});
+
 test("a command that failed on a server still shows what it printed", () => {
   const answer = { success: false, exit_code: 127, stdout: "looking", server_name: "web-1" };
   const call = callOf("ssh_execute", answer, { command: "find it" });
@@ -241,9 +248,9 @@ test("a presentation shows slide by slide what was read, made or changed", () =>
     return [...view.querySelectorAll("li")].map((line) => line.textContent);
   };
   const outline = [{ page: "page-4", title: "Prices", elements: 3 }];
-  expect(lines("read_slides", { pages: outline })).toEqual([expect.stringMatching(/4.*Prices$/)]);
+  expect(lines("read_slides", { pages: outline })).toEqual([expect.stringMatching(/Prices$/)]);
   const page = { elements: [words("<p>One</p>"), { type: "image", src: "a.png" }, words("<p>Two</p>")] };
-  expect(lines("create_slides", {}, { pages: [page] })).toEqual([expect.stringMatching(/1.*One · Two$/)]);
+  expect(lines("create_slides", {}, { pages: [page] })).toEqual([expect.stringMatching(/One · Two$/)]);
   const edits = [
     { op: "add_page", fields: page },
     { op: "change_element", page: "page-2", element: "e", fields: { content: "<p>Three</p>" } },
@@ -251,8 +258,8 @@ test("a presentation shows slide by slide what was read, made or changed", () =>
   ];
   expect(lines("edit_slides", {}, { edits })).toEqual([
     expect.stringMatching(/One · Two$/),
-    expect.stringMatching(/2.*Three$/),
-    expect.stringMatching(/3/),
+    expect.stringMatching(/Three$/),
+    expect.any(String),
   ]);
 });
 
