@@ -51,12 +51,15 @@ main { max-width: 768px; margin: 0 auto; padding: 48px 24px 96px; overflow-wrap:
 h1, h2, h3, h4, h5, h6 { margin: 1.6em 0 0.5em; line-height: 1.3; text-wrap: balance; }
 h1 { font-size: 1.75em; } h2 { font-size: 1.4em; } h3 { font-size: 1.2em; } h4, h5, h6 { font-size: 1em; }
 .title { margin: 0 0 1em; font-size: 2.25em; }
+p, h1, h2, h3, h4, h5, h6 { unicode-bidi: plaintext; }
 p { margin: 0.6em 0; min-height: 1.7em; }
 li > p, td > p, th > p, li > div > p { margin: 0.2em 0; }
+li:dir(ltr) > p, li:dir(ltr) > div > p { text-align: left; }
+li:dir(rtl) > p, li:dir(rtl) > div > p { text-align: right; }
 a { color: var(--fill); }
 main img { max-width: 100%; height: auto; border-radius: 6px; }
 hr { margin: 2em 0; border: 0; border-top: 1px solid var(--line); }
-blockquote { margin: 1em 0; padding-left: 16px; border-left: 3px solid var(--line); color: var(--muted); }
+blockquote { margin: 1em 0; padding-inline-start: 16px; border-inline-start: 3px solid var(--line); color: var(--muted); }
 pre { padding: 16px; overflow-x: auto; background: var(--back); border: 1px solid var(--line); border-radius: 8px; }
 code { font: 0.875em/1.6 ui-monospace, "Cascadia Code", Menlo, Consolas, monospace; }
 :not(pre) > code { padding: 2px 5px; background: var(--back); border-radius: 4px; }

@@ -4,7 +4,7 @@ import { escapeHtml } from "./escape.ts";
 import { DEFAULT_HTML_TITLE, DEFAULT_TABLE_TITLE, type DocumentMark, type DocumentNode } from "./nodes.ts";
 import { type WriterOptions, textOf } from "./toMarkdown.ts";
 
-/** With `whole`, also stored pictures, joined cells, columns' sides and whiteboards. An editor reads all of it back. */
+/** With `whole`, also stored pictures, joined cells, columns' sides, whiteboards and the side where lists begin. An editor reads all of it back. */
 export function documentToHtml(document: DocumentNode, options: WriterOptions = {}): string {
   return writeAll(document.content, options);
 }
@@ -30,7 +30,7 @@ function writeNode(node: DocumentNode, options: WriterOptions): string {
       return `<${tag}>${inner()}</${tag}>`;
     }
     case "blockquote":
-      return `<blockquote>${inner()}</blockquote>`;
+      return `<blockquote${sideOf(options)}>${inner()}</blockquote>`;
     case "codeBlock": {
       const language =
         typeof attrs.language === "string" && attrs.language ? `language-${attrs.language}` : null;
@@ -100,13 +100,16 @@ function writeList({ type, attrs = {}, content = [] }: DocumentNode, options: Wr
       const data = write({ "data-type": "taskItem", "data-checked": String(isChecked) });
       return `<li${data}>${box}<div>${writeAll(item.content, options)}</div></li>`;
     });
-    return `<ul data-type="taskList" class="task-list">${items.join("")}</ul>`;
+    return `<ul data-type="taskList" class="task-list"${sideOf(options)}>${items.join("")}</ul>`;
   }
   const items = content.map((item) => `<li>${writeAll(item.content, options)}</li>`).join("");
-  if (type === "bulletList") return `<ul>${items}</ul>`;
+  if (type === "bulletList") return `<ul${sideOf(options)}>${items}</ul>`;
   const start = Number.isFinite(attrs.start) ? Math.trunc(attrs.start as number) : 1;
-  return `<ol${write({ start: start > 1 ? start : null })}>${items}</ol>`;
+  return `<ol${write({ start: start > 1 ? start : null })}${sideOf(options)}>${items}</ol>`;
 }
+
+/** Where the words begin: right for Arabic, left for English. */
+const sideOf = ({ whole }: WriterOptions) => (whole ? ' dir="auto"' : "");
 
 function writeTable({ content = [] }: DocumentNode, options: WriterOptions): string {
   const rows = content.map(({ content: cells = [] }) => {

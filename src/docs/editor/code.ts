@@ -53,7 +53,7 @@ function selectedLines({ state }: Editor): { position: number; text: string }[] 
   if ($from.parent.type.name !== "codeBlock" || !$from.sameParent($to)) return null;
   const start = $from.start();
   const text = $from.parent.textContent;
-  const first = text.lastIndexOf("\n", $from.parentOffset - 1) + 1;
+  const first = text.slice(0, $from.parentOffset).lastIndexOf("\n") + 1;
   const lines: { position: number; text: string }[] = [];
   let offset = 0;
   for (const line of text.split("\n")) {

@@ -27,14 +27,17 @@ export function documentNodes(): Extensions {
       dropcursor: { class: "kivdoc-drop-line", color: false, width: 2 },
       code: false,
       link: false,
+      bulletList: BY_LANGUAGE,
+      orderedList: BY_LANGUAGE,
+      blockquote: BY_LANGUAGE,
     }),
     Code.extend({ excludes: "code", addPasteRules: () => [] }),
     Link.extend({ addAttributes: () => ({ href: { default: null } }) }).configure({
       openOnClick: false,
       isAllowedUri: (address) => isLinkTarget(address),
     }),
-    TaskList,
-    TaskItem.configure({
+    TaskList.configure(BY_LANGUAGE),
+    Todo.configure({
       nested: true,
       a11y: { checkboxLabel: () => i18n.t("kivdoc:todoItem", "待办事项") },
     }),
@@ -52,6 +55,21 @@ export function documentNodes(): Extensions {
     blockIds,
   ];
 }
+
+const Todo = TaskItem.extend({
+  addNodeView() {
+    const create = this.parent!()!;
+    return (props) => {
+      const view = create(props);
+      // what the box is called says nothing about the side where the words begin
+      (view.dom as HTMLElement).querySelector("label")!.dir = "auto";
+      return view;
+    };
+  },
+});
+
+/** Dots, boxes and lines stand at the side where the words begin. */
+const BY_LANGUAGE = { HTMLAttributes: { dir: "auto" } };
 
 const blockIds = Extension.create({
   name: "blockIds",

@@ -59,7 +59,7 @@ export function DocumentTitle({ session, canEdit, titleRef }: DocumentTitleProps
         setWritten(null);
       }}
       onKeyDown={goOn}
-      className="block field-sizing-content w-full resize-none bg-transparent text-[30px] leading-[38px] font-semibold text-pretty outline-none placeholder:text-faint"
+      className="block field-sizing-content w-full resize-none bg-transparent text-[30px] leading-[38px] font-semibold text-pretty outline-none [unicode-bidi:plaintext] placeholder:text-faint"
     />
   );
 }

@@ -39,7 +39,9 @@ export function documentToWord(
   pictures: ReadonlyMap<string, WordPicture>,
 ): Promise<Uint8Array> {
   const writer = new Writer(pictures);
-  const heading = title ? [new Paragraph({ text: title, heading: HeadingLevel.TITLE })] : [];
+  const heading = title
+    ? [new Paragraph({ text: title, heading: HeadingLevel.TITLE, ...sideOf(title) })]
+    : [];
   const children = [...heading, ...writer.blocks(document.content, {})];
   return Packer.toBuffer(
     new Document({
@@ -157,10 +159,11 @@ class Writer {
     const { type, attrs = {}, content } = node;
     switch (type) {
       case "paragraph":
-        return [this.paragraph(this.words(content), place)];
+        return [this.paragraph(this.words(content), place, sideOf(textOf(node)))];
       case "heading": {
         const level = Math.min(6, Math.max(1, Number(attrs.level) || 1)) as 1 | 2 | 3 | 4 | 5 | 6;
-        return [this.paragraph(this.words(content), place, { heading: HeadingLevel[`HEADING_${level}`] })];
+        const heading = HeadingLevel[`HEADING_${level}`];
+        return [this.paragraph(this.words(content), place, { heading, ...sideOf(textOf(node)) })];
       }
       case "blockquote":
         return this.blocks(content, { ...place, style: "Quote" });
@@ -222,6 +225,7 @@ class Writer {
       const isWords = first?.type === "paragraph";
       const within = { ...place, depth: depth + 1 };
       const words = isWords ? this.words(first.content) : [];
+      const side = isWords ? sideOf(textOf(first)) : {};
       const box = new CheckBox({
         checked: item.attrs?.checked === true,
         checkedState: CHECKED,
@@ -231,10 +235,12 @@ class Writer {
         type === "taskList"
           ? this.paragraph([box, new TextRun(" "), ...words], within, {
               indent: { left: within.depth * STEP, hanging: STEP * 0.7 },
+              ...side,
             })
           : new Paragraph({
               children: words,
               numbering: { reference, level, instance },
+              ...side,
               ...(place.style && { style: place.style }),
             });
       return [head, ...this.blocks(isWords ? others : item.content, within)];
@@ -302,7 +308,7 @@ class Writer {
     const look = lookOf(marks, isLinked);
     switch (type) {
       case "text":
-        return [new TextRun({ ...look, text: visible(text) })];
+        return [new TextRun({ ...look, text: visible(text), rightToLeft: isRightToLeft(text) })];
       case "hardBreak":
         return [new TextRun({ break: 1 })];
       case "emoji":
@@ -335,6 +341,11 @@ class Writer {
     });
   }
 }
+
+/** Words are read from the side where their first letter belongs. */
+const isRightToLeft = (text: string) =>
+  /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/.test(/\p{L}/u.exec(text)?.[0] ?? "");
+const sideOf = (text: string) => (isRightToLeft(text) ? { bidirectional: true } : {});
 
 const MAX_LEVEL = 8;
 const levels = (of: (depth: number) => Pick<ILevelsOptions, "format" | "text" | "start">): ILevelsOptions[] =>
