@@ -237,6 +237,7 @@ export interface PptxWarning {
 export const PPTX_WARNINGS = [
   /** Left out. */
   "pages",
+  "damage",
   "comments",
   "macros",
   "pictures",

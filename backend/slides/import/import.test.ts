@@ -265,6 +265,12 @@ it.each([
   expect(data).toMatchObject({ page_count: 0, warnings: [{ kind: "pages", pages: [1] }] });
 });
 
+it("says which page lacks its end, and keeps what comes before", async () => {
+  const { data } = await parse(pptx(`${box(frame(0, 0, 40, 40))}<p:sp><!--`));
+  expect(data!.warnings).toEqual([{ kind: "damage", pages: [1] }]);
+  expect(data!.pages[0]!.elements).toHaveLength(1);
+});
+
 it("says so when a file has lost where its pages lie", async () => {
   const { data } = await parse(pptx("", { files: { "ppt/_rels/presentation.xml.rels": relations() } }));
   expect(data).toMatchObject({ page_count: 0, warnings: [{ kind: "pages", pages: [] }] });

@@ -112,6 +112,7 @@ async function readParts(parts: Parts, fileName: string, folder: string): Promis
     else warnings.add("pages", at + 1);
   }
   if (lost > 0) warnings.add("pages");
+  for (const path of parts.cutOff) warnings.add("damage", paths.indexOf(path) + 1 || undefined);
   if (parts.names.some((name) => /vbaProject\.bin$/i.test(name))) warnings.add("macros");
 
   const fonts = await readFonts(presentation, parts);

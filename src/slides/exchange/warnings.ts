@@ -3,6 +3,7 @@ import i18n from "#src/services/i18n.ts";
 
 const TEXTS: Readonly<Record<PptxWarningKind, () => string>> = {
   pages: () => i18n.t("kivslide:import.warnings.pages", "无法读取的页面已略过"),
+  damage: () => i18n.t("kivslide:import.warnings.damage", "文件已损坏，部分内容缺失"),
   comments: () => i18n.t("kivslide:import.warnings.comments", "批注未导入"),
   macros: () => i18n.t("kivslide:import.warnings.macros", "宏未导入"),
   pictures: () => i18n.t("kivslide:import.warnings.pictures", "部分图片格式不受支持（如 EMF、WMF），已略过"),

@@ -20,6 +20,8 @@ export interface Part {
 /** The parts of an office file. Those that many pages share are read once. */
 export class Parts {
   readonly names: readonly string[];
+  /** Those that were read without their end. */
+  readonly cutOff = new Set<string>();
   private readonly archive: Archive;
   private readonly kept = new Map<string, Promise<Part | undefined>>();
 
@@ -35,7 +37,7 @@ export class Parts {
     const folder = posix.dirname(path);
     const about = await this.archive.read(posix.join(folder, "_rels", `${posix.basename(path)}.rels`));
     try {
-      const xml = parseXml(decode(bytes));
+      const xml = parseXml(decode(bytes), () => this.cutOff.add(path));
       return {
         path,
         xml,

@@ -14,8 +14,11 @@ export interface XmlNode {
 const MAX_DEPTH = 500;
 const RELATIONSHIPS = /officeDocument\/(?:2006\/)?relationships$/;
 
-/** Reads past smaller mistakes, as other programs do. Fails for what only somebody who means harm would write. */
-export function parseXml(text: string): XmlNode {
+/**
+ * Reads past smaller mistakes, as other programs do. Fails for what only somebody who means harm would write. `onCutOff` hears
+ * of a text without its end.
+ */
+export function parseXml(text: string, onCutOff?: () => void): XmlNode {
   const parser = new SaxesParser({ xmlns: true });
   const root: XmlNode = { name: "", attributes: {}, children: [], text: "" };
   const open = [root];
@@ -36,6 +39,7 @@ export function parseXml(text: string): XmlNode {
     parser.on(kind, (words) => void (open.at(-1)!.text += words));
   parser.on("closetag", () => void open.pop());
   parser.write(text).close();
+  if (open.length > 1) onCutOff?.();
   return root.children[0] ?? root;
 }
 
