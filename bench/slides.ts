@@ -31,6 +31,8 @@ export default async function measureSlides({ browser }: Pick<Bench, "browser">)
     });
     await measure("moving 200 of them", () => drag(page, [1218, 638], [-200, -150]));
     await page.keyboard.press("Escape");
+    await measure("resizing one of them", () => resize(page));
+    await measure("writing among them", () => write(page));
     await measure("choosing by a rectangle", () => drag(page, [-10, -10], [600, 400]));
     await measure("scrolling through 300 pages", () => scrollPages(page));
     await animatePages(page);
@@ -68,6 +70,28 @@ const fillPage = (page: Page) =>
       applyRemote([{ ...first!, elements: [{ ...moved!, x: Math.random() * 300 }, ...elements] }, ...others]);
     }, pause);
   }, OTHERS_MS);
+
+async function resize(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    const { currentPage, selectElement } = window.openedDeck.store.getState();
+    selectElement(currentPage()!.elements.at(-1)!.id);
+  });
+  const { x, y, width, height } = (await page.locator('[data-handle="1,1"]').boundingBox())!;
+  await pull(page, [x + width / 2, y + height / 2], [-300, -200]);
+}
+
+const WORDS = "We open in January, and everybody is welcome to come and see it. ";
+
+async function write(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    const { currentPage, setEditing } = window.openedDeck.store.getState();
+    setEditing(currentPage()!.elements.find(({ type }) => type === "text")!.id);
+  });
+  await page.locator("[data-canvas-page] [contenteditable=true]").waitFor();
+  // as fast as people write who do so all day
+  await page.keyboard.type(WORDS, { delay: 60 });
+  await page.keyboard.press("Escape");
+}
 
 /** The row below the slide, from its first page to its last one. */
 const scrollPages = (page: Page) =>
@@ -112,7 +136,11 @@ async function present(page: Page): Promise<void> {
 async function drag(page: Page, [x, y]: [number, number], [dx, dy]: [number, number]): Promise<void> {
   const box = (await page.locator("[data-canvas-page]").boundingBox())!;
   const zoom = await page.evaluate(() => window.openedDeck.store.getState().zoom);
-  const from = [box.x + x * zoom, box.y + y * zoom] as const;
+  await pull(page, [box.x + x * zoom, box.y + y * zoom], [dx, dy]);
+}
+
+/** In pixels of the window. */
+async function pull(page: Page, from: [number, number], [dx, dy]: [number, number]): Promise<void> {
   await page.mouse.move(...from);
   await page.mouse.down();
   for (let step = 1; step <= STEPS; step++) {
