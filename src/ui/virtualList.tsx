@@ -105,10 +105,12 @@ export function VirtualList<Item>({
     useFlushSync: false,
   });
 
+  // only what stands above the rows can move with them, and looking costs a layout
+  const moving = before || inPage ? items : null;
   useLayoutEffect(() => {
     const place = inPage ? scrollerAround(box.current) : box.current;
     if (list.current && place && !isWhole) setAbove(Math.round(topWithin(place, list.current)));
-  }, [before, items, inPage, isWhole]);
+  }, [before, moving, inPage, isWhole]);
 
   useImperativeHandle(scrollerRef, () => box.current!, []);
   useImperativeHandle(

@@ -52,7 +52,16 @@ export function useLayerLook(): (element: SlideElement) => { label: string; icon
   };
 }
 
+/** An element that is the same object has the same words. */
+const known = new WeakMap<SlideElement, string>();
+
 function wordsOf(element: SlideElement): string {
+  const words = known.get(element) ?? readWords(element);
+  known.set(element, words);
+  return words;
+}
+
+function readWords(element: SlideElement): string {
   if (element.type === "chart") return element.chartTitle ?? "";
   if (element.type === "latex") return element.latex.slice(0, LONGEST_LABEL);
   const html =

@@ -1,5 +1,6 @@
 import { createElementId } from "#protocol/slides/ids.ts";
 import type { SlideAudioElement, SlideElement, SlideVideoElement } from "#protocol/slides/model.ts";
+import { withTimeout } from "#src/services/flow.ts";
 import { validateUploadFile } from "#src/services/uploadRules.ts";
 import type { SlideImageOptions } from "../../canvas/images/insertImages.ts";
 import type { Deck } from "../../store/deck.ts";
@@ -31,8 +32,10 @@ export async function insertMedia(
   if (!upload || accepted.length === 0) return;
   const made = await Promise.all(
     accepted.map(async (file) => {
-      const size = file.type.startsWith("video/") ? await filmSize(file) : undefined;
-      return mediaElement(file, await upload(file), size);
+      if (!file.type.startsWith("video/")) return mediaElement(file, await upload(file));
+      const { size, still } = await readFilm(file);
+      const poster = still && (await upload(still));
+      return { ...mediaElement(file, await upload(file), size), ...(poster && { poster }) };
     }),
   );
   const { presentation } = deck.store.getState();
@@ -49,11 +52,7 @@ export async function insertMedia(
   editInStep(deck, ({ addElements }) => addElements(placed, pageIndex));
 }
 
-function mediaElement(
-  file: File,
-  src: string,
-  size: Size | undefined,
-): SlideVideoElement | SlideAudioElement {
+function mediaElement(file: File, src: string, size?: Size): SlideVideoElement | SlideAudioElement {
   const ext = /\.(\w+)$/.exec(file.name)?.[1]?.toLowerCase();
   const common = {
     id: createElementId(),
@@ -80,23 +79,40 @@ function fitted(
   return { width: Math.round(width * scale), height: Math.round(height * scale) };
 }
 
-function filmSize(file: File): Promise<Size> {
+/** With a picture of it, for all places where films don't play: small copies, paper, and what others see before it starts. */
+async function readFilm(file: File): Promise<{ size: Size; still?: File | undefined }> {
   const film = document.createElement("video");
   const address = URL.createObjectURL(file);
-  return new Promise<Size>((resolve) => {
-    const timer = setTimeout(() => resolve(USUAL), MOST_WAIT_MS);
-    const answer = (size: Size) => {
-      clearTimeout(timer);
-      resolve(size);
-    };
-    film.addEventListener("loadedmetadata", () =>
-      answer(film.videoWidth > 0 ? { width: film.videoWidth, height: film.videoHeight } : USUAL),
-    );
-    film.addEventListener("error", () => answer(USUAL));
-    film.preload = "metadata";
-    film.src = address;
-  }).finally(() => {
-    film.removeAttribute("src");
-    URL.revokeObjectURL(address);
-  });
+  const heard = (event: string) =>
+    new Promise((resolve, reject) => {
+      film.addEventListener(event, resolve, { once: true });
+      film.addEventListener("error", reject, { once: true });
+    });
+  let size = USUAL;
+  const read = async () => {
+    const loaded = heard("loadeddata");
+    Object.assign(film, { muted: true, preload: "auto", src: address });
+    await loaded;
+    if (film.videoWidth === 0) return undefined;
+    size = { width: film.videoWidth, height: film.videoHeight };
+    const there = heard("seeked");
+    // many begin in the dark
+    film.currentTime = Math.min(1, film.duration / 2 || 0);
+    await there;
+    return stillOf(film, file.name);
+  };
+  const still = await withTimeout(read(), MOST_WAIT_MS, undefined).catch(() => undefined);
+  film.removeAttribute("src");
+  URL.revokeObjectURL(address);
+  return { size, still };
+}
+
+const STILL_PX = 1280;
+
+async function stillOf(film: HTMLVideoElement, name: string): Promise<File> {
+  const scale = Math.min(1, STILL_PX / Math.max(film.videoWidth, film.videoHeight));
+  const canvas = new OffscreenCanvas(film.videoWidth * scale, film.videoHeight * scale);
+  canvas.getContext("2d")!.drawImage(film, 0, 0, canvas.width, canvas.height);
+  const picture = await canvas.convertToBlob({ type: "image/jpeg", quality: 0.85 });
+  return new File([picture], `${name}.jpg`, { type: picture.type });
 }
