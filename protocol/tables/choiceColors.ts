@@ -60,10 +60,16 @@ export const CHOICE_PALETTE =
     " ",
   );
 
-/** Choices for which nobody has picked colours: neighbours get different ones. `before`: so many stand there already. */
-export const choicesNamed = (labels: readonly string[], before = 0): FieldChoice[] =>
-  labels.map((label, index) => ({
+/** Choices for which nobody has picked colours: other ones than those that stand there already have, as long as there are any. */
+export function choicesNamed(
+  labels: readonly string[],
+  known: readonly Partial<Pick<FieldChoice, "color">>[] = [],
+): FieldChoice[] {
+  const taken = new Set(known.map(({ color }) => color));
+  const free = CHOICE_PALETTE.filter((color) => !taken.has(color));
+  return labels.map((label, index) => ({
     value: label,
     label,
-    color: CHOICE_PALETTE[(before + index) % CHOICE_PALETTE.length]!,
+    color: free[index] ?? CHOICE_PALETTE[(known.length + index) % CHOICE_PALETTE.length]!,
   }));
+}

@@ -146,7 +146,7 @@ function offered(type: string, { target_options }: Target, found: ReadonlySet<st
   const named = target_options?.choices ?? [];
   const more = [...found].filter((value) => !named.some((choice) => choice.value === value));
   return {
-    choices: [...named, ...choicesNamed(more, named.length)].slice(0, TABLE_LIMITS.choices),
+    choices: [...named, ...choicesNamed(more, named)].slice(0, TABLE_LIMITS.choices),
   };
 }
 

@@ -48,6 +48,29 @@ it("writes cells, tells each version and the one before, and counts nothing that
   expect(events[1]!.payload).toMatchObject({ records: [{ id: record!.id }], metadata: { total: 1 } });
 });
 
+it("offers the choices that somebody brings along, but no column of texts", async () => {
+  const choices = [{ value: "open", label: "Open", color: "#fff" }];
+  const options = { choices };
+  const { data: state } = await client.createField(ann, table, {
+    name: "State",
+    field_type: "select",
+    options,
+  });
+  const records = ["Open", "late", "late"].map((value) => ({ [state!.id]: value }));
+  const { data } = await client.send(ann, "POST", RECORD.BULK_CREATE, { table_id: table.id, records });
+  const offered = async () =>
+    (await client.fieldsOf(ann, table))
+      .find(({ id }) => id === state!.id)!
+      .options.choices!.map(({ value }) => value);
+  expect(await offered()).toEqual(["open", "late"]);
+
+  const [record] = data!.records;
+  const texts = Array.from({ length: 30 }, (_, index) => ({ [state!.id]: `text ${index}` }));
+  await client.send(ann, "POST", RECORD.BULK_CREATE, { table_id: table.id, records: texts });
+  await update(record!, { [state!.id]: null });
+  expect(await offered()).toEqual(["open", "late"]);
+});
+
 it("refuses a record with a wrong cell and writes the others", async () => {
   const records = [{ [amount.id]: "many" }, { [amount.id]: 2 }, { unknown: 1 }];
   const { data } = await client.send(ann, "POST", RECORD.BULK_CREATE, { table_id: table.id, records });

@@ -13,6 +13,7 @@ import { isoTime } from "../../core/time.ts";
 import { fromColumn, toColumn } from "../columns.ts";
 import { tableFailure } from "../failures.ts";
 import { fieldsOf, type StoredField } from "../fields.ts";
+import { offerNewChoices } from "../catalog/newChoices.ts";
 import { column, type RecordRow, recordsTable } from "../physical.ts";
 import { readLinks } from "../recordRows.ts";
 import { FILE_CONTEXT, findTable, type TableRow } from "../schema.ts";
@@ -142,6 +143,7 @@ export function writeRecords(
     const deletedFields = () =>
       (deleted ??= db.all`SELECT id, slot FROM table_fields
         WHERE table_id = ${tableId} AND deleted_at IS NOT NULL AND slot IS NOT NULL`);
+    const accepted: (CheckedCells | undefined)[] = [];
     const changed = new Set<number>();
     const made = new Set<number>();
     const gone = new Set<number>();
@@ -153,6 +155,9 @@ export function writeRecords(
     createAll();
     updateAll();
     settle();
+    // whoever only fills in a form, or writes by a token, changes no fields
+    if ((via === "request" || via === "document") && !who.reach)
+      offerNewChoices(backend, who, table, fields, accepted);
     return written;
 
     function createAll() {
@@ -388,13 +393,15 @@ export function writeRecords(
       const judging = allowed ?? fields;
       // what stood there may stand there again, also when rules have been added since
       const judges = isReturning ? judging.map((field) => ({ ...field, validation_rules: null })) : judging;
-      return checkCells(judges, records, {
+      const checked = checkCells(judges, records, {
         alone,
         refusalOf: ({ field_type }, value) =>
           field_type === "attachment" && !claimFiles(value as readonly AttachmentReference[])
             ? "FILE_GONE"
             : undefined,
       });
+      accepted.push(...checked.cells);
+      return checked;
     }
 
     /** From now on they are the table's: whoever reads it may read them. Nobody can name a file that isn't theirs. */

@@ -199,7 +199,7 @@ async function writePlan(
 }
 
 const choicesFor = (values: readonly string[] | undefined, known: readonly FieldChoice[] = []) =>
-  values ? { choices: choicesNamed(values, known.length) } : {};
+  values ? { choices: choicesNamed(values, known) } : {};
 
 function* once(work: () => void) {
   yield work();

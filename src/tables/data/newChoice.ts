@@ -23,6 +23,6 @@ export async function addChoice(session: TableSession, field: TableField, label:
 
 function newChoice(choices: readonly FieldChoice[], label: string): FieldChoice {
   const isTaken = choices.some(({ value }) => value === label);
-  const [choice] = choicesNamed([label], choices.length);
+  const [choice] = choicesNamed([label], choices);
   return isTaken ? { ...choice!, value: newId() } : choice!;
 }

@@ -4,7 +4,7 @@ import { type KeyboardEvent, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { FieldChoice } from "#protocol/tables/model.ts";
-import { CHOICE_PALETTE } from "#protocol/tables/choiceColors.ts";
+import { CHOICE_PALETTE, choicesNamed } from "#protocol/tables/choiceColors.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { choiceChipStyle } from "#src/ui/colors.ts";
 import { typedKey } from "#src/ui/ime.ts";
@@ -33,10 +33,7 @@ export function ChoiceListEditor({ choices, onChange, label }: ChoiceListEditorP
 
   const add = () => {
     if (choices.length >= TABLE_LIMITS.choices) return;
-    onChange([
-      ...choices,
-      { value: "", label: "", color: CHOICE_PALETTE[choices.length % CHOICE_PALETTE.length]! },
-    ]);
+    onChange([...choices, ...choicesNamed([""], choices)]);
     focus(choices.length);
   };
   const remove = (index: number) => onChange(choices.toSpliced(index, 1));
