@@ -41,6 +41,7 @@ export function deviceRecordOf(row: DeviceRow): DeviceRecord {
     os_info: JSON.parse(row.os_info),
     capabilities: JSON.parse(row.capabilities),
     status: row.status,
+    last_seen_at: row.last_seen_at,
     created_at: row.created_at,
     updated_at: row.updated_at,
   };

@@ -97,6 +97,7 @@ export interface DeviceRecord {
   os_info: DeviceOsInfo;
   capabilities: string[];
   status: DeviceStatus;
+  last_seen_at?: string;
   created_at: string;
   updated_at: string;
 }

@@ -18,6 +18,7 @@ import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { ListCard, TitledCard } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
+import { formatMoment } from "#src/ui/times.ts";
 import { useHasEditorRole } from "../rights.ts";
 import type { SectionProps } from "./agentSettingsSheet.tsx";
 
@@ -180,7 +181,7 @@ function ExecutionDeviceRow({
           {device.name}
           {isHere && <span className="ml-1.5 text-sm text-muted">{t("device.thisDevice", "本机")}</span>}
         </div>
-        <DeviceStatusBadge status={device.status} />
+        <DeviceStatusBadge device={device} />
       </div>
       {selected && <Check size={16} aria-label={t("device.inUse", "正在使用")} className="shrink-0" />}
       {selectable && (
@@ -192,8 +193,8 @@ function ExecutionDeviceRow({
   );
 }
 
-function DeviceStatusBadge({ status }: { status: string }) {
-  const { t } = useTranslation("space");
+function DeviceStatusBadge({ device: { status, last_seen_at: seenAt } }: { device: Device }) {
+  const { t, i18n } = useTranslation("space");
   const looks = {
     online: [<CircleDot key="sign" size={12} aria-hidden />, t("device.online", "在线"), "text-success"],
     busy: [<Spinner key="sign" size={12} />, t("device.busy", "忙碌"), "text-warning"],
@@ -207,7 +208,13 @@ function DeviceStatusBadge({ status }: { status: string }) {
   const unknown = [looks.offline[0], t("device.unknown", "未知状态"), "text-muted"] as const;
   const [sign, words, color] = Object.hasOwn(looks, status) ? looks[status as keyof typeof looks] : unknown;
   return (
-    <span className={cx("inline-flex items-center gap-1 text-sm", color)}>
+    <span
+      title={
+        seenAt &&
+        t("device.lastHeartbeatTooltip", "最后心跳: {{time}}", { time: formatMoment(seenAt, i18n.language) })
+      }
+      className={cx("inline-flex items-center gap-1 text-sm", color)}
+    >
       {sign}
       {words}
     </span>
