@@ -6,7 +6,7 @@ import { ANSWER_KEYS } from "./constants.ts";
 export function AnswerKeys() {
   const { t } = useTranslation("chat");
   return (
-    <span className="shrink-0 text-xs leading-5 font-normal text-faint">
+    <span className="hidden shrink-0 text-xs leading-5 font-normal text-faint @xs/waiting:inline">
       {t("askUser.keysToAnswer", "按 {{keys}} 回答", { keys: formatKeys(ANSWER_KEYS) })}
     </span>
   );

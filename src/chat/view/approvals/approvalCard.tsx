@@ -142,7 +142,7 @@ export function ApprovalCard({
           onChoose={(choice) => choose(single, choice)}
         />
       ) : (
-        <footer className="flex shrink-0 items-center gap-1 border-t border-line p-3">
+        <footer className="flex shrink-0 flex-wrap items-center justify-end gap-1 border-t border-line p-3">
           <Button
             variant="ghost"
             className="-ml-3"
@@ -251,7 +251,7 @@ function SingleFooter({
       </footer>
     );
   return (
-    <footer key="choice" className="flex shrink-0 items-center gap-2 p-3">
+    <footer key="choice" className="flex shrink-0 flex-wrap items-center justify-end gap-2 p-3">
       {upgrade}
       <span className="flex-1" />
       <ScopeMenu action={action} scope={choice.scope} onChange={(scope) => onChoose({ scope })} />

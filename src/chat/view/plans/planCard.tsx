@@ -84,7 +84,7 @@ export function PlanProposalCard({ plan, isWhole = true, sessionId, tabScopeKey 
         )}
       </div>
       {isWhole && (
-        <footer className="flex items-center gap-2 px-3 pb-3">
+        <footer className="flex flex-wrap items-center justify-end gap-2 px-3 pb-3">
           {link ? (
             <Button
               variant="ghost"

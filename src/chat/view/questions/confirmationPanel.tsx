@@ -50,7 +50,7 @@ export function ConfirmationPanel({ question }: { question: Extract<PendingAskUs
       {submitError && (
         <StatusNotice tone="danger" size="sm" className="mx-3 mt-2" description={submitError} />
       )}
-      <footer className="flex shrink-0 items-center justify-end gap-2 p-3">
+      <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 p-3">
         <Button disabled={isSubmitting} onClick={() => answer(false)}>
           {question.declineLabel || t("askUser.intent.approval.decline", "拒绝")}
         </Button>

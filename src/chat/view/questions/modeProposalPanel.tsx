@@ -44,7 +44,7 @@ export function ModeProposalPanel({ question }: { question: ModeProposal }) {
       {submitError && (
         <StatusNotice tone="danger" size="sm" className="mx-3 mt-2" description={submitError} />
       )}
-      <footer className="flex shrink-0 items-center justify-end gap-2 p-3">
+      <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 p-3">
         <Button disabled={isSubmitting} onClick={() => answer(false)}>
           {t("modeSwitchProposal.cancelButton", "保持当前模式")}
         </Button>

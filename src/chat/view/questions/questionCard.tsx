@@ -54,7 +54,7 @@ export function QuestionCard({
       {submitError && (
         <StatusNotice tone="danger" size="sm" className="mx-3 mt-2" description={submitError} />
       )}
-      <footer className="flex shrink-0 items-center gap-2 p-3">
+      <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 p-3">
         <Button
           variant="ghost"
           className="-ml-3"
