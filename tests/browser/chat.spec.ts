@@ -101,6 +101,30 @@ test("an answer that a restart broke off says so, once", async ({ demo, page }) 
   await expect(page.getByText("等待响应超时")).toHaveCount(0);
 });
 
+test("what waits behind an answer that a restart broke off goes when its person sends it", async ({
+  demo,
+  page,
+}) => {
+  demo.models.play(({ messages }) =>
+    JSON.stringify(messages).includes("Go on")
+      ? [{ text: "Going on." }]
+      : [{ text: "Half an answer" }, "hang"],
+  );
+  await open(page, demo);
+  await composer(page).fill("Begin");
+  await composer(page).press("Enter");
+  await expect(page.getByText("Half an answer")).toBeVisible();
+  await composer(page).fill("Go on");
+  await composer(page).press("Enter");
+  await expect(page.getByText("1 条消息排队中")).toBeVisible();
+  await demo.norvane.restartHost();
+  await expect(page.getByText("已中断")).toHaveCount(1);
+  await expect(page.getByText("1 条消息还没有发送")).toBeVisible();
+  await page.getByRole("button", { name: "发送等待中的第一条" }).click();
+  await expect(page.getByText("Going on.")).toBeVisible();
+  await expect(page.getByText("还没有发送")).toHaveCount(0);
+});
+
 test("two windows write in one conversation, and both see what was sent", async ({ demo, page, context }) => {
   demo.models.play(() => [{ text: "Good." }]);
   await open(page, demo);

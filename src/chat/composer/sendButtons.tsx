@@ -19,21 +19,30 @@ export function SendButtons(props: SendButtonsProps) {
   const { t } = useTranslation("chat");
   const hasMessage = canSend || isSending;
   const sendLabel = isBusy ? t("queue.enqueue", "加入队列") : t("input.sendTitle", "发送（Enter）");
+  // with nobody at work, what waits is sent like any message
+  const onSendHeld = hasMessage || isBusy ? undefined : onSendWaiting;
+  const canPress = hasMessage || onSendHeld !== undefined;
   return (
     <>
-      {onSendWaiting && (
+      {onSendWaiting && isBusy && (
         <Button icon={<CornerRightUp size={14} />} title={t("queue.interruptSend")} onClick={onSendWaiting}>
           {t("queue.interrupt", "插队")}
         </Button>
       )}
-      {(hasMessage || (!isBusy && !onSendWaiting)) && (
+      {(hasMessage || !isBusy) && (
         <IconButton
-          label={isSending ? t("input.sending", "发送中") : sendLabel}
-          variant={hasMessage ? "primary" : "ghost"}
-          className={hasMessage ? undefined : "bg-hover"}
+          label={
+            isSending
+              ? t("input.sending", "发送中")
+              : onSendHeld
+                ? t("queue.sendHeld", "发送等待中的第一条（Enter）")
+                : sendLabel
+          }
+          variant={canPress ? "primary" : "ghost"}
+          className={canPress ? undefined : "bg-hover"}
           loading={isSending}
-          disabled={!hasMessage}
-          onClick={onSend}
+          disabled={!canPress}
+          onClick={onSendHeld ?? onSend}
         >
           <ArrowUp size={16} />
         </IconButton>

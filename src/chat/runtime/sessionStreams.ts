@@ -237,8 +237,21 @@ function hearAgain(): void {
   for (const stream of streams.values()) {
     forgetSubagentsAtWork(stream.sessionId);
     handleAgentEvent(stream.sessionId, NOTHING_IN_BACKGROUND);
-    void watch(stream).then(() => checkRun(stream, "host-back"));
+    void hearAgainOf(stream);
   }
+}
+
+async function hearAgainOf(stream: SessionStream): Promise<void> {
+  const { sessionId } = stream;
+  const wasAtWork = isSessionBusy(sessionId);
+  await watch(stream);
+  queue.flush();
+  // a host that was started anew tells of the messages in line, and so that nothing works on them
+  if (wasAtWork && !isSessionBusy(sessionId)) endSessionRun(sessionId, { status: "cancelled" });
+  await checkRun(stream, "host-back");
+  if (isSessionBusy(sessionId)) return;
+  // how far the run came that ended with its host
+  await reconcileSessionMessages(sessionId, { force: true, silentOnError: true, reason: "host-back" });
 }
 
 const NOTHING_IN_BACKGROUND = {

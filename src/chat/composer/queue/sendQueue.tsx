@@ -2,6 +2,7 @@ import { ArrowUpToLine, ChevronDown, ListEnd, Pencil, X } from "lucide-react";
 import { useId, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { promptOfPreset } from "#src/chat/runtime/presets.ts";
+import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import type { ChatMessage, HostPendingSend } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
@@ -15,6 +16,7 @@ export function SendQueue({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation("chat");
   const listId = useId();
   const waiting = useWaitingMessages(sessionId);
+  const isBusy = useSessionBusy(sessionId);
   // a list that was folded opens again with the next change
   const [foldedCount, setFoldedCount] = useState<number | null>(null);
   if (waiting.length === 0) return null;
@@ -30,7 +32,9 @@ export function SendQueue({ sessionId }: { sessionId: string }) {
       >
         <ListEnd size={14} aria-hidden className="shrink-0" />
         <span className="flex-1">
-          {t("queue.count", "{{count}} 条消息排队中", { count: waiting.length })}
+          {isBusy
+            ? t("queue.count", "{{count}} 条消息排队中", { count: waiting.length })
+            : t("queue.held", "{{count}} 条消息还没有发送", { count: waiting.length })}
         </span>
         <ChevronDown
           size={14}

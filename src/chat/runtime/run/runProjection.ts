@@ -87,7 +87,7 @@ function withServerState(
   if (base.authoritativeRunState && !isNewerRunState(state, base.authoritativeRunState)) return null;
   const told = { ...base, hasServerSnapshot: true, authoritativeRunState: state };
   if (takesOver(base, state, source))
-    return { ...told, source, localStatus: null, localRunId: null, queuedRunIds: [] };
+    return { ...told, source, localStatus: null, localRunId: null, queuedRunIds: [], runtimeBusy: false };
   return { ...told, source: base.localStatus ? base.source : source };
 }
 
