@@ -3,6 +3,7 @@ import { flipTransform, wordsTransform } from "#protocol/slides/appearance.ts";
 import { presetShapeFormulas } from "#protocol/slides/shapes/formulas.ts";
 import { adjustedValue, handlePlace } from "./shapes/adjust.ts";
 import { dashArray } from "./strokes.ts";
+import { wayAlong } from "./followMouse.ts";
 import { drawnFontFamily, storedFontFamily } from "./fonts.ts";
 import { MARKED_LISTS, styleOfBullets } from "./text/bullets.ts";
 
@@ -21,6 +22,11 @@ it("moves the handle of a shape as far as the mouse", () => {
   // 40 pixels of the screen at a zoom of 2
   expect(adjustedValue(presetShapeFormulas["roundRect"]!, 0, 0.25, [20, 0], size)).toBeCloseTo(0.35);
   expect(adjustedValue(presetShapeFormulas["roundRect"]!, 0, 0.25, [900, 0], size)).toBe(0.5);
+});
+
+it("follows the mouse along the sides of what is turned and mirrored", () => {
+  const { x, y } = wayAlong({ rotate: 90, flipH: true }, [-20, 0], 2);
+  expect([x, y].map(Math.round)).toEqual([0, -10]);
 });
 
 it("draws a text's fonts by the deck's own names, and keeps the plain ones", () => {

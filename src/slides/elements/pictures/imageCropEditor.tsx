@@ -62,16 +62,7 @@ export function ImageCropEditor({ element, address }: ImageCropEditorProps) {
     event.preventDefault();
     event.stopPropagation();
     const { zoom } = deck.store.getState();
-    const angle = (-element.rotate * Math.PI) / 180;
-    followMouse(event, (x, y) => {
-      const [dx, dy] = [(element.flipH ? -x : x) / zoom, (element.flipV ? -y : y) / zoom];
-      setChosen(
-        change(
-          (dx * Math.cos(angle) - dy * Math.sin(angle)) / whole.width,
-          (dx * Math.sin(angle) + dy * Math.cos(angle)) / whole.height,
-        ),
-      );
-    });
+    followMouse(event, element, zoom, (dx, dy) => setChosen(change(dx / whole.width, dy / whole.height)));
   };
   const isRound = element.clip?.shape === "ellipse";
   const insets = { left: crop.left, top: crop.top, right: 1 - crop.right, bottom: 1 - crop.bottom };

@@ -48,7 +48,7 @@ export function ShapeAdjustHandles({ element, onDraft }: ShapeAdjustHandlesProps
 interface ShapeAdjustHandleProps {
   index: number;
   value: number;
-  element: Pick<SlideShapeElement, "width" | "height">;
+  element: SlideShapeElement;
   formula: PresetShapeFormula;
   /** At each movement. */
   onUpdate: (value: number) => void;
@@ -68,8 +68,10 @@ function ShapeAdjustHandle({ index, value, element, formula, onUpdate, onEnd }: 
     let changed = value;
     followMouse(
       event,
+      element,
+      zoom,
       (dx, dy) => {
-        changed = adjustedValue(formula, index, value, [dx / zoom, dy / zoom], element);
+        changed = adjustedValue(formula, index, value, [dx, dy], element);
         onUpdate(changed);
       },
       () => onEnd(changed),

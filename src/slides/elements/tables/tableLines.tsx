@@ -24,8 +24,10 @@ export function TableLines({ table, stored, onDraft, onEnd }: TableLinesProps) {
     let last: TableChange | undefined;
     followMouse(
       event,
+      stored,
+      zoom,
       (dx, dy) => {
-        last = change(dx / zoom, dy / zoom);
+        last = change(dx, dy);
         onDraft(last);
       },
       () => onEnd(last),
