@@ -1,3 +1,4 @@
+import { yUndoPluginKey } from "@tiptap/y-tiptap";
 import { expect, test, vi } from "vitest";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { ApiError } from "#src/services/api.ts";
@@ -76,4 +77,17 @@ test("large pictures and more than ten at once are left out", () => {
   files[3] = picture("large.png", 21 * 1024 * 1024);
   addPictures(scope, files, 1);
   expect(read().filter((part) => part === "local")).toHaveLength(9);
+});
+
+test("a picture that is deleted while it is uploaded comes back whole", async () => {
+  const { scope, editor, store, read } = open(line("Hi"));
+  addPictures(scope, [picture("1.png")], 3);
+  // each step by itself
+  yUndoPluginKey.getState(editor.state)!.undoManager.stopCapturing();
+  editor.commands.deleteRange({ from: 3, to: 4 });
+  const isStored = vi.spyOn(scope.pictures, "know");
+  store("1.png");
+  await vi.waitFor(() => expect(isStored).toHaveBeenCalled());
+  editor.commands.undo();
+  await vi.waitFor(() => expect(read()).toEqual(["Hi", "stored 1.png"]));
 });

@@ -59,6 +59,16 @@ export const refusalText = (maxSize: string | undefined) =>
     : i18n.t("kivdoc:imageTypeNotSupported", "不支持的文件类型，请上传图片文件");
 
 const underWay = new Set<string>();
+/** By the ids under which they waited: an undo may bring these back. */
+const stored = new Map<string, string>();
+
+/** False for a picture that still waits. One that was uploaded while it was out of the text gets its own name. */
+export function nameStored(scope: DocumentScope, id: string): boolean {
+  const fileId = stored.get(id);
+  // the editor is still drawing it
+  if (fileId) setTimeout(() => changeImages(scope, (attrs) => attrs["fileId"] === id && { fileId }));
+  return fileId !== undefined;
+}
 
 /** Answers whether it is on the server. */
 async function sendPicture(scope: DocumentScope, id: string, file: File): Promise<boolean> {
@@ -67,6 +77,7 @@ async function sendPicture(scope: DocumentScope, id: string, file: File): Promis
   try {
     const { fileId } = await kivdocImageUpload.upload(file, { contextId: scope.documentId });
     scope.pictures.know(fileId, file);
+    stored.set(id, fileId);
     changeImages(scope, (attrs) => attrs["fileId"] === id && { fileId });
     await dropPicture(id).catch(() => undefined);
     return true;
