@@ -47,7 +47,8 @@ export const imageView = (): NodeViewRenderer => (props) => {
     picture.onerror = onFailed;
     // its place is free before it has loaded
     if (width && height) Object.assign(picture, { width, height });
-    if (picture.src !== url) picture.src = url;
+    // one that failed is asked for again, also at the same address
+    if (picture.src !== url || (picture.complete && picture.naturalWidth === 0)) picture.src = url;
     dom.replaceChildren(picture, handle);
   }
 
