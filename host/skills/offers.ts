@@ -138,7 +138,7 @@ export function createOffers({ grants, requests, local }: OfferOptions) {
 
 export type Offers = ReturnType<typeof createOffers>;
 
-const THIS_COMPUTER: Computer = {
+export const THIS_COMPUTER: Computer = {
   system: process.platform,
   hasProgram: (name) =>
     /^[\w.+-]+$/.test(name) &&

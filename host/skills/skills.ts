@@ -15,7 +15,7 @@ import { createApprovedTexts } from "./approvedTexts.ts";
 import { collect, type CollectedFile, type CollectedFiles, findFiles, toSkillFiles } from "./collect.ts";
 import { createFollower } from "./follow.ts";
 import { createLocalSkills, type LocalState, type SkillOwner } from "./localSkills.ts";
-import { createOffers } from "./offers.ts";
+import { createOffers, THIS_COMPUTER } from "./offers.ts";
 import { createTaking, type LoadPackage } from "./takeSkills.ts";
 import { readWorkspaceSkill, scanWorkspace, wayOfWorkspaceSkill } from "./workspaceSkills.ts";
 
@@ -109,6 +109,8 @@ export function createSkills({
         const states = await Promise.all(own.map((key) => local.levelledStateOf(owner, key)));
         return own.filter((_, index) => states[index]?.isChanged);
       },
+
+      missingPrograms: async ({ names }) => names.filter((name) => !THIS_COMPUTER.hasProgram(name)),
 
       async files(skill): Promise<LocalSkill> {
         const owner = await ownerOf(skill);

@@ -274,6 +274,7 @@ export const OPERATIONS = {
     keep: "call",
     leave: "call",
     changed: "call",
+    missingPrograms: "call",
     files: "call",
     readFile: "secret",
     writeFile: "secret",

@@ -29,6 +29,8 @@ export interface SkillOperations {
 
   /** Those of them that lie here and differ from every version. None is brought here to find that out. */
   changed(skills: { organizationId: string; skillKeys: string[] }): Promise<string[]>;
+  /** Those of these programs that this computer lacks. */
+  missingPrograms(programs: { names: string[] }): Promise<string[]>;
   files(skill: SkillRef): Promise<LocalSkill>;
   readFile(file: SkillRef & { path: string }): Promise<SkillFileContent>;
   /** Makes the folders on the way. Only the person's own skills can be changed. */

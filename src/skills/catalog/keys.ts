@@ -13,6 +13,7 @@ export const skillQueryKeys = {
   files: (organizationId: string, skillKey: string) => ["skills", "files", organizationId, skillKey],
   changes: (skillKey: string, hash: string) => ["skills", "changes", skillKey, hash],
   localChanges: (organizationId: string) => ["skills", "local-changes", organizationId],
+  missingPrograms: (names: readonly string[]) => ["skills", "missing-programs", names],
   carried: (agentId: string) => ["agent-skills", "list", agentId],
 } as const;
 

@@ -26,7 +26,7 @@ import { StatusNotice } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { refreshSkills } from "../catalog/keys.ts";
-import { getSkillDisplayName, skillKeyOf } from "../catalog/records.ts";
+import { skillKeyOf } from "../catalog/records.ts";
 import { type GivenFile, readDropped, readFiles } from "./droppedSkills.ts";
 import { mapSkillImportError } from "./importErrorText.ts";
 
@@ -77,11 +77,8 @@ export function SkillImportDialog({ organizationId, agent, onClose, onImported }
       const [first] = skills;
       if (!first) throw new Error(failed[0]?.message ?? "");
       const counts = { ok: skills.length, total: skills.length + failed.length };
-      toast.success(
-        counts.total > 1
-          ? t("skills.importDialog.importedMulti", counts)
-          : t("skills.agentSkills.attachSuccess", { skillName: getSkillDisplayName(first) }),
-      );
+      // a single one shows itself
+      if (counts.total > 1) toast.success(t("skills.importDialog.importedMulti", counts));
       onClose();
       onImported(skillKeyOf(first));
     });

@@ -19,7 +19,7 @@ interface SkillList {
 /** What lists of skills have in common: how each one is, what can be done with it, and all about the open one. */
 export function useSkillList(organizationId: string | null, skills: readonly SkillRecord[]): SkillList {
   const { data: configs } = useSkillConfigsQuery(organizationId);
-  const statusOf = useSkillStatus(configs);
+  const statusOf = useSkillStatus(configs, skills);
   const [shownKey, show] = useState<string | null>(null);
   const { configure, entriesFor, dialogs } = useSkillActions({
     organizationId: organizationId ?? "",

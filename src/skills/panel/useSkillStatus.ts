@@ -1,7 +1,9 @@
+import { useQuery } from "@tanstack/react-query";
 import { useTranslation } from "react-i18next";
 import type { SkillConfig, SkillRecord } from "#protocol/api/skills.ts";
 import { getSkillReadiness, type SkillReadiness } from "#protocol/skills/readiness.ts";
 import { norvane } from "#src/bridge/host.ts";
+import { skillQueryKeys } from "../catalog/keys.ts";
 import { skillKeyOf } from "../catalog/records.ts";
 
 export interface SkillStatus {
@@ -11,7 +13,10 @@ export interface SkillStatus {
 }
 
 /** Whether agents could work with a skill on this computer. */
-export function useSkillStatus(configs: Record<string, SkillConfig> | undefined) {
+export function useSkillStatus(
+  configs: Record<string, SkillConfig> | undefined,
+  skills: readonly SkillRecord[],
+) {
   const { t } = useTranslation("context");
   const texts: Record<SkillReadiness, string | undefined> = {
     ready: undefined,
@@ -19,10 +24,19 @@ export function useSkillStatus(configs: Record<string, SkillConfig> | undefined)
     needs_install: t("skills.readiness.needsInstall", "需要安装程序"),
     incompatible: t("skills.readiness.incompatible", "不支持此系统"),
   };
+  const names = [...new Set(skills.flatMap(({ requires }) => requires?.bins ?? []))].sort();
+  const { data: missing } = useQuery({
+    queryKey: skillQueryKeys.missingPrograms(names),
+    queryFn: async () => (await norvane()?.skill?.missingPrograms?.({ names })) ?? null,
+    enabled: names.length > 0,
+    // people install them elsewhere, and come back
+    staleTime: 0,
+  });
+  const hasProgram = missing ? (name: string) => !missing.includes(name) : undefined;
   return (skill: SkillRecord): SkillStatus => {
     // what isn't known yet is missing nowhere
     const readiness = configs
-      ? getSkillReadiness(skill, configs[skillKeyOf(skill)], norvane()?.getPlatform?.())
+      ? getSkillReadiness(skill, configs[skillKeyOf(skill)], norvane()?.getPlatform?.(), hasProgram)
       : "ready";
     const hasChanged = skill.meta?.["has_changed"] === true;
     return {
