@@ -1,5 +1,6 @@
 import { type ConnectionPhase, useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { accounts } from "#src/services/accountsPort.ts";
+import { useOrganizationStore } from "../organizationStore.ts";
 import { RECOVERY_COOLDOWN_MS } from "./constants.ts";
 import { log } from "./log.ts";
 import { reconnectMessages } from "./messages.ts";
@@ -15,7 +16,9 @@ export function followGatewayRecovery(): () => void {
 
   async function recover(previous: ConnectionPhase): Promise<void> {
     const organizationId = accounts().organizationId();
-    if (!organizationId || isRunning) return;
+    // a window that began in an interruption has given up its first list, and shows nothing until that is there
+    if (!organizationId) return useOrganizationStore.getState().loadOrganizations();
+    if (isRunning) return;
     // a clock that was set back tells nothing of how long ago it was
     if (Math.abs(Date.now() - recoveredAt) < RECOVERY_COOLDOWN_MS)
       return log.debug("skipping recovery (cooldown after successful recovery)");

@@ -6,6 +6,7 @@ import { setIMStatus } from "#src/realtime/imStatus.ts";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { useDeviceStore } from "../deviceStore.ts";
+import { useOrganizationStore } from "../organizationStore.ts";
 import { useSleepRecovery } from "../sleepRecovery.ts";
 import { followGatewayRecovery } from "./afterGateway.ts";
 import { onAttention } from "./attention.ts";
@@ -65,6 +66,7 @@ beforeEach(() => {
   calls.length = 0;
   stores.fail = false;
   fillAccountsPort({ organizationId: () => "o" });
+  useOrganizationStore.setState({ loadOrganizations: vi.fn() });
   useConnectionStateStore.setState(useConnectionStateStore.getInitialState());
   useGatewayStatusStore.setState({ status: "ready" });
   setIMStatus({ status: "disconnected" });
@@ -93,6 +95,12 @@ describe("once the gateway is back", () => {
     go(...phases);
     await vi.advanceTimersByTimeAsync(0);
     expect(calls).toEqual(expected);
+  });
+
+  it("brings a window that began without a connection into its organisation", async () => {
+    fillAccountsPort({ organizationId: () => null });
+    go("connecting", "reconnecting", "connected");
+    expect(useOrganizationStore.getState().loadOrganizations).toHaveBeenCalledOnce();
   });
 
   it("reloads once a minute at most, but at once again after a failure", async () => {
