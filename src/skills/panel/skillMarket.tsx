@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { type SkillRecord, SKILLS } from "#protocol/api/skills.ts";
+import { useAuthStore } from "#src/accounts/authStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
@@ -17,7 +18,7 @@ interface SkillMarketProps {
   search: string;
   /** Leaves out those of other categories. */
   chosenFrom: (published: readonly SkillRecord[]) => readonly SkillRecord[];
-  /** Those that the person has. */
+  /** Those that there are for the person. What a colleague has published is there, and theirs once they take it. */
   skills: readonly SkillRecord[];
   onOpen: (skillKey: string) => void;
 }
@@ -27,7 +28,9 @@ export function SkillMarket({ organizationId, search, chosenFrom, skills, onOpen
   const { t } = useTranslation("context");
   const found = chosenFrom(useSkillMarketQuery(search.trim(), "all").data ?? []);
   const [installing, setInstalling] = useState<readonly string[]>([]);
-  const owned = new Set(skills.map(skillKeyOf));
+  const userId = useAuthStore((state) => state.user?.id);
+  const isTaken = ({ enabled, acquired, user_id }: SkillRecord) => enabled || acquired || user_id === userId;
+  const owned = new Set(skills.filter(isTaken).map(skillKeyOf));
 
   const install = async (skill: SkillRecord) => {
     const key = skillKeyOf(skill);
