@@ -137,7 +137,8 @@ function SubagentTemplateCard({
   const meta = [
     modelId && `${t("subagent.cardModel", "模型")}：${model?.display_name ?? modelId}`,
     template.thinking_level && `${t("subagent.cardThinking", "思维")}：${template.thinking_level}`,
-    `v${template.version}`,
+    // the first one is no news
+    template.version > 1 && `v${template.version}`,
   ].filter(Boolean);
   return (
     <Card className={cx("flex flex-col gap-1 px-4 py-3", !isOn && "opacity-60")}>
@@ -165,7 +166,7 @@ function SubagentTemplateCard({
       </div>
       {description && <p className="line-clamp-2 text-muted">{description}</p>}
       {instructions && <p className="truncate font-mono text-xs text-muted">{instructions}</p>}
-      <p className="text-sm text-muted">{meta.join(" · ")}</p>
+      {meta.length > 0 && <p className="text-sm text-muted">{meta.join(" · ")}</p>}
     </Card>
   );
 }
