@@ -41,5 +41,10 @@ test("rows that turn out shorter than was thought don't end the following, also 
   grow(9_400);
   viewport.onDrawn(viewport.arrange([...rows, { key: "c" }, { key: "d" }]));
   expect([viewport.isFollowing(), box.scrollTop]).toEqual([false, 8_000]);
+
+  // so much is taken away that all the rest is in sight
+  grow(400);
+  viewport.onDrawn(viewport.arrange(rows));
+  expect(viewport.isFollowing()).toBe(true);
   detach();
 });

@@ -154,6 +154,8 @@ export function createViewport<Row extends { key: string }>(
       // somebody scrolls up, of which the browser tells only before the next picture
       else if (isBackUp(1)) onScroll();
     }
+    // what followed was taken away, and without a way to scroll nobody could come to the end
+    else if (rows.length > 0 && !sought && scroller.scrollHeight <= scroller.clientHeight) follow(true);
     if (isFollowing) scrollTo(scroller.scrollHeight - scroller.clientHeight);
     else if (isBarHeld) notePlace();
     // rows have changed before anything was in sight by which the place could be held
