@@ -1,4 +1,5 @@
 import type { Page } from "@playwright/test";
+import { RESOURCE_TRASH } from "#protocol/api/resource.ts";
 import { FIELD, RECORD, TABLE, VIEW } from "#protocol/api/table.ts";
 import type { TableView } from "#protocol/tables/model.ts";
 import { expect, open, test } from "./demo.ts";
@@ -201,4 +202,11 @@ test("what somebody types is saved when its view goes meanwhile, and shown when 
       return scroller!.scrollWidth > scroller!.clientWidth && canvas!.clientHeight === scroller!.clientHeight;
     });
   await expect.poll(hasRoom).toBe(true);
+
+  // the tab closes when its person trashes the table in another window, and what they were writing is shown
+  await grid.click({ position: { x: 64 + 60, y: 36 + 16 } });
+  await page.keyboard.type("Keels");
+  await ask("POST", String(RESOURCE_TRASH.kivdata.TRASH(table_id)));
+  await expect(page.getByRole("region", { name: /^通知/ }).getByText("Keels")).toBeVisible();
+  await expect(grid).toHaveCount(0);
 });

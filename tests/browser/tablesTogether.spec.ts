@@ -79,15 +79,28 @@ test("two people edit a table at once, see each other, and lose nothing when one
   // who loses the right in the middle of a word learns that it isn't saved, and still has it
   await choose(theirs, 0, 2);
   await theirs.keyboard.type("half a ");
-  await backend.request("PATCH", `/context/resources/kivdata/${table!.id}/collaborators/${ben.id}`, {
-    token: team.owner.token,
-    body: { permission: "viewer" },
-  });
+  const share = (permission: string) =>
+    backend.request("PATCH", `/context/resources/kivdata/${table!.id}/collaborators/${ben.id}`, {
+      token: team.owner.token,
+      body: { permission },
+    });
+  await share("viewer");
   await expect(theirs.getByText("仅可查看")).toBeVisible();
   await theirs.keyboard.type("word");
   await theirs.keyboard.press("Enter");
   await expect(theirs.getByRole("region", { name: /^通知/ }).getByText("half a word")).toBeVisible();
   await expect(cell(theirs, "half a word")).toHaveCount(0);
+
+  // and what somebody writes as their table goes to the trash stays in sight
+  await share("editor");
+  await expect(theirs.getByText("仅可查看")).toHaveCount(0);
+  await choose(theirs, 0, 2);
+  await theirs.keyboard.type("written ");
+  await backend.request("POST", `/kivdata/tables/${table!.id}/trash`, { token: team.owner.token });
+  await expect(theirs.getByText("此表格已在回收站中")).toBeVisible();
+  await theirs.keyboard.type("too late");
+  await theirs.keyboard.press("Enter");
+  await expect(theirs.getByRole("region", { name: /^通知/ }).getByText("written too late")).toBeVisible();
   await theirs.getByTitle("关闭标签").last().click();
   await expect(page.getByText("2 人在线")).toHaveCount(0);
   await other.close();

@@ -1,9 +1,10 @@
-import { type ReactNode, useEffect } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { RemovedFromResourceOverlay } from "#src/sharing/removedFromResourceOverlay.tsx";
+import { restoreFromEditor } from "#src/sharing/trashFromEditor.ts";
 import { onResourceEvent } from "#src/spaces/resourceEvents.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
-import type { TableSession } from "#src/tables/data/types.ts";
+import type { TableRights, TableSession } from "#src/tables/data/types.ts";
 import { RecordPanel } from "#src/tables/records/recordPanel.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
@@ -18,7 +19,7 @@ export function OpenedTable({ children }: { children: ReactNode }) {
   const isThere = useTable((state) => state.table !== null && state.views.length > 0);
   const name = useTable((state) => state.table?.name ?? "");
   const isOnline = useTable((state) => state.isOnline);
-  useResourceEvents(session);
+  const trashed = useResourceEvents(session);
 
   if (status === "refused")
     return (
@@ -26,7 +27,8 @@ export function OpenedTable({ children }: { children: ReactNode }) {
         <RemovedFromResourceOverlay type="kivdata" id={session.tableId} resourceTitle={name} />
       </div>
     );
-  if (status === "gone" || (status === "failed" && !isThere))
+  // what somebody was writing as it went stays in sight
+  if ((status === "gone" && !(trashed && isThere)) || (status === "failed" && !isThere))
     return (
       <EmptyState
         className="m-auto"
@@ -52,26 +54,46 @@ export function OpenedTable({ children }: { children: ReactNode }) {
           {t("pane.kept", "当前离线，显示的是此电脑上保存的内容，只能查看")}
         </p>
       )}
+      {status === "gone" && (
+        <p role="status" className="flex items-center gap-2 border-b border-line px-3 py-1.5 text-muted">
+          {t("pane.trashed", "此表格已在回收站中")}
+          {trashed?.mayRestore && (
+            <Button size="small" onClick={() => void restoreFromEditor("kivdata", session.tableId)}>
+              {t("context:library.restore", "恢复")}
+            </Button>
+          )}
+        </p>
+      )}
       {children}
       <RecordPanel />
     </>
   );
 }
 
-/** Name, sign and archive as somebody changes them elsewhere. */
-function useResourceEvents(session: TableSession): void {
+/** Name, sign and archive as somebody changes them elsewhere. Answers whether it has gone to the trash meanwhile. */
+function useResourceEvents(session: TableSession): { mayRestore: boolean } | null {
+  const [trashed, setTrashed] = useState<{ mayRestore: boolean } | null>(null);
   useEffect(
     () =>
       onResourceEvent("kivdata", (event) => {
         if (event.resource_id !== session.tableId) return;
-        // whoever owns it could still read it, and would write into nothing
-        if (event.type === "resource_trashed") return session.store.setState({ status: "gone" });
-        const patch = tablePatchFromResourceEvent(event, session.store.getState().table);
-        if (patch) session.store.setState(({ table }) => ({ table: table && { ...table, ...patch } }));
+        const { table } = session.store.getState();
+        if (event.type === "resource_trashed") {
+          setTrashed({ mayRestore: table?.current_user_role === "manager" });
+          // a document edited together would go on taking words, for nobody
+          session.store.setState({ status: "gone", rights: NO_RIGHTS });
+          return;
+        }
+        const patch = tablePatchFromResourceEvent(event, table);
+        if (patch)
+          session.store.setState((state) => ({ table: state.table && { ...state.table, ...patch } }));
         // rights and fields may be others now
         if (patch?.is_archived !== undefined || event.type !== "resource_updated")
           void session.rebuild().catch(() => undefined);
       }),
     [session],
   );
+  return trashed;
 }
+
+const NO_RIGHTS: TableRights = { records: false, fields: false, views: false, reason: null };
