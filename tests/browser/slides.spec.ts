@@ -40,4 +40,12 @@ test("A deck is made, written on and put in order, and is there after a reload",
   await expect(pages).toHaveCount(2);
   await expect(pages.nth(1)).toContainText("We open in January");
   await expect(page.getByRole("textbox", { name: "Notes" })).toHaveValue("Pause here");
+
+  // keys lead from the panel to the page and back
+  const panel = page.getByRole("tab", { name: "Edit", exact: true });
+  await panel.focus();
+  await page.keyboard.press("Shift+F6");
+  await expect(page.getByRole("group", { name: /^Page \d/ })).toBeFocused();
+  await page.keyboard.press("F6");
+  await expect(panel).toBeFocused();
 });

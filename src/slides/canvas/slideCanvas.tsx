@@ -95,6 +95,8 @@ export function SlideCanvas({
           tools.attach(element);
         }}
         role="group"
+        // whoever comes by keyboard begins here
+        data-work=""
         aria-label={t("canvas.page", "第 {{index}} 页", { index: pageNumber })}
         // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
         tabIndex={0}

@@ -1,17 +1,22 @@
 import { tabStopsIn } from "#src/ui/focus.ts";
 
 /** What people go on with in an area where they haven't been yet. */
-const WORK = "[role=tree], [role=grid], .cm-content, textarea, [contenteditable=true], [data-app-entry]";
+const WORK =
+  "[role=tree], [role=grid], .cm-content, textarea, [contenteditable=true], [data-app-entry], [data-work]";
 
 /** Where the person was in each area. */
 const lastPlaces = new WeakMap<Element, HTMLElement>();
 
 /** Answers the area in which somebody is by now, if it is one. */
 export function noteArea(place: HTMLElement): HTMLElement | undefined {
-  const area = areasInSight().find((one) => one.contains(place));
+  const area = areaAround(place, areasInSight());
   if (area) lastPlaces.set(area, place);
   return area;
 }
+
+/** The innermost: a pane may have a panel of its own at its side. */
+export const areaAround = (place: Element | null, areas: readonly HTMLElement[]): HTMLElement | undefined =>
+  areas.findLast((one) => one.contains(place));
 
 /** The list, the conversation, and each pane beside it. */
 export function areasInSight(): HTMLElement[] {
@@ -35,5 +40,6 @@ export function enterArea(area: HTMLElement): boolean {
   const last = lastPlaces.get(area);
   const place = last && stops.includes(last) ? last : (stops.find((stop) => stop.matches(WORK)) ?? stops[0]);
   place?.focus();
-  return place !== undefined && document.activeElement === place;
+  // a row of tabs hands it on to the one that is chosen
+  return place?.contains(document.activeElement) ?? false;
 }

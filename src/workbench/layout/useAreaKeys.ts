@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { useShortcut } from "#src/ui/shortcuts.ts";
-import { areasInSight, enterArea, noteArea } from "./areas.ts";
+import { areaAround, areasInSight, enterArea, noteArea } from "./areas.ts";
 
 /** Where the person was last. */
 let lastArea: HTMLElement | undefined;
@@ -33,7 +33,7 @@ function notePlace({ target }: FocusEvent): void {
 
 function step(by: 1 | -1): void {
   const areas = areasInSight();
-  const at = areas.findIndex((area) => area.contains(document.activeElement));
+  const at = areas.indexOf(areaAround(document.activeElement, areas)!);
   // a dialog has taken the focus along
   if (at < 0 && lastArea && areas.includes(lastArea) && enterArea(lastArea)) return;
   const start = at < 0 && by < 0 ? 0 : at;

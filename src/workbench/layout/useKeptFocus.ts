@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { isFocusLost } from "#src/ui/focus.ts";
 import { wasPointerUsedLast } from "#src/ui/lastInput.ts";
-import { areasInSight, enterArea, isInSight } from "./areas.ts";
+import { areaAround, areasInSight, enterArea, isInSight } from "./areas.ts";
 
 /** What opens or closes takes the focus by itself before that, and a new pane has something to go to. */
 const LOOK_MS = 250;
@@ -46,8 +46,7 @@ function goOn(place: HTMLElement, around: HTMLElement[]): boolean {
   if (moved && document.activeElement === moved) return true;
   const nearest = around.find(isInSight);
   const areas = areasInSight();
-  const area =
-    areas.find((one) => one.contains(nearest ?? null)) ?? areas.find((one) => nearest?.contains(one));
+  const area = areaAround(nearest ?? null, areas) ?? areas.find((one) => nearest?.contains(one));
   return area !== undefined && enterArea(area);
 }
 
