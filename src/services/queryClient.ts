@@ -22,3 +22,7 @@ registerResetAction("query-cache", "reset", () => queryClient.clear());
 registerResetAction("query-cache", "organizationLost", (organizationId) =>
   queryClient.removeQueries({ predicate: ({ queryKey }) => queryKey.includes(organizationId) }),
 );
+// what a screen could not load during an interruption comes by itself afterwards
+registerResetAction("query-cache", "reconnected", () =>
+  queryClient.refetchQueries({ type: "active", predicate: ({ state }) => state.status === "error" }),
+);
