@@ -17,7 +17,7 @@ type Span = keyof typeof MOST_SHOWN;
 interface TrackerCalendarProps {
   trackers: readonly TrackerRecord[];
   span: Span;
-  /** Any day of the week or month that shows. */
+  /** The first of the week that shows, or any of the month. */
   day: Date;
   onShow: (span: Span, day: Date) => void;
 }
@@ -30,11 +30,11 @@ export function TrackerCalendar({ trackers, span, day, onShow }: TrackerCalendar
   const planned = useMemo(() => days.map((each) => plannedOn(each, trackers)), [days, trackers]);
   const today = new Date(useToday());
   const isNow = days.some((each) => daysBetween(each, today) === 0);
-  const go = (steps: number) =>
-    onShow(
-      span,
-      span === "week" ? dayAfter(day, 7 * steps) : new Date(day.getFullYear(), day.getMonth() + steps),
-    );
+  const go = (steps: number) => {
+    const next =
+      span === "week" ? dayAfter(day, 7 * steps) : new Date(day.getFullYear(), day.getMonth() + steps);
+    onShow(span, next < today ? today : next);
+  };
   const title = new Intl.DateTimeFormat(i18n.language, {
     year: "numeric",
     month: "long",
@@ -145,15 +145,11 @@ function PlannedEntry({ run: { tracker, at, isRepeated } }: { run: PlannedRun<Tr
   );
 }
 
-/** Whole weeks, also around a month. */
+/** A week begins with its day, as nothing is planned for those before today; a month shows whole weeks. */
 function daysOf(span: Span, day: Date, weekStartsOn: number): Date[] {
-  const { first, last } =
-    span === "week"
-      ? { first: day, last: day }
-      : {
-          first: new Date(day.getFullYear(), day.getMonth(), 1),
-          last: new Date(day.getFullYear(), day.getMonth() + 1, 0),
-        };
+  if (span === "week") return Array.from({ length: 7 }, (_, index) => dayAfter(day, index));
+  const first = new Date(day.getFullYear(), day.getMonth(), 1);
+  const last = new Date(day.getFullYear(), day.getMonth() + 1, 0);
   const start = dayAfter(first, -((first.getDay() - weekStartsOn + 7) % 7));
   const weeks = Math.floor(daysBetween(start, last) / 7) + 1;
   return Array.from({ length: weeks * 7 }, (_, index) => dayAfter(start, index));
