@@ -12,6 +12,8 @@ import { DEFAULT_TABLE_HEIGHT } from "#protocol/docs/nodes.ts";
 export const KIVDATA_MIN_HEIGHT = 160;
 export const KIVDATA_MAX_HEIGHT = 1_200;
 export const KIVDATA_DEFAULT_HEIGHT = DEFAULT_TABLE_HEIGHT;
+/** Anybody may have written the height: what stands below must stay in reach. */
+const TALLEST = 10_000;
 /** Pixels for each press of an arrow key. */
 const KIVDATA_KEYBOARD_STEP = 20;
 
@@ -34,7 +36,7 @@ export function useResizeHandle({
   const [dragged, setDragged] = useState(initialHeight);
   const latest = useRef(initialHeight);
   const isDragging = drag !== null;
-  const currentHeight = isDragging ? dragged : initialHeight;
+  const currentHeight = isDragging ? dragged : Math.min(initialHeight, TALLEST);
   const within = (height: number) => Math.min(Math.max(height, minHeight), maxHeight);
 
   const start = (startY: number) => {
