@@ -36,12 +36,20 @@ const BLANKS = [0x09, 0x0a, 0x0b, 0x0c, 0x0d, 0x1b];
 /** Some hold no zeros for a long while. */
 const isPdf = (bytes: Uint8Array) => String.fromCharCode(...bytes.subarray(0, 5)) === "%PDF-";
 
-/** Whether most letters beyond ASCII are pairs of bytes that stand for common characters or their punctuation. */
+/**
+ * Whether most letters beyond ASCII are pairs of bytes that stand for common characters or their punctuation, or the four
+ * bytes of a rare one.
+ */
 function isChinese(bytes: Uint8Array): boolean {
   let [common, others] = [0, 0];
   for (let at = 0; at < bytes.length; at++) {
     const [first = 0, second = 0] = [bytes[at], bytes[at + 1]];
     if (first < 0x80) continue;
+    if (isDigit(second) && bytes[at + 2]! > 0x80 && isDigit(bytes[at + 3]!)) {
+      common++;
+      at += 3;
+      continue;
+    }
     const isCommon = (first >= 0xb0 && first <= 0xd7) || (first >= 0xa1 && first <= 0xa3);
     if (isCommon && second >= 0xa1) common++;
     else others++;
@@ -49,3 +57,5 @@ function isChinese(bytes: Uint8Array): boolean {
   }
   return common > 2 * others;
 }
+
+const isDigit = (byte: number) => byte >= 0x30 && byte <= 0x39;
