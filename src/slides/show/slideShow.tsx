@@ -4,6 +4,7 @@ import { createPortal } from "react-dom";
 import { useTranslation } from "react-i18next";
 import { normalizeWebLinkUrl } from "#protocol/slides/links.ts";
 import type { ElementLink, Presentation, SlidePage } from "#protocol/slides/model.ts";
+import { rememberFocus } from "#src/ui/focus.ts";
 import { LinkContext } from "#src/ui/linkContext.ts";
 import { useElementSize } from "#src/ui/useElementSize.ts";
 import {
@@ -213,7 +214,7 @@ function useFullscreen(
   });
   useEffect(() => {
     const element = screen.current!;
-    const before = document.activeElement;
+    const goBack = rememberFocus();
     element.focus({ preventScroll: true });
     let wasFull = false;
     const follow = () => {
@@ -228,7 +229,7 @@ function useFullscreen(
     return () => {
       document.removeEventListener("fullscreenchange", follow);
       if (document.fullscreenElement === element) void document.exitFullscreen().catch(() => undefined);
-      if (before instanceof HTMLElement) before.focus({ preventScroll: true });
+      goBack();
     };
   }, [screen]);
   return { isFull, begin };
