@@ -81,6 +81,7 @@ it("says of each page what its writer alone doesn't know", async () => {
         ],
         animations: [
           { id: "1", elId: "a", type: "in", effect: "fadeIn", duration: 500, trigger: "click" },
+          { id: "3", elId: "b", type: "in", effect: "fadeIn", duration: 500, trigger: "meantime" },
           { id: "2", elId: "t", type: "out", effect: "zoomOut", duration: 300, trigger: "auto" },
         ],
       },
@@ -99,6 +100,10 @@ it("says of each page what its writer alone doesn't know", async () => {
   expect(first).toContain('name="My title"');
   expect(first).toContain("Title &amp; more");
   expect(first).toContain('<p:split orient="horz" dir="out"/></p:transition><p:timing>');
+  // nothing moves within a group, which comes as a whole
+  const groupId = /<p:grpSp><p:nvGrpSpPr><p:cNvPr id="(\d+)"/.exec(first)![1]!;
+  expect(first.match(/presetClass="entr"/g)).toHaveLength(1);
+  expect(/presetClass="entr".*?spid="(\d+)"/.exec(first)![1]).toBe(groupId);
   // one click: it fades in, and the other one leaves when that has ended
   expect(first.match(/delay="indefinite"/g)).toHaveLength(1);
   expect(first).toMatch(/delay="500".*presetID="23" presetClass="exit".*filter="box\(in\)"/);
@@ -108,6 +113,17 @@ it("says of each page what its writer alone doesn't know", async () => {
   // what lies behind both pages stands in the file once
   expect(names.filter((name) => /slideLayout\d+\.xml$/.test(name))).toHaveLength(2);
   expect(read("slideLayouts/slideLayout2.xml")).toContain('<a:schemeClr val="accent1"/>');
+});
+
+it("parts a group of which one member moves for itself", async () => {
+  const animations = [
+    { id: "1", elId: "a", type: "in", effect: "fadeIn", duration: 500, trigger: "click" },
+    { id: "2", elId: "b", type: "in", effect: "fadeIn", duration: 500, trigger: "click" },
+  ];
+  const elements = [star("a", { groupId: "g" }), star("b", { groupId: "g" })];
+  const { read } = await partsOf(deckOf([{ elements, animations }]));
+  expect(read("slides/slide1.xml")).not.toContain("<p:grpSp>");
+  expect(read("slides/slide1.xml").match(/delay="indefinite"/g)).toHaveLength(2);
 });
 
 it("leaves out what fails, and no more", async () => {

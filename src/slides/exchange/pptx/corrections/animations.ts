@@ -1,6 +1,6 @@
 import { playOrder } from "../../../show/playOrder.ts";
 import { officeEffectOf, type OfficeEffect } from "./effects.ts";
-import { insertBefore, xml, type XmlElement } from "../xml.ts";
+import { descendantsOf, insertBefore, xml, type XmlElement } from "../xml.ts";
 import type { AnimationPatch } from "./patches.ts";
 import { findShape, nameOf } from "./shapeTree.ts";
 
@@ -18,14 +18,15 @@ const lengthOf = ({ durationMs, delayMs }: AnimationPatch) => delayMs + duration
 
 export function applySlideAnimations(slide: XmlElement, entries: readonly AnimationPatch[]): void {
   const groups = new Map<string, number>();
-  const effects = entries.flatMap((entry): Effect[] => {
-    const shape = findShape(slide, entry);
-    const shapeId = shape && nameOf(shape)?.attributes["id"];
-    if (!shapeId) return [];
-    const group = groups.get(shapeId) ?? 0;
-    groups.set(shapeId, group + 1);
-    return [{ ...entry, shapeId, group: shape.name === "p:sp" ? group : undefined }];
-  });
+  const effects = entries
+    .flatMap((each) => objectsOf(slide, each))
+    .flatMap(([entry, shape]): Effect[] => {
+      const shapeId = shape && nameOf(shape)?.attributes["id"];
+      if (!shapeId) return [];
+      const group = groups.get(shapeId) ?? 0;
+      groups.set(shapeId, group + 1);
+      return [{ ...entry, shapeId, group: shape.name === "p:sp" ? group : undefined }];
+    });
   if (effects.length === 0) return;
 
   let lastId = 0;
@@ -74,6 +75,20 @@ export function applySlideAnimations(slide: XmlElement, entries: readonly Animat
   const timeline = xml("p:tnLst", {}, xml("p:par", {}, root));
   const timing = xml("p:timing", {}, timeline, builds.length > 0 && xml("p:bldLst", {}, builds));
   insertBefore(slide, timing, "p:extLst");
+}
+
+/** What moves: the group as a whole where there is one, else each for itself, side by side. */
+function objectsOf(slide: XmlElement, entry: AnimationPatch): [AnimationPatch, XmlElement | undefined][] {
+  const { others = [] } = entry;
+  const shape = findShape(slide, entry);
+  const group =
+    others.length > 0 &&
+    [...descendantsOf(slide, "p:grpSp")].find(({ children }) => children.includes(shape!));
+  if (group) return [[entry, group]];
+  return [
+    [entry, shape],
+    ...others.map((each) => [each, findShape(slide, each)] satisfies [unknown, unknown]),
+  ];
 }
 
 const conditions = (attributes: Attributes) => xml("p:stCondLst", {}, xml("p:cond", attributes));

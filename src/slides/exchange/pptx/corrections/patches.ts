@@ -9,6 +9,7 @@ import type {
 } from "#protocol/slides/model.ts";
 import { turnOf } from "#protocol/slides/boxes.ts";
 import type { ThemeColorKey } from "#protocol/slides/themeColors.ts";
+import { animateGroups } from "./animatedGroups.ts";
 import { parseHtml } from "../htmlStyles.ts";
 import { objectSettings } from "../common.ts";
 import { exportLineBounds } from "../lines.ts";
@@ -80,6 +81,8 @@ export interface AnimationPatch extends ShapePatch {
   effect: string;
   durationMs: number;
   delayMs: number;
+  /** The same for the other members of its group, which moves as a whole. */
+  others?: readonly AnimationPatch[];
 }
 
 interface ArrowSize {
@@ -129,7 +132,7 @@ export function collectPagePatches(
     tableRotations: [...of("table"), ...charts]
       .filter(({ rotate }) => rotate)
       .map((element) => ({ ...placeOf(element), rotate: turnOf(element, element.rotate) })),
-    groups: groupsOf(elements),
+    ...animateGroups(groupsOf(elements), animationsOf(page)),
     gradientFills: shapes.flatMap((shape) =>
       shape.gradient && !shape.pattern
         ? [{ ...placeOf(shape), gradient: shape.gradient, opacity: shape.opacity ?? 1 }]
@@ -183,14 +186,19 @@ export function collectPagePatches(
       return keys.fillThemeKey || keys.outlineThemeKey ? [{ ...placeOf(element), ...keys }] : [];
     }),
     slideTransition: page.turningMode,
-    slideAnimations: (page.animations ?? []).flatMap(({ elId, trigger, type, effect, duration, delay }) => {
-      const element = elements.find(({ id }) => id === elId);
-      return element
-        ? [{ ...placeOf(element), trigger, type, effect, durationMs: duration, delayMs: delay ?? 0 }]
-        : [];
-    }),
   };
 }
+
+const animationsOf = ({
+  elements,
+  animations = [],
+}: Pick<SlidePage, "elements" | "animations">): AnimationPatch[] =>
+  animations.flatMap(({ elId, trigger, type, effect, duration, delay }) => {
+    const element = elements.find(({ id }) => id === elId);
+    return element
+      ? [{ ...placeOf(element), trigger, type, effect, durationMs: duration, delayMs: delay ?? 0 }]
+      : [];
+  });
 
 /** As the export has placed it. */
 function placeOf(element: SlideElement): ShapePatch {
