@@ -2,7 +2,8 @@ import { render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { type ReactNode, useRef } from "react";
 import { expect, test } from "vitest";
-import { Dialog, DialogContent, DialogTitle } from "./dialog.tsx";
+import { IconButton } from "./button.tsx";
+import { Dialog, DialogContent, DialogTitle, DialogTrigger } from "./dialog.tsx";
 import { OverlayContainerProvider } from "./overlayContainer.tsx";
 
 function Pane({ name, children }: { name: string; children?: ReactNode }) {
@@ -48,4 +49,29 @@ test("a dialog covers its own pane; work in another neither reaches nor closes i
   await user.keyboard("{Escape}");
   expect(open()).toEqual([expect.stringContaining("Import")]);
   expect(screen.getByText("Left").closest("[inert]")).toBeNull();
+});
+
+test("Escape leaves one dialog after the other, also where a button with a tooltip has the focus back", async () => {
+  const user = userEvent.setup();
+  render(
+    <Dialog defaultOpen>
+      <DialogContent>
+        <DialogTitle>Outer</DialogTitle>
+        <Dialog>
+          <DialogTrigger>
+            <IconButton label="More">…</IconButton>
+          </DialogTrigger>
+          <DialogContent>
+            <DialogTitle>Inner</DialogTitle>
+          </DialogContent>
+        </Dialog>
+      </DialogContent>
+    </Dialog>,
+  );
+  await user.click(screen.getByRole("button", { name: "More" }));
+  await user.keyboard("{Escape}");
+  expect(screen.queryByText("Inner")).toBeNull();
+  expect(document.activeElement).toBe(screen.getByRole("button", { name: "More" }));
+  await user.keyboard("{Escape}");
+  expect(screen.queryByRole("dialog")).toBeNull();
 });

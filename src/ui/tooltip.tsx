@@ -1,10 +1,20 @@
 import { Tooltip as Primitive } from "radix-ui";
-import { createContext, type ReactNode, use } from "react";
+import { createContext, type ReactNode, use, useState } from "react";
 import { cx } from "./className.ts";
 import { useOverlayContainer } from "./overlayContainer.tsx";
 
 /** Long enough that a pointer passing over a toolbar opens nothing. */
 const DELAY_MS = 500;
+
+/**
+ * Whoever moves to a control reads what it is. One that only gets the focus back, as after a dialog, says nothing: else the
+ * next Escape would go to its tooltip, and not to what people want to leave.
+ */
+let isMoving = false;
+const hearMoves = { capture: true, passive: true };
+addEventListener("keydown", ({ key }) => (isMoving = /^(Tab|F6|Home|End|Arrow)/.test(key)), hearMoves);
+addEventListener("pointermove", () => (isMoving = true), hearMoves);
+addEventListener("pointerdown", () => (isMoving = false), hearMoves);
 
 const HasProvider = createContext(false);
 
@@ -45,8 +55,14 @@ export function Tooltip({
 }: TooltipProps) {
   const container = useOverlayContainer();
   const hasProvider = use(HasProvider);
+  const [isOpen, setOpen] = useState(false);
+  const change = (next: boolean) => {
+    if (next && !isMoving) return;
+    setOpen(next);
+    onOpenChange?.(next);
+  };
   const tooltip = (
-    <Primitive.Root delayDuration={delay} open={content ? open : false} onOpenChange={onOpenChange}>
+    <Primitive.Root delayDuration={delay} open={content ? (open ?? isOpen) : false} onOpenChange={change}>
       <Primitive.Trigger asChild>{children}</Primitive.Trigger>
       <Primitive.Portal container={container}>
         <Primitive.Content
