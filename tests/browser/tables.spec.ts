@@ -134,8 +134,12 @@ test("a field's choices get other names, and its cells another type once one has
 
   await editField(1);
   await page.getByRole("textbox", { name: "选项 2" }).fill("在做");
+  await page.getByRole("button", { name: "更多设置" }).click();
+  await page.getByRole("textbox", { name: "字段说明" }).fill("How far it is");
   await page.getByRole("button", { name: "保存" }).click();
   await expect(cell(page, "在做")).toHaveCount(2);
+  await grid.hover({ position: { x: 64 + 2 * 150 - 32, y: 18 } });
+  await expect(page.getByRole("tooltip", { name: "How far it is" })).toBeAttached();
 
   await editField(0);
   await page.getByRole("combobox", { name: "字段类型" }).click();

@@ -52,6 +52,7 @@ import { addChoice } from "#src/tables/data/newChoice.ts";
 import { readEntered } from "#src/tables/data/readCellText.ts";
 import { useFieldSettingsPanel } from "#src/tables/panels/panelsStore.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { Tooltip } from "#src/ui/tooltip.tsx";
 import { useIsDark } from "#src/ui/useIsDark.ts";
 import { LinkContext } from "#src/ui/linkContext.ts";
 import { readCanvasTheme } from "../engine/theme.ts";
@@ -125,6 +126,8 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
   const [draftId, setDraftId] = useState<string | null>(null);
   const [resized, setResized] = useState<{ fieldId: string; width: number } | null>(null);
   const [theme, setTheme] = useState(() => readCanvasTheme(isDark ? "dark" : "light"));
+  /** Of the field whose sign is under the pointer. */
+  const [description, setDescription] = useState<{ text: string; at: Box } | null>(null);
   const [refusals, setRefusals] = useState<readonly CellError[]>([]);
   /** Rows stay where they are while a cell is edited. */
   const hold = useRef<(() => void) | null>(null);
@@ -467,6 +470,10 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
         : { isLoading: false, onCancel: () => endDraft("drop"), onClickOutside: () => endDraft("leave") },
     cellErrors: [...errors, ...refusals],
 
+    onRegionHover: (region, [column]) => {
+      const text = region?.type === "ColumnDescription" ? fields[column]?.description.trim() : undefined;
+      setDescription(region && text ? { text, at: region } : null);
+    },
     onRowExpand: (row) => {
       const id = rows.idAt(row);
       if (id) openRecord(surface, id);
@@ -566,6 +573,19 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
   return (
     <div ref={box} className="relative min-h-0 flex-1 overflow-clip" style={font}>
       <Grid gridRef={grid} {...props} />
+      {description && (
+        <Tooltip open content={description.text} className="whitespace-pre-line">
+          <span
+            className="pointer-events-none absolute"
+            style={{
+              left: description.at.x,
+              top: description.at.y,
+              width: description.at.width,
+              height: description.at.height,
+            }}
+          />
+        </Tooltip>
+      )}
       <GridOverlay
         open={overlay}
         place={place}

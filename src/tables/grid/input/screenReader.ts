@@ -55,8 +55,12 @@ export function createScreenReaderGrid(
 
     const header = element("row", { "aria-rowindex": 1 });
     header.append(
-      ...shown.map(({ column, index }) =>
-        element("columnheader", { "aria-colindex": index + 1 }, column.name),
+      ...shown.map(({ column: { name, description }, index }) =>
+        element(
+          "columnheader",
+          { "aria-colindex": index + 1, ...(description && { "aria-description": description }) },
+          name,
+        ),
       ),
     );
     const lines = [header];
