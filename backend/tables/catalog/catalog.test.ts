@@ -354,6 +354,10 @@ describe("views", () => {
       filter_logic: "or",
       config: { filter_logic: "or" },
     });
+
+    await send(ann, "PATCH", VIEW.UPDATE(id), { view_type: "kanban", config: { group_by_field: "a" } });
+    await send(ann, "PATCH", VIEW.UPDATE(id), { groups: [{ field_id: "b", direction: "asc" }] });
+    expect((await viewsOf(table))[0]!.config.group_by_field).toBe("b");
   });
 
   it("that are locked take nothing but the key", async () => {

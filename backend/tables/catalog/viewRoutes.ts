@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { ResourceRole } from "#protocol/api/resource.ts";
 import { TABLE_EVENT, VIEW } from "#protocol/api/table.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
-import { VIEW_TYPES } from "#protocol/tables/model.ts";
+import { type TableView, VIEW_TYPES } from "#protocol/tables/model.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
 import { answer, pathId, readBody, route } from "../../core/http.ts";
@@ -86,7 +86,7 @@ export function viewRoutes(backend: Backend) {
   api.patch(route(VIEW.UPDATE, "id"), async (c) => {
     const changes = await readBody(c, requests.update);
     const { admitted, view } = admitToView(c, "editor");
-    const { name, view_type, is_locked, ...rest } = changes;
+    const { name, view_type, is_locked, ...rest } = { ...changes, ...boardColumns(view, changes) };
     if (view.is_locked && Object.keys(changes).some((key) => key !== "is_locked"))
       throw tableFailure("VIEW_LOCKED");
     changed(admitted, () => {
@@ -145,4 +145,16 @@ export function viewRoutes(backend: Backend) {
       return result;
     });
   }
+}
+
+/** What a board's columns are made of stands in its config, which would win over the groups that somebody saves. */
+function boardColumns(
+  view: TableView,
+  { view_type = view.view_type, groups, config = view.config }: z.infer<typeof settings>,
+) {
+  const fieldId = groups?.[0]?.field_id;
+  const isChosen = config["group_by_field"] !== view.config.group_by_field;
+  return view_type === "kanban" && fieldId && !isChosen
+    ? { config: { ...config, group_by_field: fieldId } }
+    : undefined;
 }
