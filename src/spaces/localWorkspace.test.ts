@@ -1,4 +1,4 @@
-import { act, renderHook } from "@testing-library/react";
+import { renderHook, waitFor } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
 import type { ApiProxyRequest } from "#protocol/host/http.ts";
@@ -54,13 +54,14 @@ const selected = () => useSpaceStore.getState().selectedSpace?.id;
 
 test("an organisation without a workspace gets one on this device, once, and the workbench enters it", async () => {
   const { result: isOnItsWay } = renderHook(() => useIsWorkspaceOnItsWay("o1"));
-  await act(async () => {
-    const both = Promise.all([ensureLocalWorkspace("o1"), ensureLocalWorkspace("o1")]);
-    // nobody is asked to make one meanwhile
-    await vi.waitFor(() => expect(isOnItsWay.current).toBe(true));
-    await both;
-  });
-  expect(isOnItsWay.current).toBe(false);
+  const folder = Promise.withResolvers<{ success: boolean; path: string }>();
+  ensureDefaultAgentDir.mockReturnValueOnce(folder.promise);
+  const both = Promise.all([ensureLocalWorkspace("o1"), ensureLocalWorkspace("o1")]);
+  // nobody is asked to make one meanwhile
+  await waitFor(() => expect(isOnItsWay.current).toBe(true));
+  folder.resolve({ success: true, path: "/home/me" });
+  await both;
+  await waitFor(() => expect(isOnItsWay.current).toBe(false));
   await ensureLocalWorkspace("o1");
   expect(created.mock.calls).toEqual([
     [expect.objectContaining({ organization_id: "o1", device_id: "here", working_dir: "/home/me" })],

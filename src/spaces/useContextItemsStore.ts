@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { registerResetAction } from "#src/services/resets.ts";
 import type { ResourceEvent } from "./resourceEvents/parser.ts";
 
 interface ContextItemsState {
@@ -32,3 +33,6 @@ export const useContextItemsStore = create<ContextItemsState>()((set) => ({
       tableVersion: tableVersion + 1,
     })),
 }));
+
+// a list that could not be read meanwhile says so until it is read again
+registerResetAction("context-items", "reconnected", () => useContextItemsStore.getState().noteMissed());
