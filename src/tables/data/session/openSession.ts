@@ -351,7 +351,10 @@ export function openSession(
       server.noteStep?.();
       void loadUndo().catch(warn);
     },
-    reconnect: () => server.retry?.(),
+    reconnect() {
+      server.retry?.();
+      if (store.getState().status === "kept") void load().catch(warn);
+    },
     async rebuild() {
       await load();
       changes.ask();
