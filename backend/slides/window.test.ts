@@ -7,6 +7,7 @@ import { COLLAB_PATH, sharedName } from "#protocol/collab.ts";
 import { editSlideDocument, readPages, type SlideDocumentEdits } from "#protocol/slides/document.ts";
 import { projectPageToSlidePage } from "#protocol/slides/record.ts";
 import { wordsOfPage } from "#protocol/slides/words.ts";
+import { FLUSH_TEXT_EVENT } from "#src/slides/text/flushEvent.ts";
 import type { OpenDeck } from "#src/slides/sync/session.ts";
 import { eventually } from "../../tests/eventually.ts";
 import { PATIENCE_MS, TEST_TIMEOUT_MS } from "../../tests/patience.ts";
@@ -138,6 +139,12 @@ const copied = (id: string) =>
     expect(copy && window.holdsUnsentEdits(copy)).toBe(false);
   });
 
+const lowerRights = (id: string) =>
+  backend.request("PATCH", RESOURCE_SHARING.UPDATE_COLLABORATOR("slide", id, ann.id), {
+    token: bob.token,
+    body: { permission: "viewer" },
+  });
+
 /** What Ann finds in the deck's history because it found no place. */
 async function draftsOf(id: string): Promise<string[]> {
   const ask = <Data>(path: string) => backend.request<Data>("GET", path, { token: ann.token });
@@ -197,16 +204,28 @@ test("what came too late for lowered rights goes to the history, and the server'
   await pane.session.settled(PATIENCE_MS);
   wire.cut();
   write(pane, 0, "Ann's aims");
-  await backend.request("PATCH", RESOURCE_SHARING.UPDATE_COLLABORATOR("slide", id, ann.id), {
-    token: bob.token,
-    body: { permission: "viewer" },
-  });
+  await lowerRights(id);
   wire.mend();
   await eventually(async () => expect(await draftsOf(id)).toEqual(["Ann's aims"]));
   await eventually(() => expect(shownIn(pane)).toBe("Aims|Budget|Costs"));
   expect(pane.session.store.getState()).toMatchObject({ canEdit: false, status: "ready" });
   write(pane, 0, "Again");
   expect(shownIn(pane)).toBe("Aims|Budget|Costs");
+});
+
+test("what somebody is just writing when they lose the right to goes to the history", async () => {
+  const id = await create();
+  const pane = await openHere(id);
+  const { setEditing, updateElement } = pane.deck.store.getState();
+  setEditing("a1");
+  // as an open editor does
+  const flush = () => updateElement("a1", { content: "<p>Half a sentence</p>" });
+  globalThis.addEventListener(FLUSH_TEXT_EVENT, flush, { once: true });
+  endings.push(() => globalThis.removeEventListener(FLUSH_TEXT_EVENT, flush));
+  await lowerRights(id);
+  await eventually(async () => expect(await draftsOf(id)).toEqual(["Half a sentence"]));
+  await eventually(() => expect(shownIn(pane)).toBe("Aims|Budget|Costs"));
+  expect(pane.deck.store.getState().editingElementId).toBeNull();
 });
 
 test("without a live connection pages are saved by requests, and a live one takes over again", async () => {
