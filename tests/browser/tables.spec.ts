@@ -207,10 +207,21 @@ test("what somebody types is saved when its view goes meanwhile, and shown when 
     });
   await expect.poll(hasRoom).toBe(true);
 
-  // the tab closes when its person trashes the table in another window, and what they were writing is shown
+  // whoever fills in a record while its table is trashed brings it back and goes on
+  const trash = () => ask("POST", String(RESOURCE_TRASH.kivdata.TRASH(table_id)));
+  await grid.hover({ position: { x: 64 + 60, y: 36 + 16 } });
+  await grid.click({ position: { x: 64 + 150 - 16, y: 36 + 16 } });
+  const record = page.getByRole("dialog");
+  await record.getByRole("textbox").first().fill("Rudders");
+  await trash();
+  await record.getByRole("button", { name: "恢复" }).click();
+  await record.getByRole("button", { name: "保存" }).click();
+  await expect(cell(page, "Rudders")).toBeAttached();
+
+  // a tab closes with its table, and what somebody was writing there is shown
   await grid.click({ position: { x: 64 + 60, y: 36 + 16 } });
   await page.keyboard.type("Keels");
-  await ask("POST", String(RESOURCE_TRASH.kivdata.TRASH(table_id)));
+  await trash();
   await expect(page.getByRole("region", { name: /^通知/ }).getByText("Keels")).toBeVisible();
   await expect(grid).toHaveCount(0);
 });

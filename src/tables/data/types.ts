@@ -34,6 +34,8 @@ export interface TableSession {
 export interface TableState {
   /** "refused": the person may not read it. "kept": nobody answers, and what this computer has of it shows. */
   status: "loading" | "ready" | "kept" | "refused" | "gone" | "failed";
+  /** It went to the trash while it was open: then it is "gone", and what showed stays in sight. */
+  trashed: { mayRestore: boolean } | null;
   /** Others' changes arrive at once. */
   isOnline: boolean;
   /** Of the records; every write raises it. */

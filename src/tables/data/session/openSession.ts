@@ -48,6 +48,7 @@ export function openSession(
 ): OpenSession {
   const store = createStore<TableState>()(() => ({
     status: "loading",
+    trashed: null,
     isOnline: false,
     version: 0,
     table: null,
@@ -138,7 +139,7 @@ export function openSession(
     try {
       await Promise.all([loadTable(), loadFields(), loadViews()]);
       const wasKept = store.getState().status === "kept";
-      change({ status: "ready" });
+      change({ status: "ready", trashed: null });
       if (wasKept) {
         records.forgetVersions();
         for (const surface of surfaces.values()) surface.startOver();

@@ -22,6 +22,7 @@ import { RecordComments } from "../comments/recordComments.tsx";
 import { type EnteredCell, type RecordForm, useRecordForm } from "../form/recordForm.ts";
 import { RecordHistory } from "../history/recordHistory.tsx";
 import type { NewRecordOptions, RecordFocus } from "../openRecord.ts";
+import { TrashedNotice } from "../trashedNotice.tsx";
 import { RecordFields } from "./recordFields.tsx";
 import { useNeighbours } from "./useNeighbours.ts";
 import { useRecordWords } from "#src/tables/data/useRecordWords.ts";
@@ -107,7 +108,8 @@ export function NewRecordDialog({ fields: given, place, onCreated, onClose }: Ne
   const leaving = useRef<Leaving>(null);
   const { session } = useTableSurface();
   const fields = useTable((state) => state.fields);
-  const isReady = useTable(({ status }) => status === "ready");
+  // what somebody was writing as the table went to the trash stays in sight
+  const isReady = useTable(({ status, trashed }) => status === "ready" || (status === "gone" && trashed));
   const name = useTable(({ table }) => table?.name);
   const words = useRecordWords();
   // sent again, it is the same record
@@ -162,11 +164,12 @@ function NewRecord({ fields, given = {}, create, leavingRef, onClose }: NewRecor
   const form = useRecordForm({ fields, stored: {}, initial, submit: create });
   useLeaving(form, leavingRef);
   const mayCreate = useTable(({ rights }) => rights.records);
+  const isTrashed = useTable(({ status }) => status === "gone");
   return (
     <FormBody
       form={form}
       mayEdit={mayCreate}
-      notice={!mayCreate && t("table:pane.viewOnly", "仅可查看")}
+      notice={isTrashed ? <TrashedNotice /> : !mayCreate && t("table:pane.viewOnly", "仅可查看")}
       saveLabel={t("form.create", "创建")}
       isAlwaysSavable
       onClose={onClose}
@@ -189,6 +192,7 @@ function ShownRecord({ recordId, mayEdit, leavingRef, onClose }: ShownRecordProp
   const { session } = useTableSurface();
   const { record, error } = useReadRecord(recordId);
   const fields = useTable((state) => state.fields);
+  const isTrashed = useTable(({ status }) => status === "gone");
   /** What was typed stays readable when somebody deletes the record meanwhile. */
   const [last, setLast] = useState<TableRecord>();
   if (record && record !== last) setLast(record);
@@ -217,7 +221,7 @@ function ShownRecord({ recordId, mayEdit, leavingRef, onClose }: ShownRecordProp
       form={form}
       recordId={recordId}
       mayEdit={mayEdit && !isGone}
-      notice={isGone && t("form.gone", "此记录已被删除")}
+      notice={isTrashed ? <TrashedNotice /> : isGone && t("form.gone", "此记录已被删除")}
       saveLabel={t("form.save", "保存")}
       onClose={onClose}
     />

@@ -1,11 +1,11 @@
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { RemovedFromResourceOverlay } from "#src/sharing/removedFromResourceOverlay.tsx";
-import { restoreFromEditor } from "#src/sharing/trashFromEditor.ts";
 import { onResourceEvent } from "#src/spaces/resourceEvents.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import type { TableRights, TableSession } from "#src/tables/data/types.ts";
 import { RecordPanel } from "#src/tables/records/recordPanel.tsx";
+import { TrashedNotice } from "#src/tables/records/trashedNotice.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -19,7 +19,8 @@ export function OpenedTable({ children }: { children: ReactNode }) {
   const isThere = useTable((state) => state.table !== null && state.views.length > 0);
   const name = useTable((state) => state.table?.name ?? "");
   const isOnline = useTable((state) => state.isOnline);
-  const trashed = useResourceEvents(session);
+  const isTrashed = useTable(({ trashed }) => trashed !== null);
+  useResourceEvents(session);
 
   if (status === "refused")
     return (
@@ -28,7 +29,7 @@ export function OpenedTable({ children }: { children: ReactNode }) {
       </div>
     );
   // what somebody was writing as it went stays in sight
-  if ((status === "gone" && !(trashed && isThere)) || (status === "failed" && !isThere))
+  if ((status === "gone" && !(isTrashed && isThere)) || (status === "failed" && !isThere))
     return (
       <EmptyState
         className="m-auto"
@@ -55,13 +56,8 @@ export function OpenedTable({ children }: { children: ReactNode }) {
         </p>
       )}
       {status === "gone" && (
-        <p role="status" className="flex items-center gap-2 border-b border-line px-3 py-1.5 text-muted">
-          {t("pane.trashed", "此表格已在回收站中")}
-          {trashed?.mayRestore && (
-            <Button size="small" onClick={() => void restoreFromEditor("kivdata", session.tableId)}>
-              {t("context:library.restore", "恢复")}
-            </Button>
-          )}
+        <p role="status" className="border-b border-line px-3 py-1.5 text-muted">
+          <TrashedNotice />
         </p>
       )}
       {children}
@@ -70,18 +66,17 @@ export function OpenedTable({ children }: { children: ReactNode }) {
   );
 }
 
-/** Name, sign and archive as somebody changes them elsewhere. Answers whether it has gone to the trash meanwhile. */
-function useResourceEvents(session: TableSession): { mayRestore: boolean } | null {
-  const [trashed, setTrashed] = useState<{ mayRestore: boolean } | null>(null);
+/** Name, sign and archive as somebody changes them elsewhere. */
+function useResourceEvents(session: TableSession): void {
   useEffect(
     () =>
       onResourceEvent("kivdata", (event) => {
         if (event.resource_id !== session.tableId) return;
         const { table } = session.store.getState();
         if (event.type === "resource_trashed") {
-          setTrashed({ mayRestore: table?.current_user_role === "manager" });
+          const trashed = { mayRestore: table?.current_user_role === "manager" };
           // a document edited together would go on taking words, for nobody
-          session.store.setState({ status: "gone", rights: NO_RIGHTS });
+          session.store.setState({ status: "gone", trashed, rights: NO_RIGHTS });
           return;
         }
         const patch = tablePatchFromResourceEvent(event, table);
@@ -93,7 +88,6 @@ function useResourceEvents(session: TableSession): { mayRestore: boolean } | nul
       }),
     [session],
   );
-  return trashed;
 }
 
 const NO_RIGHTS: TableRights = { records: false, fields: false, views: false, reason: null };

@@ -1,0 +1,21 @@
+import { useTranslation } from "react-i18next";
+import { restoreFromEditor } from "#src/sharing/trashFromEditor.ts";
+import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
+import { Button } from "#src/ui/button.tsx";
+
+/** For whoever was at work in the table when it went to the trash. */
+export function TrashedNotice() {
+  const { t } = useTranslation("table");
+  const { tableId } = useTableSurface().session;
+  const mayRestore = useTable(({ trashed }) => trashed?.mayRestore);
+  return (
+    <>
+      {t("pane.trashed", "此表格已在回收站中")}
+      {mayRestore && (
+        <Button size="small" className="ml-3" onClick={() => void restoreFromEditor("kivdata", tableId)}>
+          {t("context:library.restore", "恢复")}
+        </Button>
+      )}
+    </>
+  );
+}
