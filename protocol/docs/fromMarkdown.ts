@@ -237,7 +237,7 @@ class BlockReader {
   private readParagraph(start: number, { indent, depth }: Place, blocks: DocumentNode[]): number {
     let end = start + 1;
     // in a list each line is a paragraph, unless its end says that it goes on
-    const goesOn = () => depth === 0 || /( {2}|\\)$/.test(this.lines[end - 1]!);
+    const goesOn = () => depth === 0 || /( {2}|(?<!\\)(?:\\\\)*\\)$/.test(this.lines[end - 1]!);
     while (end < this.lines.length && goesOn() && !isBlankLine(this.lines[end]!)) {
       const underline = /^ {0,3}(=+|-+)[ \t]*$/.exec(this.lines[end]!)?.[1];
       if (underline && depth === 0) {

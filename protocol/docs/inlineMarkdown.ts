@@ -230,9 +230,9 @@ class InlineReader {
     else if (attributes.alt) this.addText(String(attributes.alt));
   }
 
-  /** "$5 and $6" are prices: a formula touches its signs. */
+  /** "$5 and $6" are prices: a formula touches its signs. A "\\$" in it is written as "\\\\$". */
   private readFormula(): boolean {
-    const [whole, , inner = ""] = this.match(/(\${1,2})(?!\s)((?:\\.|[^\\$`\n])+)(?<!\s)\1/y);
+    const [whole, , inner = ""] = this.match(/(\${1,2})(?!\s)((?:\\\\\$|\\.|[^\\$`\n])+)(?<!\s)\1/y);
     if (!whole) return false;
     const isPrice = /^\d+\D/.test(inner) && /\d/.test(this.text[this.place + whole.length] ?? "");
     if (isPrice) return false;

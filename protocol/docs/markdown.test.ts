@@ -125,6 +125,12 @@ test("readers outside get lists, cells and pictures that every program understan
 describe("Markdown is read", () => {
   test.each<[what: string, markdown: string, blocks: DocumentNode[]]>([
     ["prices", "$5 and $6, $7-$8", [p("$5 and $6, $7-$8")]],
+    [
+      "a price in a formula",
+      "$a\\\\$5$ b",
+      [p({ type: "mathematics", attrs: { latex: "a\\$5", display: false } }, " b")],
+    ],
+    ["a folder's name in a list", "- C:\\\\\n  a", [node("bulletList", undefined, item(p("C:\\"), p("a")))]],
     ["bold Chinese", "**中文。**后面", [p(text("中文。", "bold"), "后面")]],
     ["a line that goes on", "one\ntwo\n三\n四  \nend", [p("one two 三四", { type: "hardBreak" }, "end")]],
     [
