@@ -69,6 +69,25 @@ test("what a cell can't show leaves the others as they are", async ({ page }) =>
   expect(errors).toEqual([]);
 });
 
+test("a group's long name ends before the statistic in the same cell", async ({ page }) => {
+  await open(page, "groups=1");
+  const end = async (name: string) => {
+    await page.evaluate((data) => {
+      window.paintCells({
+        groupCollection: {
+          groupColumns: [{ id: "f0", name: "Task", icon: "text", width: 220 }],
+          getGroupCell: () => ({ type: "Text", data, displayData: data }),
+        },
+        columnStatistics: { total: {}, groups: { Waiting: { f0: "100%" } } },
+      });
+    }, name);
+    return pixels(page, { x: 64 + 220 - 44, y: 36 + 6, width: 42, height: 24 });
+  };
+  const short = await end("A");
+  expect(new Set(short).size).toBeGreaterThan(2);
+  expect(await end("A very long name ".repeat(5))).toEqual(short);
+});
+
 test("a table follows its window to a screen of another density", async ({ page }) => {
   await open(page);
   const session = await page.context().newCDPSession(page);

@@ -4,9 +4,9 @@ import { paintBox, paintCheckbox } from "../cells/shapes.ts";
 import { clipText, paintClippedText } from "../cells/text.ts";
 import { clampCellText } from "../cells/valueCells.ts";
 import { type Brush, type FrameColumn, type FramePart, inBody, type RowPlace, rowsInSight } from "./brush.ts";
-import { HOVER_REGION_KINDS } from "./frame.ts";
+import { type GridFrameInputs, HOVER_REGION_KINDS } from "./frame.ts";
 import { commentBadgeRect, commentCountFor, rowControlBox } from "./places.ts";
-import { CELL_PADDING, ROW_HEIGHT, TEXT_TOP, TREE_INDENT } from "./sizes.ts";
+import { CELL_PADDING, HEADER_PADDING, ROW_HEIGHT, TEXT_TOP, TREE_INDENT } from "./sizes.ts";
 import type {
   Box,
   CanvasTheme,
@@ -282,8 +282,9 @@ function paintCommentBadge({ ctx, frame }: Brush, cell: Box, count: number): voi
 type GroupRow = Extract<LinearRow, { kind: "Group" }>;
 const GROUP_INDENT = 16;
 
-function paintGroupRow(brush: Brush, part: FramePart, group: GroupRow, { y, height }: RowPlace): void {
+function paintGroupRow(brush: Brush, part: FramePart, group: GroupRow, place: RowPlace): void {
   const { ctx, frame } = brush;
+  const { y, height } = place;
   const { theme, groupCollection, spriteManager, imageManager, coordInstance } = frame;
   const fill = groupColour(theme, group.depth, groupCollection?.groupColumns.length ?? 1);
   paintBox(ctx, { x: part.left, y, width: endOfColumns(brush) - part.left, height }, { fill });
@@ -306,12 +307,8 @@ function paintGroupRow(brush: Brush, part: FramePart, group: GroupRow, { y, heig
   const count = group.countLabel ?? (group.count === undefined ? "" : String(group.count));
   const { cell: font } = fontsOf(theme);
   const countWidth = clipText(font, count, MAX_COUNT_WIDTH).lines[0]?.width ?? 0;
-  const room = {
-    ctx,
-    theme,
-    width: Math.max(0, first.width - group.depth * GROUP_INDENT - countWidth - 2 * COUNT_GAP),
-    height: ROW_HEIGHT,
-  };
+  const taken = group.depth * GROUP_INDENT + countWidth + 2 * COUNT_GAP + statisticRoom(frame, group, place);
+  const room = { ctx, theme, width: Math.max(0, first.width - taken), height: ROW_HEIGHT };
   drawContent(cell, {
     ...room,
     x,
@@ -335,6 +332,20 @@ function paintGroupRow(brush: Brush, part: FramePart, group: GroupRow, { y, heig
 /** The number of records stands behind the group's name. */
 const MAX_COUNT_WIDTH = 60;
 const COUNT_GAP = 6;
+
+/** For the group's statistic of the first column, which stands at the end of the same cell. */
+function statisticRoom(frame: GridFrameInputs, { id }: GroupRow, { index }: RowPlace): number {
+  const { columnStatistics, columns, mouseState, texts, theme } = frame;
+  const column = columns[0];
+  if (!columnStatistics || !column) return 0;
+  const { type, rowIndex, columnIndex } = mouseState;
+  const isHovered = type === "GroupStatistic" && rowIndex === index && columnIndex === 0;
+  const text =
+    columnStatistics.groups?.[id]?.[column.id] ||
+    (isHovered ? column.statisticLabel?.label || texts.summary : "");
+  if (!text) return 0;
+  return (clipText(fontsOf(theme).chip, text, column.width).lines[0]?.width ?? 0) + HEADER_PADDING;
+}
 
 /** The innermost groups always have the same ground. */
 const groupColour = (theme: CanvasTheme, depth: number, levels: number) =>
