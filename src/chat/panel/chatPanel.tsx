@@ -71,7 +71,8 @@ export function ChatPanel({ spaceId, organizationId, headerActions }: ChatPanelP
         onLoadMore={loadMore}
         empty={<MessagesPending sessionId={sessionId} />}
       />
-      <div className="mx-auto flex w-full max-w-190 flex-col gap-2 px-5 pb-2">
+      {/* where all of it is too high, a card that waits for an answer gives way: the composer stays in sight */}
+      <div className="mx-auto flex min-h-0 w-full max-w-190 flex-col gap-2 px-5 pb-2">
         <WorkingDirNotice spaceId={spaceId} />
         <ExecutionNotice spaceId={spaceId} />
         <HandedOverNotice sessionId={sessionId} />

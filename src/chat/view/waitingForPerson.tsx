@@ -38,7 +38,7 @@ export function WaitingForPerson({ sessionId }: { sessionId: string }) {
           ? t("review.title", "需要确认执行操作")
           : question && t("messages.askUserWaiting", "等待你的回答…")}
       </span>
-      <div ref={box} className="@container/waiting empty:hidden">
+      <div ref={box} className="@container/waiting flex min-h-0 flex-col empty:hidden">
         {approval && <ApprovalDock key={approval.batchId} approval={approval} />}
         {!approval && question && (
           <LateParts>

@@ -20,14 +20,17 @@ export function refusalOf({ isKnown, approval, question, route }: Circumstances)
   return route === "unavailable" ? "no_runtime" : null;
 }
 
+/** Whoever presses Enter again and again reads it once. */
 export function tellRefusal(refusal: Refusal): void {
+  const id = `chat-refusal:${refusal}`;
   if (refusal === "awaiting_approval")
-    toast.info(i18n.t("chat:input.placeholderPending", "请先处理待审批的操作"));
+    toast.info(i18n.t("chat:input.placeholderPending", "请先处理待审批的操作"), { id });
   else if (refusal === "awaiting_ask_user")
-    toast.info(i18n.t("chat:input.placeholderAskUserPending", "Agent 正在等待你的回答"));
+    toast.info(i18n.t("chat:input.placeholderAskUserPending", "Agent 正在等待你的回答"), { id });
   else if (refusal === "no_session") tellSendFailed(i18n.t("chat:messages.unknownError", "未知错误"));
   else
     toast.warning(i18n.t("chat:messages.deviceRequiredHint"), {
+      id,
       title: i18n.t("chat:messages.deviceRequiredTitle", "请先为该 Agent 绑定一台设备"),
     });
 }

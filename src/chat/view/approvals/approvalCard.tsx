@@ -67,7 +67,7 @@ export function ApprovalCard({
   return (
     <section
       aria-labelledby={titleId}
-      className="flex max-h-[min(64vh,36rem)] flex-col overflow-hidden rounded-sheet border border-warning-mark/55 bg-raised"
+      className="flex max-h-[min(64vh,36rem)] min-h-32 flex-col overflow-hidden rounded-sheet border border-warning-mark/55 bg-raised"
     >
       <header className="flex min-h-10 shrink-0 items-center gap-2 border-b border-line pr-1.5 pl-3">
         <CirclePause size={16} aria-hidden className="shrink-0 fill-warning-mark text-raised" />

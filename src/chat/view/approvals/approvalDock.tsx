@@ -31,7 +31,7 @@ export function ApprovalDock({ approval }: { approval: PendingApproval }) {
   );
   if (approval.canResolve === false) return <SomebodyElseDecides execution={approval.teamSpaceExecution} />;
   return (
-    <div ref={box}>
+    <div ref={box} className="flex min-h-0 flex-col">
       {isOpen ? (
         <ApprovalCard
           approval={approval}

@@ -78,4 +78,4 @@ export function QuestionCard({
 }
 
 export const CARD =
-  "flex max-h-[min(64vh,36rem)] flex-col overflow-hidden rounded-sheet border border-line bg-raised";
+  "flex max-h-[min(64vh,36rem)] min-h-32 flex-col overflow-hidden rounded-sheet border border-line bg-raised";
