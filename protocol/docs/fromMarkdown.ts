@@ -310,7 +310,8 @@ class BlockReader {
 
     // what stands beside the marker is read as if it stood below
     const line = this.lines[start]!;
-    this.lines[start] = " ".repeat(within.indent) + marker.text;
+    const lineBreak = /\S {2,}$/.test(line) ? "  " : "";
+    this.lines[start] = " ".repeat(within.indent) + marker.text + lineBreak;
     const hasBlock = FENCE.test(marker.text) || marker.text.startsWith("$$");
     let place =
       (hasBlock && this.readSpecialBlock(start, within, content)) ||

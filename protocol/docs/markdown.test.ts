@@ -229,6 +229,9 @@ test("words come back as they were, whatever signs are among them", () => {
     const written = randomParagraph(createRandom(seed));
     const markdown = documentToMarkdown(doc(written));
     expect(letters(markdownToDocument(markdown)), markdown).toEqual(letters(doc(written)));
+    const listed = documentToMarkdown(doc(node("bulletList", undefined, item(written))), { whole: true });
+    const [list] = markdownToDocument(listed).content!;
+    expect(letters(list!.content![0]!), listed).toEqual(letters(doc(written)));
   }
 });
 
