@@ -200,7 +200,7 @@ test("an organisation that was made although the answer got lost counts as made,
   };
   const list = answers["GET "]!;
   answers["GET "] = () => undefined;
-  await expect(create()).rejects.toThrow("socket hang up");
+  await expect(create()).rejects.toMatchObject({ status: 0 });
 
   const made = organization("new", { name: "New", owner_id: "me" });
   answers["GET "] = async () => {

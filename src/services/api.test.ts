@@ -163,7 +163,7 @@ describe("a call", () => {
     ],
     [
       new Error("Network error: other side closed (UND_ERR_SOCKET)"),
-      { status: 0 },
+      { status: 0, message: "网络异常，请检查网络后重试" },
       "网络异常，请检查网络后重试",
     ],
     [

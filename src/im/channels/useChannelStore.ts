@@ -87,3 +87,7 @@ export const useChannelStore = create<ChannelState>()((set, get) => ({
 }));
 
 registerResetAction("channel", "reset", () => useChannelStore.getState().clearAll());
+registerResetAction("channel", "reconnected", async (organizationId) => {
+  const { error, fetchAccounts } = useChannelStore.getState();
+  if (error) await fetchAccounts(organizationId);
+});

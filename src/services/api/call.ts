@@ -2,6 +2,7 @@ import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import { type Endpoint, type Query, withQuery } from "#protocol/api/path.ts";
 import { ApiError, isCodedError } from "./error.ts";
 import type { ApiRequestConfig } from "./exchange.ts";
+import { isNetworkError } from "./refreshFailure.ts";
 import { apiTexts } from "./texts.ts";
 
 /** A GET takes its query, any other method its body. */
@@ -62,7 +63,8 @@ export const dataOf = (body: unknown): unknown => (body as ApiEnvelope | null)?.
 /** The one kind of error that callers meet. */
 export function asApiError(error: unknown): ApiError {
   if (error instanceof ApiError) return error;
-  const message = (error as Partial<Error> | null)?.message || apiTexts.networkError();
+  const message =
+    (!isNetworkError(error) && (error as Partial<Error> | null)?.message) || apiTexts.networkError();
   const failure = new ApiError(message, 0, isCodedError(error) ? { code: error.code } : undefined);
   return Object.assign(failure, { cause: error });
 }
