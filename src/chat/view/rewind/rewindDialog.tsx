@@ -144,7 +144,7 @@ export default function RewindDialog({ request, onShowHistory }: RewindDialogPro
         {preview && <FilesElsewhere sessionId={sessionId} going={going} preview={preview} />}
         {intent === "rollback" && (
           <Input
-            size="small"
+            boxClassName="shrink-0"
             aria-label={t("rewind.why", "回退原因（选填）")}
             placeholder={t("rewind.why", "回退原因（选填）")}
             maxLength={MAX_REASON}
