@@ -1,8 +1,8 @@
 import type { BulkAnswer, BulkUpdateRequest, UndoAnswer } from "#protocol/api/table.ts";
 import type { TableField, TableInfo, TableView } from "#protocol/tables/model.ts";
+import { ApiError } from "#src/services/api.ts";
 import { createLogger } from "#src/services/log.ts";
 import type { ServerListener, TableServer, TableStructure } from "../server.ts";
-import { isSilence } from "../session/outbox.ts";
 import type { OwnPlace, UnsavedWork } from "../types.ts";
 import { forgetStructure, keepStructure } from "./keptStructures.ts";
 import type { LiveLink } from "./liveLink.ts";
@@ -153,7 +153,7 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
     ...requests,
     async info() {
       const table = await requests.info().catch((error: unknown) => {
-        if (!isSilence(error)) void forgetStructure(tableId).catch(() => undefined);
+        if (isTakenAway(error)) void forgetStructure(tableId).catch(() => undefined);
         throw error;
       });
       keptRecords = undefined;
@@ -247,6 +247,9 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
     },
   };
 }
+
+/** The person may no longer read it, or it has gone. */
+const isTakenAway = (error: unknown) => error instanceof ApiError && [403, 404, 410].includes(error.status);
 
 /** One cell is a step of its own, everything else what the person did at once. */
 function stepOf({ kind, request }: LiveWrite): string {
