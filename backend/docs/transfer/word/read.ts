@@ -17,11 +17,18 @@ export async function wordToHtml(path: string): Promise<string> {
       }),
     });
     // ways between notes and their numbers
-    return value.replace(/ ?<a href="#(?:foot|end)note-ref-[^"]*">↑<\/a>/g, "");
+    return withTodos(value.replace(/ ?<a href="#(?:foot|end)note-ref-[^"]*">↑<\/a>/g, ""));
   } finally {
     archive.close();
   }
 }
+
+/** Lines that begin with a box are a list of to-dos; those with several boxes are questions with their answers. */
+const withTodos = (html: string) =>
+  html.replace(
+    /(?:<p><input type="checkbox"[^>]*>(?:(?!<\/p>|<input)[^])*<\/p>)+/g,
+    (lines) => `<ul>${lines.replaceAll("<p>", "<li>").replaceAll("</p>", "</li>")}</ul>`,
+  );
 
 const STYLES = [
   "p[style-name='Title'] => h1.title:fresh",

@@ -1,6 +1,13 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { strFromU8, unzipSync } from "fflate";
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished } from "vitest";
 import { markdownToDocument } from "#protocol/docs/fromMarkdown.ts";
+import { fitToSchema } from "#protocol/docs/normalize.ts";
+import { documentToMarkdown } from "#protocol/docs/toMarkdown.ts";
+import { htmlToDocument } from "../htmlToDocument.ts";
+import { wordToHtml } from "./read.ts";
 import { documentToWord } from "./write.ts";
 
 it("Arabic is read from the right, also in lists and beside English", async () => {
@@ -16,4 +23,14 @@ it("Arabic is read from the right, also in lists and beside English", async () =
     [true, true],
     [true, true],
   ]);
+});
+
+it("to-dos come back from Word as to-dos", async () => {
+  const markdown = "- [x] Paint\n- [ ] **Sail**\n\nHome";
+  const folder = mkdtempSync(join(tmpdir(), "word-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const path = join(folder, "todos.docx");
+  writeFileSync(path, await documentToWord(markdownToDocument(markdown), "", new Map()));
+  const { document } = htmlToDocument(await wordToHtml(path));
+  expect(documentToMarkdown(fitToSchema(document))).toBe(markdown);
 });
