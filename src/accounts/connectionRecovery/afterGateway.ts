@@ -13,6 +13,7 @@ const BEFORE_FIRST_CONNECTION: readonly ConnectionPhase[] = ["idle", "connecting
 export function followGatewayRecovery(): () => void {
   let isRunning = false;
   let recoveredAt = -Infinity;
+  let postponed: ReturnType<typeof setTimeout> | undefined;
 
   async function recover(previous: ConnectionPhase): Promise<void> {
     const organizationId = accounts().organizationId();
@@ -20,8 +21,13 @@ export function followGatewayRecovery(): () => void {
     if (!organizationId) return useOrganizationStore.getState().loadOrganizations();
     if (isRunning) return;
     // a clock that was set back tells nothing of how long ago it was
-    if (Math.abs(Date.now() - recoveredAt) < RECOVERY_COOLDOWN_MS)
-      return log.debug("skipping recovery (cooldown after successful recovery)");
+    const rest = RECOVERY_COOLDOWN_MS - Math.abs(Date.now() - recoveredAt);
+    clearTimeout(postponed);
+    if (rest > 0) {
+      // what somebody opened during this interruption still waits for it
+      postponed = setTimeout(() => isConnected() && void recover(previous), rest);
+      return log.debug("postponing recovery (cooldown after successful recovery)");
+    }
 
     log.info(`Agent Gateway recovered (${previous} → ready), starting recovery`);
     isRunning = true;
@@ -33,8 +39,14 @@ export function followGatewayRecovery(): () => void {
     }
   }
 
-  return useConnectionStateStore.subscribe(({ phase }, { phase: previous }) => {
+  const end = useConnectionStateStore.subscribe(({ phase }, { phase: previous }) => {
     const isBack = phase === "connected" && previous !== phase;
     if (isBack && !BEFORE_FIRST_CONNECTION.includes(previous)) void recover(previous);
   });
+  return () => {
+    clearTimeout(postponed);
+    end();
+  };
 }
+
+const isConnected = () => useConnectionStateStore.getState().phase === "connected";

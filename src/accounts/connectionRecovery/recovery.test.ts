@@ -115,7 +115,7 @@ describe("once the gateway is back", () => {
     expect(await interrupt()).toBe(1);
     expect(await interrupt()).toBe(0);
     await vi.advanceTimersByTimeAsync(15_000);
-    expect(await interrupt()).toBe(1);
+    expect(calls).toContain("notes");
   });
 });
 
