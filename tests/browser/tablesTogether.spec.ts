@@ -101,6 +101,15 @@ test("two people edit a table at once, see each other, and lose nothing when one
   await theirs.keyboard.type("too late");
   await theirs.keyboard.press("Enter");
   await expect(theirs.getByRole("region", { name: /^通知/ }).getByText("written too late")).toBeVisible();
+  // once it is back, both are in it again
+  await backend.request("POST", `/kivdata/tables/${table!.id}/restore-from-trash`, {
+    token: team.owner.token,
+  });
+  await expect(theirs.getByText("此表格已在回收站中")).toHaveCount(0);
+  await inFront(page);
+  await page.getByRole("row").filter({ hasText: "Boats" }).click();
+  await expect(page.getByText("2 人在线")).toBeVisible();
+  await expect(page.getByText("此表格已在回收站中")).toHaveCount(0);
   await theirs.getByTitle("关闭标签").last().click();
   await expect(page.getByText("2 人在线")).toHaveCount(0);
   await other.close();

@@ -39,7 +39,8 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
   let isThere = false;
 
   async function begin(table: TableInfo): Promise<void> {
-    if (hasBegun || !listener) return;
+    if (hasBegun) return link?.comeBack();
+    if (!listener) return;
     hasBegun = true;
     const { openLiveLink } = await import("./liveLink.ts");
     if (!listener) return;

@@ -82,7 +82,7 @@ export function openLiveLink({
   let unconfirmed: LiveWrite[] = [];
   /** Made without a connection: whether they last shows after the return. */
   let offline: { writes: LiveWrite[]; fields: readonly TableField[] } | undefined;
-  let [isAwayTooLong, isLeaving, hasEnded] = [false, false, false];
+  let [isConnecting, isAwayTooLong, isLeaving, hasEnded] = [false, false, false, false];
   let failures = 0;
   let endings: (() => void)[] = [];
   let place: OwnPlace | null = null;
@@ -94,7 +94,8 @@ export function openLiveLink({
   void connect();
 
   async function connect(): Promise<void> {
-    if (!user || hasEnded) return;
+    if (!user || hasEnded || lease || isConnecting) return;
+    isConnecting = true;
     try {
       preflight = await requests.preflight();
       if (!preflight.authorized || hasEnded) return;
@@ -103,6 +104,8 @@ export function openLiveLink({
     } catch (error) {
       log.warn("people of a table can't be met:", error);
       if (isSilence(error)) again();
+    } finally {
+      isConnecting = false;
     }
   }
 
@@ -121,6 +124,8 @@ export function openLiveLink({
       enableIndexedDB: holdsRecords,
     });
     const { provider } = lease;
+    // it outlives those who left it for a moment, also when it was closed to them
+    if (provider.getState().status === CollabStatus.FORCE_CLOSED) provider.reload();
     endings = [
       provider.subscribe(follow),
       followPeople(),
@@ -301,6 +306,8 @@ export function openLiveLink({
       unconfirmed.push(write);
       offline?.writes.push(write);
     },
+    /** The table can be read: it may have been out of reach, as in the trash. */
+    comeBack: () => void connect(),
     showPlace,
     attend(next: boolean) {
       isThere = next;

@@ -109,7 +109,7 @@ export function NewRecordDialog({ fields: given, place, onCreated, onClose }: Ne
   const { session } = useTableSurface();
   const fields = useTable((state) => state.fields);
   // what somebody was writing as the table went to the trash stays in sight
-  const isReady = useTable(({ status, trashed }) => status === "ready" || (status === "gone" && trashed));
+  const isReady = useTable(({ status, trashed }) => status === "ready" || trashed !== null);
   const name = useTable(({ table }) => table?.name);
   const words = useRecordWords();
   // sent again, it is the same record

@@ -68,6 +68,12 @@ export function OpenedTable({ children }: { children: ReactNode }) {
 
 /** Name, sign and archive as somebody changes them elsewhere. */
 function useResourceEvents(session: TableSession): void {
+  useEffect(() => {
+    // it may have come back while no tab showed it
+    if (session.store.getState().status !== "gone") return;
+    session.store.setState({ status: "loading" });
+    void session.rebuild().catch(() => undefined);
+  }, [session]);
   useEffect(
     () =>
       onResourceEvent("kivdata", (event) => {
