@@ -18,9 +18,12 @@ export function tellChange(change: Promise<ChangeAnswer>, typed = ""): void {
       if (refused.length > 0) toast.error(failed, { description: refused[0]!.message });
       tellConflicts(conflicts);
     },
-    (error: unknown) => toast.error(failureText(error, failed), { description: typed }),
+    (error: unknown) => toast.error(failureText(error, failed), typed ? lostWords(typed) : {}),
   );
 }
+
+/** For a notice that is all that is left of them: it stays until the person closes it. */
+export const lostWords = (words: string) => ({ description: words, duration: 0 });
 
 export function tellConflicts(conflicts: ChangeAnswer["conflicts"]): void {
   if (conflicts.length === 0) return;

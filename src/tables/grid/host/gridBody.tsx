@@ -75,7 +75,7 @@ import type { GridPlace } from "./gridPlace.ts";
 import { recordAt } from "./gridPlace.ts";
 import { countGrouped, groupCollection, groupPoints } from "./groups.ts";
 import { GridOverlay, type OpenOverlay } from "./gridOverlay.tsx";
-import { tellChange } from "#src/tables/data/notices.ts";
+import { lostWords, tellChange } from "#src/tables/data/notices.ts";
 import { refusalText } from "#src/tables/data/refusalText.ts";
 import { mayHideNewRecords } from "./rowCommands.ts";
 import { selectedCells, selectedRows } from "./selectedCells.ts";
@@ -268,9 +268,10 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
     const field = allFields.find(({ id }) => id === fieldId);
     if (field && session.records.get(recordId)) return writeCell(recordId, field, value, base);
     const tellGone = () =>
-      toast.warning(t("grid.cellGone", "您编辑的单元格已被删除"), {
-        ...(typeof value === "string" && { description: value }),
-      });
+      toast.warning(
+        t("grid.cellGone", "您编辑的单元格已被删除"),
+        typeof value === "string" ? lostWords(value) : {},
+      );
     const read = field && readEntered(field, value);
     if (!read?.valid) return tellGone();
     // only the view may have gone, and with it all that the window knows of the record
