@@ -79,7 +79,8 @@ function open(
     token: person.token,
     user: { id: person.id, name: person.phone, color: "#888" },
     enableIndexedDB: hasCopy,
-    onTokenRefreshRequired: () => void (renews && renew()),
+    // the server may be gone by then; it asks again when it is back
+    onTokenRefreshRequired: () => void (renews && renew().catch(() => undefined)),
   });
   const renew = async () => provider.updateToken(await backend.renewToken(person));
   provider.connect();
