@@ -16,6 +16,7 @@ import {
 } from "#protocol/api/table.ts";
 import type { TableField, TableInfo, TableRecord, TableView } from "#protocol/tables/model.ts";
 import { createXlsxFile } from "../backend/tables/transfer/writing/xlsxFile.ts";
+import { ONE_ARENA } from "../host/launcher/programs.ts";
 import type { BackendLoad, BackendStarted } from "./programs/backend.ts";
 
 const RECORDS = 100_000;
@@ -27,7 +28,9 @@ export default async function measureLargeTable(): Promise<Record<string, string
   const folder = mkdtempSync(join(tmpdir(), "norvane-bench-"));
   const workbook = join(folder, "orders.xlsx");
   await writeWorkbook(workbook);
-  const program = fork(join(import.meta.dirname, "programs/backend.ts"));
+  const program = fork(join(import.meta.dirname, "programs/backend.ts"), {
+    env: { ...process.env, ...ONE_ARENA },
+  });
   const told = async () => (await once(program, "message"))[0] as unknown;
   const { url, headers, organizationId } = (await told()) as BackendStarted;
   try {

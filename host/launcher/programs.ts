@@ -47,6 +47,9 @@ export interface HostGreeting {
 }
 
 const ROOT = join(import.meta.dirname, "../..");
+
+/** The backend's threads share what they have freed, else it holds a tenth more after a large import. glibc reads it. */
+export const ONE_ARENA = { MALLOC_ARENA_MAX: "1" };
 const START_TIME_LIMIT_MS = 30_000;
 
 /** Says in words which port can't be used. */
@@ -92,7 +95,7 @@ export async function startPrograms(options: ProgramsOptions) {
       supervise({
         name: "backend",
         file: join(ROOT, "backend/main.ts"),
-        environment: { ...settings, NORVANE_BACKEND_PORT: String(backendPort) },
+        environment: { ...settings, ...ONE_ARENA, NORVANE_BACKEND_PORT: String(backendPort) },
         onError,
       }),
     );
