@@ -8,7 +8,6 @@ import {
   CHAT,
   ENDED_RUN_STATUSES,
   type ChatGatewayEvents,
-  type ChatSession,
   type MessageChangeAnswer,
   type SessionModel,
 } from "#protocol/api/chat.ts";
@@ -40,6 +39,7 @@ import {
 } from "./sharing/guests.ts";
 import { tellMessageLive } from "./sharing/live.ts";
 import { serveShares } from "./sharing/routes.ts";
+import { tellSessionChanged } from "./tellSession.ts";
 import { addTimeline } from "./timeline.ts";
 import { forgetPendingTitles, generateTitle, publishTitle } from "./title.ts";
 
@@ -235,7 +235,7 @@ export const chat: BackendPart = (backend) => {
         title_generation_status = 'done' WHERE id = ${sessionId}`;
       publishTitle(backend, userId, sessionId);
     }
-    publishChange(userId, session, "updated");
+    tellSessionChanged(backend, userId, session, "updated");
     return answer<typeof CHAT.UPDATE>(c, readSession(backend, sessionId));
   });
 
@@ -255,7 +255,7 @@ export const chat: BackendPart = (backend) => {
     const position = await readBody(c, requests.read);
     const { userId, sessionId } = admit(c);
     if (markRead(backend, sessionId, position))
-      publishChange(userId, readSession(backend, sessionId), "updated");
+      tellSessionChanged(backend, userId, readSession(backend, sessionId), "updated");
     return answer<typeof CHAT.READ>(c, readAnswerOf(backend, sessionId));
   });
 
@@ -353,20 +353,18 @@ export const chat: BackendPart = (backend) => {
 
   addTimeline(backend, {
     admit,
-    tellChange: publishChange,
     tellRewound({ userId, sessionId }, { rewind }) {
       const session = readSession(backend, sessionId);
       const { target_message_id, keep, undone_at } = rewind;
       const payload = { session_id: sessionId, target_message_id, keep, is_undone: undone_at !== null };
       tell("chat.session.rewound", payload, { userId }, session.organization_id);
       tellGuestsRewound(backend, payload);
-      publishChange(userId, session, "updated");
+      tellSessionChanged(backend, userId, session, "updated");
     },
   });
 
   serveOtherDevices(backend, { admit, tellRunState });
   serveShares(backend, {
-    tellCreated: (userId, session) => publishChange(userId, session, "created"),
     tellEdited: tellMessages,
   });
 
@@ -415,7 +413,7 @@ export const chat: BackendPart = (backend) => {
     if (request.agent_id) requireAgentOf(userId, organization_id, request.agent_id);
     const agent_id = request.agent_id ?? defaultAgentOf(backend, organization_id);
     const sessionId = insertSession(backend, userId, { ...request, workspace_id, agent_id });
-    publishChange(userId, readSession(backend, sessionId), "created");
+    tellSessionChanged(backend, userId, readSession(backend, sessionId), "created");
     return sessionId;
   }
 
@@ -477,15 +475,6 @@ export const chat: BackendPart = (backend) => {
       ...(tracker_run && { is_automated: true }),
     };
     tell("chat.session.run_state.updated", payload, { userId }, organization_id);
-  }
-
-  function publishChange(
-    userId: string,
-    session: ChatSession,
-    action: ChatGatewayEvents["chat.session.changed"]["action"],
-  ) {
-    const payload = { session_id: session.id, space_id: session.space_id, action };
-    tell("chat.session.changed", payload, { userId }, session.organization_id);
   }
 
   function tell<Type extends keyof ChatGatewayEvents>(

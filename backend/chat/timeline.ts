@@ -1,6 +1,6 @@
 import type { Context } from "hono";
 import { z } from "zod";
-import { CHAT, type ChatSession, type RewindAnswer } from "#protocol/api/chat.ts";
+import { CHAT, type RewindAnswer } from "#protocol/api/chat.ts";
 import { SPACE_CHECKPOINT } from "#protocol/api/checkpoint.ts";
 import type { TurnSummary } from "#protocol/agent/timeline.ts";
 import type { CheckpointPolicy } from "#protocol/host/checkpoint.ts";
@@ -18,6 +18,7 @@ import {
   takeBackRun,
   undoRewind,
 } from "./rewinds.ts";
+import { tellSessionChanged } from "./tellSession.ts";
 
 const id = z.string().min(1).max(200);
 const keep = z.enum(["before", "upTo"]);
@@ -67,12 +68,11 @@ const MAX_REWIND_BYTES = 16 * 1024 * 1024;
 interface Surroundings {
   /** Who asks about the session of the path, which must be theirs. */
   admit(c: Context): Asker;
-  tellChange(userId: string, session: ChatSession, action: "created" | "updated"): void;
   tellRewound(asker: Asker, answer: RewindAnswer): void;
 }
 
 /** Going back, forks, and the moments to which one can go back. */
-export function addTimeline(backend: Backend, { admit, tellChange, tellRewound }: Surroundings) {
+export function addTimeline(backend: Backend, { admit, tellRewound }: Surroundings) {
   const { api, sessions } = backend;
 
   api.get(route(CHAT.REWINDS, "id"), (c) => {
@@ -104,7 +104,7 @@ export function addTimeline(backend: Backend, { admit, tellChange, tellRewound }
     const request = await readBody(c, requests.retry);
     const asker = admit(c);
     const done = await retryRecords(backend, asker, request);
-    tellChange(asker.userId, readSession(backend, asker.sessionId), "updated");
+    tellSessionChanged(backend, asker.userId, readSession(backend, asker.sessionId), "updated");
     return answer<typeof CHAT.RETRY_RECORDS>(c, done);
   });
 
@@ -117,8 +117,8 @@ export function addTimeline(backend: Backend, { admit, tellChange, tellRewound }
     const { fork_anchor_message_id: anchor } = await readBody(c, requests.fork);
     const { userId, sessionId } = admit(c);
     const fork = readSession(backend, forkSession(backend, sessionId, anchor));
-    tellChange(userId, fork, "created");
-    tellChange(userId, readSession(backend, sessionId), "updated");
+    tellSessionChanged(backend, userId, fork, "created");
+    tellSessionChanged(backend, userId, readSession(backend, sessionId), "updated");
     return answer<typeof CHAT.FORK>(c, fork);
   });
 
@@ -127,8 +127,8 @@ export function addTimeline(backend: Backend, { admit, tellChange, tellRewound }
     const parent = readSession(backend, sessionId).forked_from_id;
     unforkSession(backend, sessionId);
     const session = readSession(backend, sessionId);
-    tellChange(userId, session, "updated");
-    if (parent) tellChange(userId, readSession(backend, parent), "updated");
+    tellSessionChanged(backend, userId, session, "updated");
+    if (parent) tellSessionChanged(backend, userId, readSession(backend, parent), "updated");
     return answer<typeof CHAT.UNFORK>(c, session);
   });
 

@@ -1,5 +1,6 @@
 import { TEST_TIMEOUT_MS } from "../../tests/patience.ts";
 import { randomUUID } from "node:crypto";
+import { setTimeout as sleep } from "node:timers/promises";
 import { Window } from "happy-dom";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { CHAT, type ChatSession, type SessionList } from "#protocol/api/chat.ts";
@@ -103,6 +104,8 @@ async function createElsewhere(person: TestPerson, workspace: WorkspaceRecord): 
 }
 
 async function say(person: TestPerson, sessionId: string, content: string): Promise<string> {
+  // lists go by milliseconds: it is said after whatever was made before
+  await sleep(2);
   const message = { id: randomUUID(), role: "user", created_at: new Date().toISOString(), content };
   const path = CHAT.PUT_MESSAGE(sessionId, message.id);
   await backend.request("PUT", path, { token: person.token, body: message });

@@ -4,6 +4,7 @@ import { IM, MESSAGE_TYPE } from "#protocol/api/im.ts";
 import { readAgent } from "../agents/records.ts";
 import { insertSession } from "../chat/create.ts";
 import { readSession } from "../chat/records.ts";
+import { tellSessionChanged } from "../chat/tellSession.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure, textIn } from "../core/failure.ts";
 import { answer, pathId, readBody, route } from "../core/http.ts";
@@ -24,7 +25,7 @@ const QUESTION = {
 
 /** A person's own task about a message. The window brings message and thread along, as material. */
 export function serveAgentTasks(backend: Backend) {
-  const { api, db, events, sessions } = backend;
+  const { api, db, sessions } = backend;
 
   api.post(route(IM.AGENT_TASK, "id", "seq"), async (c) => {
     const { userId } = sessions.signedIn(c.req);
@@ -43,13 +44,7 @@ export function serveAgentTasks(backend: Backend) {
     });
     const session = readSession(backend, session_id);
     const { space_id } = session;
-    events.publish({
-      type: "chat.session.changed",
-      payload: { session_id, space_id, action: "created" },
-      audience: { userId },
-      organizationId: organization_id,
-      about: { session_id },
-    });
+    tellSessionChanged(backend, userId, session, "created");
     const reader = db.get<{ language: string | null }>`SELECT language FROM users WHERE id = ${userId}`;
     const default_prompt = question || textIn(reader?.language ?? "zh", QUESTION);
     return answer<typeof IM.AGENT_TASK>(c, { session, space_id, session_id, default_prompt });

@@ -47,10 +47,10 @@ export interface HostGreeting {
 }
 
 const ROOT = join(import.meta.dirname, "../..");
+const START_TIME_LIMIT_MS = 30_000;
 
 /** The backend's threads share what they have freed, else it holds a tenth more after a large import. glibc reads it. */
 export const ONE_ARENA = { MALLOC_ARENA_MAX: "1" };
-const START_TIME_LIMIT_MS = 30_000;
 
 /** Says in words which port can't be used. */
 export async function requirePorts({ port, backendPort }: Pick<ProgramsOptions, "port" | "backendPort">) {

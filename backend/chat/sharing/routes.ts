@@ -1,5 +1,4 @@
 import { z } from "zod";
-import type { ChatSession } from "#protocol/api/chat.ts";
 import {
   SESSION_SHARE,
   SHARE_LIMITS,
@@ -13,6 +12,7 @@ import { defaultAgentOf } from "../../agents/records.ts";
 import { ownsWorkspace } from "../../workspaces/rights.ts";
 import { readSession } from "../records.ts";
 import { requireOwnSession } from "../rights.ts";
+import { tellSessionChanged } from "../tellSession.ts";
 import { serveContinuations } from "./continuationRoutes.ts";
 import { copyForGuest } from "./copy.ts";
 import { editGuestMessage } from "./editMessage.ts";
@@ -73,13 +73,12 @@ export function forgetSharing(backend: Backend, sessionId: string) {
 }
 
 interface Surroundings {
-  tellCreated(userId: string, session: ChatSession): void;
   /** Its messages are others than its owner's devices know. */
   tellEdited(ownerId: string, sessionId: string, messageId: string): void;
 }
 
 /** Tasks that colleagues follow. */
-export function serveShares(backend: Backend, { tellCreated, tellEdited }: Surroundings): void {
+export function serveShares(backend: Backend, { tellEdited }: Surroundings): void {
   const { api, db, hooks, sessions } = backend;
   judgeSharedTopics(backend);
   serveContinuations(backend);
@@ -171,7 +170,7 @@ export function serveShares(backend: Backend, { tellCreated, tellEdited }: Surro
     const agent_id = defaultAgentOf(backend, organization_id);
     const sessionId = copyForGuest(backend, share, { workspace_id, agent_id });
     const session = readSession(backend, sessionId);
-    tellCreated(userId, session);
+    tellSessionChanged(backend, userId, session, "created");
     return answer<typeof SESSION_SHARE.FORK>(c, session);
   });
 

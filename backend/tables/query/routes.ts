@@ -22,7 +22,6 @@ import type { SearchQuestion } from "./findCells.ts";
 import { passOn } from "./passOn.ts";
 import type { ListQuestion } from "./recordList.ts";
 import type { StatisticsQuestion } from "./statistics.ts";
-import { takeHalfChangesBack } from "../records/wholeWork.ts";
 import { updateByFilter } from "./updateByFilter.ts";
 import type { ViewRecordsQuestion } from "./viewRecords.ts";
 
@@ -103,7 +102,6 @@ const requests = {
 export function queryRoutes(backend: Backend) {
   const { api, db, reader, storage } = backend;
   reader("tables").serve(import.meta.resolve("./jobs.ts"));
-  takeHalfChangesBack(backend);
 
   api.post(route(VIEW.RECORDS, "id"), async (c) => {
     const question: ViewRecordsQuestion = {

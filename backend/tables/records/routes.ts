@@ -25,6 +25,7 @@ import { placeNew } from "./place.ts";
 import { refusalText } from "./refusals.ts";
 import { addParentField, findParentField } from "./subRecords.ts";
 import { takeBackLast, undoStacks } from "./undo.ts";
+import { takeHalfChangesBack } from "./wholeWork.ts";
 import { type RecordChanges, type WrittenRecords, writeRecords } from "./writeRecords.ts";
 
 /** 1,000 records with long texts. */
@@ -101,6 +102,7 @@ const requests = {
 
 export function recordRoutes(backend: Backend) {
   const { api, db } = backend;
+  takeHalfChangesBack(backend);
 
   api.get(route(RECORD.DETAIL, "id"), (c) => {
     const id = pathId(c, "id");

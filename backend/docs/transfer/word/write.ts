@@ -23,6 +23,7 @@ import {
 import { isLinkTarget, youtubeEmbedAddress } from "#protocol/docs/addresses.ts";
 import type { DocumentMark, DocumentNode } from "#protocol/docs/nodes.ts";
 import { textOf } from "#protocol/docs/toMarkdown.ts";
+import { isRightToLeft } from "#protocol/rightToLeft.ts";
 import { formulaOf } from "./fromLatex.ts";
 
 export interface WordPicture {
@@ -342,9 +343,6 @@ class Writer {
   }
 }
 
-/** Words are read from the side where their first letter belongs. */
-const isRightToLeft = (text: string) =>
-  /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/.test(/\p{L}/u.exec(text)?.[0] ?? "");
 const sideOf = (text: string) => (isRightToLeft(text) ? { bidirectional: true } : {});
 
 const MAX_LEVEL = 8;

@@ -1,3 +1,4 @@
+import { isRightToLeft } from "#protocol/rightToLeft.ts";
 import { LINE_HEIGHT } from "../engine/sizes.ts";
 import type { CanvasTheme } from "../engine/types.ts";
 
@@ -220,11 +221,10 @@ function scriptOf(text: string): Script {
   ) {
     return PLAIN;
   }
-  const firstLetter = /\p{L}/u.exec(text)?.[0] ?? "";
   return {
     isPlain: false,
     isJoined: /[\u0600-\u08ff\u0900-\u0dff\u1000-\u109f\u1780-\u17ff\ufb50-\ufdff\ufe70-\ufefc]/.test(text),
-    isRightToLeft: /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/.test(firstLetter),
+    isRightToLeft: isRightToLeft(text),
   };
 }
 
