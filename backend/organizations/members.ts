@@ -16,6 +16,7 @@ import {
   removeMember,
   requireTeam,
 } from "./membership.ts";
+import { profilesIn } from "./profiles.ts";
 import { admit, requireAbove, role } from "./rights.ts";
 
 const requests = {
@@ -57,8 +58,9 @@ export function members(backend: Backend) {
 
   api.get(route(ORGANIZATION_MEMBER.IDENTITY_SNAPSHOTS, "id"), (c) => {
     const { id } = admit(backend, c);
-    const identities = findMembers(backend, id).map((member): IdentitySnapshot => {
-      return { user_id: member.user_id, display_name: member.nickname || member.username };
+    // also of those who have left: their work stays, and their names stand in it
+    const identities = profilesIn(db, id).map((person): IdentitySnapshot => {
+      return { user_id: person.id, display_name: person.nickname || person.username };
     });
     return answer(c, { identities });
   });

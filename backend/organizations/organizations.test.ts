@@ -6,6 +6,7 @@ import {
   ORGANIZATION_EVENT,
   ORGANIZATION_INVITATION,
   ORGANIZATION_MEMBER,
+  type IdentityList,
   type InvitationInfo,
   type InvitationRecord,
   type OrganizationMemberRecord,
@@ -218,6 +219,9 @@ describe("invitations", () => {
       user_ids: [guest.id, (await backend.signUp()).id],
     });
     expect(profiles.data?.profiles.map(({ nickname }) => nickname)).toEqual(["Guest"]);
+    const all = await as<IdentityList>(owner, "GET", ORGANIZATION_MEMBER.IDENTITY_SNAPSHOTS(id));
+    expect(all.data?.identities).toHaveLength(5);
+    expect(all.data?.identities).toContainEqual({ user_id: guest.id, display_name: "Guest" });
   });
 
   it("let one of two people take the last place", async () => {
