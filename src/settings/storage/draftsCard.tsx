@@ -144,6 +144,11 @@ const BUCKET_TEXTS: Partial<Record<string, BucketTexts>> = {
     warnings: ["storage-manager:bucketDisplay.documentDrafts.warning"],
     note: "storage-manager:bucketDisplay.documentDrafts.hint",
   },
+  "kivslide:offline-overflow": {
+    name: "storage-manager:bucketDisplay.deckEdits.name",
+    warnings: ["storage-manager:bucketDisplay.deckEdits.warning"],
+    note: "storage-manager:bucketDisplay.deckEdits.hint",
+  },
 };
 
 /** Those in which there is something. */
