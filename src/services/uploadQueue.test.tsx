@@ -41,6 +41,23 @@ test("cancelling a failed task leaves it failed, but no longer to be retried", (
   expect([statusOf("a"), queue().canRetryTask("a"), cancel.mock.calls.length]).toEqual(["failed", false, 0]);
 });
 
+test("the list that somebody closed opens again for a failure, not for each step of a file", () => {
+  add("a");
+  queue().setPanel(false);
+  const isOpenAfter = (status: "uploading" | "failed" | "queued") => {
+    queue().updateTask("a", { status });
+    const { isPanelOpen } = queue();
+    queue().setPanel(false);
+    return isPanelOpen;
+  };
+  expect((["uploading", "uploading", "failed", "queued"] as const).map(isOpenAfter)).toEqual([
+    false,
+    false,
+    true,
+    true,
+  ]);
+});
+
 test("progress counts what is under way and done; signing out empties the queue", async () => {
   for (const id of ["done", "half", "failed"]) add(id);
   queue().updateTask("done", { status: "completed", progress: 1 });

@@ -90,11 +90,14 @@ export const useUploadQueueStore = create<UploadQueueState>()((set, get) => {
       })),
 
     updateTask: (id, changes) => {
-      if (!find(id)) return;
+      const before = find(id);
+      if (!before) return;
       const { status } = changes;
+      // whoever has closed the list keeps it closed while their files go on their way
+      const opens = status === "failed" || (status && isActive({ status }) && !isActive(before));
       set(({ tasks, isPanelOpen, cancelCallbackByTaskId }) => ({
         tasks: tasks.map((task) => (task.id === id ? { ...task, ...changes } : task)),
-        isPanelOpen: isPanelOpen || (status !== undefined && !isFinished({ status })),
+        isPanelOpen: isPanelOpen || Boolean(opens),
         cancelCallbackByTaskId:
           status === "failed" ? without(cancelCallbackByTaskId, id) : cancelCallbackByTaskId,
       }));

@@ -25,7 +25,7 @@ export function importFiles(files: readonly File[], target: FolderTarget, tabSco
     const editor = editorFor(file.name);
     const problem = problemWith(file, editor);
     if (problem) toast.error(problem.text, { title: problem.title });
-    else void inTurn("import", () => importFile(file, editor!, target, tabScopeKey));
+    else importInTurn(file, editor!, target, tabScopeKey);
   }
 }
 
@@ -57,35 +57,56 @@ function problemWith(
   };
 }
 
-async function importFile(file: File, editor: FileEditor, target: FolderTarget, tabScopeKey: string) {
-  const isSameAccount = watchAccount();
-  const { organizationId, spaceId, collectionId } = target;
+function importInTurn(file: File, editor: FileEditor, target: FolderTarget, tabScopeKey: string): void {
   const id = newId();
+  const cancelling = new AbortController();
+  const isSameAccount = watchAccount();
+  const isWanted = () => isSameAccount() && !cancelling.signal.aborted;
   const queue = useUploadQueueStore.getState();
   queue.addTask({ id, fileName: file.name, fileSize: file.size });
-  queue.updateTask(id, { status: "uploading" });
-  try {
-    // each import makes something new, also of a file that was imported before
-    const copy: EditorCopy = await editor.importFile(file, { organizationId, spaceId, sourceKey: id });
-    if (!isSameAccount()) return;
-    if (collectionId) {
-      const body = { collection_id: collectionId };
-      await apiService.call(CONTEXT_ITEM.DETAIL(copy.id), { method: "PATCH", body });
+  queue.registerCancelCallback(id, () => cancelling.abort());
+
+  void inTurn("import", async () => {
+    if (!isWanted()) return;
+    queue.updateTask(id, { status: "uploading" });
+    try {
+      const copy = await importFile(file, editor, target, id);
+      if (!isSameAccount()) return;
+      if (!isWanted()) {
+        // nobody can stop an editor half way
+        await apiService.call(CONTEXT_ITEM.TRASH, { body: { item_ids: [copy.id] } });
+        return;
+      }
+      queue.updateTask(id, { status: "completed", progress: 1 });
+      tellLists();
+      openTab(tabScopeKey, {
+        type: editor.type,
+        id: copy.id,
+        title: copy.title,
+        meta: { organizationId: target.organizationId, spaceId: target.spaceId },
+      });
+      toast.success(i18n.t("context:home.assetBrowser.importSuccess", "导入成功"));
+    } catch (error) {
+      log.warn("a file was not imported:", error);
+      if (!isWanted()) return;
+      queue.removeTask(id);
+      if (showBillingErrorToast(error)) return;
+      toast.error(messageOf(error), { title: i18n.t("context:home.assetBrowser.importFailed", "导入失败") });
     }
-    queue.updateTask(id, { status: "completed", progress: 1 });
-    tellLists();
-    openTab(tabScopeKey, {
-      type: editor.type,
-      id: copy.id,
-      title: copy.title,
-      meta: { organizationId, spaceId },
-    });
-    toast.success(i18n.t("context:home.assetBrowser.importSuccess", "导入成功"));
-  } catch (error) {
-    log.warn("a file was not imported:", error);
-    if (!isSameAccount()) return;
-    queue.removeTask(id);
-    if (showBillingErrorToast(error)) return;
-    toast.error(messageOf(error), { title: i18n.t("context:home.assetBrowser.importFailed", "导入失败") });
+  });
+}
+
+async function importFile(
+  file: File,
+  editor: FileEditor,
+  { organizationId, spaceId, collectionId }: FolderTarget,
+  sourceKey: string,
+): Promise<EditorCopy> {
+  // each import makes something new, also of a file that was imported before
+  const copy = await editor.importFile(file, { organizationId, spaceId, sourceKey });
+  if (collectionId) {
+    const body = { collection_id: collectionId };
+    await apiService.call(CONTEXT_ITEM.DETAIL(copy.id), { method: "PATCH", body });
   }
+  return copy;
 }
