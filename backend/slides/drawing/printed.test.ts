@@ -33,6 +33,8 @@ async function printPage(linksTo: number, words: string): Promise<Uint8Array> {
   node.set(name("StructParents"), PDFNumber.of(0));
   const link = { Subtype: "Link", Rect: [0, 0, 9, 9], Dest: `page-${linksTo}`, StructParent: 1 };
   node.set(name("Annots"), context.obj([context.register(context.obj(link))]));
+  const gradient = context.obj({ PatternType: 2, Matrix: [100, 0, 0, -100, 480, 271] });
+  node.set(name("Resources"), context.obj({ Pattern: { P0: context.register(gradient) } }));
   return file.save();
 }
 
@@ -50,6 +52,12 @@ test("a deck printed in parts is one file, whose links and texts for screen read
     const file = await PDFDocument.load(await readFile(path));
     const pages = file.getPages();
     expect(pages.map((page) => Math.round(page.getWidth()))).toEqual([842, 842, 842]);
+    // what lay in the middle of the page still does
+    const patterns = pages[2]!.node.Resources()!.lookup(name("Pattern"), PDFDict);
+    const place = patterns.lookup(name("P0"), PDFDict).lookup(name("Matrix"), PDFArray).asArray();
+    expect(place.map((each) => Math.round((each as PDFNumber).asNumber()))).toEqual([
+      88, 0, 0, -88, 421, 237,
+    ]);
     const places = file.catalog.lookup(name("Dests"), PDFDict);
     const leadsTo = pages.map(({ node }) => {
       const link = node.lookup(name("Annots"), PDFArray).lookup(0, PDFDict);

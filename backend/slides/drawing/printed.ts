@@ -1,5 +1,14 @@
 import { readFile, writeFile } from "node:fs/promises";
-import { ParseSpeeds, PDFDict, PDFDocument, PDFName } from "@cantoo/pdf-lib";
+import {
+  ParseSpeeds,
+  PDFArray,
+  PDFDict,
+  PDFDocument,
+  PDFName,
+  PDFNumber,
+  type PDFPage,
+  PDFStream,
+} from "@cantoo/pdf-lib";
 import { joinPrinted } from "./joinPrinted.ts";
 
 export interface PrintedDeck {
@@ -36,16 +45,40 @@ export default async function finishPrintedDeck(deck: PrintedDeck): Promise<void
   }
   const [across, down] = [width * POINTS_PER_PIXEL, height * POINTS_PER_PIXEL];
   const scale = (WIDTH_MM * POINTS_PER_MM) / across;
+  const moved = new Set<PDFDict>();
   for (const page of file.getPages()) {
     // it was printed on paper that is a little longer
     const below = page.getHeight() - down;
     page.translateContent(0, -below);
     page.scaleContent(scale, scale);
+    movePatterns(page, { scale, below }, moved);
     page.scaleAnnotations(scale, scale);
     page.setSize(across * scale, down * scale);
   }
   await writeFile(path, await file.save({ objectsPerTick: Infinity }));
 }
+
+/** Gradients and pictures within shapes lie where they were on the paper, whatever happens to the shapes. */
+function movePatterns(
+  page: PDFPage,
+  { scale, below }: { scale: number; below: number },
+  moved: Set<PDFDict>,
+): void {
+  const patterns = page.node.Resources()?.lookupMaybe(PDFName.of("Pattern"), PDFDict);
+  for (const name of patterns?.keys() ?? []) {
+    const found = patterns!.lookup(name);
+    const pattern = found instanceof PDFStream ? found.dict : found;
+    // pages share them
+    if (!(pattern instanceof PDFDict) || moved.has(pattern)) continue;
+    moved.add(pattern);
+    const matrix = pattern.lookupMaybe(PDFName.of("Matrix"), PDFArray)?.asArray();
+    const place = matrix?.map((each) => (each instanceof PDFNumber ? each.asNumber() : 0)) ?? UNMOVED;
+    const scaled = place.map((each, at) => (at === 5 ? each - below : each) * scale);
+    pattern.set(PDFName.of("Matrix"), page.doc.context.obj(scaled));
+  }
+}
+
+const UNMOVED = [1, 0, 0, 1, 0, 0];
 
 /** Links lead to names, which each part had to place on its own pages. */
 function leadLinks(file: PDFDocument, numbers: readonly number[]): void {
