@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { ApiError } from "./api.ts";
 import { errorToastDedupeKey, failureText } from "./failureText.ts";
 import i18n, { loadTexts } from "./i18n.ts";
+import { UploadTimeoutError } from "./upload/errors.ts";
 
 test.each([
   ["TOO_MANY_PASSWORDS", 880, "Zu viele falsche Passwörter. Versuchen Sie es in 15 Minuten erneut, oder"],
@@ -27,6 +28,9 @@ test.each([
   const failure = Object.assign(new Error("EROFS: open '/home/ada/x'"), { code, ipc_channel: "files" });
   expect(failureText(failure, "It didn't work")).toContain(words);
 });
+
+test("a transfer that failed says itself why", () =>
+  expect(failureText(new UploadTimeoutError("Too slow."), "It didn't work")).toBe("Too slow."));
 
 test.each([
   [{ code: "A", message: "b", ipc_channel: "c", trace_id: "t" }, "trace:t"],

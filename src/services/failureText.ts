@@ -1,12 +1,14 @@
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import { ApiError, ApiService } from "./api.ts";
 import i18n, { getCurrentLanguage } from "./i18n.ts";
+import { TransferError } from "./upload/errors.ts";
 
 /**
  * The sentence to show for a failed request, in the user's language: why it failed where that is known, else what
  * did, as the caller words it.
  */
 export function failureText(error: unknown, whatFailed: string): string {
+  if (error instanceof TransferError) return error.message;
   if (error instanceof ApiError ? error.status === 0 : ApiService.isNetworkError(error))
     return i18n.t("common:errors.networkError", "网络异常，请检查网络后重试");
 

@@ -8,6 +8,7 @@ import {
 } from "#src/services/directUpload.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
+import { showBillingErrorToast } from "#src/shell/billingToast.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { toast } from "#src/ui/toast.tsx";
@@ -83,7 +84,7 @@ export function AvatarCropUploader({
       setPicture(null);
     } catch (error) {
       log.warn("upload failed:", error);
-      toast.error(describeFailure(error));
+      if (!showBillingErrorToast(error)) toast.error(describeFailure(error));
     }
   };
   return (

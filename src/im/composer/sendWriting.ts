@@ -6,6 +6,7 @@ import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
+import { showBillingErrorToast } from "#src/shell/billingToast.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { type MessageToSend, useIMStore } from "../useIMStore.ts";
 import { changeWriting, type PendingFile, writingIn } from "./writing.ts";
@@ -87,11 +88,12 @@ async function sendFiles(
       // somebody has taken this one out: the words go with the next
       if (error instanceof UploadCancelledError) continue;
       log.error("File upload failed:", error);
-      toast({
-        title: i18n.t("kivchat:uploadFailed", "上传失败"),
-        description: failureText(error, pending.file.name),
-        variant: "destructive",
-      });
+      if (!showBillingErrorToast(error))
+        toast({
+          title: i18n.t("kivchat:uploadFailed", "上传失败"),
+          description: failureText(error, pending.file.name),
+          variant: "destructive",
+        });
       changeWriting(conversationId, (now) => ({
         files: now.files.map((one) => (one.id === pending.id ? { ...one, hasFailed: true } : one)),
       }));

@@ -113,13 +113,11 @@ async function run({ id, file, target, tell }: Upload): Promise<void> {
 function fail(id: string, target: FolderTarget, error: unknown): void {
   log.warn("a file was not uploaded:", error);
   const isFull = error instanceof StorageQuotaExceededError || error instanceof BillingBlockedError;
-  const isShut = error instanceof ApiError && [403, 404].includes(error.status);
-  // the server's refusal says what is full
-  const refusal = isFull ? error.cause : error;
+  const isShut = !isFull && error instanceof ApiError && [403, 404].includes(error.status);
   const reason = isShut
     ? i18n.t("context:library.placeGone", "这个位置已被删除，或你不能再向其中添加内容")
-    : failureText(refusal, i18n.t("context:library.uploadFailed", "上传失败"));
-  if (isFull) showBillingErrorToast(refusal);
+    : failureText(error, i18n.t("context:library.uploadFailed", "上传失败"));
+  if (isFull) showBillingErrorToast(error);
   const isLost = (other: Upload) => isFull || (isShut && isSamePlace(other.target, target));
   const others = waiting.filter(isLost);
   waiting = waiting.filter((other) => !isLost(other));

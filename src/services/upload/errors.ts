@@ -1,3 +1,5 @@
+import { ApiError } from "../api/error.ts";
+
 /** The user cancelled: no failure to tell of. */
 export class UploadCancelledError extends Error {
   override name = "UploadCancelledError";
@@ -8,25 +10,30 @@ export class UploadCancelledError extends Error {
 }
 
 /** The organisation's storage is full. */
-export class StorageQuotaExceededError extends Error {
+export class StorageQuotaExceededError extends ApiError {
   override name = "StorageQuotaExceededError";
 }
 
 /** The organisation's billing state allows no uploads. */
-export class BillingBlockedError extends Error {
+export class BillingBlockedError extends ApiError {
   override name = "BillingBlockedError";
 }
 
-export class HostUploaderUnavailableError extends Error {
+/** Its message is a sentence for people. */
+export class TransferError extends Error {
+  override name = "TransferError";
+}
+
+export class HostUploaderUnavailableError extends TransferError {
   override name = "HostUploaderUnavailableError";
 }
 
-export class UploadTimeoutError extends Error {
+export class UploadTimeoutError extends TransferError {
   override name = "UploadTimeoutError";
 }
 
 /** The storage answered with an error. */
-export class StorageRefusalError extends Error {
+export class StorageRefusalError extends TransferError {
   override name = "StorageRefusalError";
   readonly status: number;
 

@@ -45,7 +45,8 @@ const FINAL_ERRORS = [
 
 /** Whether another try may help: the network's failures and the server's own, and a session that is renewed. */
 export function mayPass(error: unknown): boolean {
+  if (FINAL_ERRORS.some((kind) => error instanceof kind)) return false;
   if (error instanceof ApiError || error instanceof StorageRefusalError)
     return error.status >= 500 || [0, 401, 408, 429].includes(error.status);
-  return !FINAL_ERRORS.some((kind) => error instanceof kind);
+  return true;
 }

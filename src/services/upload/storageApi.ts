@@ -80,11 +80,12 @@ async function reach<Answer>(answer: Promise<Answer>, signal?: AbortSignal): Pro
 
 function asUploadError(error: unknown): unknown {
   if (!(error instanceof ApiError)) return error;
+  const { message, status, data } = error;
   const code = error.code as StorageErrorCode | "ENTITLEMENT_STORAGE_LIMIT_EXCEEDED";
   // the disk has no more room, or the organisation's plan
   if (code === "STORAGE_QUOTA_EXCEEDED" || code === "ENTITLEMENT_STORAGE_LIMIT_EXCEEDED")
-    return new StorageQuotaExceededError(error.message, { cause: error });
-  if (code === "BILLING_BLOCKED") return new BillingBlockedError(error.message, { cause: error });
+    return new StorageQuotaExceededError(message, status, data);
+  if (code === "BILLING_BLOCKED") return new BillingBlockedError(message, status, data);
   return error;
 }
 
