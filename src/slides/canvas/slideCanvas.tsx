@@ -4,6 +4,7 @@ import { fitCanvasScale } from "#protocol/slides/appearance.ts";
 import type { Presentation, SlidePage } from "#protocol/slides/model.ts";
 import { cx } from "#src/ui/className.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
+import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { isFocusLost } from "#src/ui/focus.ts";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { useElementSize } from "#src/ui/useElementSize.ts";
@@ -114,7 +115,10 @@ export function SlideCanvas({
               style={{ width: canvasWidth * zoom, height: canvasHeight * zoom }}
             >
               <PictureUpload value={onUploadImage}>
-                <DrawnPage presentation={presentation} page={page} zoom={zoom} />
+                {/* what can't be drawn may be undone or deleted, and the other pages stay at hand */}
+                <ErrorBoundary resetKeys={[page]} fallback={<Undrawable />}>
+                  <DrawnPage presentation={presentation} page={page} zoom={zoom} />
+                </ErrorBoundary>
               </PictureUpload>
             </div>
             <div className="pointer-events-none absolute inset-0">
@@ -164,6 +168,13 @@ function useFit(room: { width: number; height: number }, canvasWidth: number, ca
     if (isFitted && room.width > 0)
       store.setState({ zoom: fitCanvasScale(room.width, room.height, canvasWidth, canvasHeight) });
   }, [store, isFitted, zoom, room, canvasWidth, canvasHeight]);
+}
+
+function Undrawable() {
+  const { t } = useTranslation("common");
+  return (
+    <EmptyState className="h-full justify-center" icon="file" title={t("errorBoundary.message")} size="lg" />
+  );
 }
 
 interface DrawnPageProps {

@@ -1,4 +1,5 @@
 import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
 import type { SlideFonts } from "#protocol/slides/document.ts";
 import type { Presentation } from "#protocol/slides/model.ts";
 import type { CollabPeer } from "#src/realtime/collabProvider.ts";
@@ -6,6 +7,7 @@ import { holdTab } from "#src/shell/heldTabs.ts";
 import { cx } from "#src/ui/className.ts";
 import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
+import { PanelErrorBoundary } from "#src/ui/panelErrorBoundary.tsx";
 import { useElementSize } from "#src/ui/useElementSize.ts";
 import type { SlidePeer } from "../canvas/peers.ts";
 import { SlideCanvas, type SlideCanvasProps } from "../canvas/slideCanvas.tsx";
@@ -44,6 +46,9 @@ export interface SlideEditorViewProps extends Pick<
 
 const SlideShow = late(async () => ({ default: (await import("../show/slideShow.tsx")).SlideShow }));
 
+/** What stands in the place of a low part that failed takes no more room than it needs. */
+const LOW = "h-auto shrink-0";
+
 /** Below this width the panel lies over the page. */
 const ROOM_FOR_PANEL_PX = 760;
 
@@ -62,6 +67,7 @@ export function SlideEditorView({
   style,
   ...canvas
 }: SlideEditorViewProps) {
+  const { t } = useTranslation("kivslide");
   const { store, history } = useDeck();
   useEffect(() => {
     if (!data || data === store.getState().presentation) return;
@@ -82,25 +88,37 @@ export function SlideEditorView({
         style={{ ...fontStyle, ...style }}
         className={cx("slide-editor-container flex min-h-0 min-w-0 flex-1 flex-col bg-surface", className)}
       >
-        <SlideEditorHeader
-          actions={topBarActions}
-          canEdit={canEdit}
-          onStartShow={(fromBeginning, speakerWindow) =>
-            setShow({
-              startIndex: fromBeginning ? undefined : store.getState().currentPageIndex,
-              speakerWindow,
-            })
-          }
-        />
+        <PanelErrorBoundary name="topbar" displayName={t("frame.topBar", "顶部栏")} className={LOW}>
+          <SlideEditorHeader
+            actions={topBarActions}
+            canEdit={canEdit}
+            onStartShow={(fromBeginning, speakerWindow) =>
+              setShow({
+                startIndex: fromBeginning ? undefined : store.getState().currentPageIndex,
+                speakerWindow,
+              })
+            }
+          />
+        </PanelErrorBoundary>
         <div className="relative flex min-h-0 flex-1 border-t border-line">
           <div className="relative flex min-w-0 flex-1 flex-col">
             {overCanvas}
-            <SlideCanvas {...canvas} isReadOnly={!canEdit} peers={remotePeers.flatMap(toSlidePeer)} />
-            <PageList canEdit={canEdit} peers={remotePeers} />
+            <PanelErrorBoundary name="canvas" displayName={t("tab.slide")}>
+              <SlideCanvas {...canvas} isReadOnly={!canEdit} peers={remotePeers.flatMap(toSlidePeer)} />
+            </PanelErrorBoundary>
+            <PanelErrorBoundary name="page-list" displayName={t("page.title")} className={LOW}>
+              <PageList canEdit={canEdit} peers={remotePeers} />
+            </PanelErrorBoundary>
           </div>
           {canEdit && width > 0 && (
-            // a pane that gets narrow folds it
-            <SlideSidebar key={String(isNarrow)} {...canvas} isNarrow={isNarrow} />
+            <PanelErrorBoundary
+              name="sidebar"
+              displayName={t("tab.properties")}
+              className="w-66 shrink-0 border-l border-line"
+            >
+              {/* a pane that gets narrow folds it */}
+              <SlideSidebar key={String(isNarrow)} {...canvas} isNarrow={isNarrow} />
+            </PanelErrorBoundary>
           )}
         </div>
         {show && (

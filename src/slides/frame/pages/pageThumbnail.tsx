@@ -4,6 +4,7 @@ import { useTranslation } from "react-i18next";
 import type { SlidePage, SlideTheme } from "#protocol/slides/model.ts";
 import { type Participant, ParticipantAvatar } from "#src/sharing/presenceAvatars.tsx";
 import { cx } from "#src/ui/className.ts";
+import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { SlidePageView } from "../../elements/slidePageView.tsx";
 
 export interface PageThumbnailProps {
@@ -57,6 +58,7 @@ export const PageThumbnail = memo(function PageThumbnail({
   const { t } = useTranslation("kivslide");
   // what is typed on the canvas comes first
   const later = useDeferredValue(page);
+  const drawn = isActive ? later : page;
   const scale = thumbWidth / canvasWidth;
   return (
     <div
@@ -82,14 +84,16 @@ export const PageThumbnail = memo(function PageThumbnail({
         className="overflow-hidden rounded-[4px] ring-1 ring-line dark:brightness-[0.88]"
         style={{ width: thumbWidth, height: Math.round(canvasHeight * scale) }}
       >
-        <SlidePageView
-          page={isActive ? later : page}
-          theme={theme}
-          canvasWidth={canvasWidth}
-          canvasHeight={canvasHeight}
-          scale={scale}
-          mode="small"
-        />
+        <ErrorBoundary fallback={null} resetKeys={[drawn]}>
+          <SlidePageView
+            page={drawn}
+            theme={theme}
+            canvasWidth={canvasWidth}
+            canvasHeight={canvasHeight}
+            scale={scale}
+            mode="small"
+          />
+        </ErrorBoundary>
       </div>
       <button
         type="button"
