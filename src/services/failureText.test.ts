@@ -19,14 +19,15 @@ test.each([
 });
 
 test.each([
-  ["EROFS", "Prüfen Sie die Rechte"],
-  ["ENOSPC", "Die Festplatte ist voll"],
-  ["UNHEARD_OF", "It didn't work"],
-])("a failure of this computer by %s shows no words of its programs", async (code, words) => {
+  ["EROFS", /Prüfen Sie die Rechte(?!.*req)/],
+  ["ENOSPC", /Die Festplatte ist voll(?!.*req)/],
+  ["UNHEARD_OF", /^It didn't work \(req: 89abcd\)$/],
+])("a failure of this computer by %s is explained, or leads to the log", async (code, words) => {
   await i18n.changeLanguage("de-DE");
   await loadTexts(["common"]);
-  const failure = Object.assign(new Error("EROFS: open '/home/ada/x'"), { code, ipc_channel: "files" });
-  expect(failureText(failure, "It didn't work")).toContain(words);
+  const more = { code, ipc_channel: "files", trace_id: "0123456789abcd" };
+  const failure = Object.assign(new Error("EROFS: open '/home/ada/x'"), more);
+  expect(failureText(failure, "It didn't work")).toMatch(words);
 });
 
 test("a transfer that failed says itself why", () =>

@@ -1,4 +1,5 @@
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
+import { withTrace } from "./api/error.ts";
 import { ApiError, ApiService } from "./api.ts";
 import i18n, { getCurrentLanguage } from "./i18n.ts";
 import { TransferError } from "./upload/errors.ts";
@@ -21,7 +22,8 @@ export function failureText(error: unknown, whatFailed: string): string {
     return i18n.t("common:apiErrors.RATE_LIMITED_FOR", "操作过于频繁，请在{{wait}}后再试", { wait });
   const { values } = ((error as ApiError).data ?? {}) as ApiEnvelope;
   // a server's sentences are written for people, those of this computer's system and programs for developers
-  const defaultValue = (error instanceof ApiError && error.message) || whatFailed;
+  const defaultValue =
+    (error instanceof ApiError && error.message) || (whatFailed && withTrace(whatFailed, error));
   return i18n.t(`common:apiErrors.${SYSTEM_CODES[code] ?? code}`, { ...values, defaultValue, wait });
 }
 

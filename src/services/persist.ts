@@ -97,12 +97,18 @@ export const STORE_VERSION_KEEP_KEYS: readonly string[] = [
   PERSIST_KEYS.codeWorkspaces,
   PERSIST_KEYS.tables,
   PERSIST_KEYS.voice,
+  PERSIST_KEYS.search,
   UNREADABLE_RECORDS,
   PERSIST_KEYS.agents,
   "norvane-agent-space-store",
   "norvane:onboarding",
   "norvane:drafts",
   "norvane:tabs",
+  "norvane:pending-uploads",
+  "norvane-space-view-prefs",
+  "norvane:section",
+  "norvane:home",
+  "norvane:tracker",
 ];
 
 /** Older names of kept keys, which a store still reads when its own key is empty. */
@@ -125,7 +131,7 @@ export interface PersistSafetyEvent {
 type SafetyOptions<State, Persisted> = PersistOptions<State, Persisted> & {
   onSafetyEvent?: (event: PersistSafetyEvent) => void;
   /**
-   * For large records: written once nothing has changed for so long, or as the window goes out of sight. One that never
+   * For large records: written once nothing has changed for so long, or as the person leaves the window. One that never
    * rests is written all the same, a few times less often.
    */
   settleMs?: number;
@@ -297,6 +303,8 @@ function settled<Args extends unknown[]>(work: (...args: Args) => unknown, settl
     if (args) work(...args);
   };
   window.addEventListener("pagehide", finish);
+  // the window that they go to shall know it before they change something there
+  window.addEventListener("blur", finish);
   document.addEventListener("visibilitychange", () => document.hidden && finish());
   return {
     write(...args: Args) {

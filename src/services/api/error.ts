@@ -63,9 +63,13 @@ export function formatErrorWithTraceId(
   fallback: string = i18n.t("common:errors.actionFailed", "操作失败"),
 ): string {
   const text = typeof error === "string" ? error : messageOf(error);
-  if (text === undefined) return fallback;
+  return text === undefined ? fallback : withTrace(text || fallback, error);
+}
+
+/** Names the host's call that failed, if it was one: its log tells the rest. */
+export function withTrace(text: string, error: unknown): string {
   const trace = isCodedError(error) ? error.trace_id : undefined;
-  return (text || fallback) + (trace ? ` (req: ${trace.slice(-6)})` : "");
+  return text + (trace ? ` (req: ${trace.slice(-6)})` : "");
 }
 
 function messageOf(error: unknown): string | undefined {

@@ -3,7 +3,7 @@ import { create } from "zustand";
 import { persist } from "zustand/middleware";
 import { useShallow } from "zustand/react/shallow";
 import { without } from "#src/services/byId.ts";
-import { PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
+import { PERSIST_KEYS, shareBetweenWindows, withPersistSafety } from "#src/services/persist.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 import {
   normalizeTableAppearance,
@@ -43,6 +43,7 @@ const useKeptViewsStore = create<KeptViewsState>()(
   ),
 );
 registerStoreReset("table-views", useKeptViewsStore);
+shareBetweenWindows(useKeptViewsStore);
 
 export const keptView = (viewId: string): KeptView => useKeptViewsStore.getState().views[viewId] ?? {};
 

@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import { persist } from "zustand/middleware";
 import type { UnifiedSearchResult } from "#protocol/api/search.ts";
-import { PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
+import { PERSIST_KEYS, shareBetweenWindows, withPersistSafety } from "#src/services/persist.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 
 /** What opening it again takes. */
@@ -52,5 +52,6 @@ export const useSearchMemory = create<SearchMemory>()(
 );
 
 registerStoreReset("search-memory", useSearchMemory);
+shareBetweenWindows(useSearchMemory);
 
 const keyOf = ({ type, id }: OpenedHit) => `${type}:${id}`;
