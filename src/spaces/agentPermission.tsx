@@ -13,8 +13,9 @@ const PLACE = ["device", "device_permissions"] as const;
 
 /** What an agent may do, by the names of abilities and tools. */
 export function permissionsOf({ agent_config }: Agent): Record<string, unknown> {
-  const stored = getCapabilityOverride(agent_config, ...PLACE, {});
-  return isRecord(stored) ? stored : {};
+  // agents from elsewhere may have them beside their overrides
+  const found = [getCapabilityOverride(agent_config, ...PLACE, null), agent_config?.["device_permissions"]];
+  return found.find(isRecord) ?? {};
 }
 
 async function savePermission(agent: Agent, name: string, permission: Permission): Promise<void> {
