@@ -17,18 +17,21 @@ const LIMITS = {
 
 /**
  * Refuses one more than the organisation's plan allows; of storage, bytes. Whatever was there before stays. The count is
- * asked only where somebody sells plans.
+ * asked only where somebody sells plans. Answers how much of the allowance is used then: 1 is all of it, null says that
+ * there is no limit.
  */
 export function requireAllowance(
   backend: Backend,
   organizationId: string,
   what: keyof typeof LIMITS,
   countAfterwards: () => number,
-): void {
-  if (backend.terms.plans.length === 0) return;
+): number | null {
+  if (backend.terms.plans.length === 0) return null;
   const { name, code } = LIMITS[what];
   const limit = allowancesOf(backend, organizationId)[name];
-  if (limit === null || countAfterwards() <= limit) return;
+  if (limit === null) return null;
+  const count = countAfterwards();
+  if (count <= limit) return count / limit;
   throw billingFailure(code, {
     values: { limit: what === "storage" ? Math.round((limit / GIGABYTE) * 10) / 10 : limit },
   });

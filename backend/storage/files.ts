@@ -6,7 +6,7 @@ import { requireAllowance } from "../billing/allowance.ts";
 import type { Backend } from "../core/backend.ts";
 import { HOUR, isoTime } from "../core/time.ts";
 import type { Addresses } from "./addresses.ts";
-import { checkLimits, type Disk } from "./limits.ts";
+import { checkLimits, type Disk, warnOfPlan } from "./limits.ts";
 import type { FileRow } from "./schema.ts";
 
 export const UPLOAD_WINDOW = HOUR;
@@ -22,13 +22,14 @@ export function createFiles(backend: Backend, addresses: Addresses) {
 
     /** A place for a content that is still to come. Refuses what finds no room, and may answer a warning. */
     announce(file: NewFileRow) {
-      const warning = checkLimits({ contentType: file.content_type, size: file.size }, disk());
-      requireAllowance(backend, file.organization_id, "storage", () => {
+      const ofDisk = checkLimits({ contentType: file.content_type, size: file.size }, disk());
+      const used = requireAllowance(backend, file.organization_id, "storage", () => {
         const { bytes } = db.get<{ bytes: number }>`SELECT coalesce(sum(size), 0) AS bytes FROM files
           WHERE organization_id = ${file.organization_id}
             AND (confirmed_at IS NOT NULL OR created_at > ${isoTime(now() - UPLOAD_WINDOW)})`!;
         return bytes + file.size;
       });
+      const warning = ofDisk?.level === "critical" ? ofDisk : (warnOfPlan(used) ?? ofDisk);
       const {
         module = null,
         is_public = 0,

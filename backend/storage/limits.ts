@@ -11,6 +11,11 @@ const WARNINGS = [
   { level: "warning", below: 5 * GIGABYTE },
 ];
 
+const PLAN_WARNINGS = [
+  { level: "critical", from: 0.95 },
+  { level: "warning", from: 0.8 },
+];
+
 /** The disk on which the files lie, in bytes. */
 export interface Disk {
   free: number;
@@ -28,7 +33,13 @@ export function checkLimits(file: { contentType: string; size: number }, disk: D
   if (file.size > roomOn(disk)) throw storageFailure("STORAGE_QUOTA_EXCEEDED");
   const free = disk.free - file.size;
   const level = WARNINGS.find(({ below }) => free - KEPT_FREE < below)?.level;
-  return level && { level, usage_percent: (1 - free / disk.size) * 100 };
+  return level ? { level, usage_percent: (1 - free / disk.size) * 100 } : undefined;
+}
+
+/** Tells how full an organisation's plan is, by the share that is used, before it refuses anything. */
+export function warnOfPlan(used: number | null) {
+  const level = PLAN_WARNINGS.find(({ from }) => used !== null && used >= from)?.level;
+  return level ? { level, usage_percent: used! * 100 } : undefined;
 }
 
 function presetOf(contentType: string): UploadPresetRecord {

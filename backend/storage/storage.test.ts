@@ -10,7 +10,7 @@ import {
   type StoredFileRecord,
 } from "#protocol/api/storage.ts";
 import { DAY, HOUR } from "../core/time.ts";
-import { checkLimits } from "./limits.ts";
+import { checkLimits, warnOfPlan } from "./limits.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
 let backend: TestBackend;
@@ -181,6 +181,15 @@ describe("uploads", () => {
     expect(levelWith(1.5)).toMatchObject({ level: "critical" });
     expect(() => levelWith(1)).toThrow("STORAGE_QUOTA_EXCEEDED");
   });
+
+  it.each([
+    [null, undefined],
+    [0.79, undefined],
+    [0.8, { level: "warning", usage_percent: 80 }],
+    [1, { level: "critical", usage_percent: 100 }],
+  ])("warn before the plan's storage is full, with %d of it used", (used, warning) =>
+    expect(warnOfPlan(used)).toEqual(warning),
+  );
 
   it("have a greatest size", async () => {
     const film = { file_size: 501 * MEGABYTE, content_type: "video/mp4" };
