@@ -91,6 +91,7 @@ function Models({ organization }: { organization: Organization }) {
         organization={organization}
         mayShare={mayShare}
         services={data.services}
+        hasCredits={data.settings.models.some(({ price }) => price !== undefined)}
         onConnected={setConnectedId}
       />
     </>

@@ -13,18 +13,23 @@ import { ServiceSign } from "./serviceSign.tsx";
 
 interface ConnectCardProps extends Pick<ConnectFormProps, "organization" | "mayShare"> {
   services: OrganizationModels["services"];
+  /** Some models are offered for credits. */
+  hasCredits: boolean;
   onConnected: (providerId: string) => void;
 }
 
 /** All services that can be connected; choosing one opens its form below. */
-export function ConnectCard({ services, onConnected, ...rest }: ConnectCardProps) {
+export function ConnectCard({ services, hasCredits, onConnected, ...rest }: ConnectCardProps) {
   const { t, i18n } = useTranslation("organization");
   const [chosenId, setChosenId] = useState<string | null>(null);
   const [showsAll, setShowsAll] = useState(false);
   const entries = serviceEntries(services, t, i18n.language);
   const chosen = entries.find(({ id }) => id === chosenId);
   return (
-    <TitledCard title={t("llm.connect.title", "连接模型服务")} action={<OwnKeysHint />}>
+    <TitledCard
+      title={t("llm.connect.title", "连接模型服务")}
+      action={<OwnKeysHint hasCredits={hasCredits} />}
+    >
       <div className="flex flex-col items-start gap-2 p-4">
         <div className="grid w-full grid-cols-[repeat(auto-fill,minmax(11rem,1fr))] gap-2">
           {entries
