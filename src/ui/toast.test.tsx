@@ -1,6 +1,6 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { getMessageController, toast, ToastAction, ToastHost } from "./toast.tsx";
+import { getMessageController, message, toast, ToastAction, ToastHost } from "./toast.tsx";
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -62,5 +62,16 @@ test("a toast stays while the pointer is on it, and then for its whole time", ()
   act(() => void vi.advanceTimersByTime(999));
   expect(cards()).toHaveLength(1);
   act(() => void vi.advanceTimersByTime(1));
+  expect(cards()).toHaveLength(0);
+});
+
+test("so does one that turns into another under the pointer", () => {
+  act(() => void message.loading({ key: "save", content: "Saving" }));
+  fireEvent.pointerEnter(cards()[0]!);
+  act(() => void toast.error("The disk is full", { id: "save", duration: 1_000 }));
+  act(() => void vi.advanceTimersByTime(60_000));
+  expect(cards()).toHaveLength(1);
+  fireEvent.pointerLeave(cards()[0]!);
+  act(() => void vi.advanceTimersByTime(1_000));
   expect(cards()).toHaveLength(0);
 });

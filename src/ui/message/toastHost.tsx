@@ -5,6 +5,8 @@ import {
   type KeyboardEvent,
   type ReactElement,
   type ReactNode,
+  useEffect,
+  useEffectEvent,
   useRef,
   useSyncExternalStore,
 } from "react";
@@ -130,19 +132,25 @@ function thenClose(run: () => void, close: () => void): void {
 }
 
 /** Nobody loses a message while the pointer or the focus is on it: its time starts again afterwards. */
-function useAttention(item: MessageItem, close: () => void) {
-  const held = useRef<number | null>(null);
+function useAttention({ key, open, duration }: MessageItem, close: () => void) {
+  const isWatched = useRef(false);
+  const later = useRef(0);
   const hold = () => {
-    if (held.current !== null || !item.open) return;
-    held.current = item.duration;
-    controller.update({ key: item.key, duration: 0 });
+    isWatched.current = true;
+    if (!open || duration === 0) return;
+    later.current = duration;
+    controller.update({ key, duration: 0 });
   };
   const release = () => {
-    const duration = held.current;
-    held.current = null;
-    // changed in the meantime, the message has a time of its own
-    if (duration && item.duration === 0) controller.update({ key: item.key, duration });
+    isWatched.current = false;
+    if (later.current && duration === 0) controller.update({ key, duration: later.current });
+    later.current = 0;
   };
+  // what "Saving" has turned into is read as well
+  const holdNew = useEffectEvent(() => {
+    if (isWatched.current) hold();
+  });
+  useEffect(() => holdNew(), [duration]);
   const closeOnEscape = (event: KeyboardEvent) => {
     if (typedKey(event) === "Escape") close();
   };
