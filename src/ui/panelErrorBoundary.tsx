@@ -1,5 +1,6 @@
 import { RotateCw } from "lucide-react";
 import { Component, type ErrorInfo, type ReactNode } from "react";
+import { reportError } from "#src/services/errorReporter.ts";
 import { createLogger } from "#src/services/log.ts";
 import { Button } from "./button.tsx";
 import { CrashNotice } from "./errors/crashNotice.tsx";
@@ -34,6 +35,7 @@ export class PanelErrorBoundary extends Component<PanelErrorBoundaryProps, Panel
     const { name, onError } = this.props;
     const componentStack = info.componentStack || undefined;
     createLogger(`PanelErrorBoundary:${name}`).error("Panel crashed:", error, componentStack);
+    reportError(error, { panel: name, componentStack });
     onError?.(error, { name, componentStack });
   }
 
@@ -128,6 +130,7 @@ export class ModuleErrorBoundary extends Component<ModuleErrorBoundaryProps, Mod
     const componentStack = info.componentStack ?? "";
     this.setState({ componentStack });
     this.log.error("Module crashed:", error, componentStack);
+    reportError(error, { module: this.props.moduleName, componentStack });
     void this.saveWork(error, componentStack || undefined);
   }
 
