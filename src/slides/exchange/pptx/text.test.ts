@@ -33,6 +33,10 @@ it.each([
     '<ol type="a"><li><p>A</p><ol><li>B</li></ol></li></ol>',
     [{ bullet: { numbering: "alphaLcPeriod" } }, { bullet: { numbering: "alphaLcPeriod" } }],
   ],
+  [
+    '<ul style="padding-left:18pt"><li><p>A</p><ul style="padding-left:36pt"><li><p><span style="text-transform:uppercase">B</span></p></li></ul></li></ul>',
+    [{ listInset: 18 }, { listInset: 54, capitals: true }],
+  ],
   ["<p><mark>A</mark></p>", [{ highlight: "FFFF00" }]],
   [
     '<p><span data-theme-color-key="accent2" style="color:#ff0000">A</span></p>',

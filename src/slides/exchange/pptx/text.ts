@@ -98,6 +98,8 @@ function withDefaults(own: RunOptions, defaults: RunOptions): RunOptions {
 interface ListPlace {
   kind?: "bullet" | "number";
   level?: number;
+  /** How far its words stand in, where all lists around them say so. Points. */
+  inset?: number | undefined;
   numbering?: string | undefined;
   startAt?: number | undefined;
   bulletChar?: string | undefined;
@@ -133,10 +135,14 @@ export const itemsOf = (list: Element): HTMLElement[] =>
 
 function listPlace(list: HTMLElement, outer: ListPlace): ListPlace {
   const level = outer.level ?? 0;
+  const own = cssLengthToPt(list.style.paddingLeft);
+  const around = outer.kind ? outer.inset : 0;
+  const inset = own && around !== undefined ? around + own : undefined;
   if (list.tagName === "UL")
     return {
       kind: "bullet",
       level,
+      inset,
       numbering: outer.numbering,
       bulletChar: list.getAttribute("data-bullet-char") ?? outer.bulletChar,
     };
@@ -145,6 +151,7 @@ function listPlace(list: HTMLElement, outer: ListPlace): ListPlace {
   return {
     kind: "number",
     level,
+    inset,
     numbering: type === null ? outer.numbering : orderedListNumberTypes(type),
     startAt: startAt > 1 && Number.isInteger(startAt) ? startAt : undefined,
   };
@@ -204,6 +211,7 @@ function paragraphOptions({ style }: HTMLElement, defaults: TextDefaults, place:
       : positive(Number.isFinite(space) ? space : undefined),
     indentLevel: (place.kind && place.level) || level || undefined,
     bullet: bulletOf(place),
+    listInset: place.inset,
   };
 }
 
@@ -232,6 +240,7 @@ interface Style {
   italic?: boolean;
   underline?: string | undefined;
   strike?: boolean;
+  capitals?: boolean;
   superscript?: boolean;
   subscript?: boolean;
   highlight?: string;
@@ -288,6 +297,7 @@ function styleWithin(element: HTMLElement, inherited: Style, context: PptxExport
     within.underline = named && UNDERLINES.test(named) ? named : (inherited.underline ?? "sng");
   }
   if (/^(?:S|DEL|STRIKE)$/.test(tag) || decoration.includes("line-through")) within.strike = true;
+  if (style.textTransform === "uppercase") within.capitals = true;
   if (tag === "SUP") within.superscript = true;
   if (tag === "SUB") within.subscript = true;
   const link = tag === "A" ? resolveAnchorLink(element.getAttribute("href") ?? "", context) : undefined;
@@ -322,6 +332,7 @@ function lookOf(style: Style, defaults: TextDefaults): RunOptions {
     ),
     bold: style.bold || standard.bold,
     italic: style.italic,
+    capitals: style.capitals,
     superscript: style.superscript,
     subscript: style.subscript,
     underline: style.underline,

@@ -93,6 +93,8 @@ export interface RunOptions {
   strike?: string | undefined;
   superscript?: boolean | undefined;
   subscript?: boolean | undefined;
+  /** Shown as such, whatever was written. */
+  capitals?: boolean | undefined;
   highlight?: string | undefined;
   charSpacing?: number | undefined;
   hyperlink?: Hyperlink | undefined;
@@ -109,6 +111,8 @@ export interface RunOptions {
   spaceAfter?: number | undefined;
   indentLevel?: number | undefined;
   bullet?: Bullet | undefined;
+  /** From the left edge to the words behind the bullet, in points. */
+  listInset?: number | undefined;
   /** The paragraph ends behind this run. */
   breakLine?: boolean | undefined;
 }

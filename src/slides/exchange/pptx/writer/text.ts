@@ -71,6 +71,8 @@ function paragraphElement(runs: readonly TextRun[], link: LinkElement): XmlEleme
 const ALIGNMENTS = { left: "l", center: "ctr", right: "r", justify: "just" } as const;
 /** Of the letters: as far as lists are moved in on the page. */
 const LIST_INDENT = 1.5;
+/** Of the letters: as far as a bullet stands before its words. */
+const BULLET_ROOM = 0.75;
 /** Of the letters' size: what office programs call single spacing. */
 const SINGLE = 1.2;
 const DEFAULT_SIZE = 18;
@@ -80,22 +82,26 @@ function paragraphProperties(options: RunOptions): XmlElement {
   const {
     align,
     bullet,
+    listInset,
     indentLevel = 0,
     lineSpacing,
     lineSpacingMultiple,
     spaceBefore,
     spaceAfter,
   } = options;
-  const indent = emuOfPoints(LIST_INDENT * (options.fontSize ?? DEFAULT_SIZE));
+  const size = options.fontSize ?? DEFAULT_SIZE;
   const level = Math.min(DEEPEST, indentLevel);
+  const isNumbered = typeof bullet === "object" && "numbering" in bullet;
+  const left = emuOfPoints(listInset ?? LIST_INDENT * size * (level + 1));
+  const room = emuOfPoints((listInset && !isNumbered ? BULLET_ROOM : LIST_INDENT) * size);
   const points = (name: string, value: number | undefined) =>
     value ? xml(name, {}, xml("a:spcPts", { val: Math.round(value * 100) })) : undefined;
   return xml(
     "a:pPr",
     {
-      marL: bullet ? indent * (level + 1) : 0,
+      marL: bullet ? left : 0,
       lvl: level > 0 && level,
-      indent: bullet ? -indent : 0,
+      indent: bullet ? -Math.min(left, room) : 0,
       algn: align && ALIGNMENTS[align],
     },
     lineSpacing
@@ -128,6 +134,7 @@ function runProperties(name: string, options: RunOptions, link?: LinkElement): X
       i: italic && 1,
       u: options.underline,
       strike: options.strike,
+      cap: options.capitals && "all",
       baseline: options.superscript
         ? BASELINES.superscript
         : options.subscript
