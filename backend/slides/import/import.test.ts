@@ -154,10 +154,32 @@ it("puts what lies in groups within groups where it shows", async () => {
   ]);
 });
 
+it("shows pictures in the shape, and without the empty edges, that they have in their frame", async () => {
+  const picture = (place: string, crop: string, shape: string) =>
+    `<p:pic><p:blipFill><a:blip r:embed="r1"/><a:srcRect ${crop}/></p:blipFill><p:spPr>${place}</a:xfrm><a:prstGeom prst="${shape}"/></p:spPr></p:pic>`;
+  const file = pptx(
+    picture(frame(0, 0, 150, 100), 'l="-50000"', "rect") +
+      picture(frame(0, 0, 150, 100, 'flipH="1"'), 'l="-50000"', "rect") +
+      picture(frame(0, 0, 100, 100), "", "diamond"),
+    { more: ['Type="x/image" Target="../media/a.gif"'], files: { "ppt/media/a.gif": "GIF89a" } },
+  );
+  const whole = [
+    [0, 0],
+    [1, 0],
+    [1, 1],
+    [0, 1],
+  ];
+  expect(await elementsIn(file)).toMatchObject([
+    { x: 50, width: 100, clip: { range: whole } },
+    { x: 0, width: 100, flipH: true },
+    { clip: { range: expect.arrayContaining([[0.5, 0]]) } },
+  ]);
+});
+
 it("keeps lists, links and looks of words, and nothing that could run", async () => {
   const run = (text: string, looks = "") => `<a:r>${looks}<a:t>${text}</a:t></a:r>`;
   const line = (level: number, text: string) =>
-    `<a:p><a:pPr lvl="${level}"><a:buChar char="•"/></a:pPr>${run(text)}</a:p>`;
+    `<a:p><a:pPr lvl="${level}"><a:buChar char="•"/></a:pPr>${run(text, level ? '<a:rPr sz="1400"/>' : "")}</a:p>`;
   const code = '<a:rPr><a:latin typeface="Courier"/><a:ea typeface="SimSun"/></a:rPr>';
   const file = pptx(
     `<p:sp><p:nvSpPr><p:cNvSpPr txBox="1"/></p:nvSpPr><p:spPr>${frame(0, 0, 400, 400)}</a:xfrm></p:spPr><p:txBody>${[
@@ -172,8 +194,8 @@ it("keeps lists, links and looks of words, and nothing that could run", async ()
   const [text] = await elementsIn(file);
   expect((text as { content: string }).content).toBe(
     "<ul><li><p>one</p>" +
-      '<ul style="list-style-type: disc"><li><p>two</p></li></ul></li><li><p>three</p></li></ul>' +
-      "<p>safe\u00a0<span style=\"font-size: 24pt; font-family: 'Ab:urlx'\"><strong>&lt;img onerror=1&gt;</strong></span></p>" +
+      '<ul style="list-style-type: disc"><li style="font-size: 14pt"><p><span style="font-size: 14pt">two</span></p></li></ul></li>' +
+      "<li><p>three</p></li></ul><p>safe <span style=\"font-size: 24pt; font-family: 'Ab:urlx'\"><strong>&lt;img onerror=1&gt;</strong></span></p>" +
       "<p><span style=\"font-family: 'Courier'\">print(水)</span><span style=\"font-family: 'SimSun'\">2025年</span></p>",
   );
 });

@@ -1,7 +1,8 @@
 import { decodeMediaAltText } from "#protocol/slides/altText.ts";
+import { getPresetShapePath } from "#protocol/slides/shapes/shapes.ts";
 import { emuToPx, roundTo } from "#protocol/slides/units.ts";
 import { readOutline, readShadow } from "./fills.ts";
-import { boxFields, type Frame } from "./frames.ts";
+import { boxFields, type Frame, pointOnPage } from "./frames.ts";
 import { drawnOutline } from "./drawnShapes.ts";
 import { namedShape } from "./namedShapes.ts";
 import type { Fields } from "./shapes.ts";
@@ -11,9 +12,11 @@ import { child, numberOf, textOf, within, type XmlNode } from "./xml.ts";
 /** A picture, a film or a sound; undefined when it can't be shown. */
 export async function readPicture(
   picture: XmlNode,
-  frame: Frame,
+  given: Frame,
   around: Surroundings,
 ): Promise<Fields | undefined> {
+  const crop = cropOf(picture);
+  const frame = filledPart(given, crop);
   const about = child(picture, "nvPicPr");
   const altText = textOf(child(about, "cNvPr"), "descr");
   const properties = child(picture, "spPr");
@@ -22,7 +25,7 @@ export async function readPicture(
   const looks = {
     ...boxFields(frame),
     ...opacityOf(blip),
-    ...given("shadow", readShadow(properties, around)),
+    ...field("shadow", readShadow(properties, around)),
   };
 
   const film = await mediumOf(child(about, "nvPr"), around);
@@ -32,7 +35,7 @@ export async function readPicture(
       ...looks,
       src: film.src,
       ext: film.ending,
-      ...(film.kind === "video" && given("poster", shown)),
+      ...(film.kind === "video" && field("poster", shown)),
       ...decodeMediaAltText(altText),
     };
   if (!shown) return undefined;
@@ -41,20 +44,51 @@ export async function readPicture(
     ...looks,
     src: shown,
     ...(altText && { altText }),
-    ...frameFields(picture, frame),
-    ...given("outline", readOutline(child(properties, "ln"), child(picture, "style/lnRef"), around)),
-    ...given("filters", filtersOf(blip)),
+    ...frameFields(picture, frame, crop),
+    ...field("outline", readOutline(child(properties, "ln"), child(picture, "style/lnRef"), around)),
+    ...field("filters", filtersOf(blip)),
   };
 }
 
-const given = (name: string, value: unknown): Fields => (value === undefined ? {} : { [name]: value });
+const field = (name: string, value: unknown): Fields => (value === undefined ? {} : { [name]: value });
 
-/** What shows of it, and in what shape. */
-function frameFields(picture: XmlNode, { width, height }: Frame): Fields {
+interface Crop {
+  left: number;
+  top: number;
+  right: number;
+  bottom: number;
+}
+
+const WHOLE: Crop = { left: 0, top: 0, right: 1, bottom: 1 };
+
+/** What shows of it, as shares; beyond 0 and 1 where its frame is larger than the picture in it. */
+function cropOf(picture: XmlNode): Crop {
   const crop = child(picture, "blipFill/srcRect");
   const share = (name: string) => (numberOf(crop, name) ?? 0) / 100_000;
-  const [left, top, right, bottom] = [share("l"), share("t"), 1 - share("r"), 1 - share("b")];
+  const shown = { left: share("l"), top: share("t"), right: 1 - share("r"), bottom: 1 - share("b") };
+  return shown.right > shown.left && shown.bottom > shown.top ? shown : WHOLE;
+}
+
+/** A frame without the empty edges around its picture. */
+function filledPart(frame: Frame, crop: Crop): Frame {
+  const along = (from: number, to: number, size: number) => {
+    const at = (share: number) => ((share - from) / (to - from)) * size;
+    return { start: at(Math.max(0, from)), end: at(Math.min(1, to)) };
+  };
+  const across = along(crop.left, crop.right, frame.width);
+  const down = along(crop.top, crop.bottom, frame.height);
+  const [width, height] = [across.end - across.start, down.end - down.start];
+  if (width <= 0 || height <= 0) return frame;
+  const [x, y] = pointOnPage(frame, { x: across.start + width / 2, y: down.start + height / 2 });
+  return { ...frame, x: x - width / 2, y: y - height / 2, width, height };
+}
+
+/** What shows of it, and in what shape. */
+function frameFields(picture: XmlNode, { width, height }: Frame, crop: Crop): Fields {
   // also a whole one fills its frame, even where that is wider than the picture was
+  const [left, top] = [Math.max(0, crop.left), Math.max(0, crop.top)];
+  const [right, bottom] = [Math.min(1, crop.right), Math.min(1, crop.bottom)];
+  const isWhole = right - left === 1 && bottom - top === 1;
   const range = [
     [left, top],
     [right, top],
@@ -67,7 +101,7 @@ function frameFields(picture: XmlNode, { width, height }: Frame): Fields {
   const shape = own && (own.name === "custGeom" ? undefined : namedShape(own, width, height));
   const isRound = shape && "pathFormula" in shape && shape.pathFormula === "roundRect";
   const radius = isRound ? Math.max(...(shape.keypoints ?? [])) * Math.min(width, height) : 0;
-  const corners = !crop && own ? cornersOf(own, shape, width, height) : undefined;
+  const corners = isWhole && own && name !== "rect" ? cornersOf(own, shape, width, height) : undefined;
   return {
     clip: corners ? { range: corners } : { shape: "rect", range },
     ...(radius > 0 && { radius: roundTo(radius) }),
@@ -86,13 +120,13 @@ function cornersOf(
       ? drawnOutline(geometry, width, height)
       : shape && "path" in shape
         ? shape.path
-        : undefined;
+        : getPresetShapePath(shape?.pathFormula, undefined, width, height, shape?.keypoints);
   if (!path || /[CQ]/.test(path) || (path.match(/M/g)?.length ?? 0) !== 1) return undefined;
   const points = [...path.matchAll(/(-?[\d.]+) (-?[\d.]+)/g)].map(([, x, y]) => [
     roundTo(Number(x) / width, 4),
     roundTo(Number(y) / height, 4),
   ]);
-  return points.length > 4 || points.length === 3 ? points : undefined;
+  return points.length > 2 ? points : undefined;
 }
 
 const SVG_BLIP = "svgBlip";

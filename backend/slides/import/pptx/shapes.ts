@@ -186,7 +186,7 @@ export function textBox(given: Frame, text: ReadText, settings: TextSettings): F
     frame = { ...frame, x: x + dx, y: y + dy, width: height, height: width, turn: frame.turn + 270 };
   }
   const isVertical = direction !== "horz" && direction !== "vert270";
-  if (!isWrapped && !isVertical) frame = widened(frame, text);
+  if (!isWrapped && !isVertical) frame = widened(frame, text, margin);
   const { look, align, html } = text;
   // words that don't fit would be cut off here, where other programs let them hang out
   const autoFit = settings.autoFit ?? (!isVertical && isTooHigh(frame, text, margin) ? "shrink" : undefined);
@@ -206,28 +206,30 @@ export function textBox(given: Frame, text: ReadText, settings: TextSettings): F
   };
 }
 
-/** A line that may not break needs room for fonts that are a little wider here. */
-function widened(frame: Frame, { align }: ReadText): Frame {
-  const more = frame.width * 0.1;
+/** A line that may not break goes on beyond its box, and needs room for fonts that are a little wider here. */
+function widened(frame: Frame, text: ReadText, margin: TextSettings["margin"]): Frame {
+  const { align } = text;
+  const needed = Math.max(...lineWidths(text)) + ptToPx(margin.left + margin.right);
+  const more = Math.max(frame.width, needed) * 1.1 - frame.width;
   const share = { left: 0, justify: 0, center: 0.5, right: 1 }[align];
   return { ...frame, x: frame.x - more * share, width: frame.width + more };
 }
 
-function isTooHigh(
-  { width, height }: Frame,
-  { html, look }: ReadText,
-  margin: TextSettings["margin"],
-): boolean {
-  const size = ptToPx(look.size);
-  const room = Math.max(size, width - ptToPx(margin.left + margin.right));
-  const lines = html
+/** About, in pixels, if none of them broke. */
+const lineWidths = ({ html, look }: ReadText): number[] =>
+  html
     .split(/<\/p>|<br>/)
     .slice(0, -1)
     .map((line) => {
       const letters = line.replace(/<[^>]*>/g, "");
       const wide = letters.match(/[\u2e80-\uffef]/g)?.length ?? 0;
-      return Math.max(1, Math.ceil(((wide + (letters.length - wide) * LETTER_WIDTH) * size) / room));
+      return (wide + (letters.length - wide) * LETTER_WIDTH) * ptToPx(look.size);
     });
+
+function isTooHigh({ width, height }: Frame, text: ReadText, margin: TextSettings["margin"]): boolean {
+  const size = ptToPx(text.look.size);
+  const room = Math.max(size, width - ptToPx(margin.left + margin.right));
+  const lines = lineWidths(text).map((length) => Math.max(1, Math.ceil(length / room)));
   const needed = lines.reduce((sum, count) => sum + count, 0) * size * LINE_HEIGHT;
   return needed > height - ptToPx(margin.top + margin.bottom);
 }

@@ -62,6 +62,7 @@ export function readText(body: XmlNode | undefined, around: TextSurroundings): R
   return {
     html: writeBlocks(
       paragraphs.map((paragraph, at) => writeParagraph(paragraph, paragraphs[at - 1], { look, align })),
+      look.size,
     ),
     look,
     align,
@@ -194,7 +195,11 @@ function lookOf(sources: readonly (XmlNode | undefined)[], text: string, around:
       sources.findLast((each) => child(each, name)),
       name,
     );
-  const fill = sources.findLast((each) => child(each, "solidFill") ?? child(each, "gradFill"));
+  const filled = sources.findLast((each) =>
+    ["solidFill", "gradFill", "noFill"].some((name) => child(each, name)),
+  );
+  // letters of which only the edges show
+  const fill = child(filled, "noFill") ? lastChild("ln") : filled;
   const color =
     colorIn(child(fill, "solidFill"), palette) ?? colorIn(child(fill, "gradFill/gsLst/gs"), palette);
   const isEastern = isMostlyEastern(text);
@@ -295,14 +300,26 @@ function writeParagraph(
     points("margin-top", above),
     !list && points("padding-left", margin),
     !list && points("text-indent", indent),
-    runs.length === 0 && empty.size !== look.size && `font-size: ${roundTo(empty.size, 2)}pt`,
   ];
-  const words = runs.map((run) => writeRun(run, look)).join("");
+  let rest = withShownSpaces(runs.map(({ text }) => text).join(""));
+  const words = runs
+    .map((run) => {
+      const text = rest.slice(0, run.text.length);
+      rest = rest.slice(text.length);
+      return writeRun({ ...run, text }, look);
+    })
+    .join("");
   // a line break at the end only shows when something follows it
   const ended = words.endsWith("<br>") ? `${words}<br>` : words;
   const content = isFromRight && ended ? FROM_RIGHT + ended + AS_BEFORE : ended;
-  return { style: style.filter(Boolean).join("; "), content, level, margin, list };
+  const sizes = runs.map((run) => run.look.size);
+  // words of the usual size don't say theirs
+  const size = sizes.length > 0 ? Math.min(look.size, Math.max(...sizes)) : empty.size;
+  return { style: style.filter(Boolean).join("; "), content, size, level, margin, list };
 }
+
+/** Pages leave out all spaces in a row but one, and those at the edges of a line. */
+const withShownSpaces = (words: string): string => words.replace(/^ | $|(?<=\n) | (?=[ \n])/g, "\u00a0");
 
 function writeRun({ text, look }: Run, standard: WordLook): string {
   const style = [
@@ -317,10 +334,7 @@ function writeRun({ text, look }: Run, standard: WordLook): string {
   const key = look.color !== standard.color && !look.href ? look.colorKey : undefined;
   const wrap = (html: string, tag: string | false | undefined, attributes: Record<string, string> = {}) =>
     tag ? openTag(tag, attributes) + html + `</${tag}>` : html;
-  let html = escapeHtml(text)
-    .replaceAll("\t", "\u00a0\u00a0\u00a0 ")
-    .replace(/ (?= )|^ | $/g, "\u00a0")
-    .replaceAll("\n", "<br>");
+  let html = escapeHtml(text).replaceAll("\t", "\u00a0\u00a0\u00a0 ").replaceAll("\n", "<br>");
   html = wrap(html, look.raised);
   html = wrap(html, look.struck && "s");
   html = wrap(html, look.underline && !look.href && "u", underlineKind(look.underline));

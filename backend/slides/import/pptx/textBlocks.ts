@@ -5,6 +5,8 @@ import { openTag } from "./html.ts";
 export interface Block {
   style: string;
   content: string;
+  /** Of its letters, in points: no line is lower than they would be. */
+  size: number;
   /** How deep it lies within its list. */
   level: number;
   /** Points from the left edge. */
@@ -12,16 +14,20 @@ export interface Block {
   list: { tag: "ul" | "ol"; attributes: Record<string, string> } | undefined;
 }
 
-/** Paragraphs that follow each other in lists become these lists, one within the other. */
-export function writeBlocks(blocks: readonly Block[]): string {
-  const open: { level: number; margin: number; tag: string; kind: string }[] = [];
+/** Paragraphs that follow each other in lists become these lists, one within the other. `usual` is the size of most words. */
+export function writeBlocks(blocks: readonly Block[], usual: number): string {
+  const open: { level: number; margin: number; tag: string; kind: string; size: number }[] = [];
   let html = "";
   const close = () => void (html += `</li></${open.pop()!.tag}>`);
-  for (const { style, content, level, margin, list } of blocks) {
-    const paragraph = `${openTag("p", style ? { style } : {})}${content}</p>`;
+  const sized = (size: number, around = usual) => size !== around && `font-size: ${roundTo(size, 2)}pt`;
+  const start = (tag: string, ...looks: (string | false)[]) => {
+    const style = looks.filter(Boolean).join("; ");
+    return openTag(tag, style ? { style } : {});
+  };
+  for (const { style, content, size, level, margin, list } of blocks) {
     if (!list) {
       while (open.length > 0) close();
-      html += paragraph;
+      html += `${start("p", style, sized(size))}${content}</p>`;
       continue;
     }
     const kind = JSON.stringify(list);
@@ -42,9 +48,11 @@ export function writeBlocks(blocks: readonly Block[]): string {
         inset > 0 && `padding-left: ${roundTo(inset, 2)}pt`,
       ].filter(Boolean);
       html += openTag(list.tag, { ...list.attributes, ...(looks.length > 0 && { style: looks.join("; ") }) });
-      open.push({ level, margin, tag: list.tag, kind });
+      open.push({ level, margin, tag: list.tag, kind, size });
     }
-    html += `<li>${paragraph}`;
+    open.at(-1)!.size = size;
+    // its mark is as large as its words
+    html += `${start("li", sized(size, open.at(-2)?.size))}${start("p", style)}${content}</p>`;
   }
   while (open.length > 0) close();
   return html;
