@@ -7,6 +7,7 @@ import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { startTestBackend } from "../backend/testing.ts";
+import { buildPagesWhenNeeded } from "../host/launcher/buildPages.ts";
 import { startScriptedServer } from "../tests/models/scriptedServer.ts";
 import { fillShop } from "../tests/fillShop.ts";
 import { showAround } from "../tests/models/showcase.ts";
@@ -15,6 +16,8 @@ import { prepareDemo } from "../tests/startDemo.ts";
 /** As fast as one reads along. */
 const PACE = { pieceLength: 6, pieceDelayMs: 25 };
 
+// the backend that is filled first looks for them, too
+if (!process.env["NORVANE_PAGES_DIR"]) await buildPagesWhenNeeded();
 const models = await startScriptedServer({
   script: showAround,
   models: [{ id: "demo", max_model_len: 128_000 }],

@@ -16,6 +16,7 @@ const SOURCES = [
   "index.html",
   "overlay.html",
   "drawing.html",
+  "form.html",
   "vite.config.ts",
   "package-lock.json",
 ];

@@ -35,6 +35,12 @@ body { margin: 0; padding: ${lightboxViewport ? 24 : 0}px; }
 svg { display: block; max-width: 100%; height: auto; margin: auto; }
 svg:not([fill]) { fill: var(--text); }
 button, input, select, textarea { font: inherit; accent-color: var(--accent); }
+/* like the window's own, unless the widget says otherwise */
+:where(button, select, textarea, input:not([type=range], [type=checkbox], [type=radio], [type=color], [type=file])) {
+  padding: 4px 10px; border: 1px solid var(--line); border-radius: 8px; background: var(--surface); color: var(--text);
+}
+:where(button, select) { cursor: pointer; }
+:where(button:hover:enabled) { border-color: var(--muted); }
 [onclick*="sendPrompt"] { cursor: pointer; }
 </style>
 <script>

@@ -49,7 +49,7 @@ export function ActivityRail() {
   return (
     <div className="flex w-(--rail-width) shrink-0 flex-col items-center gap-1 border-r border-line pt-1 pb-3 select-none">
       <OrganizationSwitcher />
-      <nav aria-label={t("rail.navigation", "主导航")} className="flex flex-col">
+      <nav aria-label={t("rail.navigation", "主导航")} className="flex flex-col gap-1">
         {order.order.map((id) => {
           const domain = domains.find((each) => each.id === id);
           if (domain) return <DomainOfRoom key={id} domain={domain} {...placeIn(id)} />;

@@ -68,7 +68,7 @@ export function ActionPreview({ toolName, input, showPath, replaces }: ActionPre
   }
   const slides = toolName === "create_slides" && proposedSlides(input["pages"]);
   if (slides) {
-    const { pages: _, ...rest } = input;
+    const { pages: _, theme: __, ...rest } = input;
     const named = slides.map((words, at) => [t("approval.field.slide", { number: at + 1 }), words]);
     return <Arguments input={{ ...rest, ...Object.fromEntries(named) }} />;
   }

@@ -101,15 +101,23 @@ test("an edit that also adds something shows both", () => {
   ]);
 });
 
-test("shows the words of new slides, and of other things all but their place", () => {
+test("shows the words of new slides and the numbers of charts, and of other things all but their look", () => {
   const link = '<p><a href="https://a.b">Here</a></p>';
   const elements = [
     { type: "text", content: "<p>Our <strong>quarter</strong></p>", x: 80 },
     { type: "image", src: "photo.png", width: 100 },
     { type: "text", content: link },
+    { type: "chart", data: { labels: ["Pot", "Mug"], legends: ["May"], series: [[5, 6]] }, link: "x" },
   ];
-  expect(proposedSlides([{ elements, notes: "Slowly" }])).toEqual([
-    `Our quarter\nimage {"src":"photo.png"}\ntext ${JSON.stringify({ content: link })}\n{"notes":"Slowly"}`,
+  const background = { type: "color", value: "#fff" };
+  expect(proposedSlides([{ elements, background, notes: "Slowly" }])).toEqual([
+    [
+      "Our quarter",
+      'image {"src":"photo.png"}',
+      `text ${JSON.stringify({ content: link })}`,
+      'May: Pot 5, Mug 6\n{"link":"x"}',
+      '{"notes":"Slowly"}',
+    ].join("\n"),
   ]);
   expect(proposedSlides("all")).toBeUndefined();
 });

@@ -1,13 +1,18 @@
 import { wordsOfHtml } from "#protocol/slides/words.ts";
 import { isRecord } from "#src/bridge/values.ts";
 
-/** Where things stand and how large they are, nobody reads in numbers. */
-const PLACES = new Set(["id", "type", "textType", "x", "y", "width", "height", "rotate"]);
+/** Where things stand, how large they are and in which colours, nobody reads in numbers. */
+const LOOKS = new Set(
+  `id type textType x y width height rotate opacity fill color outline shadow gradient style lineWidth points
+  defaultFontName defaultFontSize defaultColor defaultFontWeight defaultTextAlign verticalAlign lineHeight
+  viewBox path fixedRatio chartType themeColors textColor gridColor options`.split(/\s+/),
+);
 
 /** What would stand on each slide, a line for each thing; nothing for pages of another form. */
 export function proposedSlides(pages: unknown): string[] | undefined {
   if (!Array.isArray(pages) || !pages.every(isRecord)) return undefined;
-  return pages.map(({ elements, ...page }) => {
+  return pages.map(({ elements, background, ...page }) => {
+    if (background !== undefined && !isColor(background)) page["background"] = background;
     const lines = Array.isArray(elements) ? elements.map(describe) : [JSON.stringify(elements)];
     return [...lines, ...(Object.keys(page).length > 0 ? [JSON.stringify(page)] : [])].join("\n");
   });
@@ -70,6 +75,28 @@ function describe(element: unknown): string {
   if (!isRecord(element)) return JSON.stringify(element);
   const { content } = element;
   if (element["type"] === "text" && isPlainHtml(content)) return wordsOfHtml(content);
-  const told = Object.entries(element).filter(([name]) => !PLACES.has(name));
-  return `${String(element["type"])} ${JSON.stringify(Object.fromEntries(told))}`;
+  const { data, ...others } = element;
+  const numbers = element["type"] === "chart" ? numbersOf(data) : undefined;
+  const told = Object.entries(numbers ? others : element).filter(([name]) => !LOOKS.has(name));
+  const rest = told.length > 0 ? JSON.stringify(Object.fromEntries(told)) : "";
+  return numbers ? [numbers, rest].filter(Boolean).join("\n") : `${String(element["type"])} ${rest}`.trim();
 }
+
+/** "September: Tea pot 500, Mugs 64", a line for each row of a chart; nothing for data of another form. */
+function numbersOf(data: unknown): string | undefined {
+  if (!isRecord(data)) return undefined;
+  const { labels, legends, series, ...others } = data;
+  if (!Array.isArray(labels) || !Array.isArray(legends) || !Array.isArray(series)) return undefined;
+  if (Object.keys(others).length > 0 || !series.every(Array.isArray)) return undefined;
+  return series
+    .map((row, at) => {
+      const words = row.map((number, place) =>
+        [labels[place], number].filter((part) => part !== undefined).join(" "),
+      );
+      return [legends[at], words.join(", ")].filter(Boolean).join(": ");
+    })
+    .join("\n");
+}
+
+const isColor = (background: unknown) =>
+  isRecord(background) && ["color", "solid", "gradient"].includes(String(background["type"]));

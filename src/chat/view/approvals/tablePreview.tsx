@@ -36,22 +36,80 @@ export function RecordsPreview({ tableId, records }: RecordsPreviewProps) {
     ...AS_IT_IS_NOW,
   });
   const shown = isWhole ? records : records.slice(0, FIRST_RECORDS);
+  const columns = columnsOf(records);
   return (
     <>
-      <ol className="mt-1.5 divide-y divide-line rounded-control border border-line bg-sunken">
-        {shown.map((record, index) => (
-          // oxlint-disable-next-line react/no-array-index-key -- the call stays as it is
-          <li key={index} className="px-2.5 py-1.5 text-sm">
-            <RecordPreview record={record} fields={fields} />
-          </li>
-        ))}
-      </ol>
+      {columns ? (
+        <NewRecords columns={columns} records={shown} fields={fields} />
+      ) : (
+        <ol className="mt-1.5 divide-y divide-line rounded-control border border-line bg-sunken">
+          {shown.map((record, index) => (
+            // oxlint-disable-next-line react/no-array-index-key -- the call stays as it is
+            <li key={index} className="px-2.5 py-1.5 text-sm">
+              <RecordPreview record={record} fields={fields} />
+            </li>
+          ))}
+        </ol>
+      )}
       {records.length > shown.length && (
         <Button variant="link" size="small" className="-ml-2" onClick={() => setWhole(true)}>
           {t("approval.allRecords", "显示全部 {{count}} 条记录", { count: records.length })}
         </Button>
       )}
     </>
+  );
+}
+
+/** What new records have in common, when they are narrow enough to stand as rows. */
+function columnsOf(records: readonly ProposedRecord[]): string[] | undefined {
+  if (records.length < 2 || records.some(({ id }) => id !== undefined)) return undefined;
+  const columns = [...new Set(records.flatMap(({ values = {} }) => Object.keys(values)))];
+  const isNarrow = records.every(({ values = {} }) =>
+    Object.values(values).every((value) => wantedText(undefined, value).length <= WIDEST_CELL),
+  );
+  return columns.length <= MOST_COLUMNS && isNarrow ? columns : undefined;
+}
+
+const MOST_COLUMNS = 6;
+const WIDEST_CELL = 40;
+
+function NewRecords({
+  columns,
+  records,
+  fields,
+}: {
+  columns: readonly string[];
+  records: readonly ProposedRecord[];
+  fields: readonly TableField[];
+}) {
+  const fieldOf = (name: string) => fields.find((one) => one.name === name || one.id === name);
+  const cell = "px-2.5 py-1 text-left align-top [overflow-wrap:anywhere]";
+  return (
+    <div className="mt-1.5 overflow-hidden rounded-control border border-line bg-sunken">
+      <table className="w-full text-sm">
+        <thead className="text-muted">
+          <tr>
+            {columns.map((name) => (
+              <th key={name} className={`${cell} font-normal`}>
+                {withoutDisguise(fieldOf(name)?.name ?? name)}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {records.map(({ values }, index) => (
+            // oxlint-disable-next-line react/no-array-index-key -- the call stays as it is
+            <tr key={index} className="border-t border-line">
+              {columns.map((name) => (
+                <td key={name} className={cell}>
+                  {withoutDisguise(wantedText(fieldOf(name), values?.[name]))}
+                </td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
   );
 }
 
