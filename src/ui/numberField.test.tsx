@@ -6,12 +6,16 @@ test.each([
   ["120/3", 10, 40],
   ["+5", 10, 15],
   ["-5", 10, 5],
+  ["-5", 10, -5, "as an answer"],
   ["-6", -5, -6],
   ["0.1+0.2", 10, 0.3],
   ["999", 10, 400],
-])("%s typed over %d gives %d", (typed, value, expected) => {
+])("%s typed over %d gives %d %s", (typed, value, expected, asAnswer = "") => {
   const onChange = vi.fn();
-  render(<NumberField aria-label="Width" value={value} max={400} onChange={onChange} />);
+  const isAnswer = asAnswer !== "";
+  render(
+    <NumberField aria-label="Width" value={value} max={400} takesChanges={!isAnswer} onChange={onChange} />,
+  );
   const field = screen.getByLabelText("Width");
   fireEvent.change(field, { target: { value: typed } });
   fireEvent.keyDown(field, { key: "Enter" });

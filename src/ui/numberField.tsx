@@ -11,6 +11,8 @@ export interface NumberFieldProps extends Omit<
   onChange: (value: number) => void;
   /** Where there may be no number: the person has emptied the field. Without it the last one comes back. */
   onClear?: () => void;
+  /** False where the number is an answer: there "-3" is one, and no change by three. */
+  takesChanges?: boolean;
   min?: number;
   max?: number;
   /** What an arrow key adds; ten times as much with Shift. */
@@ -22,6 +24,7 @@ export function NumberField({
   value,
   onChange,
   onClear,
+  takesChanges = true,
   min = -Infinity,
   max = Infinity,
   step = 1,
@@ -41,7 +44,7 @@ export function NumberField({
   const read = (text: string) => {
     // "-5" corrected to "-6" is a new number, not a change by six
     const isNegativeEdited = value !== undefined && value < 0 && text.trim().startsWith("-");
-    return evaluateExpression(text, isNegativeEdited ? undefined : value);
+    return evaluateExpression(text, takesChanges && !isNegativeEdited ? value : undefined);
   };
   const commit = () => {
     if (typed !== undefined) change(read(typed));

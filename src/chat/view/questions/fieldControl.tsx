@@ -41,6 +41,7 @@ export function FieldControl({ field, value, onChange }: ControlProps): ReactNod
         <NumberField
           placeholder={placeholder}
           value={typeof value === "number" ? value : undefined}
+          takesChanges={false}
           min={limits.min}
           max={limits.max}
           step={look.step}
