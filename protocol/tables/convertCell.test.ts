@@ -12,6 +12,7 @@ const CHOICES: FieldOptions = { choices: [{ value: "a", label: "Alpha" }] };
 test.each<[FieldType, CellValue, FieldType, CellValue | null, FieldOptions?]>([
   ["text", "¥1,234.50", "number", 1234.5],
   ["text", "-12 %", "percent", -0.12],
+  ["text", "1,5 €", "currency", 1.5],
   ["text", "12 apples and 3 pears", "number", null],
   ["text", "2027/1/5", "date", "2027-01-05"],
   ["text", "Alpha, b", "multi_select", ["a", "b"], CHOICES],

@@ -2,6 +2,7 @@ import { type CellField, normalizeCell } from "./cells.ts";
 import { cellText } from "./cellText.ts";
 import { classOfField, isPrimaryFieldAllowedType, isSystemField, normalizeFieldType } from "./fieldTypes.ts";
 import type { CellValue, TableField } from "./model.ts";
+import { withDecimalPoints } from "./numberText.ts";
 
 type Field = Pick<TableField, "field_type" | "options">;
 
@@ -60,8 +61,10 @@ export function convertCell(
 /** "¥1,234.50" and "12 %", as people write numbers into texts. */
 function readNumber(text: string): unknown {
   const [, sign = "", digits = "", percent] =
-    /^\s*([-+]?)\s*[^\d\s.,+-]{0,4}\s*(\d[\d,]*(?:\.\d+)?|\.\d+)\s*(%?)[^\d]{0,4}$/.exec(text) ?? [];
-  const number = Number(`${sign}${digits.replaceAll(",", "")}`);
+    /^\s*([-+]?)\s*[^\d\s.,+-]{0,4}\s*(\d+(?:\.\d+)?|\.\d+)\s*(%?)[^\d]{0,4}$/.exec(
+      withDecimalPoints(text),
+    ) ?? [];
+  const number = Number(`${sign}${digits}`);
   if (!digits || !Number.isFinite(number)) return text;
   return percent ? number / 100 : number;
 }

@@ -9,6 +9,8 @@ test.each([
   ["-5", 10, -5, "as an answer"],
   ["-6", -5, -6],
   ["0.1+0.2", 10, 0.3],
+  ["1,5*2", 10, 3],
+  ["-1,000", 10, -990],
   ["999", 10, 400],
 ])("%s typed over %d gives %d %s", (typed, value, expected, asAnswer = "") => {
   const onChange = vi.fn();

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useState } from "react";
+import { withDecimalPoints } from "#protocol/tables/numberText.ts";
 import { evaluateExpression } from "./expression.ts";
 import { typedKey } from "./ime.ts";
 import { Input, type InputProps } from "./input.tsx";
@@ -44,7 +45,7 @@ export function NumberField({
   const read = (text: string) => {
     // "-5" corrected to "-6" is a new number, not a change by six
     const isNegativeEdited = value !== undefined && value < 0 && text.trim().startsWith("-");
-    return evaluateExpression(text, takesChanges && !isNegativeEdited ? value : undefined);
+    return evaluateExpression(withDecimalPoints(text), takesChanges && !isNegativeEdited ? value : undefined);
   };
   const commit = () => {
     if (typed !== undefined) change(read(typed));

@@ -1,6 +1,7 @@
 import { isDay } from "#protocol/tables/dates.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import { type CellCheck, normalizeCell } from "#protocol/tables/cells.ts";
+import { withDecimalPoints } from "#protocol/tables/numberText.ts";
 import { parseDateInput } from "./dateInput.ts";
 
 type Field = Pick<TableField, "field_type" | "options" | "validation_rules">;
@@ -72,8 +73,7 @@ function parseNumber(text: string): number | string {
   const isNegative = /^\([\d,.\s]+\)$/.test(rest);
   if (isNegative) rest = rest.slice(1, -1);
   rest = rest.replace(/\s*%$/, "").replaceAll(/\s/g, "");
-  const hasDecimalComma = /,(?!\d{3}(\D|$))\d+$/.test(rest) && !/,.*,/.test(rest);
-  rest = hasDecimalComma ? rest.replaceAll(".", "").replace(",", ".") : rest.replaceAll(",", "");
+  rest = withDecimalPoints(rest);
   if (!/^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i.test(rest)) return text;
   // as text, so that too many digits are told instead of being changed
   if (rest.replaceAll(/\D/g, "").length > 15 && !isNegative) return rest;
