@@ -37,6 +37,9 @@ export function contentPolicy(
 }
 
 function backendOrigins(environment: PageEnvironment): string[] {
-  const addresses = Object.values(environment).flatMap((value) => URL.parse(value) ?? []);
+  const addresses = Object.values(environment).flatMap((value) =>
+    // the page's other settings may look like one: "chat:input"
+    /^(http|ws)s?:/.test(value) ? (URL.parse(value) ?? []) : [],
+  );
   return [...new Set(addresses.map(({ protocol, host }) => `${protocol}//${host}`))];
 }
