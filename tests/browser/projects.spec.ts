@@ -43,13 +43,12 @@ test("a colleague is invited, takes a task and hands over what came of it", asyn
   const team = await backend.createTeam();
   const [ann, ben] = [team.owner, await team.add("editor")];
   await rename(backend, { Ann: ann, Ben: ben });
-  const neighbour = await startNorvane(backend);
+  const neighbour = await startNorvane(backend, undefined, { NORVANE_DEVELOPER: "1" });
   const theirs = await browser.newPage({ locale: "en-US" });
   await openAs(ann, norvane, page);
   await openAs(ben, neighbour, theirs);
   for (const window of [page, theirs]) await enterTeam(await inFront(window));
 
-  await openProjects(theirs);
   await inFront(page);
   await createProject(page, "Launch");
   await page.getByRole("tab", { name: /^Members/ }).click();
@@ -59,6 +58,7 @@ test("a colleague is invited, takes a task and hands over what came of it", asyn
 
   await inFront(theirs);
   await expect(theirs.getByRole("button", { name: "Projects (1 to join)" })).toBeVisible();
+  await theirs.getByRole("button", { name: "Open Projects" }).click();
   await theirs.getByRole("button", { name: "Accept" }).click();
   await expect(theirs.getByRole("heading", { name: "Launch", level: 1 })).toBeVisible();
 
