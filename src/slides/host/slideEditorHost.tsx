@@ -1,5 +1,13 @@
 import { ImagePlus, MessageSquareShare } from "lucide-react";
-import { use, useCallback, useEffect, useEffectEvent, useSyncExternalStore } from "react";
+import {
+  type ReactNode,
+  use,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useState,
+  useSyncExternalStore,
+} from "react";
 import { useTranslation } from "react-i18next";
 import { useStore } from "zustand";
 import { useOpenLink } from "#src/opening/useOpenLink.ts";
@@ -11,6 +19,7 @@ import { RemovedFromResourceOverlay } from "#src/sharing/removedFromResourceOver
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { LinkContext } from "#src/ui/linkContext.ts";
+import { ModuleErrorBoundary } from "#src/ui/panelErrorBoundary.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { useResourceVersionPanel } from "#src/versions/useResourceVersionPanel.tsx";
 import { ensureLatexRendererRegistered } from "../exchange/latexRenderer.ts";
@@ -53,10 +62,34 @@ export function SlideEditorHost({
     opened && (
       <LinkContext value={openLink}>
         <DeckScope deck={opened.deck}>
-          <OpenedDeck {...opened} isPaneActive={isPaneActive} showHistory={showHistory} />
+          <Guarded {...opened}>
+            <OpenedDeck {...opened} isPaneActive={isPaneActive} showHistory={showHistory} />
+          </Guarded>
         </DeckScope>
       </LinkContext>
     )
+  );
+}
+
+/** For whatever has been done before a failure to reach the server. */
+const SAVE_MS = 10_000;
+
+/** The deck outlives its editor: a failure is told together with what has become of the work. */
+function Guarded({ deck, session, children }: OpenDeck & { children: ReactNode }) {
+  const { t } = useTranslation("kivslide");
+  const [attempt, setAttempt] = useState(0);
+  return (
+    <ModuleErrorBoundary
+      key={attempt}
+      moduleName={deck.store.getState().presentation?.name || t("untitled")}
+      onCrash={async () => {
+        await session.settled(SAVE_MS);
+        return { saved: true };
+      }}
+      onReload={() => setAttempt(attempt + 1)}
+    >
+      {children}
+    </ModuleErrorBoundary>
   );
 }
 
