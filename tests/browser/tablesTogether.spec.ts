@@ -91,9 +91,22 @@ test("two people edit a table at once, see each other, and lose nothing when one
   await expect(theirs.getByRole("region", { name: /^通知/ }).getByText("half a word")).toBeVisible();
   await expect(cell(theirs, "half a word")).toHaveCount(0);
 
+  // so does who wrote without a connection while it was taken from them
+  await share("editor");
+  await expect(theirs.getByText("仅可查看", { exact: true })).toHaveCount(0);
+  await expect(page.getByText("2 人在线")).toBeVisible();
+  other.link.takeDown();
+  await choose(theirs, 0, 2);
+  await theirs.keyboard.type("on a train");
+  await theirs.keyboard.press("Enter");
+  await expect(theirs.getByText("连接已断开", { exact: true })).toBeVisible();
+  await share("viewer");
+  other.link.restore();
+  await expect(theirs.getByRole("region", { name: /^通知/ }).getByText("on a train")).toBeVisible();
+
   // and what somebody writes as their table goes to the trash stays in sight
   await share("editor");
-  await expect(theirs.getByText("仅可查看")).toHaveCount(0);
+  await expect(theirs.getByText("仅可查看", { exact: true })).toHaveCount(0);
   await choose(theirs, 0, 2);
   await theirs.keyboard.type("written ");
   await backend.request("POST", `/kivdata/tables/${table!.id}/trash`, { token: team.owner.token });

@@ -34,6 +34,8 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
   let listener: ServerListener | undefined;
   let link: LiveLink | undefined;
   let hasBegun = false;
+  /** What the window hears without the document. */
+  let isHeard = false;
   let underWay = 0;
   let place: OwnPlace | null = null;
   let isThere = false;
@@ -53,6 +55,7 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
         ...listener,
         onReplaced(version) {
           listener?.onReplaced(version);
+          if (!live()) listener?.onStatus(isHeard);
           noteStructure({});
         },
       },
@@ -237,7 +240,10 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
       const stop = requests.follow({
         ...heard,
         onRecords: (change) => !isLive() && heard.onRecords(change),
-        onStatus: (isOnline) => !isLive() && heard.onStatus(isOnline),
+        onStatus(isOnline) {
+          isHeard = isOnline;
+          if (!isLive()) heard.onStatus(isOnline);
+        },
       });
       return () => {
         listener = undefined;

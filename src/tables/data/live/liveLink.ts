@@ -13,6 +13,7 @@ import {
   acquireSharedCollabProvider,
   type CollabLease,
   collabUserColor,
+  type CopyContent,
   followDisconnectLimit,
 } from "#src/realtime/collabDocument.ts";
 import type {
@@ -21,6 +22,7 @@ import type {
   CollabProviderState,
   CollabUser,
 } from "#src/realtime/collabProvider.ts";
+import { readCopyOf } from "#src/realtime/collabCopies.ts";
 import { CollabStatus } from "#src/realtime/collabStatus.ts";
 import { getApiAccessToken } from "#src/services/apiAdapter.ts";
 import { COLLAB_WS_URLS } from "#src/services/apiConfig.ts";
@@ -31,9 +33,9 @@ import type { ServerListener, TableServer } from "../server.ts";
 import { isSilence } from "../session/outbox.ts";
 import type { OwnPlace, PeerCursor } from "../types.ts";
 import { createLiveTable, type LiveTable } from "./liveTable.ts";
-import { parseRecordDeletedNotices, tellDeletedBy, tellReturn } from "./returnNotices.ts";
+import { parseRecordDeletedNotices, tellDeletedBy, tellRefused, tellReturn } from "./returnNotices.ts";
 import { acquireTableUndoManager } from "./undoManager.ts";
-import { judgeReturn, type LiveWrite, sendByRequests } from "./unsentEdits.ts";
+import { judgeReturn, type LiveWrite, sendByRequests, writtenIn } from "./unsentEdits.ts";
 
 export interface LiveLinkOptions {
   table: Pick<TableInfo, "id" | "organization_id">;
@@ -82,6 +84,8 @@ export function openLiveLink({
   let unconfirmed: LiveWrite[] = [];
   /** Made without a connection: whether they last shows after the return. */
   let offline: { writes: LiveWrite[]; fields: readonly TableField[] } | undefined;
+  /** What an earlier window has left on this computer; looked through once. */
+  let copy: CopyContent | undefined;
   let [isConnecting, isAwayTooLong, isLeaving, hasEnded] = [false, false, false, false];
   let failures = 0;
   let endings: (() => void)[] = [];
@@ -99,8 +103,14 @@ export function openLiveLink({
     try {
       preflight = await requests.preflight();
       if (!preflight.authorized || hasEnded) return;
-      const token = await getApiAccessToken();
-      if (!hasEnded) open(preflight.collab_mode === "records", token ?? "");
+      const holdsRecords = preflight.collab_mode === "records";
+      const documentName = sharedName(organization_id, holdsRecords ? "table" : "table-people", tableId);
+      const [token, left] = await Promise.all([
+        getApiAccessToken(),
+        // before the connection adds to it what others have done
+        holdsRecords ? readCopyOf(documentName, user.id).catch(() => undefined) : undefined,
+      ]);
+      if (!hasEnded) open(documentName, holdsRecords, token ?? "", left);
     } catch (error) {
       log.warn("people of a table can't be met:", error);
       if (isSilence(error)) again();
@@ -113,8 +123,7 @@ export function openLiveLink({
     later(() => void connect(), Math.min(FIRST_RETRY_MS * 2 ** failures++, LONGEST_RETRY_MS));
   }
 
-  function open(holdsRecords: boolean, token: string): void {
-    const documentName = sharedName(organization_id, holdsRecords ? "table" : "table-people", tableId);
+  function open(documentName: string, holdsRecords: boolean, token: string, left?: CopyContent): void {
     const own = user!;
     lease = acquireSharedCollabProvider(`${documentName}@${own.id}`, {
       serverUrl: COLLAB_WS_URLS.table,
@@ -124,6 +133,8 @@ export function openLiveLink({
       enableIndexedDB: holdsRecords,
     });
     const { provider } = lease;
+    // whoever had it open before in this window has looked already
+    copy = attending.has(provider) ? undefined : left;
     // it outlives those who left it for a moment, also when it was closed to them
     if (provider.getState().status === CollabStatus.FORCE_CLOSED) provider.reload();
     endings = [
@@ -183,16 +194,23 @@ export function openLiveLink({
 
   function confirmed(): void {
     unconfirmed = [];
-    if (!offline) return;
-    const { writes, fields } = offline;
+    if (!offline && !copy) return;
+    const { fields } = offline ?? look();
+    const made = offline?.writes ?? [];
     offline = undefined;
-    if (writes.length === 0) return;
     later(() => {
-      if (!table) return;
+      const writes = [...leftBefore(), ...made];
+      if (!table || writes.length === 0) return;
       const outcome = judgeReturn(writes, table, look().fields);
       tellReturn(outcome, fields);
       listener.onLost(outcome.overwritten);
     }, SETTLED_MS);
+  }
+
+  function leftBefore(): LiveWrite[] {
+    const left = copy ? writtenIn(copy, look().fields) : [];
+    copy = undefined;
+    return left;
   }
 
   /** The document stays closed: what it hasn't brought to the server goes by requests, and so does everything after it. */
@@ -204,21 +222,22 @@ export function openLiveLink({
     offline = undefined;
     const hadTable = table !== undefined;
     const isRefused = lease?.provider.getState().status === CollabStatus.EDITS_REFUSED;
+    let hasGone = isRefused;
     dropTable();
-    if (hadTable) {
+    if (isRefused) tellRefused([...leftBefore(), ...left], look().fields, memberNames());
+    else if (left.length > 0)
       try {
         await sendByRequests(requests, left);
+        hasGone = true;
       } catch (error) {
-        log.warn("edits of a closed table are refused:", error);
-        listener.onLost(
-          judgeReturn(left, { has: () => true, cell: () => undefined }, look().fields).overwritten,
-        );
+        log.warn("edits of a closed table stay in the copy on this computer:", error);
       }
+    if (hadTable) {
       onUnsent(false);
       listener.onReplaced((await requests.info().catch(() => undefined))?.latest_version ?? look().version);
     }
     // it has gone another way: a second time it could undo what others do now
-    if (left.length > 0 || isRefused) await lease?.provider.forceReconnect();
+    if (hasGone) await lease?.provider.forceReconnect();
     isLeaving = false;
     if (!forGood || hasEnded) return;
     close();

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { applyUpdate, Doc, encodeStateAsUpdate, Map as SharedMap } from "yjs";
+import { applyUpdate, Doc, encodeStateAsUpdate, Map as SharedMap, snapshot } from "yjs";
 import type { TableDeltaPayload } from "#protocol/api/table.ts";
 import { LIVE_POSITION, LIVE_RECORDS } from "#protocol/tables/liveTable.ts";
 import type { TableField, TableView } from "#protocol/tables/model.ts";
@@ -9,7 +9,7 @@ import { createLiveTable } from "./liveTable.ts";
 import { parseRecordDeletedNotices } from "./returnNotices.ts";
 import { acquireTableUndoManager } from "./undoManager.ts";
 import { createUndoMarkerStack } from "./undoMarkers.ts";
-import { judgeReturn } from "./unsentEdits.ts";
+import { judgeReturn, writtenIn } from "./unsentEdits.ts";
 
 const IDS = ["r1", "r2", "r3"];
 
@@ -151,6 +151,27 @@ test("after a return people learn which of their words others have written over"
     deletedRecordIds: ["r3"],
     deletedFieldIds: ["f1"],
   });
+});
+
+test("what an earlier window wrote without a connection is told from what the server has", async () => {
+  const { ann, fields, way } = await openTogether();
+  const known = snapshot(ann.document);
+  const copy = () => ({ updates: [encodeStateAsUpdate(ann.document)], known });
+  expect(writtenIn(copy(), fields)).toEqual([]);
+  way.isCut = true;
+  ann.table.update({ updates: [{ record_id: "r2", fields: { f1: 7 } }] });
+  ann.table.create({ record_ids: ["new"], records: [{ f0: "made" }] });
+  expect(writtenIn(copy(), fields)).toEqual([
+    {
+      kind: "update",
+      request: {
+        updates: [
+          { record_id: "r2", fields: { f1: 7 } },
+          { record_id: "new", fields: { f0: "made" } },
+        ],
+      },
+    },
+  ]);
 });
 
 test("steps that are taken back in different places keep their order", () => {

@@ -1,10 +1,15 @@
+import { createElement } from "react";
 import { UNDO_REDO } from "#protocol/api/table.ts";
 import type { RecordDeletedNotice } from "#protocol/tables/liveTable.ts";
+import { isSystemField } from "#protocol/tables/fieldTypes.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
+import { CopyButton } from "#src/ui/copy.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import type { ReturnOutcome } from "./unsentEdits.ts";
+import { formatCellDisplayText } from "../cellDisplay.ts";
+import { lostWords } from "../notices.ts";
+import { judgeReturn, type LiveWrite, type ReturnOutcome } from "./unsentEdits.ts";
 
 /** What people hear of edits that didn't last, since others were at work in the same place. */
 
@@ -12,6 +17,8 @@ const NOTICE_MS = 6_000;
 const OLDEST_MS = 5 * 60_000;
 const AHEAD_MS = 30_000;
 const MOST_NAMES = 3;
+/** Of words that are lost; all of them can be copied. */
+const SHOWN_LETTERS = 300;
 
 const warn = (title: string) => toast({ variant: "warning", title, duration: NOTICE_MS });
 
@@ -31,6 +38,34 @@ export function tellReturn(
   if (deletedFieldIds.length > 0) warn(deletedFieldsText(deletedFieldIds, known));
   const [recordId] = deletedRecordIds;
   if (recordId) void tellDeletedRecord(recordId);
+}
+
+/** This person may only read by now. What they wrote before they heard of it is nowhere but in this notice. */
+export function tellRefused(
+  writes: readonly LiveWrite[],
+  fields: readonly TableField[],
+  nameById: Readonly<Record<string, string>>,
+): void {
+  const { overwritten } = judgeReturn(writes, { has: () => true, cell: () => undefined }, fields);
+  const words = { language: i18n.language, nameById };
+  const records = Map.groupBy(overwritten, ({ recordId }) => recordId);
+  const lines = [...records.values()].map((cells) =>
+    fields.flatMap((field) => {
+      const cell = cells.find(({ fieldId }) => fieldId === field.id);
+      return cell && !isSystemField(field.field_type)
+        ? formatCellDisplayText(cell.value, field, words) || []
+        : [];
+    }),
+  );
+  const text = lines.map((line) => line.join("\t")).join("\n");
+  if (text.trim() === "") return;
+  const shown = lines.map((line) => line.join(", ")).join(" · ");
+  toast({
+    variant: "warning",
+    title: i18n.t("common:collab.statusEditsRefused", "仅可查看，你的修改未保存"),
+    ...lostWords(shown.length > SHOWN_LETTERS ? `${shown.slice(0, SHOWN_LETTERS)}…` : shown),
+    action: createElement(CopyButton, { text }),
+  });
 }
 
 /** `known` are the fields as they were when the person edited them. */

@@ -1,3 +1,4 @@
+import { applyUpdate, Doc, type Item, Map as SharedMap } from "yjs";
 import type {
   BulkAnswer,
   BulkCreateRequest,
@@ -6,7 +7,10 @@ import type {
   MoveRecordsRequest,
 } from "#protocol/api/table.ts";
 import { isSameCell } from "#protocol/tables/cells.ts";
+import { isSystemField } from "#protocol/tables/fieldTypes.ts";
+import { LIVE_RECORDS, liveKey } from "#protocol/tables/liveTable.ts";
 import type { CellValue, TableField } from "#protocol/tables/model.ts";
+import { type CopyContent, holdsUnsentEdits } from "#src/realtime/collabDocument.ts";
 import type { TableServer } from "../server.ts";
 import type { LostCell } from "../types.ts";
 import type { LiveTable } from "./liveTable.ts";
@@ -17,6 +21,28 @@ export type LiveWrite =
   | { kind: "update"; request: BulkUpdateRequest }
   | { kind: "remove"; request: BulkDeleteRequest }
   | { kind: "move"; request: Omit<MoveRecordsRequest, "table_id"> };
+
+/** The cells that an earlier window has written into its copy on this computer, and no server has. */
+export function writtenIn(copy: CopyContent, fields: readonly TableField[]): LiveWrite[] {
+  if (!holdsUnsentEdits(copy)) return [];
+  const document = new Doc();
+  document.transact(() => copy.updates.forEach((update) => applyUpdate(document, update)));
+  const known = copy.known.sv;
+  const isNew = ({ id, length }: Item) => id.clock + length > (known.get(id.client) ?? 0);
+  const fieldIds = new Map(
+    fields.filter(({ field_type }) => !isSystemField(field_type)).map(({ id }) => [liveKey(id), id]),
+  );
+  const updates = [...document.getMap(LIVE_RECORDS)].flatMap(([record_id, record]) => {
+    if (!(record instanceof SharedMap)) return [];
+    const cells = [...record].flatMap(([key, value]) => {
+      const fieldId = fieldIds.get(key);
+      return fieldId && isNew(record._map.get(key)!) ? [[fieldId, value] as const] : [];
+    });
+    return cells.length > 0 ? [{ record_id, fields: Object.fromEntries(cells) }] : [];
+  });
+  document.destroy();
+  return updates.length > 0 ? [{ kind: "update", request: { updates } }] : [];
+}
 
 /** The document is closed: sends them the other way, in their order. */
 export async function sendByRequests(

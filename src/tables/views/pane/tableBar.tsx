@@ -35,6 +35,7 @@ export function TableBar({ onOpen, onHistory }: TableBarProps) {
   const view = useShownView();
   const table = useTable((state) => state.table);
   const rights = useTable((state) => state.rights);
+  const isTrashed = useTable((state) => state.trashed !== null);
   const cursors = useTable((state) => state.people);
   const people = cursors.map(({ userId, name: userName, avatarUrl }): Participant => ({
     id: userId,
@@ -85,7 +86,7 @@ export function TableBar({ onOpen, onHistory }: TableBarProps) {
         </div>
         {/* in a narrow bar below the rest, which would have no room */}
         <div className="flex items-center gap-2 empty:hidden @max-[640px]/bar:order-last @max-[640px]/bar:w-full @max-[640px]/bar:pb-1.5">
-          <ConnectionNote />
+          {!isTrashed && <ConnectionNote />}
           {rights.reason === "archived" && (
             <span className="whitespace-nowrap text-muted">{t("pane.archived", "已归档，只能查看")}</span>
           )}
