@@ -1,6 +1,8 @@
 import type { NodeViewRenderer } from "@tiptap/core";
-import { ReactNodeViewRenderer } from "@tiptap/react";
+import { ReactNodeViewRenderer, type ReactNodeViewProps } from "@tiptap/react";
+import { type ComponentType, createElement } from "react";
 import type { NodeName } from "#protocol/docs/nodes.ts";
+import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { CanvasBlockView } from "./canvasBlockView.tsx";
 import { HtmlBlockView } from "./html/htmlBlockView.tsx";
 import { imageView } from "./images/imageView.ts";
@@ -12,7 +14,13 @@ export const blockViews: Partial<Record<NodeName, () => NodeViewRenderer>> = {
   image: imageView,
   youtube: youtubeView,
   // of these a document has few
-  htmlBlock: () => ReactNodeViewRenderer(HtmlBlockView),
-  kivdataBlock: () => ReactNodeViewRenderer(KivDataBlockView),
-  kivwhiteboard: () => ReactNodeViewRenderer(CanvasBlockView),
+  htmlBlock: () => drawnBy(HtmlBlockView),
+  kivdataBlock: () => drawnBy(KivDataBlockView),
+  kivwhiteboard: () => drawnBy(CanvasBlockView),
 };
+
+/** One that fails leaves the rest of the document to read and to write, and is drawn again when it has changed. */
+const drawnBy = (View: ComponentType<ReactNodeViewProps>): NodeViewRenderer =>
+  ReactNodeViewRenderer((props: ReactNodeViewProps) =>
+    createElement(ErrorBoundary, { resetKeys: [props.node] }, createElement(View, props)),
+  );
