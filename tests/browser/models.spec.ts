@@ -136,7 +136,10 @@ test("a person keeps the keys, models and defaults of a service in order", async
   await card.getByRole("button", { name: "Disable key" }).first().click();
   await expect(card.getByText("Disabled")).toBeVisible();
   await press(page, "Test");
-  await expect(card.getByText("The API key isn’t valid. Check it and try again.")).toBeVisible();
+  await expect(card.getByRole("status")).toHaveText("The API key isn’t valid. Check it and try again.");
+  await expect(card.getByRole("listitem").filter({ hasText: "Spare" }).last()).toContainText(
+    " · The API key isn’t valid",
+  );
   await press(page, "Enable key");
   await card.getByRole("button", { name: "Delete key" }).last().click();
   await dialog.getByRole("button", { name: "Delete key" }).click();

@@ -13,6 +13,7 @@ import type { Deletion } from "./deletion.tsx";
 import { DetailList, Dot } from "./detailList.tsx";
 import { FormDialog } from "./formDialog.tsx";
 import { queryKeyFor, reloadModels } from "./organizationModels.ts";
+import { describeProbeFailure } from "./probeFailure.ts";
 import { SecretInput } from "./secretInput.tsx";
 
 interface KeyListProps {
@@ -91,6 +92,8 @@ function KeyRow({ organizationId, providerId, record: key, onDelete }: KeyRowPro
   const { dot, textKey } = STATES[state];
   const details = [
     t(textKey),
+    // why it rests
+    state === "cooldown" && key.last_error && describeProbeFailure({ error: key.last_error }, t).message,
     key.total_requests > 0 && `${key.total_requests} req`,
     key.error_count > 0 && `${key.error_count} err`,
   ];
@@ -104,7 +107,7 @@ function KeyRow({ organizationId, providerId, record: key, onDelete }: KeyRowPro
           <code className="shrink-0 text-sm text-muted">{key.api_key_preview}</code>
           {key.priority !== 0 && <span className="text-xs text-faint">P{key.priority}</span>}
         </div>
-        <div className="truncate text-sm text-muted tabular-nums">{details.filter(Boolean).join(" · ")}</div>
+        <div className="text-sm text-muted tabular-nums">{details.filter(Boolean).join(" · ")}</div>
       </div>
       <IconButton
         size="small"
