@@ -43,6 +43,7 @@ it.each([
   ["how a list is marked", '<ul data-bullet-char="–" data-bullet-color="#ff0000"><li><p>a</p></li></ul>'],
   ["how words are underlined", '<p><u data-underline-style="wavy">a</u></p>'],
   ["letters above and below", "<p>m<sup>2</sup> H<sub>2</sub>O</p>"],
+  ["several spaces", "<p>a&nbsp;&nbsp; b</p>"],
   ["bold code", "<p><strong><code>a</code></strong></p>"],
   ["a numbering by letters", '<ol type="a" start="3"><li><p>a</p></li></ol>'],
   ["a way to another page", '<p><a href="#page-2">a</a></p>'],
@@ -68,4 +69,10 @@ it("knows every tag that a text may hold, or one that means the same", () => {
     (name) => !/^(?:br|hr|input|col|colgroup|t.*)$/.test(name),
   ))
     expect(edited(WITHIN[tag]?.(tag) ?? `<${tag}>a</${tag}>`)).toContain("a");
+});
+
+it("keeps several spaces that somebody types", () => {
+  edited("<p>a</p>");
+  editor.commands.insertContentAt(2, { type: "text", text: "   b" });
+  expect(storedHtml(editor)).toBe("<p>a&nbsp;&nbsp; b</p>");
 });

@@ -13,6 +13,12 @@ export function storedHtml({ state: { doc, schema } }: Editor): string {
     if (style) element.setAttribute("style", style);
     else element.removeAttribute("style");
   }
+  const texts = document.createTreeWalker(holder, NodeFilter.SHOW_TEXT);
+  // pages draw several spaces as one
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text;
+    text.data = text.data.replace(/ (?= )/g, "\u00a0");
+  }
   return holder.innerHTML;
 }
 
