@@ -72,6 +72,7 @@ const ORDER: Readonly<Record<string, string>> = {
 const MASTERS_FROM = 2_147_483_648;
 const MASTERS = ["p:sldMasterId", "p:sldLayoutId"];
 const SIZES = /^(?:sz|w|cx|cy|lIns|marL|amt)$/;
+const WHOLE = /^(?:[xyhw]|c[xy]|sz|rot|ang|dir|pos|amt|delay|dur|indent|[lrtb]Ins|mar[LRTB])$/;
 
 /** Nothing for a file that opens without a question. */
 export function faultsOfPptx(file: Uint8Array): string[] {
@@ -106,7 +107,8 @@ export function faultsOfPptx(file: Uint8Array): string[] {
       faults.push(...faultsInOrder(element).map((fault) => `${place} ${fault}`));
       for (const [key, value] of Object.entries(element.attributes)) {
         if (/NaN|undefined|Infinity/.test(value)) faults.push(`${place} ${key}=${value}`);
-        if (SIZES.test(key) && /^-|\./.test(value)) faults.push(`${place} ${key}=${value}`);
+        if (SIZES.test(key) && value.startsWith("-")) faults.push(`${place} ${key}=${value}`);
+        if (WHOLE.test(key) && /\d[.e]/.test(value)) faults.push(`${place} ${key}=${value}`);
         if (/^r:(?:id|embed|link)$/.test(key) && value && !related.has(value))
           faults.push(`${place} refers to ${value}, which isn't there`);
       }

@@ -10,6 +10,8 @@ const NUMBERS: Readonly<Record<string, string>> = {
 
 /** What lists say of the marks before their lines, as slides.css reads it. */
 const DRAWN: Readonly<Record<string, (value: string) => string | undefined>> = {
+  "data-bullet-char": (value) =>
+    /["\\;<>(){}@]/.test(value) ? undefined : `--bullet-char: "${Array.from(value)[0]} "`,
   "data-bullet-color": (value) => `--bullet-color: ${cssColor(value) ?? "inherit"}`,
   "data-bullet-font-size": (value) =>
     /^\d+(?:\.\d+)?(?:%|pt|px|em)$/.test(value) ? `--bullet-size: ${value}` : undefined,

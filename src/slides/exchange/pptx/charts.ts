@@ -1,7 +1,7 @@
 import type { SlideChartElement, SlideChartType } from "#protocol/slides/model.ts";
 import { buildChartPalette } from "../../elements/charts/chartOption.ts";
 import { toPptxColor } from "./colors.ts";
-import { finishElementExport, objectSettings } from "./common.ts";
+import { finishElementExport, objectSettings, outlineOf } from "./common.ts";
 import type { PptxExportContext } from "./context.ts";
 import type { ChartSeries, ChartSettings } from "./writer/charts.ts";
 import type { SlidePart } from "./writer/slidePart.ts";
@@ -23,7 +23,7 @@ export function exportChartElement(
   chart: SlideChartElement,
   context: PptxExportContext,
 ): void {
-  const { chartType, options = {}, chartTitle, fill, textColor, gridColor } = chart;
+  const { chartType, options = {}, chartTitle, fill, outline, textColor, gridColor } = chart;
   const isRound = chartType === "pie" || chartType === "ring";
   const series = chartSeries(chart);
   const hasLegend = options.showLegend ?? (isRound || series.length > 1);
@@ -41,6 +41,7 @@ export function exportChartElement(
       isSmooth: options.lineSmooth === true,
       radarStyle: options.radarFilled ? "filled" : "marker",
       fill: fill && fill !== "transparent" ? toPptxColor(fill) : undefined,
+      outline: outlineOf(outline),
       textColor: textColor && toPptxColor(textColor),
       gridColor: gridColor && toPptxColor(gridColor),
     },

@@ -49,6 +49,29 @@ it("holds sizes and places that nobody can see within what the format knows", as
   expect(faultsOfPptx((await partsOf(deckOf([{ elements }]))).file)).toEqual([]);
 });
 
+it.each([
+  [star("a", { outline: { width: 99_999, color: "#000000" } }), '<a:ln w="20116800">'],
+  [
+    star("a", { fillThemeKey: "accent1", fillThemeTransforms: { gray: 1, tint: 5 } }),
+    '<a:gray/><a:tint val="100000"/>',
+  ],
+  [
+    { ...box, id: "a", type: "text", content: '<p style="line-height:9999pt">A</p>' },
+    '<a:spcPts val="158400"/>',
+  ],
+  [{ ...box, id: "a", type: "text", content: '<ol start="99999"><li><p>A</p></li></ol>' }, 'startAt="32767"'],
+])("writes no number that the format doesn't know", async (element, written) => {
+  expect((await partsOf(deckOf([{ elements: [element] }]))).read("slides/slide1.xml")).toContain(written);
+});
+
+it("shows words as faintly as the object in which they stand", async () => {
+  const text = { ...box, id: "t", type: "text", opacity: 0.4, content: "<p>A</p>", defaultColor: "#112233" };
+  const { read } = await partsOf(deckOf([{ elements: [text] }]));
+  expect(read("slides/slide1.xml")).toMatch(
+    /<a:rPr.*<a:srgbClr val="112233"><a:alpha val="40000"\/>.*<a:t>A/,
+  );
+});
+
 it("says of each page what its writer alone doesn't know", async () => {
   const gradient = {
     type: "linear",

@@ -25,7 +25,7 @@ export function cssFontSizeToPt(text: string | undefined): number | undefined {
 
 const SIZES = [7.5, 10, 12, 13.5, 18, 24, 36];
 /** Of old texts: 1 to 7. */
-export const fontSizeAttrToPt = (size: string | null): number | undefined =>
+export const fontSizeAttrToPt = (size: string | undefined): number | undefined =>
   SIZES[parseInt(size ?? "", 10) - 1];
 
 const GENERIC = /^(?:serif|sans-serif|monospace|cursive|fantasy|system-ui|inherit|initial|ui-.*)$/i;
@@ -40,7 +40,6 @@ export function normalizeFontFace(families: string | undefined | null): string |
   );
   return names.find((name) => name && !GENERIC.test(name));
 }
-export const firstFontFamily = normalizeFontFace;
 
 const NUMBERINGS: Readonly<Record<string, string>> = {
   "1": "arabicPeriod",

@@ -38,8 +38,7 @@ async function exportMedia(
   try {
     const data = await mediaSourceFor(element, context.options);
     if (data) {
-      const poster = type === "video" ? element.poster : undefined;
-      const cover = (await videoCoverFor(poster, context.options)) ?? (await stillOf(element));
+      const cover = (await videoCoverFor(element, context.options)) ?? (await stillOf(element));
       await slide.addMedia({ ...objectSettings(element), type, data, cover });
     } else {
       context.warn({
@@ -80,16 +79,26 @@ async function mediaSourceFor(
   return /^\w+$/.test(extension) ? { bytes: await loadBytes(src, options), extension } : undefined;
 }
 
-/** As a picture that every program shows. */
+/** Whole within the film's own box, as on the page: programs would stretch it. */
 async function videoCoverFor(
-  poster: string | undefined,
+  element: SlideVideoElement | SlideAudioElement,
   options: PptxExportOptions,
 ): Promise<PictureData | undefined> {
-  if (!poster) return undefined;
-  const image = await loadImage(poster, options).catch(() => undefined);
+  const poster = element.type === "video" && element.poster;
+  const image = poster && (await loadImage(poster, options).catch(() => undefined));
   if (!image) return undefined;
-  return draw(image.naturalWidth, image.naturalHeight, (context) => context.drawImage(image, 0, 0));
+  const { naturalWidth, naturalHeight } = image;
+  const ratio = element.width / element.height;
+  const width = Math.max(naturalWidth, naturalHeight * ratio);
+  const height = width / ratio;
+  return draw(width, height, (context) => {
+    context.fillStyle = SCREEN;
+    context.fillRect(0, 0, width, height);
+    context.drawImage(image, (width - naturalWidth) / 2, (height - naturalHeight) / 2);
+  });
 }
+
+const SCREEN = "#1f1d1a";
 
 /** What shows before it plays, where it has no picture of its own: as on the page. */
 const stillOf = (element: SlideVideoElement | SlideAudioElement): Promise<PictureData> =>
@@ -99,7 +108,7 @@ const stillOf = (element: SlideVideoElement | SlideAudioElement): Promise<Pictur
     const isFilm = type === "video";
     const radius = Math.min(24, width / 4, height / 4);
     const [x, y] = [width / 2, height / 2];
-    context.fillStyle = isFilm ? "#1f1d1a" : "#f3f1ed";
+    context.fillStyle = isFilm ? SCREEN : "#f3f1ed";
     context.fillRect(0, 0, width, height);
     context.fillStyle = isFilm ? "#ffffff" : (cssColor(color) ?? "#666666");
     if (!isFilm) {

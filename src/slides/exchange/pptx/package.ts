@@ -1,5 +1,6 @@
 import { type ZippableFile, strFromU8, strToU8, unzipSync, zipSync } from "fflate";
 import { PPTX_TYPE } from "#protocol/mediaTypes.ts";
+import { holdWithinLimits } from "./limits.ts";
 import { parseXml, writeXml, xml, type XmlElement } from "./xml.ts";
 
 export const OFFICE = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
@@ -24,6 +25,7 @@ export class OfficePackage {
   }
 
   write(part: string, root: XmlElement): void {
+    holdWithinLimits(root);
     this.files.set(part, strToU8(writeXml(root)));
   }
 

@@ -35,7 +35,7 @@ function preparedElement(loose: SlideElement): SlideElement {
       data: element.data.map((row) =>
         row.map((cell) =>
           cell.richText
-            ? { ...cell, richText: inParagraphs(cell.richText, cell.style?.fontSize ?? CELL_SIZE) }
+            ? { ...cell, richText: inParagraphs(cell.richText, cell.style?.fontSize ?? CELL_SIZE, true) }
             : cell,
         ),
       ),
@@ -62,13 +62,32 @@ const HEADINGS = [2, 1.5, 1.17, 1, 1, 1];
 const DEFAULT_SIZE = 12;
 const CODE_FONT = "Consolas";
 
-/** Paragraphs and lists alone, of anything that a text may hold: office files know nothing else. */
-export function inParagraphs(html: string, size = DEFAULT_SIZE): string {
+/**
+ * Paragraphs and lists alone, of anything that a text may hold: office files know nothing else. Cells of tables keep all
+ * their spaces.
+ */
+export function inParagraphs(html: string, size = DEFAULT_SIZE, keepsSpaces = false): string {
   if (!html) return html;
   const body = parseHtml(html);
   const result = document.createElement("div");
   collect(body, result, size);
+  if (!keepsSpaces) for (const paragraph of result.querySelectorAll("p")) joinSpaces(paragraph);
   return result.innerHTML;
+}
+
+/** As browsers draw them: several as one, and none where a line begins or ends. */
+function joinSpaces(paragraph: HTMLElement): void {
+  const nodes = document.createTreeWalker(paragraph, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
+  let last: Text | undefined;
+  while (nodes.nextNode()) {
+    const node = nodes.currentNode;
+    if (isText(node)) {
+      const text = node.data.replace(/[ \t\r\n\f]+/g, " ");
+      node.data = !last || last.data.endsWith(" ") ? text.replace(/^ /, "") : text;
+      if (node.data) last = node;
+    } else if (isElement(node) && node.tagName === "BR") last = undefined;
+  }
+  if (last) last.data = last.data.replace(/ $/, "");
 }
 
 /** Puts the blocks within an element below another one; words without a paragraph get one. */
@@ -95,17 +114,19 @@ function collect(from: Element, to: Element, size: number): void {
 function addBlock(block: HTMLElement, to: Element, size: number): void {
   const { tagName: tag } = block;
   if (tag === "P") to.append(block);
+  else if (isTaskList(block)) to.append(...tasksOf(block, size));
   else if (tag === "UL" || tag === "OL") to.append(listOf(block, size));
   else if (/^H[1-6]$/.test(tag)) {
     const letters = document.createElement("strong");
-    letters.style.fontSize = `${Math.round(size * HEADINGS[Number(tag[1]) - 1]! * 10) / 10}pt`;
+    letters.style.fontSize =
+      block.style.fontSize || `${Math.round(size * HEADINGS[Number(tag[1]) - 1]! * 10) / 10}pt`;
     letters.append(...block.childNodes);
     to.append(paragraphLike(block, letters));
   } else if (tag === "PRE")
     for (const line of (block.textContent ?? "").replace(/\n$/, "").split("\n")) {
       const letters = document.createElement("span");
       letters.style.fontFamily = CODE_FONT;
-      letters.textContent = line;
+      letters.textContent = line.replace(/ (?= )|^ /g, "\u00a0");
       to.append(paragraphLike(block, letters));
     }
   else if (tag === "TABLE")
@@ -113,23 +134,58 @@ function addBlock(block: HTMLElement, to: Element, size: number): void {
       const words = [...row.children].map((cell) => cell.textContent?.trim() ?? "");
       to.append(paragraphLike(block, document.createTextNode(words.join("\t"))));
     }
-  else if (tag !== "HR") collect(block, to, size);
+  else if (tag !== "HR") {
+    // what it says of its letters holds for all within it
+    const around = block.cloneNode() as HTMLElement;
+    collect(block, around, size);
+    to.append(around);
+  }
 }
 
 function paragraphLike(block: HTMLElement, words: Node): HTMLElement {
   const paragraph = document.createElement("p");
-  paragraph.style.textAlign = block.style.textAlign;
+  paragraph.style.cssText = block.style.cssText;
   paragraph.append(words);
   return paragraph;
 }
 
 function listOf(list: HTMLElement, size: number): HTMLElement {
   const copy = list.cloneNode() as HTMLElement;
-  for (const item of list.children)
-    if (item.tagName === "LI") {
-      const place = copy.appendChild(item.cloneNode() as HTMLElement);
-      collect(item, place, size);
-      if (!place.hasChildNodes()) place.append(document.createElement("p"));
-    }
+  const mark = list.tagName === "UL" && markOf(list);
+  if (mark) copy.setAttribute(MARK, mark);
+  for (const item of list.children) if (item.tagName === "LI") copy.append(itemOf(item, size));
   return copy;
 }
+
+function itemOf(item: Element, size: number): HTMLElement {
+  const place = item.cloneNode() as HTMLElement;
+  collect(item, place, size);
+  if (!place.hasChildNodes()) place.append(document.createElement("p"));
+  return place;
+}
+
+const MARK = "data-bullet-char";
+const NAMED_MARKS: Readonly<Record<string, string>> = { disc: "•", circle: "◦", square: "▪" };
+
+/** What the page draws before the lines of a list. */
+function markOf(list: HTMLElement): string | undefined {
+  const own = list.getAttribute(MARK);
+  if (own) return own;
+  const said = NAMED_MARKS[list.style.listStyleType];
+  return said ?? (list.parentElement?.closest("ul") ? NAMED_MARKS["circle"] : undefined);
+}
+
+const isTaskList = (list: Element) => list.matches("ul.task-list, ul[data-type=taskList]");
+
+/** Lists to tick off are unknown to office programs: their boxes become marks, of which each list has one kind. */
+const tasksOf = (list: Element, size: number): HTMLElement[] =>
+  [...list.children].map((item) => {
+    const isDone =
+      item.getAttribute("data-checked") === "true" || item.querySelector(":scope input[checked]");
+    for (const box of item.querySelectorAll(":scope > label, :scope > input"))
+      if (!box.textContent?.trim()) box.remove();
+    const single = document.createElement("ul");
+    single.setAttribute(MARK, isDone ? "☑" : "☐");
+    single.append(itemOf(item, size));
+    return single;
+  });

@@ -14,12 +14,12 @@ import {
   resolveCellBorders,
 } from "#protocol/slides/tables.ts";
 import { pxToInch, pxToPt } from "#protocol/slides/units.ts";
-import { tableCellRichText } from "./cellText.ts";
 import { colorAlpha, fillWithAlpha, toPptxColor } from "./colors.ts";
 import { hexOf } from "#protocol/slides/themeColors.ts";
 import { finishElementExport, objectSettings } from "./common.ts";
 import type { PptxExportContext } from "./context.ts";
 import { cssFontSizeToPt, normalizeFontFace } from "./htmlStyles.ts";
+import { type TextDefaults, textRunsFromHtml } from "./text.ts";
 import type { Line, RunOptions, TableCellSettings, TextRun } from "./writer/settings.ts";
 import type { SlidePart } from "./writer/slidePart.ts";
 
@@ -43,18 +43,25 @@ export function exportTableElement(
   const cellSettings = (cell: SlideTableCell, row: number, column: number): TableCellSettings => {
     const style = readCellStyle(cell);
     const themed = getThemedCellStyle(cell, row, column, rows, columns, theme, colors);
-    const rich = cell.richText ? readRichText(cell.richText, context) : undefined;
     const hasBackground = themed.bgColor && themed.bgColor !== "transparent";
     const size = style.fontSize as number | string | undefined;
-    const look: RunOptions = {
+    const color = themed.textColor || style.color || "#333333";
+    const look = {
       fontSize: typeof size === "number" ? size : (cssFontSizeToPt(size) ?? DEFAULT_SIZE),
       fontFace: normalizeFontFace(style.fontName),
-      color: toPptxColor(themed.textColor || style.color || "#333333"),
+      color: toPptxColor(color),
       bold: themed.bold || undefined,
       italic: style.italic,
       underline: style.underline ? "sng" : undefined,
+      align: style.align ?? "left",
+    } satisfies RunOptions;
+    const defaults: TextDefaults = {
+      defaultFontSize: look.fontSize,
+      defaultColor: color,
+      ...(look.fontFace && { defaultFontName: look.fontFace }),
+      ...(look.bold && { defaultFontWeight: "bold" }),
     };
-    const align = rich?.firstParagraphAlign ?? style.align ?? "left";
+    const runs = cell.richText ? textRunsFromHtml(cell.richText, defaults, context) : plainRuns(cell.text);
     const padding = style.padding && { ...CELL_PADDING, ...style.padding };
     const place: CellPlace = {
       rowIdx: row,
@@ -68,7 +75,7 @@ export function exportTableElement(
       fallbackInsideVColor: colors.borderRightColor,
     };
     return {
-      runs: (rich?.runs ?? plainRuns(cell.text)).map((run) => withLook(run, { ...look, align })),
+      runs: runs.map((run) => withLook(run, look)),
       colspan: cell.colspan ?? 1,
       rowspan: cell.rowspan ?? 1,
       fill: fillWithAlpha(hasBackground ? themed.bgColor : style.bgColor),
@@ -81,7 +88,7 @@ export function exportTableElement(
             pxToPt(padding.paddingLeft),
           ]
         : MARGIN,
-      borders: tableCellBorders(place, style.cellBorders),
+      borders: tableCellBorders(place, style.cellBorders, table.opacity),
     };
   };
 
@@ -104,14 +111,6 @@ export function exportTableElement(
   finishElementExport(slide, table, context);
 }
 
-function readRichText(html: string, context: PptxExportContext) {
-  try {
-    return tableCellRichText(html, context);
-  } catch {
-    return undefined;
-  }
-}
-
 /** Each line of the words is a line of the cell. */
 const plainRuns = (text: string): TextRun[] =>
   text
@@ -127,23 +126,27 @@ function withLook({ options, ...run }: TextRun, look: RunOptions): TextRun {
 }
 
 /** Top, right, bottom, left. What a cell says of its own sides counts first. */
-function tableCellBorders(place: CellPlace, own: SlideTableElement["borders"]): (Line | undefined)[] {
+function tableCellBorders(
+  place: CellPlace,
+  own: SlideTableElement["borders"],
+  opacity = 1,
+): (Line | undefined)[] {
   const { top, right, bottom, left } = { ...resolveCellBorders(place), ...own };
-  return [top, right, bottom, left].map(borderOf);
+  return [top, right, bottom, left].map((side) => borderOf(side, opacity));
 }
 
-const borderOf = (side: BorderSide | undefined): Line | undefined =>
+const borderOf = (side: BorderSide | undefined, opacity: number): Line | undefined =>
   side && side.width > 0 && side.color !== "transparent"
     ? {
-        color: onPaper(side.color),
+        color: onPaper(side.color, opacity),
         width: side.width,
         dash: side.style === "solid" ? "solid" : "dash",
       }
     : undefined;
 
 /** Lines of tables let nothing through in many programs: theirs is the colour that one sees on white. */
-function onPaper(color: string): string {
-  const alpha = colorAlpha(color);
+function onPaper(color: string, opacity: number): string {
+  const alpha = colorAlpha(color) * opacity;
   const channels = toPptxColor(color)
     .match(/../g)!
     .map((pair) => parseInt(pair, 16));

@@ -35,7 +35,10 @@ it.each([
   ],
   [
     '<ul style="padding-left:18pt"><li><p>A</p><ul style="padding-left:36pt"><li><p><span style="text-transform:uppercase">B</span></p></li></ul></li></ul>',
-    [{ listInset: 18 }, { listInset: 54, capitals: true }],
+    [
+      { margin: 18, hanging: 13.5 },
+      { margin: 54, hanging: 13.5, capitals: true },
+    ],
   ],
   ["<p><mark>A</mark></p>", [{ highlight: "FFFF00" }]],
   [
@@ -47,9 +50,42 @@ it.each([
     [{ hyperlink: { slide: 2 } }, { hyperlink: undefined }],
   ],
   ['<p><span style="letter-spacing:2px">A</span></p>', [{ charSpacing: 1.5 }]],
+  [
+    '<div style="color:#ff0000;text-align:right"><p style="font-size:24pt;text-transform:uppercase">A</p></div>',
+    [{ color: "FF0000", align: "right", fontSize: 24, capitals: true }],
+  ],
+  [
+    '<ul style="padding-left:10pt"><li><p>A</p><ol><li><p>B</p></li></ol></li></ul>',
+    [
+      { margin: 10, hanging: 10 },
+      { margin: 37, hanging: 27 },
+    ],
+  ],
 ])("reads %s", (html, looks) => {
   const runs = runsOf(html);
   expect(runs.map(({ options }) => options)).toMatchObject(looks);
+});
+
+it("says of a paragraph that it runs from right to left", () => {
+  const [first, last] = runsOf("<p>\u2067<b>مرحبا</b> Ann\u2069</p>").filter(({ text }) => text);
+  expect([first!.text, last!.text]).toEqual(["مرحبا", " Ann"]);
+  expect(runsOf("<p>\u2067مرحبا\u2069</p>")[0]!.options).toMatchObject({ isFromRight: true });
+});
+
+it.each([
+  ["spaces as pages draw them", "<p>\n  a  <b> b</b> </p>", "<p>a <b>b</b></p>"],
+  [
+    "what is ticked off",
+    '<ul data-type="taskList"><li data-checked="true"><label><input type="checkbox"></label><div><p>a</p></div></li></ul>',
+    '<ul data-bullet-char="☑"><li data-checked="true"><div><p>a</p></div></li></ul>',
+  ],
+  [
+    "the marks of lists within lists",
+    '<ul data-bullet-char="■"><li><p>a</p><ul><li><p>b</p></li></ul></li></ul>',
+    '<ul data-bullet-char="■"><li><p>a</p><ul data-bullet-char="◦"><li><p>b</p></li></ul></li></ul>',
+  ],
+])("writes %s", (_what, html, written) => {
+  expect(inParagraphs(html)).toBe(written);
 });
 
 it("puts all that a text may hold into paragraphs and lists", () => {

@@ -9,6 +9,7 @@ import {
   cssFontSizeToPt,
   cssLengthToPt,
   cssLengthToPx,
+  fontSizeAttrToPt,
   isBold,
   isElement,
   isText,
@@ -98,11 +99,12 @@ function withDefaults(own: RunOptions, defaults: RunOptions): RunOptions {
 interface ListPlace {
   kind?: "bullet" | "number";
   level?: number;
-  /** How far its words stand in, where all lists around them say so. Points. */
-  inset?: number | undefined;
   numbering?: string | undefined;
   startAt?: number | undefined;
   bulletChar?: string | undefined;
+  /** Points from the box's edge to its words, and from there back to what marks them. */
+  margin?: number;
+  hanging?: number;
 }
 
 function collectParagraphs(
@@ -117,32 +119,37 @@ function collectParagraphs(
       const text = child.data;
       if (text.trim()) paragraphs.push({ options: {}, runs: [{ text, options: defaultLook(defaults) }] });
     } else if (!isElement(child)) continue;
-    else if (child.tagName === "P")
-      paragraphs.push({
-        options: paragraphOptions(child, defaults, place),
-        runs: paragraphRuns(child, defaults, context),
-      });
+    else if (child.tagName === "P") paragraphs.push(paragraphOf(child, defaults, context, place));
     else if (isList(child)) {
-      const inner = listPlace(child, { level: place.level ?? 0 });
+      const inner = listPlace(child, { level: place.level ?? 0 }, defaults);
       for (const item of itemsOf(child)) collectListItem(item, paragraphs, defaults, context, inner);
     } else collectParagraphs(child, paragraphs, defaults, context, place);
   }
 }
 
-export const isList = ({ tagName }: Element): boolean => tagName === "UL" || tagName === "OL";
-export const itemsOf = (list: Element): HTMLElement[] =>
+const isList = ({ tagName }: Element): boolean => tagName === "UL" || tagName === "OL";
+const itemsOf = (list: Element): HTMLElement[] =>
   [...list.children].filter((child): child is HTMLElement => child.tagName === "LI");
 
-function listPlace(list: HTMLElement, outer: ListPlace): ListPlace {
+/** Of the letters: as far as lists are moved in on the page. */
+const LIST_INDENT = 1.5;
+/** And as far as a bullet stands before its words. */
+const BULLET_ROOM = 0.75;
+
+function listPlace(list: HTMLElement, outer: ListPlace, { defaultFontSize }: TextDefaults): ListPlace {
   const level = outer.level ?? 0;
-  const own = cssLengthToPt(list.style.paddingLeft);
-  const around = outer.kind ? outer.inset : 0;
-  const inset = own && around !== undefined ? around + own : undefined;
+  const size = defaultFontSize ?? DEFAULT_SIZE;
+  const inset = cssLengthToPt(list.style.paddingLeft) ?? LIST_INDENT * size;
+  const isNarrow = list.tagName === "UL" && /^[•◦▪–-]?$/.test(list.getAttribute("data-bullet-char") ?? "");
+  const lengths = {
+    hanging: Math.min(inset, (isNarrow ? BULLET_ROOM : LIST_INDENT) * size),
+    margin: (outer.margin ?? 0) + inset,
+  };
   if (list.tagName === "UL")
     return {
       kind: "bullet",
       level,
-      inset,
+      ...lengths,
       numbering: outer.numbering,
       bulletChar: list.getAttribute("data-bullet-char") ?? outer.bulletChar,
     };
@@ -151,7 +158,7 @@ function listPlace(list: HTMLElement, outer: ListPlace): ListPlace {
   return {
     kind: "number",
     level,
-    inset,
+    ...lengths,
     numbering: type === null ? outer.numbering : orderedListNumberTypes(type),
     startAt: startAt > 1 && Number.isInteger(startAt) ? startAt : undefined,
   };
@@ -164,21 +171,37 @@ function collectListItem(
   context: PptxExportContext,
   place: ListPlace,
 ): void {
-  const add = (element: HTMLElement) =>
-    paragraphs.push({
-      options: paragraphOptions(element, defaults, place),
-      runs: paragraphRuns(element, defaults, context),
-    });
+  const add = (element: HTMLElement) => void paragraphs.push(paragraphOf(element, defaults, context, place));
   let hasOwn = false;
   for (const child of item.children as HTMLCollectionOf<HTMLElement>) {
     if (child.tagName === "P") add(child);
     else if (isList(child)) {
-      const inner = listPlace(child, { ...place, level: (place.level ?? 0) + 1 });
+      const inner = listPlace(child, { ...place, level: (place.level ?? 0) + 1 }, defaults);
       for (const nested of itemsOf(child)) collectListItem(nested, paragraphs, defaults, context, inner);
     } else continue;
     hasOwn = true;
   }
   if (!hasOwn) add(item);
+}
+
+/** Signs that nobody sees, around words that run from right to left. */
+const FROM_RIGHT = "\u2067";
+const AS_BEFORE = /\u2069$/;
+
+function paragraphOf(
+  element: HTMLElement,
+  defaults: TextDefaults,
+  context: PptxExportContext,
+  place: ListPlace,
+): Paragraph {
+  const options = paragraphOptions(element, defaults, place);
+  const runs = paragraphRuns(element, defaults, context);
+  const [first, last] = [runs[0], runs.at(-1)];
+  if (!first?.text.startsWith(FROM_RIGHT)) return { options, runs };
+  // files say it of the paragraph
+  first.text = first.text.slice(FROM_RIGHT.length);
+  last!.text = last!.text.replace(AS_BEFORE, "");
+  return { options: { ...options, isFromRight: true }, runs };
 }
 
 const colorOf = ({ defaultColor, defaultColorThemeKey }: TextDefaults) =>
@@ -196,22 +219,28 @@ const defaultLook = (defaults: TextDefaults): RunOptions => ({
 const PIXELS_PER_LEVEL = 24;
 const MOST_LEVELS = 4;
 
-function paragraphOptions({ style }: HTMLElement, defaults: TextDefaults, place: ListPlace): RunOptions {
+/** Of the nearest element that says it. */
+const inherited = (element: HTMLElement | null, name: "textAlign" | "lineHeight"): string =>
+  element ? element.style[name] || inherited(element.parentElement, name) : "";
+
+function paragraphOptions(element: HTMLElement, defaults: TextDefaults, place: ListPlace): RunOptions {
+  const { style } = element;
   const positive = (value: number | undefined) => (value && value > 0 ? value : undefined);
   const space = defaults.paragraphSpace;
   const moved = positive(cssLengthToPx(style.paddingLeft));
   const level = moved && Math.min(MOST_LEVELS, Math.round(moved / PIXELS_PER_LEVEL));
   return {
     ...defaultLook(defaults),
-    align: alignmentOf(style.textAlign) ?? alignmentOf(defaults.defaultTextAlign),
-    ...lineSpacing(style.lineHeight, defaults.lineHeight),
+    align: alignmentOf(inherited(element, "textAlign")) ?? alignmentOf(defaults.defaultTextAlign),
+    ...lineSpacing(inherited(element, "lineHeight"), defaults.lineHeight),
     spaceBefore: positive(cssLengthToPt(style.marginTop)),
     spaceAfter: style.marginBottom
       ? positive(cssLengthToPt(style.marginBottom))
       : positive(Number.isFinite(space) ? space : undefined),
     indentLevel: (place.kind && place.level) || level || undefined,
     bullet: bulletOf(place),
-    listInset: place.inset,
+    margin: place.margin,
+    hanging: place.hanging,
   };
 }
 
@@ -226,7 +255,7 @@ function lineSpacing(own: string, standard: number | undefined): RunOptions {
   return number < 10 ? { lineSpacingMultiple: number } : { lineSpacing: number };
 }
 
-export function bulletOf({ kind, numbering, startAt, bulletChar }: ListPlace): Bullet | undefined {
+function bulletOf({ kind, numbering, startAt, bulletChar }: ListPlace): Bullet | undefined {
   if (!kind) return undefined;
   if (kind === "number") return { numbering: numbering ?? "arabicPeriod", ...(startAt && { startAt }) };
   const code = bulletChar?.codePointAt(0);
@@ -255,10 +284,17 @@ interface Style {
   isColoredLink?: boolean;
 }
 
-function paragraphRuns(element: Node, defaults: TextDefaults, context: PptxExportContext): TextRun[] {
+function paragraphRuns(element: HTMLElement, defaults: TextDefaults, context: PptxExportContext): TextRun[] {
   const runs = new Array<TextRun>();
-  for (const child of element.childNodes) walkTextRuns(child, defaults, runs, {}, context);
+  const style = styleOf(element, context);
+  for (const child of element.childNodes) walkTextRuns(child, defaults, runs, style, context);
   return runs;
+}
+
+/** What a paragraph and all around it say of its letters. */
+function styleOf(element: HTMLElement, context: PptxExportContext): Style {
+  const { parentElement: around } = element;
+  return around ? styleWithin(element, styleOf(around, context), context) : {};
 }
 
 function walkTextRuns(
@@ -297,7 +333,7 @@ function styleWithin(element: HTMLElement, inherited: Style, context: PptxExport
     within.underline = named && UNDERLINES.test(named) ? named : (inherited.underline ?? "sng");
   }
   if (/^(?:S|DEL|STRIKE)$/.test(tag) || decoration.includes("line-through")) within.strike = true;
-  if (style.textTransform === "uppercase") within.capitals = true;
+  if (style.textTransform) within.capitals = style.textTransform === "uppercase";
   if (tag === "SUP") within.superscript = true;
   if (tag === "SUB") within.subscript = true;
   const link = tag === "A" ? resolveAnchorLink(element.getAttribute("href") ?? "", context) : undefined;
@@ -306,19 +342,24 @@ function styleWithin(element: HTMLElement, inherited: Style, context: PptxExport
     within.highlight = element.getAttribute("data-color") || style.backgroundColor || "#FFFF00";
   const themeKey = themeColorKeyOf(element.getAttribute("data-theme-color-key"));
   if (themeKey) within.themeKey = themeKey;
-  const size = cssFontSizeToPt(style.fontSize);
+  // of old texts
+  const { color, face: family, size: step } = tag === "FONT" ? attributesOf(element) : {};
+  const size = cssFontSizeToPt(style.fontSize) ?? fontSizeAttrToPt(step);
   if (size) within.size = size;
-  if (style.color) {
-    within.color = cssColorToHex(style.color);
+  if (style.color || color) {
+    within.color = cssColorToHex(style.color || color);
     if (!themeKey) within.themeKey = undefined;
     if (within.link) within.isColoredLink = true;
   }
-  const face = normalizeFontFace(style.fontFamily);
+  const face = normalizeFontFace(style.fontFamily || family);
   if (face) within.face = face;
   const spacing = cssLengthToPx(style.letterSpacing);
   if (spacing !== undefined) within.spacing = spacing;
   return within;
 }
+
+const attributesOf = ({ attributes }: Element): Partial<Record<string, string>> =>
+  Object.fromEntries([...attributes].map(({ name, value }) => [name, value]));
 
 function lookOf(style: Style, defaults: TextDefaults): RunOptions {
   const standard = defaultLook(defaults);
@@ -332,11 +373,11 @@ function lookOf(style: Style, defaults: TextDefaults): RunOptions {
     ),
     bold: style.bold || standard.bold,
     italic: style.italic,
-    capitals: style.capitals,
     superscript: style.superscript,
     subscript: style.subscript,
     underline: style.underline,
     strike: style.strike ? "sngStrike" : undefined,
+    capitals: style.capitals,
     highlight: style.highlight && toPptxColor(style.highlight),
     hyperlink: style.link,
     isColoredLink: style.isColoredLink,

@@ -55,7 +55,7 @@ function setBackgroundImageMode(place: XmlElement, mode: string): void {
   removeChildren(fill, "a:stretch", "a:tile");
   fill.children.push(
     mode === "repeat"
-      ? xml("a:tile")
+      ? xml("a:tile", { algn: "ctr" })
       : xml("a:stretch", {}, xml("a:fillRect", mode === "contain" ? AROUND : {})),
   );
 }
@@ -166,6 +166,7 @@ export function applyThemeColorFills(slide: XmlElement, entries: PptxPatchSet["t
 
 const TRANSFORMS =
   /^(?:tint|shade|comp|inv|gray|(?:alpha|hue|sat|lum|red|green|blue)(?:Off|Mod)?|gamma|invGamma)$/;
+const WITHOUT_VALUE = /^(?:comp|inv|gray|gamma|invGamma)$/;
 
 function setSchemeColorFill(
   fill: XmlElement,
@@ -177,7 +178,7 @@ function setSchemeColorFill(
   const alpha = firstIn(childrenOf(fill)[0], "a:alpha");
   const changes = Object.entries(transforms).flatMap(([name, value]) =>
     typeof value === "number" && Number.isFinite(value) && TRANSFORMS.test(name) && name !== "alpha"
-      ? [xml(`a:${name}`, { val: Math.round(value * WHOLE) })]
+      ? [xml(`a:${name}`, { val: !WITHOUT_VALUE.test(name) && Math.round(value * WHOLE) })]
       : [],
   );
   fill.children = [xml("a:schemeClr", { val: key }, changes, alpha)];

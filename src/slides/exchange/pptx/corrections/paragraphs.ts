@@ -60,7 +60,8 @@ function collectListBulletStyles(list: Element, paragraphs: BulletLook[], look: 
     if (parts.length === 0) paragraphs.push({ ...look });
     for (const part of parts)
       if (part.tagName === "P") paragraphs.push({ ...look });
-      else collectListBulletStyles(part, paragraphs, ownLook(part) ?? look);
+      // as on the page, lists within lists have marks of their own
+      else collectListBulletStyles(part, paragraphs, ownLook(part) ?? {});
   }
 }
 
@@ -99,13 +100,11 @@ export function applyBulletStyles(slide: XmlElement, entries: PptxPatchSet["bull
     }
 }
 
-/** Of the letters beside it, or in points: as far as the format goes. */
+/** Of the letters beside it, or in points. */
 function bulletSize(text = ""): XmlElement | undefined {
-  const [, number, unit] = /^([\d.]+)(%|pt)$/.exec(text.trim()) ?? [];
+  const [, number, unit] = /^(\d+(?:\.\d+)?)(%|pt)$/.exec(text.trim()) ?? [];
   if (!number) return undefined;
-  const bounded = (value: number, least: number, most: number) =>
-    Math.min(most, Math.max(least, Math.round(value)));
   return unit === "%"
-    ? xml("a:buSzPct", { val: bounded(parseInt(number, 10) * 1000, 25_000, 400_000) })
-    : xml("a:buSzPts", { val: bounded(Number(number) * 100, 100, 400_000) });
+    ? xml("a:buSzPct", { val: parseInt(number, 10) * 1000 })
+    : xml("a:buSzPts", { val: Number(number) * 100 });
 }

@@ -1,5 +1,6 @@
 import { NAMESPACES, xml, type XmlElement } from "../xml.ts";
 import { lineElement, solidFill } from "./drawing.ts";
+import type { Line } from "./settings.ts";
 import { columnName, SHEET, workbookOf } from "./workbook.ts";
 
 export interface ChartSettings {
@@ -17,6 +18,7 @@ export interface ChartSettings {
   isSmooth: boolean;
   radarStyle: "marker" | "filled";
   fill?: string | undefined;
+  outline?: Line | undefined;
   textColor?: string | undefined;
   gridColor?: string | undefined;
 }
@@ -42,7 +44,7 @@ const value = (name: string, val: string | number | boolean) =>
 
 /** The part with the chart, and the workbook with its numbers, which it names as "rId1". */
 export function chartPart(chart: ChartSettings): [part: XmlElement, workbook: Uint8Array] {
-  const { type, title, legend, fill, textColor = TEXT } = chart;
+  const { type, title, legend, fill, outline, textColor = TEXT } = chart;
   const isRound = type === "pie" || type === "doughnut";
   const plot = xml(
     "c:plotArea",
@@ -71,7 +73,7 @@ export function chartPart(chart: ChartSettings): [part: XmlElement, workbook: Ui
       value("c:plotVisOnly", true),
       value("c:dispBlanksAs", "gap"),
     ),
-    xml("c:spPr", {}, fill ? solidFill({ color: fill }) : xml("a:noFill"), lineElement("a:ln", undefined)),
+    xml("c:spPr", {}, fill ? solidFill({ color: fill }) : xml("a:noFill"), lineElement("a:ln", outline)),
     lettering("c:txPr", SIZE, textColor),
     xml("c:externalData", { "r:id": "rId1" }, value("c:autoUpdate", false)),
   );
@@ -165,7 +167,7 @@ function plotElement(chart: ChartSettings): XmlElement {
 /** Between groups of bars, for one bar's width: as much room as on the page. */
 function gapWidth(bars: number): number {
   const free = Math.max(35 - 4 * bars, 15) / 100;
-  return Math.min(500, Math.round((100 * free * (bars + 0.3 * (bars - 1))) / (1 - free)));
+  return (100 * free * (bars + 0.3 * (bars - 1))) / (1 - free);
 }
 
 function labelsElement({ type, showValues, showPercent, barGrouping }: ChartSettings): XmlElement {

@@ -54,7 +54,7 @@ export const lineElement = (name: string, line: Line | undefined, ofObject?: num
       )
     : xml(name, {}, xml("a:noFill"));
 
-export const shadowEffect = (shadow: Shadow | undefined): XmlElement | undefined =>
+export const shadowEffect = (shadow: Shadow | undefined, ofObject?: number): XmlElement | undefined =>
   shadow &&
   xml(
     "a:effectLst",
@@ -68,7 +68,7 @@ export const shadowEffect = (shadow: Shadow | undefined): XmlElement | undefined
         algn: "ctr",
         rotWithShape: 0,
       },
-      colorElement(shadow.color, (1 - shadow.opacity) * 100),
+      colorElement(shadow.color, (1 - shadow.opacity) * 100, ofObject),
     ),
   );
 
@@ -134,7 +134,7 @@ export const shapeProperties = (settings: ShapeSettings): XmlElement =>
     geometryElement(settings.geometry ?? { preset: "rect" }, settings),
     settings.fill ? solidFill(settings.fill, settings.transparency) : xml("a:noFill"),
     lineElement("a:ln", settings.line, settings.transparency),
-    shadowEffect(settings.shadow),
+    shadowEffect(settings.shadow, settings.transparency),
   );
 
 /** Cuts off what would be beyond a box of these proportions, on both sides alike. */

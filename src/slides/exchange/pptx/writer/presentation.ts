@@ -29,7 +29,6 @@ const PACKAGE = "http://schemas.openxmlformats.org/package/2006";
 /** Masters and layouts count together, from here on. */
 const FIRST_MASTER_ID = 2_147_483_648;
 const FIRST_SLIDE_ID = 256;
-const EMU_LIMITS = [914_400, 51_206_400] as const;
 
 const MEDIA_TYPES: Readonly<Record<string, string>> = {
   png: "image/png",
@@ -155,16 +154,14 @@ export class PresentationWriter {
     this.add("ppt/tableStyles.xml", styles, `${MAIN}.tableStyles+xml`);
     addRelationship(presentation, "tableStyles", "tableStyles.xml");
 
-    const [cx, cy] = [this.properties.width, this.properties.height].map((inches) =>
-      Math.min(EMU_LIMITS[1], Math.max(EMU_LIMITS[0], emuOf(inches))),
-    );
+    const { width, height } = this.properties;
     const root = xml(
       "p:presentation",
       { ...NAMESPACES, saveSubsetFonts: 1 },
       xml("p:sldMasterIdLst", {}, xml("p:sldMasterId", { id: FIRST_MASTER_ID, "r:id": master })),
       notes && xml("p:notesMasterIdLst", {}, xml("p:notesMasterId", { "r:id": notes })),
       slideIds.length > 0 && xml("p:sldIdLst", {}, slideIds),
-      xml("p:sldSz", { cx, cy }),
+      xml("p:sldSz", { cx: emuOf(width), cy: emuOf(height) }),
       xml("p:notesSz", { cx: 6_858_000, cy: 9_144_000 }),
     );
     this.add("ppt/presentation.xml", root, `${MAIN}.presentation.main+xml`, presentation);

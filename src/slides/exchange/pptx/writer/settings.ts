@@ -111,8 +111,11 @@ export interface RunOptions {
   spaceAfter?: number | undefined;
   indentLevel?: number | undefined;
   bullet?: Bullet | undefined;
-  /** From the left edge to the words behind the bullet, in points. */
-  listInset?: number | undefined;
+  /** Points from the box's edge to the words behind a bullet, and from there back to the bullet. */
+  margin?: number | undefined;
+  hanging?: number | undefined;
+  /** Its words run from right to left. */
+  isFromRight?: boolean | undefined;
   /** The paragraph ends behind this run. */
   breakLine?: boolean | undefined;
 }

@@ -100,7 +100,10 @@ export class SlidePart {
         {},
         xml("p:nvSpPr", {}, this.name(settings), kind, place),
         shapeProperties(settings),
-        textBody("p:txBody", boxProperties(settings), runs, this.link),
+        textBody("p:txBody", boxProperties(settings), runs, {
+          link: this.link,
+          transparency: settings.transparency,
+        }),
       ),
     );
   }
@@ -152,7 +155,7 @@ export class SlidePart {
           transform("a:xfrm", settings),
           geometryElement(geometry, settings),
           settings.line && lineElement("a:ln", settings.line, transparency),
-          shadowEffect(settings.shadow),
+          shadowEffect(settings.shadow, transparency),
         ),
       ),
     );
@@ -175,7 +178,7 @@ export class SlidePart {
           { h: emuOf(rowHeights[row] ?? 0) },
           cells.map((cell, column) =>
             cell
-              ? this.cellElement(cell)
+              ? this.cellElement(cell, settings.transparency)
               : xml("a:tc", coveredBy(rows, row, column), EMPTY_TEXT, xml("a:tcPr")),
           ),
         ),
@@ -184,13 +187,14 @@ export class SlidePart {
     this.addFrame(settings, "table", table);
   }
 
-  private cellElement({ runs, colspan, rowspan, margin, borders, fill, anchor }: TableCellSettings) {
+  private cellElement(cell: TableCellSettings, transparency: number | undefined) {
+    const { runs, colspan, rowspan, margin, borders, fill, anchor } = cell;
     const [top, right, bottom, left] = margin.map((points) => Math.round(points * 12_700));
     const [above, beside, below, before] = borders;
     return xml(
       "a:tc",
       { gridSpan: colspan > 1 && colspan, rowSpan: rowspan > 1 && rowspan },
-      textBody("a:txBody", xml("a:bodyPr"), runs, this.link),
+      textBody("a:txBody", xml("a:bodyPr"), runs, { link: this.link, transparency }),
       xml(
         "a:tcPr",
         { marL: left, marR: right, marT: top, marB: bottom, anchor: anchorOf(anchor) },
@@ -198,7 +202,7 @@ export class SlidePart {
         lineElement("a:lnR", beside),
         lineElement("a:lnT", above),
         lineElement("a:lnB", below),
-        fill ? solidFill(fill) : xml("a:noFill"),
+        fill ? solidFill(fill, transparency) : xml("a:noFill"),
       ),
     );
   }
@@ -315,7 +319,7 @@ export class SlidePart {
       const id = addRelationship(this.relationships, "slide", `../slides/slide${link.slide}.xml`);
       return xml("a:hlinkClick", { "r:id": id, action: "ppaction://hlinksldjump" }, isColored && KEEPS_COLOR);
     }
-    const id = addRelationship(this.relationships, "hyperlink", link.url, true);
+    const id = addRelationship(this.relationships, "hyperlink", soundAddress(link.url), true);
     return xml("a:hlinkClick", { "r:id": id, tooltip: link.tooltip || undefined }, isColored && KEEPS_COLOR);
   };
 
@@ -323,6 +327,10 @@ export class SlidePart {
     return addRelationship(this.relationships, kind, await this.surroundings.keepMedia(kind, data));
   }
 }
+
+/** Letters of any language may stand in an address, but programs call a file damaged for signs that no address may have. */
+const soundAddress = (url: string) =>
+  url.replace(/["<>\\^`{|}]|%(?![\da-f]{2})/gi, (sign) => encodeURIComponent(sign));
 
 const KEEPS_COLOR = xml(
   "a:extLst",

@@ -5,6 +5,12 @@ import type { Bullet, Hyperlink, RunOptions, TextBoxSettings, TextRun } from "./
 /** Makes the element for a link, which the slide must know of. */
 export type LinkElement = (link: Hyperlink, isColored?: boolean) => XmlElement;
 
+interface BodySettings {
+  link: LinkElement;
+  /** Of the object in which the words stand. */
+  transparency?: number | undefined;
+}
+
 const ANCHORS = { top: "t", middle: "ctr", bottom: "b" } as const;
 export const anchorOf = (anchor: keyof typeof ANCHORS): string => ANCHORS[anchor];
 
@@ -12,7 +18,7 @@ export function textBody(
   name: "p:txBody" | "a:txBody",
   frame: XmlElement,
   runs: readonly TextRun[],
-  link: LinkElement,
+  settings: BodySettings,
 ): XmlElement {
   const paragraphs: TextRun[][] = [[]];
   runs.forEach((run, at) => {
@@ -24,7 +30,7 @@ export function textBody(
     {},
     frame,
     xml("a:lstStyle"),
-    paragraphs.map((paragraph) => paragraphElement(paragraph, link)),
+    paragraphs.map((paragraph) => paragraphElement(paragraph, settings)),
   );
 }
 
@@ -52,57 +58,50 @@ export function boxProperties(settings: TextBoxSettings): XmlElement {
   );
 }
 
-function paragraphElement(runs: readonly TextRun[], link: LinkElement): XmlElement {
+function paragraphElement(runs: readonly TextRun[], settings: BodySettings): XmlElement {
   const last = runs.at(-1);
+  const { transparency } = settings;
   return xml(
     "a:p",
     {},
     paragraphProperties(runs[0]?.options ?? {}),
     runs.map((run) => {
-      if (run.isLineBreak) return xml("a:br", {}, runProperties("a:rPr", run.options));
+      if (run.isLineBreak) return xml("a:br", {}, runProperties("a:rPr", run.options, { transparency }));
       return (
-        run.text !== "" && xml("a:r", {}, runProperties("a:rPr", run.options, link), xml("a:t", {}, run.text))
+        run.text !== "" &&
+        xml("a:r", {}, runProperties("a:rPr", run.options, settings), xml("a:t", {}, run.text))
       );
     }),
-    last && runProperties("a:endParaRPr", last.options),
+    last && runProperties("a:endParaRPr", last.options, { transparency }),
   );
 }
 
 const ALIGNMENTS = { left: "l", center: "ctr", right: "r", justify: "just" } as const;
-/** Of the letters: as far as lists are moved in on the page. */
-const LIST_INDENT = 1.5;
-/** Of the letters: as far as a bullet stands before its words. */
-const BULLET_ROOM = 0.75;
 /** Of the letters' size: what office programs call single spacing. */
 const SINGLE = 1.2;
-const DEFAULT_SIZE = 18;
-const DEEPEST = 8;
 
 function paragraphProperties(options: RunOptions): XmlElement {
   const {
     align,
     bullet,
-    listInset,
-    indentLevel = 0,
+    margin = 0,
+    hanging = 0,
+    indentLevel,
     lineSpacing,
     lineSpacingMultiple,
     spaceBefore,
     spaceAfter,
   } = options;
-  const size = options.fontSize ?? DEFAULT_SIZE;
-  const level = Math.min(DEEPEST, indentLevel);
-  const isNumbered = typeof bullet === "object" && "numbering" in bullet;
-  const left = emuOfPoints(listInset ?? LIST_INDENT * size * (level + 1));
-  const room = emuOfPoints((listInset && !isNumbered ? BULLET_ROOM : LIST_INDENT) * size);
   const points = (name: string, value: number | undefined) =>
     value ? xml(name, {}, xml("a:spcPts", { val: Math.round(value * 100) })) : undefined;
   return xml(
     "a:pPr",
     {
-      marL: bullet ? left : 0,
-      lvl: level > 0 && level,
-      indent: bullet ? -Math.min(left, room) : 0,
+      marL: emuOfPoints(margin),
+      lvl: indentLevel || undefined,
+      indent: -emuOfPoints(hanging),
       algn: align && ALIGNMENTS[align],
+      rtl: options.isFromRight && 1,
     },
     lineSpacing
       ? points("a:lnSpc", lineSpacing)
@@ -124,12 +123,16 @@ function bulletElement(bullet: Bullet | undefined): XmlElement {
 
 const BASELINES = { superscript: 30_000, subscript: -25_000 };
 
-function runProperties(name: string, options: RunOptions, link?: LinkElement): XmlElement {
+function runProperties(
+  name: string,
+  options: RunOptions,
+  { link, transparency }: Partial<BodySettings>,
+): XmlElement {
   const { fontSize, fontFace, color, bold, italic, hyperlink, charSpacing } = options;
   return xml(
     name,
     {
-      sz: fontSize && Math.min(400_000, Math.max(100, Math.round(fontSize * 100))),
+      sz: fontSize && Math.round(fontSize * 100),
       b: bold && 1,
       i: italic && 1,
       u: options.underline,
@@ -142,8 +145,8 @@ function runProperties(name: string, options: RunOptions, link?: LinkElement): X
           : undefined,
       spc: charSpacing ? Math.round(charSpacing * 100) : undefined,
     },
-    color !== undefined && solidFill({ color, transparency: options.transparency }),
-    options.highlight && xml("a:highlight", {}, colorElement(options.highlight)),
+    color !== undefined && solidFill({ color, transparency: options.transparency }, transparency),
+    options.highlight && xml("a:highlight", {}, colorElement(options.highlight, transparency)),
     fontFace && ["a:latin", "a:ea", "a:cs"].map((script) => xml(script, { typeface: fontFace })),
     hyperlink && link?.(hyperlink, options.isColoredLink),
   );
