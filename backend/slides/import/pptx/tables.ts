@@ -75,8 +75,10 @@ async function readCell(cell: XmlNode, styled: CellLook | undefined, around: Sur
     styles: [around.defaultText, ...styledWords, child(cell, "txBody/lstStyle")],
     href: (link) => hrefOf(link, around),
   });
-  const { color: fill } = await readFill(fillNode(about), around);
-  const background = fillNode(about) ? fill : styled?.fill;
+  const own = fillNode(about);
+  const { color: fill } = await readFill(own, around);
+  // a cell has one colour
+  const background = own ? (fill ?? colorIn(child(own, "gsLst/gs"), around.palette)) : styled?.fill;
   const borders: TableBorders = { ...styled?.borders };
   for (const [name, side] of Object.entries(LINES)) {
     const line = child(about, name);

@@ -153,4 +153,5 @@ function cellStyle(
   };
 }
 
-const borderOf = (side: BorderSide | undefined) => (side && side.width > 0 ? outlineBorder(side) : undefined);
+/** Tables within words have lines by themselves. */
+const borderOf = (side: BorderSide | undefined) => (side && side.width > 0 ? outlineBorder(side) : "none");
