@@ -224,6 +224,23 @@ it.each([
   expect(colorIn(fill, new Map([["accent1", "#4472c4"]]))).toMatchObject({ color, themeKey: "accent1" });
 });
 
+it("takes a colour of another master's theme for itself, as a deck has one theme", () => {
+  const fill = parseXml('<f xmlns:a="a"><a:schemeClr val="accent1"/></f>');
+  const palette = Object.assign(new Map([["accent1", "#4472c4"]]), {
+    deck: new Map([["accent1", "#ff0000"]]),
+  });
+  expect(colorIn(fill, palette)).toEqual({ color: "#4472c4", alpha: 1 });
+});
+
+it("draws the shapes that office programs know, and a box for names that nobody knows", async () => {
+  const shape = (name: string) => box(frame(0, 0, 90, 60)).replace('prst="rect"', `prst="${name}"`);
+  const names = ["sun", "uturnArrow", "flowChartMultidocument", "constructor"];
+  const { data } = await parse(pptx(names.map(shape).join("")));
+  const outlines = data!.pages[0]!.elements.map((element) => "pathFormula" in element && element.pathFormula);
+  expect(outlines).toEqual([false, false, false, "rect"]);
+  expect(data!.warnings).toEqual([{ kind: "shapes", pages: [1] }]);
+});
+
 it("opens the fonts that a file brings along, unless only office programs can", () => {
   const font = Buffer.from([0, 1, 0, 0, ...Array.from({ length: 40 }, (_, at) => at)]);
   const packed = (flags: number, mask: number) => {

@@ -121,7 +121,7 @@ async function readParts(parts: Parts, fileName: string, folder: string): Promis
 
   const size = child(presentation.xml, "sldSz");
   const [width, height] = [lengthOf(numberOf(size, "cx"), 1280), lengthOf(numberOf(size, "cy"), 720)];
-  const theme = await pages.mainTheme(paths[0]);
+  const theme = await pages.mainTheme();
   return {
     name: fileName.replace(/\.\w+$/, ""),
     preset: resolvePreset(undefined, width, height),

@@ -22,24 +22,26 @@ const ARROW: readonly Adjustment[] = [
 ];
 
 /** One for each keypoint. Shapes that aren't named here have none, or are drawn otherwise in office programs. */
-const ADJUSTMENTS: Readonly<Record<string, readonly Adjustment[]>> = {
-  triangle: one(50_000),
-  parallelogram: one(25_000),
-  trapezoid: one(25_000),
-  hexagon: one(25_000),
-  octagon: one(29_289),
-  chevron: one(50_000),
-  plus: one(25_000),
-  round1Rect: one(16_667),
-  snip2DiagRect: one(16_667, "adj2"),
-  rightArrow: ARROW,
-  leftArrow: ARROW,
-  upArrow: ARROW,
-  downArrow: ARROW,
-  leftRightArrow: ARROW,
-  upDownArrow: ARROW,
-  notchedRightArrow: ARROW,
-};
+const ADJUSTMENTS: ReadonlyMap<string, readonly Adjustment[]> = new Map(
+  Object.entries({
+    triangle: one(50_000),
+    parallelogram: one(25_000),
+    trapezoid: one(25_000),
+    hexagon: one(25_000),
+    octagon: one(29_289),
+    chevron: one(50_000),
+    plus: one(25_000),
+    round1Rect: one(16_667),
+    snip2DiagRect: one(16_667, "adj2"),
+    rightArrow: ARROW,
+    leftArrow: ARROW,
+    upArrow: ARROW,
+    downArrow: ARROW,
+    leftRightArrow: ARROW,
+    upDownArrow: ARROW,
+    notchedRightArrow: ARROW,
+  }),
+);
 const WHOLE = 100_000;
 const SAME = 0.0005;
 
@@ -53,7 +55,7 @@ export function adjustedShapeOf(
   // the speech bubbles of office files are a box with a line
   if (!shape || shape.startsWith("callout")) return undefined;
   const { defaultValue } = presetShapeFormulas[pathFormula!]!;
-  const values = (ADJUSTMENTS[shape] ?? []).map(({ name, isShaft }, at) => {
+  const values = (ADJUSTMENTS.get(shape) ?? []).map(({ name, isShaft }, at) => {
     const keypoint = keypoints?.[at] ?? defaultValue[at]!;
     return [name, inFile(isShaft ? 1 - 2 * keypoint : keypoint)] as const;
   });
@@ -89,7 +91,7 @@ export function keypointsOfShape(
   if (shape === "round1Rect") return [0, 0, 0, only];
   if (shape === "round2SameRect") return [first, second, second, first];
   if (shape === "round2DiagRect") return [first, second, first, second];
-  return ADJUSTMENTS[shape]?.map(({ name, standard, isShaft }) => {
+  return ADJUSTMENTS.get(shape)?.map(({ name, standard, isShaft }) => {
     const share = shareOf(name, standard);
     return isShaft ? (1 - share) / 2 : share;
   });

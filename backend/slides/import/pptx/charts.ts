@@ -1,6 +1,6 @@
 import type { SlideChartOptions, SlideChartType } from "#protocol/slides/model.ts";
 import { normalizeHexColor } from "#protocol/slides/themeColors.ts";
-import { colorIn, plainKey } from "./colors.ts";
+import { colorIn, plainKey, themeKeyOf } from "./colors.ts";
 import { boxFields, type Frame } from "./frames.ts";
 import type { Part } from "./parts.ts";
 import type { Fields } from "./shapes.ts";
@@ -126,7 +126,9 @@ function colorsOf(nodes: readonly (XmlNode | undefined)[], { palette }: Surround
     const own = colorIn(node, palette);
     // areas let others shine through anyway
     const color = normalizeHexColor(own?.color);
-    return own && color ? { color, key: plainKey(own) ?? "" } : { color: palette.get(name)!, key: name };
+    return own && color
+      ? { color, key: plainKey(own) ?? "" }
+      : { color: palette.get(name)!, key: themeKeyOf(name, palette) ?? "" };
   });
   return { themeColors: colors.map(({ color }) => color), themeColorKeys: colors.map(({ key }) => key) };
 }

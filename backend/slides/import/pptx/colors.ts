@@ -2,8 +2,18 @@ import type { ThemeColorKey } from "#protocol/slides/themeColors.ts";
 import { hexOf, normalizeThemeColorKey } from "#protocol/slides/themeColors.ts";
 import { numberOf, textOf, type XmlNode } from "./xml.ts";
 
-/** What a deck calls its colours, such as "accent1" or "tx1", with six digits. */
-export type Palette = ReadonlyMap<string, string>;
+/** What a page calls its colours, such as "accent1" or "tx1", with six digits. */
+export interface Palette extends ReadonlyMap<string, string> {
+  /** The deck's own, where a page may have another: masters have a theme each, and a deck has one. */
+  readonly deck?: ReadonlyMap<string, string>;
+}
+
+/** The place in the deck's theme that has this colour of the page. */
+export function themeKeyOf(name: string, palette: Palette): ThemeColorKey | undefined {
+  const key = normalizeThemeColorKey(name);
+  const { deck = palette } = palette;
+  return key && deck.get(key === "folhlink" ? "folHlink" : key) === palette.get(name) ? key : undefined;
+}
 
 export interface ReadColor {
   /** Six digits behind "#", or rgba() for one that lets something through. */
@@ -28,11 +38,7 @@ export function colorIn(node: XmlNode | undefined, palette: Palette, own?: ReadC
   const { rgb, alpha } = changed(channels, isOwn ? (own?.alpha ?? 1) : 1, said.children);
   const hex = hexOf(rgb);
   const color = alpha < 1 ? `rgba(${channelsOf(hex)!.join(",")},${Math.round(alpha * 1000) / 1000})` : hex;
-  const themeKey = isOwn
-    ? own?.themeKey
-    : said.name === "schemeClr"
-      ? normalizeThemeColorKey(name)
-      : undefined;
+  const themeKey = isOwn ? own?.themeKey : said.name === "schemeClr" ? themeKeyOf(name, palette) : undefined;
   const changes = said.children.filter((change) => change.name !== "alpha");
   const transforms = { ...(isOwn && own?.transforms), ...sharesOf(changes) };
   return {

@@ -2,12 +2,13 @@ import { keypointsOfShape } from "#protocol/slides/shapes/adjustments.ts";
 import { presetShapeFormulas } from "#protocol/slides/shapes/formulas.ts";
 import { presetFromOoxmlShape } from "#protocol/slides/shapes/names.ts";
 import { arcFrom, at } from "./arcs.ts";
+import { ARROW_OUTLINES } from "./arrowOutlines.ts";
+import { type Adjust, degreesOf, ellipse, type Outline, type Point, polygon, shares } from "./outlines.ts";
+import { SIGN_OUTLINES } from "./signOutlines.ts";
 import { children, child, textOf, type XmlNode } from "./xml.ts";
 
 /** How a shape that office programs know by name is drawn in a deck. */
 export type NamedShape = { pathFormula: string; keypoints?: number[] } | { path: string };
-
-type Adjust = (name: string, standard: number) => number;
 
 /**
  * With a formula of ours, people can go on adjusting it. What that can't draw keeps the outline that it has now. Undefined for
@@ -24,9 +25,9 @@ export function namedShape(
     const value = Number(/^val\s+(-?\d+)$/.exec(textOf(said, "fmla")?.trim() ?? "")?.[1] ?? NaN);
     return (Number.isFinite(value) ? value : standard) / 100_000;
   };
-  const like = SAME[name] ?? name;
+  const like = SAME.get(name) ?? name;
   const preset = presetFromOoxmlShape(like);
-  const outline = OUTLINES[name];
+  const outline = OUTLINES.get(name) ?? OUTLINES.get(like);
   const keypoints = keypointsOfShape(like, adjust);
   if (preset && (!keypoints || isWithin(preset.pathFormula, keypoints) || !outline))
     return { ...preset, ...(keypoints && { keypoints }) };
@@ -42,34 +43,30 @@ const isWithin = (formula: string, keypoints: readonly number[]) => {
 };
 
 /** What looks the same under another name. */
-const SAME: Readonly<Record<string, string>> = {
-  flowChartProcess: "rect",
-  flowChartPredefinedProcess: "rect",
-  flowChartInternalStorage: "rect",
-  flowChartDecision: "diamond",
-  flowChartSort: "diamond",
-  flowChartConnector: "ellipse",
-  flowChartOr: "ellipse",
-  flowChartSummingJunction: "ellipse",
-  flowChartExtract: "triangle",
-  flowChartAlternateProcess: "roundRect",
-  cloudCallout: "cloud",
-  rtTriangle: "rtTriangle",
-};
+const SAME: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    flowChartProcess: "rect",
+    flowChartPredefinedProcess: "rect",
+    flowChartInternalStorage: "rect",
+    flowChartDecision: "diamond",
+    flowChartSort: "diamond",
+    flowChartConnector: "ellipse",
+    flowChartOr: "ellipse",
+    flowChartSummingJunction: "ellipse",
+    flowChartExtract: "triangle",
+    flowChartAlternateProcess: "roundRect",
+    cloudCallout: "cloud",
+    flowChartMultidocument: "flowChartDocument",
+    flowChartOfflineStorage: "flowChartMerge",
+    flowChartMagneticTape: "ellipse",
+    nonIsoscelesTrapezoid: "trapezoid",
+    rtTriangle: "rtTriangle",
+  }),
+);
 
 // ---- Outlines
 
-type Point = readonly [x: number, y: number];
-type Outline = (width: number, height: number, adjust: Adjust, shorter: number) => string;
-
-const polygon = (...points: Point[]) => `M ${points.map((point) => at(...point)).join(" L ")} Z`;
 const open = (...points: Point[]) => `M ${points.map((point) => at(...point)).join(" L ")}`;
-const shares =
-  (...points: Point[]): Outline =>
-  (w, h) =>
-    polygon(...points.map(([x, y]): Point => [x * w, y * h]));
-const ellipse = (x: number, y: number, rx: number, ry: number, sweep = 360) =>
-  `M ${at(x + rx, y)} ${arcFrom([x + rx, y], [rx, ry], 0, sweep).path} Z`;
 
 /** Its inner corners lie this far from the middle, as a share of half its size. */
 const star =
@@ -155,8 +152,6 @@ const pill: Outline = (w, h) => {
   return `M ${at(rx, 0)} L ${at(w - rx, 0)} ${right} L ${at(rx, h)} ${arcFrom([rx, h], [rx, ry], 90, 180).path} Z`;
 };
 
-const degreesOf = (adjust: Adjust, name: string, standard: number) =>
-  (adjust(name, standard * 60_000) * 100_000) / 60_000;
 const clockwise = (from: number, to: number) => (((to - from) % 360) + 360) % 360 || 360;
 /** On an ellipse that is this much smaller than the box. */
 const pointAt = (w: number, h: number, degrees: number, inset = 0): Point => {
@@ -172,7 +167,6 @@ const blockArc: Outline = (w, h, adjust, m) => {
   return `M ${at(...outer)} ${arcFrom(outer, [w / 2, h / 2], start, sweep).path} L ${at(...inner)} ${back} Z`;
 };
 
-/** Angles stand in the file as they are, not as shares. */
 const pieceOf =
   (end: "middle" | "straight" | "open", from: number, to: number): Outline =>
   (w, h, adjust) => {
@@ -183,172 +177,201 @@ const pieceOf =
     return `M ${at(...begin)} ${arc}${close}`;
   };
 
+/** From which side of the box it counts. */
+type Side = (x: number) => number;
+
+/** `reach` is how far it goes into the box, `r` how round it is. */
+const bracketLine = (x: Side, h: number, reach: number, r: number) =>
+  `M ${at(x(reach), 0)} Q ${at(x(0), 0)}, ${at(x(0), r)} L ${at(x(0), h - r)} Q ${at(x(0), h)}, ${at(x(reach), h)}`;
+
+const braceLine = (x: Side, h: number, reach: number, r: number, tip: number) => {
+  const half = x(reach / 2);
+  return [
+    `M ${at(x(reach), 0)} Q ${at(half, 0)}, ${at(half, r)} L ${at(half, tip - r)} Q ${at(half, tip)}, ${at(x(0), tip)}`,
+    `Q ${at(half, tip)}, ${at(half, tip + r)} L ${at(half, h - r)} Q ${at(half, h)}, ${at(x(reach), h)}`,
+  ].join(" ");
+};
+
+const sidesOf = (w: number): [left: Side, right: Side] => [(x) => x, (x) => w - x];
+
 const bracket =
-  (isLeft: boolean): Outline =>
-  (w, h, adjust, m) => {
-    const r = Math.min(h / 2, adjust("adj", 8_333) * m);
-    const x = (value: number) => (isLeft ? value : w - value);
-    return `M ${at(x(w), 0)} Q ${at(x(0), 0)}, ${at(x(0), r)} L ${at(x(0), h - r)} Q ${at(x(0), h)}, ${at(x(w), h)}`;
-  };
+  (side: 0 | 1): Outline =>
+  (w, h, adjust, m) =>
+    bracketLine(sidesOf(w)[side], h, w, Math.min(h / 2, adjust("adj", 8_333) * m));
 
 const brace =
-  (isLeft: boolean): Outline =>
+  (side: 0 | 1): Outline =>
   (w, h, adjust, m) => {
     const r = Math.min(h / 4, adjust("adj1", 8_333) * m);
-    const tip = h * adjust("adj2", 50_000);
-    const x = (value: number) => (isLeft ? value : w - value);
-    const half = x(w / 2);
-    return [
-      `M ${at(x(w), 0)} Q ${at(half, 0)}, ${at(half, r)} L ${at(half, tip - r)} Q ${at(half, tip)}, ${at(x(0), tip)}`,
-      `Q ${at(half, tip)}, ${at(half, tip + r)} L ${at(half, h - r)} Q ${at(half, h)}, ${at(x(w), h)}`,
-    ].join(" ");
+    return braceLine(sidesOf(w)[side], h, w, r, h * adjust("adj2", 50_000));
   };
 
-const OUTLINES: Readonly<Record<string, Outline>> = {
-  rightArrow: arrowTo("right"),
-  leftArrow: arrowTo("left"),
-  upArrow: arrowTo("up"),
-  downArrow: arrowTo("down"),
-  line: (w, h) => open([0, 0], [w, h]),
-  lineInv: (w, h) => open([0, h], [w, 0]),
-  trapezoid: (w, h, adjust, m) => {
-    const lean = adjust("adj", 25_000) * m;
-    return polygon([lean, 0], [w - lean, 0], [w, h], [0, h]);
-  },
-  parallelogram: (w, h, adjust, m) => {
-    const lean = adjust("adj", 25_000) * m;
-    return polygon([lean, 0], [w, 0], [w - lean, h], [0, h]);
-  },
-  chevron: (w, h, adjust, m) => {
-    const tip = adjust("adj", 50_000) * m;
-    return polygon([0, 0], [w - tip, 0], [w, h / 2], [w - tip, h], [0, h], [tip, h / 2]);
-  },
-  homePlate: (w, h, adjust, m) => {
-    const neck = Math.max(0, w - adjust("adj", 50_000) * m);
-    return polygon([0, 0], [neck, 0], [w, h / 2], [neck, h], [0, h]);
-  },
-  snip1Rect: (w, h, adjust, m) => {
-    const cut = adjust("adj", 16_667) * m;
-    return polygon([0, 0], [w - cut, 0], [w, cut], [w, h], [0, h]);
-  },
-  snip2SameRect: (w, h, adjust, m) => {
-    const [top, low] = [adjust("adj1", 16_667) * m, adjust("adj2", 0) * m];
-    return polygon(
-      [top, 0],
-      [w - top, 0],
-      [w, top],
-      [w, h - low],
-      [w - low, h],
-      [low, h],
-      [0, h - low],
-      [0, top],
-    );
-  },
-  foldedCorner: (w, h, adjust, m) => {
-    const fold = adjust("adj", 16_667) * m;
-    return polygon([0, 0], [w, 0], [w, h - fold], [w - fold, h], [0, h]);
-  },
-  frame: (w, h, adjust, m) => {
-    const edge = adjust("adj1", 12_500) * m;
-    const hole = polygon([edge, edge], [edge, h - edge], [w - edge, h - edge], [w - edge, edge]);
-    return `${polygon([0, 0], [w, 0], [w, h], [0, h])} ${hole}`;
-  },
-  halfFrame: (w, h, adjust, m) => {
-    const [down, across] = [adjust("adj1", 33_333) * m, adjust("adj2", 33_333) * m];
-    const [slope, low] = [w / h, h - (across * h) / w];
-    return polygon([0, 0], [w, 0], [w - down * slope, down], [across, down], [across, low], [0, h]);
-  },
-  corner: (w, h, adjust, m) => {
-    const [low, left] = [adjust("adj1", 50_000) * m, adjust("adj2", 50_000) * m];
-    return polygon([0, 0], [left, 0], [left, h - low], [w, h - low], [w, h], [0, h]);
-  },
-  diagStripe: (w, h, adjust) => {
-    const share = adjust("adj", 50_000);
-    return polygon([0, h * share], [w * share, 0], [w, 0], [0, h]);
-  },
-  donut: (w, h, adjust, m) => {
-    const ring = adjust("adj", 25_000) * m;
-    return `${ellipse(w / 2, h / 2, w / 2, h / 2)} ${ellipse(w / 2, h / 2, w / 2 - ring, h / 2 - ring, -360)}`;
-  },
-  pie: pieceOf("middle", 0, 270),
-  chord: pieceOf("straight", 45, 270),
-  arc: pieceOf("open", 270, 0),
-  blockArc,
-  can,
-  bevel: shares([0, 0], [1, 0], [1, 1], [0, 1]),
-  cube: (w, h, adjust, m) => {
-    const deep = adjust("adj", 25_000) * m;
-    return polygon([0, deep], [deep, 0], [w, 0], [w, h - deep], [w - deep, h], [0, h]);
-  },
-  plaque: (w, h, adjust, m) => {
-    const r = adjust("adj", 16_667) * m;
-    const inwards = (from: Point, start: number) => arcFrom(from, [r, r], start, -90).path;
-    return [
-      `M ${at(0, r)} ${inwards([0, r], 90)} L ${at(w - r, 0)} ${inwards([w - r, 0], 180)}`,
-      `L ${at(w, h - r)} ${inwards([w, h - r], 270)} L ${at(r, h)} ${inwards([r, h], 0)} Z`,
-    ].join(" ");
-  },
-  teardrop: (w, h) =>
-    `M ${at(0, h / 2)} ${arcFrom([0, h / 2], [w / 2, h / 2], 180, 90).path} L ${at(w, 0)} L ${at(w, h / 2)} ${arcFrom([w, h / 2], [w / 2, h / 2], 0, 180).path} Z`,
-  wedgeRectCallout: bubble(0),
-  wedgeRoundRectCallout: bubble(0.16667),
-  wedgeEllipseCallout: (w, h, adjust) => {
-    const tip: Point = [w / 2 + adjust("adj1", -20_833) * w, h / 2 + adjust("adj2", 62_500) * h];
-    const towards = (Math.atan2((tip[1] - h / 2) / h, (tip[0] - w / 2) / w) * 180) / Math.PI;
-    const begin = pointAt(w, h, towards + 11);
-    return `M ${at(...tip)} L ${at(...begin)} ${arcFrom(begin, [w / 2, h / 2], towards + 11, 338).path} Z`;
-  },
-  heptagon: evenCorners(7),
-  decagon: evenCorners(10),
-  dodecagon: evenCorners(12),
-  star7: star(7, 34_601),
-  star8: star(8, 37_500),
-  star10: star(10, 42_533),
-  star12: star(12, 37_500),
-  star16: star(16, 37_500),
-  star24: star(24, 37_500),
-  star32: star(32, 37_500),
-  mathPlus: (w, h, adjust, m) => {
-    const half = (adjust("adj1", 23_520) * m) / 2;
-    const [x, y, dx, dy] = [w / 2, h / 2, w * 0.3675, h * 0.3675];
-    return polygon(
-      ...([
-        [x - half, y - dy],
-        [x + half, y - dy],
-        [x + half, y - half],
-        [x + dx, y - half],
-        [x + dx, y + half],
-        [x + half, y + half],
-        [x + half, y + dy],
-        [x - half, y + dy],
-        [x - half, y + half],
-        [x - dx, y + half],
-        [x - dx, y - half],
-        [x - half, y - half],
-      ] satisfies Point[]),
-    );
-  },
-  mathMinus: (w, h, adjust) => {
-    const half = (adjust("adj1", 23_520) * h) / 2;
-    const [left, right] = [w * 0.1325, w * 0.8675];
-    return polygon([left, h / 2 - half], [right, h / 2 - half], [right, h / 2 + half], [left, h / 2 + half]);
-  },
-  leftBracket: bracket(true),
-  rightBracket: bracket(false),
-  leftBrace: brace(true),
-  rightBrace: brace(false),
-  flowChartInputOutput: shares([0.2, 0], [1, 0], [0.8, 1], [0, 1]),
-  flowChartManualInput: shares([0, 0.2], [1, 0], [1, 1], [0, 1]),
-  flowChartManualOperation: shares([0, 0], [1, 0], [0.8, 1], [0.2, 1]),
-  flowChartPreparation: shares([0.2, 0], [0.8, 0], [1, 0.5], [0.8, 1], [0.2, 1], [0, 0.5]),
-  flowChartMerge: shares([0, 0], [1, 0], [0.5, 1]),
-  flowChartCollate: shares([0, 0], [1, 0], [0, 1], [1, 1]),
-  flowChartOffpageConnector: shares([0, 0], [1, 0], [1, 0.8], [0.5, 1], [0, 0.8]),
-  flowChartPunchedCard: shares([0.2, 0], [1, 0], [1, 1], [0, 1], [0, 0.2]),
-  flowChartTerminator: pill,
-  flowChartMagneticDisk: can,
-  flowChartDelay: (w, h) =>
-    `M ${at(0, 0)} L ${at(w / 2, 0)} ${arcFrom([w / 2, 0], [w / 2, h / 2], 270, 180).path} L ${at(0, h)} Z`,
-  flowChartDocument: (w, h) =>
-    `M ${at(0, 0)} L ${at(w, 0)} L ${at(w, h * 0.8)} C ${at(w / 2, h * 0.8)}, ${at(w / 2, h * 1.11)}, ${at(0, h * 0.934)} Z`,
-};
+const OUTLINES: ReadonlyMap<string, Outline> = new Map(
+  Object.entries<Outline>({
+    ...ARROW_OUTLINES,
+    ...SIGN_OUTLINES,
+    rightArrow: arrowTo("right"),
+    leftArrow: arrowTo("left"),
+    upArrow: arrowTo("up"),
+    downArrow: arrowTo("down"),
+    line: (w, h) => open([0, 0], [w, h]),
+    lineInv: (w, h) => open([0, h], [w, 0]),
+    trapezoid: (w, h, adjust, m) => {
+      const lean = adjust("adj", 25_000) * m;
+      return polygon([lean, 0], [w - lean, 0], [w, h], [0, h]);
+    },
+    parallelogram: (w, h, adjust, m) => {
+      const lean = adjust("adj", 25_000) * m;
+      return polygon([lean, 0], [w, 0], [w - lean, h], [0, h]);
+    },
+    chevron: (w, h, adjust, m) => {
+      const tip = adjust("adj", 50_000) * m;
+      return polygon([0, 0], [w - tip, 0], [w, h / 2], [w - tip, h], [0, h], [tip, h / 2]);
+    },
+    homePlate: (w, h, adjust, m) => {
+      const neck = Math.max(0, w - adjust("adj", 50_000) * m);
+      return polygon([0, 0], [neck, 0], [w, h / 2], [neck, h], [0, h]);
+    },
+    snip1Rect: (w, h, adjust, m) => {
+      const cut = adjust("adj", 16_667) * m;
+      return polygon([0, 0], [w - cut, 0], [w, cut], [w, h], [0, h]);
+    },
+    snip2SameRect: (w, h, adjust, m) => {
+      const [top, low] = [adjust("adj1", 16_667) * m, adjust("adj2", 0) * m];
+      return polygon(
+        [top, 0],
+        [w - top, 0],
+        [w, top],
+        [w, h - low],
+        [w - low, h],
+        [low, h],
+        [0, h - low],
+        [0, top],
+      );
+    },
+    foldedCorner: (w, h, adjust, m) => {
+      const fold = adjust("adj", 16_667) * m;
+      return polygon([0, 0], [w, 0], [w, h - fold], [w - fold, h], [0, h]);
+    },
+    frame: (w, h, adjust, m) => {
+      const edge = adjust("adj1", 12_500) * m;
+      const hole = polygon([edge, edge], [edge, h - edge], [w - edge, h - edge], [w - edge, edge]);
+      return `${polygon([0, 0], [w, 0], [w, h], [0, h])} ${hole}`;
+    },
+    halfFrame: (w, h, adjust, m) => {
+      const [down, across] = [adjust("adj1", 33_333) * m, adjust("adj2", 33_333) * m];
+      const [slope, low] = [w / h, h - (across * h) / w];
+      return polygon([0, 0], [w, 0], [w - down * slope, down], [across, down], [across, low], [0, h]);
+    },
+    corner: (w, h, adjust, m) => {
+      const [low, left] = [adjust("adj1", 50_000) * m, adjust("adj2", 50_000) * m];
+      return polygon([0, 0], [left, 0], [left, h - low], [w, h - low], [w, h], [0, h]);
+    },
+    diagStripe: (w, h, adjust) => {
+      const share = adjust("adj", 50_000);
+      return polygon([0, h * share], [w * share, 0], [w, 0], [0, h]);
+    },
+    donut: (w, h, adjust, m) => {
+      const ring = adjust("adj", 25_000) * m;
+      return `${ellipse(w / 2, h / 2, w / 2, h / 2)} ${ellipse(w / 2, h / 2, w / 2 - ring, h / 2 - ring, -360)}`;
+    },
+    pie: pieceOf("middle", 0, 270),
+    chord: pieceOf("straight", 45, 270),
+    arc: pieceOf("open", 270, 0),
+    blockArc,
+    can,
+    bevel: shares([0, 0], [1, 0], [1, 1], [0, 1]),
+    cube: (w, h, adjust, m) => {
+      const deep = adjust("adj", 25_000) * m;
+      return polygon([0, deep], [deep, 0], [w, 0], [w, h - deep], [w - deep, h], [0, h]);
+    },
+    plaque: (w, h, adjust, m) => {
+      const r = adjust("adj", 16_667) * m;
+      const inwards = (from: Point, start: number) => arcFrom(from, [r, r], start, -90).path;
+      return [
+        `M ${at(0, r)} ${inwards([0, r], 90)} L ${at(w - r, 0)} ${inwards([w - r, 0], 180)}`,
+        `L ${at(w, h - r)} ${inwards([w, h - r], 270)} L ${at(r, h)} ${inwards([r, h], 0)} Z`,
+      ].join(" ");
+    },
+    teardrop: (w, h) =>
+      `M ${at(0, h / 2)} ${arcFrom([0, h / 2], [w / 2, h / 2], 180, 90).path} L ${at(w, 0)} L ${at(w, h / 2)} ${arcFrom([w, h / 2], [w / 2, h / 2], 0, 180).path} Z`,
+    wedgeRectCallout: bubble(0),
+    wedgeRoundRectCallout: bubble(0.16667),
+    wedgeEllipseCallout: (w, h, adjust) => {
+      const tip: Point = [w / 2 + adjust("adj1", -20_833) * w, h / 2 + adjust("adj2", 62_500) * h];
+      const towards = (Math.atan2((tip[1] - h / 2) / h, (tip[0] - w / 2) / w) * 180) / Math.PI;
+      const begin = pointAt(w, h, towards + 11);
+      return `M ${at(...tip)} L ${at(...begin)} ${arcFrom(begin, [w / 2, h / 2], towards + 11, 338).path} Z`;
+    },
+    heptagon: evenCorners(7),
+    decagon: evenCorners(10),
+    dodecagon: evenCorners(12),
+    star7: star(7, 34_601),
+    star8: star(8, 37_500),
+    star10: star(10, 42_533),
+    star12: star(12, 37_500),
+    star16: star(16, 37_500),
+    star24: star(24, 37_500),
+    star32: star(32, 37_500),
+    mathPlus: (w, h, adjust, m) => {
+      const half = (adjust("adj1", 23_520) * m) / 2;
+      const [x, y, dx, dy] = [w / 2, h / 2, w * 0.3675, h * 0.3675];
+      return polygon(
+        ...([
+          [x - half, y - dy],
+          [x + half, y - dy],
+          [x + half, y - half],
+          [x + dx, y - half],
+          [x + dx, y + half],
+          [x + half, y + half],
+          [x + half, y + dy],
+          [x - half, y + dy],
+          [x - half, y + half],
+          [x - dx, y + half],
+          [x - dx, y - half],
+          [x - half, y - half],
+        ] satisfies Point[]),
+      );
+    },
+    mathMinus: (w, h, adjust) => {
+      const half = (adjust("adj1", 23_520) * h) / 2;
+      const [left, right] = [w * 0.1325, w * 0.8675];
+      return polygon(
+        [left, h / 2 - half],
+        [right, h / 2 - half],
+        [right, h / 2 + half],
+        [left, h / 2 + half],
+      );
+    },
+    leftBracket: bracket(0),
+    rightBracket: bracket(1),
+    bracketPair: (w, h, adjust, m) => {
+      const r = adjust("adj", 16_667) * m;
+      return sidesOf(w)
+        .map((side) => bracketLine(side, h, r, r))
+        .join(" ");
+    },
+    bracePair: (w, h, adjust, m) => {
+      const r = adjust("adj", 8_333) * m;
+      return sidesOf(w)
+        .map((side) => braceLine(side, h, 2 * r, r, h / 2))
+        .join(" ");
+    },
+    leftBrace: brace(0),
+    rightBrace: brace(1),
+    flowChartInputOutput: shares([0.2, 0], [1, 0], [0.8, 1], [0, 1]),
+    flowChartManualInput: shares([0, 0.2], [1, 0], [1, 1], [0, 1]),
+    flowChartManualOperation: shares([0, 0], [1, 0], [0.8, 1], [0.2, 1]),
+    flowChartPreparation: shares([0.2, 0], [0.8, 0], [1, 0.5], [0.8, 1], [0.2, 1], [0, 0.5]),
+    flowChartMerge: shares([0, 0], [1, 0], [0.5, 1]),
+    flowChartCollate: shares([0, 0], [1, 0], [0, 1], [1, 1]),
+    flowChartOffpageConnector: shares([0, 0], [1, 0], [1, 0.8], [0.5, 1], [0, 0.8]),
+    flowChartPunchedCard: shares([0.2, 0], [1, 0], [1, 1], [0, 1], [0, 0.2]),
+    flowChartTerminator: pill,
+    flowChartMagneticDisk: can,
+    flowChartDelay: (w, h) =>
+      `M ${at(0, 0)} L ${at(w / 2, 0)} ${arcFrom([w / 2, 0], [w / 2, h / 2], 270, 180).path} L ${at(0, h)} Z`,
+    flowChartDocument: (w, h) =>
+      `M ${at(0, 0)} L ${at(w, 0)} L ${at(w, h * 0.8)} C ${at(w / 2, h * 0.8)}, ${at(w / 2, h * 1.11)}, ${at(0, h * 0.934)} Z`,
+  }),
+);

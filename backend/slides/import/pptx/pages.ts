@@ -32,6 +32,7 @@ export interface Presented {
 export class Pages {
   private readonly deck: Presented;
   private readonly themes = new Map<string, Promise<Theme>>();
+  private main: Promise<Theme> | undefined;
   private readonly beneath = new Map<string, Promise<Fields[]>>();
 
   constructor(deck: Presented) {
@@ -43,11 +44,12 @@ export class Pages {
     const layout = await this.shared(targetOf(part, "slideLayout"));
     const master = await this.shared(targetOf(layout, "slideMaster"));
     const theme = await this.themeOf(master);
+    const { palette } = await this.mainTheme();
     const around: Surroundings = {
       ...deck,
       part,
       theme,
-      palette: mapped(theme.palette, child(part.xml, "clrMapOvr/overrideClrMapping")),
+      palette: mapped(theme.palette, child(part.xml, "clrMapOvr/overrideClrMapping"), palette),
       layout,
       master,
       page,
@@ -78,7 +80,13 @@ export class Pages {
   }
 
   /** Of the first page's master: what new things in the deck look like. */
-  async mainTheme(first: string | undefined): Promise<Theme> {
+  mainTheme(): Promise<Theme> {
+    this.main ??= this.readMainTheme();
+    return this.main;
+  }
+
+  private async readMainTheme(): Promise<Theme> {
+    const [first] = this.deck.pageNumbers.keys();
     const page = first === undefined ? undefined : await this.deck.parts.read(first);
     const layout = await this.shared(targetOf(page, "slideLayout"));
     return this.themeOf(await this.shared(targetOf(layout, "slideMaster")));
@@ -103,7 +111,8 @@ export class Pages {
       const found: Fields[] = [];
       for (const each of [shows(layout) ? master : undefined, layout]) {
         if (!each) continue;
-        const palette = mapped(around.theme.palette, child(each.xml, "clrMapOvr/overrideClrMapping"));
+        const map = child(each.xml, "clrMapOvr/overrideClrMapping");
+        const palette = mapped(around.theme.palette, map, around.palette.deck);
         found.push(...(await readTree({ ...around, part: each, palette, shapes: new Map() })));
       }
       return found;

@@ -2,7 +2,7 @@ import type { ThemeFonts } from "#protocol/api/slide.ts";
 import { escapeHtml } from "#protocol/docs/escape.ts";
 import type { ThemeColorKey } from "#protocol/slides/themeColors.ts";
 import { roundTo } from "#protocol/slides/units.ts";
-import { colorIn, type Palette, plainKey } from "./colors.ts";
+import { colorIn, type Palette, plainKey, themeKeyOf } from "./colors.ts";
 import { isFormula, lineOfFormula } from "./formulas.ts";
 import { openTag } from "./html.ts";
 import { type Block, writeBlocks } from "./textBlocks.ts";
@@ -215,7 +215,7 @@ function lookOf(sources: readonly (XmlNode | undefined)[], text: string, around:
   return {
     size: Math.max(1, Number(last("sz")) / 100 || DEFAULT_SIZE),
     color: color?.color ?? palette.get("tx1") ?? "#000000",
-    colorKey: color ? plainKey(color) : "tx1",
+    colorKey: color ? plainKey(color) : themeKeyOf("tx1", palette),
     font: (isEastern ? face("ea") : undefined) ?? face("latin") ?? face("ea"),
     spacing: Number(last("spc") ?? 0) / 100 || 0,
     bold: isOn(last("b")),

@@ -55,13 +55,13 @@ const scriptFace = (fonts: XmlNode | undefined) =>
   );
 
 /** With the names that pages use; a page may have a map of its own. */
-export function mapped(palette: Palette, map: XmlNode | undefined): Palette {
+export function mapped(palette: Palette, map: XmlNode | undefined, deck?: Palette): Palette {
   const all = new Map(palette);
   for (const [name, slot] of Object.entries({ ...PLACES, ...map?.attributes })) {
     const color = palette.get(slot);
     if (color) all.set(name, color);
   }
-  return all;
+  return deck ? Object.assign(all, { deck }) : all;
 }
 
 /** As a deck keeps it. */
