@@ -53,7 +53,10 @@ function headTags(hasHost: boolean): HtmlTagDescriptor[] {
 
 /** Stands after the boot screen, whose words it sets. */
 function bootLanguageTag(): HtmlTagDescriptor {
-  const texts = SUPPORTED_LANGUAGES.map((language) => [language, readCatalog(language, "common")["boot"]]);
+  const texts = SUPPORTED_LANGUAGES.map((language) => {
+    const { boot, errorBoundary } = readCatalog(language, "common") as Record<string, Record<string, string>>;
+    return [language, { ...boot, exportLog: errorBoundary?.["exportLogs"] }];
+  });
   const values = [Object.fromEntries(texts), LANGUAGE_TAGS, DEFAULT_LANGUAGE].map((value) =>
     JSON.stringify(value),
   );

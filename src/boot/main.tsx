@@ -4,7 +4,6 @@ import { initDeviceIdentity, whenDeviceIdentityReady } from "#src/services/devic
 import { withTimeout } from "#src/services/flow.ts";
 import "#src/ui/styles.css";
 import { BootScreen } from "./start/bootScreen.tsx";
-import { followDiagnosticsMenu } from "./start/diagnosticsMenu.ts";
 import { startFirstScreen } from "./start/firstScreen.tsx";
 import { bootLog } from "./start/steps.ts";
 import { guardStoreVersion } from "./start/storeVersionGuard.ts";
@@ -47,5 +46,4 @@ function failLate(error: unknown): void {
 function showFailure(error: unknown): void {
   bootLog.error("Fatal:", error);
   root.render(<BootScreen failed />);
-  followDiagnosticsMenu();
 }

@@ -43,6 +43,7 @@ export interface BootTexts {
   starting: string;
   failed: string;
   reload: string;
+  exportLog: string;
 }
 
 declare global {

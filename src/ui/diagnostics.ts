@@ -1,4 +1,4 @@
-import { norvane } from "#src/bridge/host.ts";
+import { saveDiagnosticsFile } from "#src/services/diagnosticsFile.ts";
 import {
   getBreadcrumbsSnapshot,
   getClientContextSnapshot,
@@ -34,11 +34,7 @@ let isBusy = false;
 export async function exportDiagnostics({ reason = "manual" }: DiagnosticsRequest = {}): Promise<void> {
   await alone(texts.exportFailed, async () => {
     toast.info(texts.exporting(), { id });
-    const save = norvane()?.diagnostics?.saveBundle;
-    if (!save) throw new Error("diagnostics.saveBundle is not available");
-    const fileName = `norvane-diagnostics-${new Date().toISOString().replace(/[:.]/g, "-")}.txt`;
-    const { success, path, error } = await save({ fileName, content: describe(reason) });
-    if (!success) throw new Error(error || "saveBundle failed");
+    const path = await saveDiagnosticsFile(describe(reason));
     toast.success(texts.exported(), { id, description: path });
   });
 }

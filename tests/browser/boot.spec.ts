@@ -1,3 +1,4 @@
+import { readFile, rm } from "node:fs/promises";
 import type { Page } from "@playwright/test";
 import { expect, test } from "./norvane.ts";
 
@@ -20,7 +21,7 @@ for (const colorScheme of ["light", "dark"] as const) {
   });
 }
 
-test("says so when a module of the first screen does not load, and starts again on request", async ({
+test("a module of the first screen that does not load leaves a log, and a way to start again", async ({
   norvane,
   page,
 }) => {
@@ -28,6 +29,11 @@ test("says so when a module of the first screen does not load, and starts again 
   await page.goto(norvane.address());
   await expect(page.getByRole("alert")).toContainText("Norvane启动失败，请重新加载。");
   await expect(page.getByRole("status")).toHaveCount(0);
+  await page.getByRole("button", { name: "导出诊断日志" }).click();
+  const file = (await page.getByText(/norvane-diagnostics-.+\.txt$/).textContent())!;
+  expect(await readFile(file, "utf8")).toContain("[Bootstrap] application failed");
+  // it may lie among somebody's own downloads
+  await rm(file);
 
   await page.unroute("**/assets/application-*.js");
   await page.getByRole("button", { name: "重新加载" }).click();
@@ -41,7 +47,7 @@ test.describe("for a French user", () => {
     await page.route("**/assets/application-*.js", (route) => route.abort());
     await page.goto(norvane.address());
     await expect(page.getByRole("alert")).toContainText("Norvane n’a pas pu démarrer.");
-    await expect(page.getByRole("button")).toHaveText("Recharger");
+    await expect(page.getByRole("button")).toHaveText(["Recharger", "Exporter les journaux"]);
     await expect(page).toHaveTitle("Norvane - Atelier IA");
   });
 });

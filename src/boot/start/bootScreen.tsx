@@ -1,3 +1,8 @@
+import { useState } from "react";
+import { messageOf } from "#src/bridge/values.ts";
+import { saveDiagnosticsFile } from "#src/services/diagnosticsFile.ts";
+import { readRendererLog } from "#src/services/log.ts";
+
 /** What the window shows until the application stands. Its look is part of the page itself, in index.html. */
 export function BootScreen({ failed = false }: { failed?: boolean }) {
   const texts = window.__norvaneBootTexts;
@@ -9,6 +14,7 @@ export function BootScreen({ failed = false }: { failed?: boolean }) {
           <button type="button" onClick={() => location.reload()}>
             {texts?.reload}
           </button>
+          <StartLog label={texts?.exportLog} />
         </>
       ) : (
         <>
@@ -17,5 +23,20 @@ export function BootScreen({ failed = false }: { failed?: boolean }) {
         </>
       )}
     </main>
+  );
+}
+
+/** Made of what is loaded by now: the usual diagnostics need the application, which may be what has failed. */
+function StartLog({ label }: { label: string | undefined }) {
+  const [outcome, setOutcome] = useState("");
+  const save = () =>
+    saveDiagnosticsFile(readRendererLog()).then(setOutcome, (error) => setOutcome(messageOf(error)));
+  return (
+    <>
+      <button type="button" className="boot-log" onClick={() => void save()}>
+        {label}
+      </button>
+      {outcome && <p role="alert">{outcome}</p>}
+    </>
   );
 }

@@ -1,11 +1,7 @@
 import { norvane } from "#src/bridge/host.ts";
 
-let isFollowing = false;
-
-/** The host's menu entries "export diagnostics" and "copy diagnostics"; they work on the failed screen, too. */
+/** The host's menu entries "export diagnostics" and "copy diagnostics". */
 export function followDiagnosticsMenu(): void {
-  if (isFollowing) return;
-  isFollowing = true;
   const diagnostics = norvane()?.diagnostics;
   const load = () => import("#src/ui/diagnostics.ts");
   try {
