@@ -5,6 +5,7 @@ import { bridgeScript } from "./scripts/vite/bridgeScript.ts";
 import { buildMark } from "./scripts/vite/buildMark.ts";
 import { chunks } from "./scripts/vite/chunks.ts";
 import { directImports } from "./scripts/vite/directImports.ts";
+import { drawingPage } from "./scripts/vite/drawingPage.ts";
 import { formPage } from "./scripts/vite/formPage.ts";
 import { pageHead } from "./scripts/vite/pageHead.ts";
 import { texts } from "./scripts/vite/texts.ts";
@@ -22,6 +23,7 @@ export default defineConfig({
     chunks(),
     viewerFiles(),
     formPage(),
+    drawingPage(),
     weights(),
     buildMark(),
   ],
@@ -30,6 +32,6 @@ export default defineConfig({
     target: "chrome120",
     // the dictionaries of the password meter, which load late
     chunkSizeWarningLimit: 2_000,
-    rolldownOptions: { input: ["index.html", "overlay.html", "drawing.html"] },
+    rolldownOptions: { input: ["index.html", "overlay.html"] },
   },
 });

@@ -10,6 +10,8 @@ import { TEST_BROWSER } from "../host/browser/testing.ts";
 import { largeDeck } from "./pages/largeDeck.ts";
 
 const RUNS = 3;
+/** Between two looks, at the least. */
+const AGENT_THINKS_MS = 1_000;
 const MEGABYTE = 1024 * 1024;
 
 /** What a backend does with a deck of 300 pages, and with a file of 80 pages and 50 MB. */
@@ -44,10 +46,12 @@ export default async function measureSlideFiles() {
     const drawn = {
       "slides: PDF of 300 pages": await middleOf(() => exportAs(id, "pdf")),
       "slides: PPTX of 300 pages": await middleOf(() => exportAs(id, "pptx")),
-      "slides: an agent sees a page in": await middleOf(() =>
-        fetch(`${backend.url}/api${look}`, { headers: backend.headersOf(token) }).then((answer) =>
-          answer.blob(),
-        ),
+      "slides: an agent sees a page in": await middleOf(
+        () =>
+          fetch(`${backend.url}/api${look}`, { headers: backend.headersOf(token) }).then((answer) =>
+            answer.blob(),
+          ),
+        AGENT_THINKS_MS,
       ),
     };
     pauses.disable();
@@ -77,9 +81,10 @@ export default async function measureSlideFiles() {
   }
 }
 
-async function middleOf(work: () => Promise<unknown>): Promise<string> {
+async function middleOf(work: () => Promise<unknown>, pause = 0): Promise<string> {
   const times = [];
   for (let run = 0; run < RUNS; run++) {
+    await new Promise((resolve) => setTimeout(resolve, pause));
     const begun = performance.now();
     await work();
     times.push(performance.now() - begun);

@@ -7,7 +7,6 @@ import { HOST_KEY_FILE, HOST_KEY_HEADER, LOCAL_NOTICES } from "#protocol/api/not
 import { INVITATION_PAGE } from "#protocol/api/organization.ts";
 import { PAYMENT } from "#protocol/api/payment.ts";
 import { SITE_PAGES } from "#protocol/api/site.ts";
-import { SLIDE } from "#protocol/api/slide.ts";
 import { SYSTEM } from "#protocol/api/system.ts";
 import { PAGES_HOST_FILE } from "#protocol/settings.ts";
 import { equalInConstantTime, randomToken } from "./secrets.ts";
@@ -20,7 +19,7 @@ const OPEN_TO_ALL = [
   INVITATION_PAGE(""),
   "/files/",
   "/api/kivdata/forms/",
-  `/api${SLIDE.DRAWING("")}`,
+  "/api/kivslide/drawing/",
   "/shared/",
   FEISHU_RETURN_PATH,
   "/assets/",

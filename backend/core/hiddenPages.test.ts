@@ -58,19 +58,23 @@ it("begins again when its browser ends in the middle, and lets a page reach its 
   const servers = [serve("own"), serve("other")];
   await Promise.all(servers.map((server) => new Promise((resolve) => server.once("listening", resolve))));
   const [own, other] = servers.map((server) => `http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+  const opened = { address: own!, language: "de-DE" };
   let tries = 0;
-  const title = await pages.open(
-    () => `${own}?${++tries}`,
-    "de-DE",
-    async (page) => {
-      if (tries === 1) process.kill(browserOf(process.pid), "SIGKILL");
-      await page.evaluate(`fetch("${other}", { mode: "no-cors" }).catch(() => undefined)`);
-      return page.evaluate<string>("document.title + navigator.language");
-    },
-  );
+  const title = await pages.open(opened, async (page) => {
+    if (++tries === 1) process.kill(browserOf(process.pid), "SIGKILL");
+    await page.evaluate(`fetch("${other}", { mode: "no-cors" }).catch(() => undefined)`);
+    return page.evaluate<string>("document.title + navigator.language");
+  });
+  expect([title, tries]).toEqual(["Oursde-DE", 2]);
+
+  // what one work leaves on its page, no other one finds
+  const changeTitle = `[document.title, (document.title = "Theirs")][0]`;
+  const titles = [];
+  for (let work = 0; work < 3; work++)
+    titles.push(await pages.open(opened, (page) => page.evaluate(changeTitle)));
   for (const server of servers) server.close();
-  expect(title).toBe("Oursde-DE");
-  expect(asked.filter((address) => !address.includes("favicon"))).toEqual(["own/?1", "own/?2"]);
+  expect(titles).toEqual(["Ours", "Ours", "Ours"]);
+  expect(new Set(asked.filter((address) => !address.includes("favicon")))).toEqual(new Set(["own/"]));
 });
 
 /** The one that this process has started for hidden pages. */

@@ -3,7 +3,7 @@ import { mkdtemp, rm, statfs } from "node:fs/promises";
 import { setPriority, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
-import { type Devtools, createDevtools } from "#machine/devtools.ts";
+import { createDevtools } from "#machine/devtools.ts";
 import { BEHIND_WINDOWS } from "#machine/threads.ts";
 import { UNSEEN_FEATURES } from "#machine/unseenFeatures.ts";
 import { failure } from "./failure.ts";
@@ -39,9 +39,13 @@ const READY = `(async () => {
   await Promise.all([...document.images].map((image) => image.decode().catch(() => undefined)));
 })()`;
 
-/** It has all its elements; its scripts may still load. */
-const PARSED = `document.readyState === "loading" &&
-  new Promise((resolve) => document.addEventListener("DOMContentLoaded", () => resolve()))`;
+/** All of its scripts have run: a page doesn't wait for modules that wait for something themselves. */
+const RUNS = `(async () => {
+  if (document.readyState === "loading")
+    await new Promise((resolve) => document.addEventListener("DOMContentLoaded", resolve));
+  const modules = [...document.querySelectorAll("script[type=module][src]")];
+  await Promise.all(modules.map(({ src }) => import(src)));
+})()`;
 
 /**
  * The installed browser draws what nobody looks at, such as files to export. It starts with the first work and ends
@@ -68,25 +72,12 @@ export function createHiddenPages(browser: string | undefined) {
       }),
 
     /**
-     * Opens one of our own pages, which may load whatever this address's server has, and nothing else. Should the browser
-     * end meanwhile, the work begins again, once.
+     * Works with one of our own pages, which may load whatever this address's server has, and nothing else. Should the
+     * browser end meanwhile, the work begins again, once. Each work gets a page that nobody has used, and as long as the
+     * browser runs the next one has loaded already.
      */
-    async open<Result>(
-      addressNow: () => string,
-      language: string,
-      work: (page: HiddenPage) => Promise<Result>,
-    ): Promise<Result> {
-      const attempt = () => {
-        const url = addressNow();
-        return draw(async (ask, userAgent) => {
-          await ask("Emulation.setUserAgentOverride", { userAgent, acceptLanguage: language });
-          const { errorText } = await ask("Page.navigate", { url });
-          if (errorText) throw new Error(`The hidden page doesn't open: ${errorText as string}`);
-          const page = hiddenPage(ask);
-          await page.evaluate(PARSED);
-          return work(page);
-        }, new URL(url).host);
-      };
+    async open<Result>(own: OwnPage, work: (page: HiddenPage) => Promise<Result>): Promise<Result> {
+      const attempt = () => draw((ask) => work(hiddenPage(ask)), own);
       const hasEnded = (error: unknown) => error instanceof Error && error.message.endsWith(BROWSER_ENDED);
       return attempt()
         .catch((error: unknown) => {
@@ -105,26 +96,21 @@ export function createHiddenPages(browser: string | undefined) {
     },
   };
 
-  async function draw<Result>(
-    work: (ask: Ask, userAgent: string) => Promise<Result>,
-    host?: string,
-  ): Promise<Result> {
+  async function draw<Result>(work: (ask: Ask) => Promise<Result>, own?: OwnPage): Promise<Result> {
     if (!browser) throw failure("DRAWING_UNAVAILABLE");
     clearTimeout(rest);
     works++;
     running ??= start(browser, () => (running = undefined));
     try {
-      const { devtools, end, ended, userAgent, contextFor } = await running;
+      const { devtools, end, ended, openPage, takeOwnPage } = await running;
       const impatience = setTimeout(end, PATIENCE);
-      const inTime =
-        (ask: Ask): Ask =>
-        (method, params) => {
+      try {
+        const { ask, close } = await (own ? takeOwnPage(own) : openPage());
+        const askInTime: Ask = (method, params) => {
           impatience.refresh();
           return ask(method, params);
         };
-      try {
-        const context = host === undefined ? undefined : await contextFor(host);
-        return await inPage(devtools, (ask) => work(inTime(ask), userAgent), context);
+        return await work(askInTime).finally(close);
       } catch (error) {
         // nobody begins again with a browser that is just ending
         if (devtools.hasEnded()) await ended;
@@ -134,7 +120,10 @@ export function createHiddenPages(browser: string | undefined) {
       }
     } finally {
       works--;
-      if (works === 0) rest = setTimeout(() => void running?.then(({ end }) => end()), REST_AFTER).unref();
+      if (works === 0) {
+        rest = setTimeout(() => void running?.then(({ end }) => end()), REST_AFTER).unref();
+        if (own) void running?.then(({ openAhead }) => openAhead(own)).catch(() => undefined);
+      }
     }
   }
 }
@@ -142,6 +131,13 @@ export function createHiddenPages(browser: string | undefined) {
 export type HiddenPages = ReturnType<typeof createHiddenPages>;
 
 type Ask = (method: string, params?: object) => Promise<Record<string, unknown>>;
+
+/** One of the pages that we have built ourselves. */
+interface OwnPage {
+  address: string;
+  /** In which it speaks. */
+  language: string;
+}
 
 /** Of `machine/devtools.ts`, for whatever was asked of a browser that is no more. */
 const BROWSER_ENDED = "the browser has ended";
@@ -218,20 +214,6 @@ async function printPage(ask: Ask): Promise<Uint8Array> {
   return await readAll(ask, stream as string);
 }
 
-async function inPage<Result>(
-  devtools: Devtools,
-  work: (ask: Ask) => Promise<Result>,
-  browserContextId: string | undefined,
-): Promise<Result> {
-  const { targetId } = await devtools.ask("Target.createTarget", { url: "about:blank", browserContextId });
-  try {
-    const { sessionId } = await devtools.ask("Target.attachToTarget", { targetId, flatten: true });
-    return await work((method, params) => devtools.ask(method, params, sessionId as string));
-  } finally {
-    await devtools.ask("Target.closeTarget", { targetId }).catch(() => undefined);
-  }
-}
-
 async function readAll(ask: Ask, handle: string): Promise<Uint8Array> {
   const pieces = new Array<Buffer>();
   for (let isWhole = false; !isWhole;) {
@@ -284,6 +266,19 @@ async function start(browser: string, onEnd: () => void) {
     return ended;
   };
 
+  const openPage = async (browserContextId?: string): Promise<OpenPage> => {
+    const { targetId } = await devtools.ask("Target.createTarget", { url: "about:blank", browserContextId });
+    const { sessionId } = await devtools.ask("Target.attachToTarget", { targetId, flatten: true });
+    return {
+      ask: (method, params) => devtools.ask(method, params, sessionId as string),
+      close: () =>
+        devtools.ask("Target.closeTarget", { targetId }).then(
+          () => undefined,
+          () => undefined,
+        ),
+    };
+  };
+
   /** Our own pages share what they have loaded; its only way out leads to this host. */
   const contexts = new Map<string, Promise<string>>();
   const contextFor = (host: string): Promise<string> => {
@@ -298,5 +293,45 @@ async function start(browser: string, onEnd: () => void) {
     contexts.set(host, context);
     return context;
   };
-  return { devtools, end, ended, userAgent, contextFor };
+
+  const openOwnPage = async ({ address, language }: OwnPage): Promise<OpenPage> => {
+    const page = await openPage(await contextFor(new URL(address).host));
+    try {
+      await page.ask("Emulation.setUserAgentOverride", { userAgent, acceptLanguage: language });
+      const { errorText } = await page.ask("Page.navigate", { url: address });
+      if (errorText) throw new Error(`The hidden page doesn't open: ${errorText as string}`);
+      await page.ask("Runtime.evaluate", { expression: RUNS, awaitPromise: true });
+      return page;
+    } catch (error) {
+      await page.close();
+      throw error;
+    }
+  };
+
+  /** Loading its scripts takes longer than most work with a page. */
+  let ahead: { own: OwnPage; page: Promise<OpenPage> } | undefined;
+  const isAhead = ({ address, language }: OwnPage) =>
+    ahead?.own.address === address && ahead.own.language === language;
+  const takeOwnPage = (own: OwnPage): Promise<OpenPage> => {
+    if (!isAhead(own)) return openOwnPage(own);
+    const { page } = ahead!;
+    ahead = undefined;
+    return page;
+  };
+  const openAhead = async (own: OwnPage): Promise<void> => {
+    if (isAhead(own)) return;
+    const before = ahead;
+    const page = openOwnPage(own);
+    ahead = { own, page };
+    page.catch(() => {
+      if (ahead?.page === page) ahead = undefined;
+    });
+    await (await before?.page)?.close();
+  };
+  return { devtools, end, ended, openPage, takeOwnPage, openAhead };
+}
+
+interface OpenPage {
+  ask: Ask;
+  close: () => Promise<void>;
 }

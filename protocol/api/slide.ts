@@ -60,11 +60,9 @@ export const SLIDE = {
   /** What a file holds, without a deck being made of it. */
   PARSE_PPTX: post<ParsedPptx, { file_base64: string; file_name: string }>`/kivslide/parse-pptx/`,
 
-  /** For the hidden page that draws one deck; its ticket runs out after a minute. */
-  DRAWING: (ticket: string) => get<DrawnProject>`/kivslide/drawing/${ticket}`,
-  /** That page itself, which asks for the rest. */
-  DRAWING_PAGE: (ticket: string) => get`/kivslide/drawing/${ticket}/page`,
-  /** A picture of the deck that other sites have, or that no page can show, as one that it can. */
+  /** The hidden page that draws decks, before it has any. */
+  DRAWING_PAGE: get`/kivslide/drawing/page`,
+  /** For that page, a picture of its deck that other sites have, or that no page can show, as one that it can. */
   DRAWING_PICTURE: (ticket: string) => get<unknown, { src: string }>`/kivslide/drawing/${ticket}/picture`,
   /** A file that was made of a deck, until its ticket runs out. */
   EXPORTED: (ticket: string) => get`/kivslide/drawing/${ticket}/file`,
@@ -99,12 +97,6 @@ export interface SlideProject {
   /** Of whoever asks. */
   role: ResourceRole;
   can_manage: boolean;
-}
-
-/** As the hidden page gets it, which may draw only some of the pages. */
-export interface DrawnProject extends SlideProject {
-  /** Their numbers in the deck, by which links name them. */
-  page_numbers: number[];
 }
 
 export interface SlideAsset {

@@ -1,3 +1,13 @@
+import type { SlideProject } from "#protocol/api/slide.ts";
+
+/** A deck as the hidden page gets it, which may draw only some of the pages. */
+export interface DrawnProject extends SlideProject {
+  /** Their numbers in the deck, by which links name them. */
+  page_numbers: number[];
+  /** By which it gets the deck's pictures; it runs out after a minute. */
+  ticket: string;
+}
+
 /** What the hidden page that draws a deck does at the backend's word: functions of its `window.drawing`. */
 export interface DrawingCommands {
   /** All that is drawn, as a file for office programs. What looks otherwise there is told in `warnings`. */

@@ -1,9 +1,6 @@
 import { gzipSync } from "node:zlib";
-import tailwindcss from "@tailwindcss/vite";
-import react from "@vitejs/plugin-react";
-import { build, normalizePath, type Plugin, type Rollup } from "vite";
-import { directImports } from "./directImports.ts";
-import { pageHead } from "./pageHead.ts";
+import { normalizePath, type Plugin, type Rolldown } from "vite";
+import { addLonePage } from "./lonePage.ts";
 import { type ShownTexts, texts } from "./texts.ts";
 
 const PAGE = "form.html";
@@ -25,35 +22,17 @@ const LATER: Readonly<Record<string, readonly string[]>> = {
 /** Kilobytes of compressed scripts and styles that somebody loads who opens a form, perhaps on a train. */
 const LIMIT = 180;
 
-/**
- * The page that strangers fill in, built by itself: what it shares with the window's pages lies there in files with much
- * else.
- */
+/** The page that strangers fill in. */
 export function formPage(): Plugin {
   return {
     name: "norvane-form-page",
     apply: "build",
-    async generateBundle() {
-      const result = await build({
-        configFile: false,
-        logLevel: "warn",
-        plugins: [
-          loadLater(),
-          react(),
-          tailwindcss(),
-          pageHead({ hasHost: false }),
-          texts(TEXTS),
-          directImports(),
-        ],
-        build: { write: false, copyPublicDir: false, target: "es2022", rolldownOptions: { input: PAGE } },
+    async generateBundle(_options, bundle) {
+      const output = await addLonePage(this, bundle, {
+        page: PAGE,
+        target: "es2022",
+        plugins: [loadLater(), texts(TEXTS)],
       });
-      const { output } = result as Rollup.RollupOutput;
-      for (const file of output) {
-        const source = file.type === "chunk" ? file.code : file.source;
-        this.emitFile({ type: "asset", fileName: file.fileName, source });
-        if (file.type === "chunk")
-          for (const id of file.moduleIds) if (id.startsWith("/") || /^\w:/.test(id)) this.addWatchFile(id);
-      }
       const kilobytes = weightOf(output);
       if (kilobytes > LIMIT)
         this.error(
@@ -90,8 +69,8 @@ function loadLater(): Plugin {
 }
 
 /** Without what it loads later, or not at all. */
-function weightOf(output: Rollup.RollupOutput["output"]): number {
-  const page = output.find(({ fileName }) => fileName === PAGE) as Rollup.OutputAsset;
+function weightOf(output: Rolldown.RolldownOutput["output"]): number {
+  const page = output.find(({ fileName }) => fileName === PAGE) as Rolldown.OutputAsset;
   const chunks = output.filter((file) => file.type === "chunk");
   const reached = new Set(chunks.filter(({ isEntry }) => isEntry));
   for (const { imports } of reached)

@@ -14,7 +14,7 @@ import type { PageArea } from "../../core/hiddenPages.ts";
 import { inOwnFolder } from "../../core/ownFolder.ts";
 import { recordFor } from "../catalog/records.ts";
 import { FILE_CONTEXT } from "../schema.ts";
-import { type DrawingTicket, type DrawnDeck, openDeck } from "./openDeck.ts";
+import { type Drawing, type DrawnDeck, openDeck } from "./openDeck.ts";
 import type { PrintedDeck } from "./printed.ts";
 
 const LIMITS = { megabytes: 2048, seconds: 120 };
@@ -56,14 +56,10 @@ export async function exportDeck(
   if (format === "json")
     return file(await writeJson(backend, { ...record, pages }), "application/json", `${name}.kivslide.json`);
 
-  const ticket = { ...view, loadsFromSites: true };
+  const drawing = { ...view, project: record, loadsFromSites: true };
   if (format === "pdf")
-    return file(
-      await exportPresentationToPdf(backend, ticket, record, pages),
-      "application/pdf",
-      `${name}.pdf`,
-    );
-  return openDeck(backend, view.language, ticket, async (deck) => {
+    return file(await exportPresentationToPdf(backend, drawing, pages), "application/pdf", `${name}.pdf`);
+  return openDeck(backend, drawing, async (deck) => {
     if (format === "pptx") {
       const content = await deck.readBlob(
         "window.drawing.writePptx().then((written) => (window.written = written).file)",
@@ -130,19 +126,19 @@ const PAGES_WORTH_A_PART = 30;
 /** Its words can be searched, and its links lead on. A long deck is drawn and printed in several parts side by side. */
 async function exportPresentationToPdf(
   backend: Backend,
-  ticket: DrawingTicket & DeckView,
-  { name: title, pages: all = [], canvas_width: width, canvas_height: height }: SlideProject,
+  drawing: Drawing,
   pages: readonly ProjectPage[],
 ): Promise<Uint8Array> {
+  const { name: title, pages: all = [], canvas_width: width, canvas_height: height } = drawing.project;
   const ids = pages.map(({ id }) => id);
   const count = Math.min(PRINTED_AT_ONCE, Math.ceil(ids.length / PAGES_WORTH_A_PART));
   const length = Math.ceil(ids.length / count);
   return inOwnFolder(async (folder) => {
     const parts = await Promise.all(
       Array.from({ length: count }, async (_, part) => {
-        const own = { ...ticket, pages: ids.slice(part * length, (part + 1) * length) };
+        const own = { ...drawing, pages: ids.slice(part * length, (part + 1) * length) };
         const path = join(folder, `${part}.pdf`);
-        await writeFile(path, await openDeck(backend, ticket.language, own, (deck) => deck.print()));
+        await writeFile(path, await openDeck(backend, own, (deck) => deck.print()));
         return path;
       }),
     );
@@ -175,8 +171,10 @@ async function writeJson({ storage }: Backend, record: SlideProject): Promise<Ui
   return Buffer.from(text);
 }
 
-export const findDeckFaults = (backend: Backend, view: DeckView): Promise<DrawingFault[]> =>
-  openDeck(backend, view.language, view, (deck) => deck.run("findFaults"));
+export const findDeckFaults = async (backend: Backend, view: DeckView): Promise<DrawingFault[]> => {
+  const project = recordFor(backend, view.userId, view.projectId);
+  return openDeck(backend, { ...view, project }, (deck) => deck.run("findFaults"));
+};
 
 // ---- One page at a time
 
@@ -205,7 +203,7 @@ export async function lookAtPage(
   { width, marks = [] }: { width?: number | undefined; marks?: readonly string[] },
 ): Promise<{ picture: Uint8Array; faults: DrawingFault[] }> {
   const [id, record] = pageIdOf(backend, view);
-  return openDeck(backend, view.language, { ...view, pages: [id] }, async (deck) => {
+  return openDeck(backend, { ...view, project: record, pages: [id] }, async (deck) => {
     const faults = await deck.run("findFaults");
     if (marks.length > 0) await deck.run("mark", marks);
     const scale = Math.min(WIDEST, width ?? record.canvas_width) / record.canvas_width;

@@ -1,34 +1,29 @@
-import { SLIDE } from "#protocol/api/slide.ts";
-import type { DrawingCommands } from "#protocol/slides/drawing.ts";
+import { SLIDE, type SlideProject } from "#protocol/api/slide.ts";
+import type { DrawingCommands, DrawnProject } from "#protocol/slides/drawing.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
 import type { HiddenPage } from "../../core/hiddenPages.ts";
 import { MINUTE } from "../../core/time.ts";
 
-/** What a ticket of the hidden page stands for. */
+/** By which the hidden page gets the pictures of a deck. */
 export const DRAWING_TICKET = "slides.drawing";
 export interface DrawingTicket {
   projectId: string;
   /** For whom it is drawn, who must still be allowed to read the deck. */
   userId: string;
-  /** Their ids, in the deck's order; all unless given. */
-  pages?: string[] | undefined;
   /** Pictures of other sites are fetched: by their addresses an agent could send out what it has read. */
   loadsFromSites?: boolean;
 }
 
 const GOOD_FOR = MINUTE;
 
-/** Whether all is drawn, once that is known. Without a place for the deck it isn't our page. */
-const DRAWN = `new Promise((resolve) => {
-  const root = document.documentElement;
-  const look = () => {
-    if (root.dataset.state) resolve(root.dataset.state === "ready");
-  };
-  new MutationObserver(look).observe(root, { attributes: true });
-  look();
-  if (!document.getElementById("root")) resolve(false);
-})`;
+/** What is drawn, and for whom. */
+export interface Drawing extends Omit<DrawingTicket, "projectId"> {
+  project: SlideProject;
+  language: string;
+  /** The ids of those that are drawn; all unless given. */
+  pages?: readonly string[] | undefined;
+}
 
 export interface DrawnDeck extends HiddenPage {
   /** Has the page do one of the things that it can. */
@@ -39,22 +34,34 @@ export interface DrawnDeck extends HiddenPage {
 }
 
 /** Draws a deck where nobody sees it, for files, pictures and agents. */
-export async function openDeck<Result>(
+export function openDeck<Result>(
   { hiddenPages, tickets, url, now }: Backend,
-  language: string,
-  ticket: DrawingTicket,
+  { project, pages, language, userId, loadsFromSites = false }: Drawing,
   work: (deck: DrawnDeck) => Promise<Result>,
 ): Promise<Result> {
-  const address = () => {
-    const text = tickets.give(DRAWING_TICKET, ticket, now() + GOOD_FOR);
-    return `${url()}/api${SLIDE.DRAWING_PAGE(text)}#${text}`;
-  };
-  return hiddenPages.open(address, language, async (page) => {
-    if (!(await page.evaluate<boolean>(DRAWN))) throw failure("DRAWING_UNAVAILABLE");
+  const address = `${url()}/api${SLIDE.DRAWING_PAGE}`;
+  return hiddenPages.open({ address, language }, async (page) => {
+    const allowed: DrawingTicket = { projectId: project.id, userId, loadsFromSites };
+    const ticket = tickets.give(DRAWING_TICKET, allowed, now() + GOOD_FOR);
+    const deck = JSON.stringify({ ...onlyPages(project, pages), ticket } satisfies DrawnProject);
+    // without our scripts it isn't our page
+    if (!(await page.evaluate<boolean>(`window.drawDeck?.(${JSON.stringify(deck)}) ?? false`)))
+      throw failure("DRAWING_UNAVAILABLE");
     return work({
       ...page,
       run: (name, ...input) =>
         page.evaluate(`window.drawing.${name}(${input.map((each) => JSON.stringify(each)).join()})`),
     });
   });
+}
+
+function onlyPages(project: SlideProject, ids: readonly string[] | undefined): Omit<DrawnProject, "ticket"> {
+  const wanted = new Set(ids);
+  const numbered = (project.pages ?? []).map((page, at) => ({ page, number: at + 1 }));
+  const drawn = numbered.filter(({ page }) => !ids || wanted.has(page.id));
+  return {
+    ...project,
+    pages: drawn.map(({ page }) => page),
+    page_numbers: drawn.map(({ number }) => number),
+  };
 }

@@ -1,9 +1,8 @@
 import { withQuery } from "#protocol/api/path.ts";
 import { SLIDE, type SlideProject } from "#protocol/api/slide.ts";
-import type { DrawingCommands } from "#protocol/slides/drawing.ts";
+import type { DrawingCommands, DrawnProject } from "#protocol/slides/drawing.ts";
 import type { Presentation } from "#protocol/slides/model.ts";
 import { type AssetAddress, STORED_ASSET } from "../elements/assets.ts";
-import { exportPresentationToPptx } from "../exchange/pptx/exportPresentation.ts";
 import { toDataUri } from "../exchange/pptx/sources.ts";
 import { findFaults } from "./faults.ts";
 
@@ -18,19 +17,19 @@ export const pictureAddress = (ticket: string, src: string): string =>
   `/api${withQuery(SLIDE.DRAWING_PICTURE(ticket), { src })}`;
 
 export const drawingCommands = (
-  project: SlideProject,
+  project: DrawnProject,
   presentation: Presentation,
   addressOf: AssetAddress,
-  ticket: string,
 ): DrawingCommands => ({
   async writePptx() {
+    const { exportPresentationToPptx } = await import("../exchange/pptx/exportPresentation.ts");
     const warnings = new Array<string>();
     const file = await exportPresentationToPptx(presentation, {
       embeddedFonts: project.embedded_fonts,
       addressOf,
       extensionOf: (src) => extensionIn(project, src),
       textScaleOf,
-      normalizeImageForExport: ({ src }) => readAsData(pictureAddress(ticket, src)),
+      normalizeImageForExport: ({ src }) => readAsData(pictureAddress(project.ticket, src)),
       onWarning: ({ code, message }) => {
         // the others tell how a picture got there all the same
         if (code === "image_placeholder_fallback" || code === "media_embed_failed") warnings.push(message);

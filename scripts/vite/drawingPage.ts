@@ -1,0 +1,14 @@
+import type { Plugin } from "vite";
+import { addLonePage } from "./lonePage.ts";
+import { texts } from "./texts.ts";
+
+/** The hidden page that draws decks, of which agents wait for a picture. */
+export function drawingPage(): Plugin {
+  return {
+    name: "norvane-drawing-page",
+    apply: "build",
+    async generateBundle(_options, bundle) {
+      await addLonePage(this, bundle, { page: "drawing.html", target: "chrome120", plugins: [texts()] });
+    },
+  };
+}
