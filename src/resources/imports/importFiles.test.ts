@@ -31,3 +31,24 @@ test("what somebody cancels is not imported, or goes to the trash when it was un
     body: { item_ids: ["made-of-first.odd"] },
   });
 });
+
+test("whoever has turned to something else stays there when a file has come in", async () => {
+  const { promise: read, resolve: finishReading } = Promise.withResolvers<void>();
+  const importFile = async ({ name }: File) => {
+    await read;
+    return { id: name, title: name };
+  };
+  registerFileEditor({ type: "kivdata", label: () => "", endings: ["slow"], maxBytes: 100, importFile });
+  const { openResourceTab, getActiveKey } = useSpaceContextTabsStore.getState();
+  importFiles(
+    [new File(["1"], "a.slow")],
+    { organizationId: "o", spaceId: "s", collectionId: null },
+    "drive",
+  );
+  openResourceTab("drive", { type: "kivdoc", id: "letter" });
+  finishReading();
+
+  const tabs = () => useSpaceContextTabsStore.getState().scopes["drive"]?.order;
+  await vi.waitFor(() => expect(tabs()).toEqual(["kivdoc:letter", "kivdata:a.slow"]));
+  expect(getActiveKey("drive")).toBe("kivdoc:letter");
+});

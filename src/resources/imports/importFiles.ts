@@ -9,7 +9,7 @@ import { createLogger } from "#src/services/log.ts";
 import { useUploadQueueStore } from "#src/services/uploadQueue.ts";
 import { showBillingErrorToast } from "#src/shell/billingToast.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
-import { openTab } from "#src/shell/openTab.ts";
+import { openTab, watchPlace } from "#src/shell/openTab.ts";
 import { toast } from "#src/ui/toast.tsx";
 import type { FolderTarget } from "../place.ts";
 import { tellLists } from "../serverChanges.ts";
@@ -19,7 +19,7 @@ const MEGABYTE = 1024 * 1024;
 /** The server reads them one after the other, too. */
 const inTurn = keyedQueue();
 
-/** Makes a document, table or presentation of each file, which opens here once it is there. */
+/** Makes a document, table or presentation of each file, which opens once it is there if the person still is here. */
 export function importFiles(files: readonly File[], target: FolderTarget, tabScopeKey: string): void {
   for (const file of files) {
     const editor = editorFor(file.name);
@@ -61,6 +61,7 @@ function importInTurn(file: File, editor: FileEditor, target: FolderTarget, tabS
   const id = newId();
   const cancelling = new AbortController();
   const isSameAccount = watchAccount();
+  const isStillHere = watchPlace(tabScopeKey);
   const isWanted = () => isSameAccount() && !cancelling.signal.aborted;
   const queue = useUploadQueueStore.getState();
   queue.addTask({ id, fileName: file.name, fileSize: file.size });
@@ -79,13 +80,20 @@ function importInTurn(file: File, editor: FileEditor, target: FolderTarget, tabS
       }
       queue.updateTask(id, { status: "completed", progress: 1 });
       tellLists();
-      openTab(tabScopeKey, {
+      const tab = {
         type: editor.type,
         id: copy.id,
         title: copy.title,
         meta: { organizationId: target.organizationId, spaceId: target.spaceId },
+      };
+      const silent = !isStillHere();
+      openTab(tabScopeKey, { ...tab, silent });
+      toast.success(i18n.t("context:home.assetBrowser.importSuccess", "导入成功"), {
+        ...(silent && {
+          description: copy.title,
+          action: { label: i18n.t("context:library.open"), onClick: () => openTab(tabScopeKey, tab) },
+        }),
       });
-      toast.success(i18n.t("context:home.assetBrowser.importSuccess", "导入成功"));
     } catch (error) {
       log.warn("a file was not imported:", error);
       if (!isWanted()) return;
