@@ -6,7 +6,7 @@ import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { setConversationApprovalMode, stricter, useApprovalModeStore } from "./useApprovalModeStore.ts";
+import { chooseNewTaskMode, setConversationApprovalMode, stricter } from "./useApprovalModeStore.ts";
 
 const log = createLogger("ApprovalMode");
 
@@ -70,7 +70,7 @@ export async function allowMode(mode: ApprovalMode, { workspaceId, sessionId }: 
   if (stricter(mode, workspace?.approval_grant ?? "always_ask") !== mode)
     await setWorkspaceGrant(workspaceId, mode);
   if (sessionId) return setConversationApprovalMode(sessionId, mode);
-  useApprovalModeStore.setState({ newTask: mode });
+  chooseNewTaskMode(mode);
   return true;
 }
 

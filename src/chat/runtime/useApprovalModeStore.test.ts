@@ -4,6 +4,7 @@ import { runAllResetActions } from "#src/services/resets.ts";
 import { effectiveMode } from "./approvalLimits.ts";
 import {
   chosenMode,
+  chooseNewTaskMode,
   handApprovalModeOver,
   setConversationApprovalMode,
   useApprovalModeStore,
@@ -30,11 +31,14 @@ test("a mode shows only once the host has taken it", async () => {
   expect([modeOf("s"), modeOf("another")]).toEqual(["auto", "always_ask"]);
 });
 
-test("a new task hands its mode to its conversation; full access goes no further", () => {
-  useApprovalModeStore.setState({ newTask: "full_access" });
-  handApprovalModeOver("first");
-  handApprovalModeOver("second");
-  expect([modeOf("first"), modeOf("second"), modeOf(null)]).toEqual(["full_access", "auto", "auto"]);
+test("a new task hands its mode to its conversation; after full access the next one does what it did before", () => {
+  for (const before of ["auto", "always_ask"] as const) {
+    chooseNewTaskMode(before);
+    chooseNewTaskMode("full_access");
+    handApprovalModeOver("first");
+    handApprovalModeOver("second");
+    expect([modeOf("first"), modeOf("second"), modeOf(null)]).toEqual(["full_access", before, before]);
+  }
 });
 
 test("a conversation that another window has bound is bound here, too", async () => {

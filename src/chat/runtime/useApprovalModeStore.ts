@@ -10,21 +10,24 @@ import { registerStoreReset } from "#src/services/resets.ts";
 interface ApprovalModeState {
   /** Where nobody has chosen, agents always ask. */
   bySessionId: ById<ApprovalMode>;
-  /** Of the new task that is being written, and of the next one. */
+  /** Of the new task that is being written. */
   newTask: ApprovalMode;
+  /** Of the one after it. Never full access, which is for one conversation alone. */
+  nextTask: Exclude<ApprovalMode, "full_access">;
 }
 
 export const useApprovalModeStore = create<ApprovalModeState>()(
   persist(
-    (): ApprovalModeState => ({ bySessionId: {}, newTask: "always_ask" }),
+    (): ApprovalModeState => ({ bySessionId: {}, newTask: "always_ask", nextTask: "always_ask" }),
     withPersistSafety<ApprovalModeState>({
       name: PERSIST_KEYS.approvalModes,
       version: 1,
       merge(kept, initial) {
-        const { bySessionId = {}, newTask } = (kept ?? {}) as Partial<ApprovalModeState>;
+        const { bySessionId = {}, newTask, nextTask } = (kept ?? {}) as Partial<ApprovalModeState>;
         return {
           bySessionId: keepEntries(bySessionId, (_id, mode) => isMode(mode)),
           newTask: isMode(newTask) ? newTask : initial.newTask,
+          nextTask: (nextTask ?? newTask) === "auto" ? "auto" : initial.nextTask,
         };
       },
     }),
@@ -58,11 +61,17 @@ export async function setConversationApprovalMode(sessionId: string, mode: Appro
   return true;
 }
 
-/** A new conversation goes on as its task began, and so does the next task; full access is for this one alone. */
+export function chooseNewTaskMode(newTask: ApprovalMode): void {
+  useApprovalModeStore.setState({ newTask, ...(newTask !== "full_access" && { nextTask: newTask }) });
+}
+
+/**
+ * A new conversation goes on as its task began, and so does the next task; after full access, as before it was chosen.
+ */
 export function handApprovalModeOver(sessionId: string): void {
-  const { newTask } = useApprovalModeStore.getState();
+  const { newTask, nextTask } = useApprovalModeStore.getState();
   keepMode(sessionId, newTask);
-  useApprovalModeStore.setState({ newTask: stricter(newTask, "auto") });
+  useApprovalModeStore.setState({ newTask: nextTask });
 }
 
 /** As the host has taken it, or has set it by itself. */
