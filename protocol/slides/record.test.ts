@@ -115,6 +115,10 @@ it.each([
   ],
   [{ type: "gradient" }, { type: "solid", color: "#ffffff" }],
   [
+    { type: "solid", color: "#123456" },
+    { type: "solid", color: "#123456" },
+  ],
+  [
     { type: "image", image: {}, inherited: true },
     { image: { src: "", size: "cover" }, inherited: true },
   ],

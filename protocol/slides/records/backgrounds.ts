@@ -26,7 +26,8 @@ export function projectBackgroundToSlideBackground(loose: unknown): SlideBackgro
 }
 
 function kindOf(background: Readonly<Record<string, unknown>>): SlideBackground {
-  const value = text(background["value"]);
+  // agents write it as the deck itself has it
+  const value = text(background["value"]) ?? text(background["color"]);
   const reference = normalizeThemeColorRef(background["theme"], value);
   const key = normalizeThemeColorKey(reference?.key);
   const color = reference?.color || value || (key && DEFAULT_KEY_COLORS[key]) || PAPER;

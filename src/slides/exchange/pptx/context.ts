@@ -47,6 +47,8 @@ export interface PptxExportContext {
   warn(warning: PptxExportWarning): void;
   /** By "page-2" and by the page's id. */
   slideNumberById: ReadonlyMap<string, number>;
+  /** The colour behind the objects of the page at hand, where it has one. */
+  paper?: string | undefined;
 }
 
 export function createExportContext(

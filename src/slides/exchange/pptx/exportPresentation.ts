@@ -52,7 +52,8 @@ export async function exportPresentationToPptx(
     slide.layout = layouts.get(layoutKey(page)) ?? 0;
     slide.isHidden = page.slideType === "hidden";
     await applySlideBackground(slide, page, presentation, context);
-    await exportElements(slide, page.elements, context);
+    const paper = paperOf(page, presentation);
+    await exportElements(slide, page.elements, { ...context, paper });
     slide.notes = page.remark ?? "";
   }
   onProgress?.(pages.length, pages.length);
@@ -103,34 +104,41 @@ async function exportSlideElement(
   }
 }
 
-async function applySlideBackground(
-  slide: SlidePart,
-  { background }: SlidePage,
-  { theme, canvasWidth, canvasHeight }: Presentation,
-  { options }: PptxExportContext,
-): Promise<void> {
-  const paint = (color: string | undefined) =>
-    color && slide.setBackgroundColor({ color: toPptxColor(color) });
+/** Nothing where a picture lies there. */
+function paperOf({ background }: SlidePage, { theme }: Presentation): string | undefined {
   switch (background?.type) {
     case "theme":
-      paint(background.theme.color || background.color || resolveThemeColor(background.theme.key, theme));
-      break;
+      return background.theme.color || background.color || resolveThemeColor(background.theme.key, theme);
     case "solid":
-      paint(background.color);
-      break;
+      return background.color;
     case "gradient":
       // the corrections of the file put the others in
-      paint(background.gradient.colors[0]?.color);
-      break;
-    case "image": {
-      const { src, size } = background.image;
-      const extension = extensionOf(src, options) ?? "png";
-      const bytes = await loadBytes(src, options).catch(() => undefined);
-      if (!bytes) break;
-      const image = size === "cover" ? await loadImage(src, options).catch(() => undefined) : undefined;
-      const cut = image && coverCut(image.naturalWidth / image.naturalHeight, canvasWidth / canvasHeight);
-      await slide.setBackgroundPicture({ bytes, extension }, cut);
-      break;
-    }
+      return background.gradient.colors[0]?.color;
+    case "image":
+      return undefined;
+    default:
+      return theme.backgroundColor;
   }
+}
+
+async function applySlideBackground(
+  slide: SlidePart,
+  page: SlidePage,
+  presentation: Presentation,
+  { options }: PptxExportContext,
+): Promise<void> {
+  const { background } = page;
+  if (background?.type !== "image") {
+    const color = background && paperOf(page, presentation);
+    if (color) slide.setBackgroundColor({ color: toPptxColor(color) });
+    return;
+  }
+  const { src, size } = background.image;
+  const extension = extensionOf(src, options) ?? "png";
+  const bytes = await loadBytes(src, options).catch(() => undefined);
+  if (!bytes) return;
+  const image = size === "cover" ? await loadImage(src, options).catch(() => undefined) : undefined;
+  const { canvasWidth, canvasHeight } = presentation;
+  const cut = image && coverCut(image.naturalWidth / image.naturalHeight, canvasWidth / canvasHeight);
+  await slide.setBackgroundPicture({ bytes, extension }, cut);
 }

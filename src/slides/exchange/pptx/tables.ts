@@ -44,6 +44,10 @@ export function exportTableElement(
     const style = readCellStyle(cell);
     const themed = getThemedCellStyle(cell, row, column, rows, columns, theme, colors);
     const hasBackground = themed.bgColor && themed.bgColor !== "transparent";
+    const background = hasBackground ? themed.bgColor : style.bgColor;
+    const paper = [background, context.paper].find(
+      (each) => each && colorAlpha(each) === 1 && fillWithAlpha(each),
+    );
     const size = style.fontSize as number | string | undefined;
     const color = themed.textColor || style.color || "#333333";
     const look = {
@@ -78,7 +82,7 @@ export function exportTableElement(
       runs: runs.map((run) => withLook(run, look)),
       colspan: cell.colspan ?? 1,
       rowspan: cell.rowspan ?? 1,
-      fill: fillWithAlpha(hasBackground ? themed.bgColor : style.bgColor),
+      fill: fillWithAlpha(background),
       anchor: style.verticalAlign ?? "middle",
       margin: padding
         ? [
@@ -88,7 +92,10 @@ export function exportTableElement(
             pxToPt(padding.paddingLeft),
           ]
         : MARGIN,
-      borders: tableCellBorders(place, style.cellBorders, table.opacity),
+      borders: tableCellBorders(place, style.cellBorders).map(
+        (side) =>
+          side && { ...side, color: seenOn(side.color, paper, colorAlpha(side.color) * table.opacity) },
+      ),
     };
   };
 
@@ -126,31 +133,26 @@ function withLook({ options, ...run }: TextRun, look: RunOptions): TextRun {
 }
 
 /** Top, right, bottom, left. What a cell says of its own sides counts first. */
-function tableCellBorders(
-  place: CellPlace,
-  own: SlideTableElement["borders"],
-  opacity = 1,
-): (Line | undefined)[] {
+function tableCellBorders(place: CellPlace, own: SlideTableElement["borders"]): (BorderLine | undefined)[] {
   const { top, right, bottom, left } = { ...resolveCellBorders(place), ...own };
-  return [top, right, bottom, left].map((side) => borderOf(side, opacity));
+  return [top, right, bottom, left].map(borderOf);
 }
 
-const borderOf = (side: BorderSide | undefined, opacity: number): Line | undefined =>
+type BorderLine = Line & { color: string };
+
+const borderOf = (side: BorderSide | undefined): BorderLine | undefined =>
   side && side.width > 0 && side.color !== "transparent"
-    ? {
-        color: onPaper(side.color, opacity),
-        width: side.width,
-        dash: side.style === "solid" ? "solid" : "dash",
-      }
+    ? { color: side.color, width: side.width, dash: side.style === "solid" ? "solid" : "dash" }
     : undefined;
 
-/** Lines of tables let nothing through in many programs: theirs is the colour that one sees on white. */
-function onPaper(color: string, opacity: number): string {
-  const alpha = colorAlpha(color) * opacity;
-  const channels = toPptxColor(color)
-    .match(/../g)!
-    .map((pair) => parseInt(pair, 16));
-  return hexOf(channels.map((channel) => 255 - (255 - channel) * alpha))
+/** Lines of tables let nothing through in many programs: theirs is the colour that one sees. */
+function seenOn(color: string, paper = "#ffffff", alpha = 1): string {
+  const [line, behind] = [color, paper].map((each) =>
+    toPptxColor(each)
+      .match(/../g)!
+      .map((pair) => parseInt(pair, 16)),
+  ) as [number[], number[]];
+  return hexOf(line.map((channel, at) => behind[at]! + (channel - behind[at]!) * alpha))
     .slice(1)
     .toUpperCase();
 }
