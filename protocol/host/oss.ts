@@ -1,7 +1,8 @@
 export interface PresignedPut {
   uploadId: string;
   presignedUrl: string;
-  data: ArrayBuffer;
+  /** Never as bytes: sending those holds the page up, by a second for 100 MB. */
+  data: Blob;
   contentType: string;
 }
 

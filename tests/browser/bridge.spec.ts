@@ -31,7 +31,7 @@ test("large answers arrive whole, also while more files go out than a browser ha
       const request = {
         uploadId: `${upload}`,
         presignedUrl: url,
-        data: new ArrayBuffer(9),
+        data: new Blob(["9 letters"]),
         contentType: "a/b",
       };
       oss.putPresignedObject(request).catch(() => undefined);

@@ -53,10 +53,11 @@ async function putObjectThroughHost({ url, file, contentType, onProgress, signal
   const timer = setTimeout(stop, TRANSFER_GRACE_MS + (file.size / SLOWEST_BYTES_PER_SECOND) * 1_000);
   signal?.addEventListener("abort", stop);
   const send = async () => {
-    const data = await file.arrayBuffer();
+    // one that was changed or moved since it was chosen would look like a network that is down
+    await file.slice(0, 1).arrayBuffer();
     if (isStopped) return stopped.promise;
     return oss.putPresignedObject!(
-      { uploadId, presignedUrl: url, data, contentType },
+      { uploadId, presignedUrl: url, data: file, contentType },
       ({ loaded, total }) => {
         if (total > 0 && !isStopped) onProgress?.(Math.min(loaded / total, 1));
       },
