@@ -6,7 +6,7 @@ import { canShowWebPages } from "#src/opening/webTabs.ts";
 import i18n from "#src/services/i18n.ts";
 import { type ContextTabItem, type ContextTypeHandler, contextRegistry } from "#src/shell/contextRegistry.ts";
 import { late } from "#src/ui/late.ts";
-import { shownAddress } from "./readAddress.ts";
+import { shownAddress } from "./shownAddress.ts";
 import { SiteIcon } from "./siteIcon.tsx";
 import { useSiteIconsStore } from "./useSiteIcons.ts";
 

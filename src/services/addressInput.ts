@@ -7,14 +7,15 @@ const SEARCH_ADDRESSES = {
   duckduckgo: "https://duckduckgo.com/?q=",
 } as const;
 
-export type SearchEngine = keyof typeof SEARCH_ADDRESSES;
+type SearchEngine = keyof typeof SEARCH_ADDRESSES;
 
 /** The first that matches counts. Servers without a name of their own rarely have a certificate. */
 const HOSTS: [start: RegExp, scheme: string][] = [
   [/^localhost(?=[:/?#]|$)/i, "http://"],
   [/^\d{1,3}(\.\d{1,3}){3}(:\d+)?/, "http://"],
   [/^\[[^\]]+\](:\d+)?/, "http://"],
-  [/^[a-z\d][a-z\d-]*\.[a-z]{2,}/i, "https://"],
+  [/^[\p{L}\d][\p{L}\d.-]*\.(local|localhost|lan)(?=[:/?#]|$)/iu, "http://"],
+  [/^[\p{L}\d][\p{L}\d-]*\.\p{L}{2,}/iu, "https://"],
   [/^[a-z\d][a-z\d-]*:\d+/i, "http://"],
 ];
 
@@ -23,6 +24,7 @@ export function normalizeAddressInput(text: string, searchEngine: SearchEngine):
   const input = text.trim();
   if (/^https?:\/\//i.test(input)) return input;
   // "node.js tutorial" begins like an address, but nobody writes one with blanks
-  const host = /\s/.test(input) ? undefined : HOSTS.find(([start]) => start.test(input));
-  return host ? host[1] + input : SEARCH_ADDRESSES[searchEngine] + encodeURIComponent(input);
+  const isHost = !/^[^/?#]*\s/.test(input);
+  const scheme = isHost && HOSTS.find(([start]) => start.test(input))?.[1];
+  return scheme ? scheme + input : SEARCH_ADDRESSES[searchEngine] + encodeURIComponent(input);
 }

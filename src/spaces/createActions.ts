@@ -1,7 +1,6 @@
 import type { TFunction } from "i18next";
 import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { normalizeAddressInput, type SearchEngine } from "#src/services/addressInput.ts";
 import { ApiError } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -63,42 +62,27 @@ function ensureAppEnabled(
 export interface CreatableApp {
   appId: string;
   appLabel: string;
-  /** The argument is what its caller knows already, such as where the new thing belongs. */
-  create(argument?: string): Promise<unknown>;
-  onSuccess?(created: unknown): void | Promise<void>;
-  /** What is typed is an address or a search, as for a web tab. */
-  takesAddress?: boolean;
+  create(): Promise<unknown>;
+  onSuccess(created: unknown): void | Promise<void>;
 }
 
 interface CreateHandlers {
   isCreating: boolean;
   /** By app id. */
-  createHandlers: Readonly<Record<string, (argument?: string) => Promise<void>>>;
+  createHandlers: Readonly<Record<string, () => Promise<void>>>;
 }
 
 /** The "new" buttons of a screen, one an app. */
 export function useCreateHandlers(
   apps: readonly CreatableApp[],
-  { isAppEnabled, searchEngine }: { isAppEnabled(appId: string): boolean; searchEngine: SearchEngine },
+  isAppEnabled: (appId: string) => boolean,
 ): CreateHandlers {
   const { t } = useTranslation("context");
   const creatingRef = useRef(false);
   const [isCreating, setBusy] = useState(false);
 
-  const handlerOf = ({ appId, appLabel, create, onSuccess, takesAddress }: CreatableApp) => {
-    return (argument?: string) =>
-      runCreateAction({
-        creatingRef,
-        appId,
-        appLabel,
-        isAppEnabled,
-        t,
-        setBusy,
-        create: () =>
-          create(takesAddress && argument ? normalizeAddressInput(argument, searchEngine) : argument),
-        onSuccess: (created) => onSuccess?.(created),
-      });
-  };
+  const handlerOf = (app: CreatableApp) => () =>
+    runCreateAction({ ...app, creatingRef, isAppEnabled, t, setBusy });
   return {
     isCreating,
     createHandlers: Object.fromEntries(apps.map((app) => [app.appId, handlerOf(app)])),

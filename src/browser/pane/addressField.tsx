@@ -1,9 +1,10 @@
 import { Lock, LockOpen } from "lucide-react";
 import { type RefObject, useLayoutEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { normalizeAddressInput } from "#src/services/addressInput.ts";
 import { Input } from "#src/ui/input.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { readAddress, shownAddress } from "../readAddress.ts";
+import { shownAddress } from "../shownAddress.ts";
 
 export interface AddressFieldProps {
   url: string;
@@ -13,7 +14,10 @@ export interface AddressFieldProps {
   onLeave: () => void;
 }
 
-/** Where the page is, and where the person wants to go. */
+/** Answers in every language, and wherever our users live. */
+const SEARCH_ENGINE = "bing";
+
+/** Where the page is, and where the person wants to go: to an address, or to what a search finds. */
 export function AddressField({ url, inputRef, onGo, onLeave }: AddressFieldProps) {
   const { t } = useTranslation("crawl");
   const [typed, setTyped] = useState<string | null>(null);
@@ -46,7 +50,8 @@ export function AddressField({ url, inputRef, onGo, onLeave }: AddressFieldProps
       onBlur={() => setTyped(null)}
       onChange={({ target }) => setTyped(target.value)}
       onEnter={() => {
-        const address = readAddress(typed ?? "");
+        if (!typed?.trim()) return;
+        const address = URL.parse(normalizeAddressInput(typed, SEARCH_ENGINE))?.href;
         if (!address) {
           toast.error(
             t("urlInput.errors.invalid", "请输入有效的网址（例如：example.com 或 https://example.com）"),

@@ -29,7 +29,7 @@ import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { registerShortcuts } from "#src/ui/shortcuts.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { shownAddress } from "../readAddress.ts";
+import { shownAddress } from "../shownAddress.ts";
 import { useSiteIconsStore } from "../useSiteIcons.ts";
 import { toggleWebPanel, useShownPagesStore, useWebPanelStore, webPanels } from "../webPanels.ts";
 import { AddressField } from "./addressField.tsx";

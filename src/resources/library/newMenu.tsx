@@ -123,8 +123,7 @@ export function useCreateEntries({ tabScopeKey }: LibraryPlace, place: CreationP
   const { types = RESOURCE_TYPES as readonly string[] } = place;
   const actions = contextRegistry.getQuickActions().filter(({ type }) => types.includes(type));
   const apps = actions.map((action) => creatableApp(action, t(action.shortLabelKey), place, tabScopeKey));
-  // none of them takes an address
-  const { createHandlers, isCreating } = useCreateHandlers(apps, { isAppEnabled, searchEngine: "bing" });
+  const { createHandlers, isCreating } = useCreateHandlers(apps, isAppEnabled);
   const entries = actions.map(({ appId, icon, shortLabelKey }): MenuEntry => ({
     label: t(shortLabelKey),
     icon,
