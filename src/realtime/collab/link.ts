@@ -2,7 +2,13 @@ import { HocuspocusProvider } from "@hocuspocus/provider";
 import type { Doc } from "yjs";
 import { COLLAB_LANGUAGE } from "#protocol/collab.ts";
 import { RECONNECTION, SERVER_SILENCE_AT_FIRST_MS, SERVER_SILENCE_MS, WATCHDOG_MS } from "./constants.ts";
-import { type AwarenessState, type CollabPeer, type OwnPresence, parseAwarenessStates } from "./presence.ts";
+import {
+  type AwarenessState,
+  type CollabPeer,
+  createActivityLog,
+  type OwnPresence,
+  parseAwarenessStates,
+} from "./presence.ts";
 
 interface LinkOptions {
   url: string;
@@ -114,8 +120,9 @@ export class DocumentLink {
       events.onConfirmed();
     });
     this.on<{ payload: string }>("stateless", ({ payload }) => events.onMessage(payload));
+    const byOwnClock = createActivityLog();
     this.on<{ states: AwarenessState[] }>("awarenessChange", ({ states }) =>
-      events.onPeers(parseAwarenessStates(states, ownClientId)),
+      events.onPeers(parseAwarenessStates(byOwnClock(states), ownClientId)),
     );
   }
 

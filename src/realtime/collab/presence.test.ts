@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { computePeersFingerprint, parseAwarenessStates } from "./presence.ts";
+import { computePeersFingerprint, createActivityLog, parseAwarenessStates } from "./presence.ts";
 
 const NOW = 1_000_000;
 const person = (id: string) => ({ id, name: id.toUpperCase(), color: "#888" });
@@ -20,6 +20,20 @@ it("shows each person once, where they were last active", () => {
   expect(peers.map(({ clientId }) => clientId)).toEqual([4, 3, 9]);
   expect(peers[0]).toMatchObject({ cursor: "new" });
   expect(peers[2]).not.toHaveProperty("selectedNodes");
+});
+
+it("shows people whose clock is wrong, and of their windows the one used last", () => {
+  const byOwnClock = createActivityLog();
+  const hour = 3_600_000;
+  const states = [
+    { clientId: 2, user: person("ann"), lastActive: NOW - hour },
+    { clientId: 3, user: person("ann"), lastActive: NOW + hour },
+  ];
+  const shown = (now: number) => parseAwarenessStates(byOwnClock(states, now), 1, now);
+  shown(NOW);
+  states[0]!.lastActive += 10;
+  expect(shown(NOW + 10).map(({ clientId }) => clientId)).toEqual([2]);
+  expect(shown(NOW + 100_000)).toEqual([]);
 });
 
 it("tells a change of people or selections from mere movement", () => {

@@ -23,6 +23,26 @@ export interface CollabPeer {
 
 export type AwarenessState = { clientId: number; [field: string]: unknown };
 
+/**
+ * Tells by this computer's clock when each of the others was last active: theirs may be minutes off, and would make them
+ * look as if they had long left.
+ */
+export function createActivityLog() {
+  let seen = new Map<number, { told: unknown; at: number }>();
+  return (states: readonly AwarenessState[], now = Date.now()): AwarenessState[] => {
+    const before = seen;
+    seen = new Map();
+    return states.map((state) => {
+      const { clientId, lastActive: told } = state;
+      if (typeof told !== "number") return state;
+      const known = before.get(clientId);
+      const at = known?.told === told ? known.at : now;
+      seen.set(clientId, { told, at });
+      return { ...state, lastActive: at };
+    });
+  };
+}
+
 /** One peer a person: of several windows, the one used last. */
 export function parseAwarenessStates(
   states: readonly AwarenessState[],
