@@ -1,3 +1,4 @@
+import { norvane } from "#src/bridge/host.ts";
 import { saveDiagnosticsFile } from "#src/services/diagnosticsFile.ts";
 import {
   getBreadcrumbsSnapshot,
@@ -20,6 +21,7 @@ const texts = {
   busy: () => i18n.t("common:diagnostics.busy", "诊断日志正在处理中…"),
   exporting: () => i18n.t("common:diagnostics.exporting", "正在生成诊断包…"),
   exported: () => i18n.t("common:diagnostics.exported", "诊断包已导出"),
+  showInFolder: () => i18n.t("common:diagnostics.showInFolder", "打开文件位置"),
   exportFailed: () => i18n.t("common:diagnostics.exportFailed", "诊断包导出失败"),
   copied: () => i18n.t("common:diagnostics.copied", "诊断信息已复制"),
   copyFailed: () => i18n.t("common:diagnostics.copyFailed", "诊断信息复制失败"),
@@ -35,7 +37,11 @@ export async function exportDiagnostics({ reason = "manual" }: DiagnosticsReques
   await alone(texts.exportFailed, async () => {
     toast.info(texts.exporting(), { id });
     const path = await saveDiagnosticsFile(describe(reason));
-    toast.success(texts.exported(), { id, description: path });
+    toast.success(texts.exported(), {
+      id,
+      description: path,
+      action: { label: texts.showInFolder(), onClick: () => void norvane()?.showItemInFolder?.(path) },
+    });
   });
 }
 

@@ -66,6 +66,17 @@ test("an update keeps the time unless it says otherwise or changes the type", ()
   expect(listener).not.toHaveBeenCalled();
 });
 
+test("whoever may undo something has time to", () => {
+  const action = { label: "Undo", onClick: () => undefined };
+  controller.open({ key: "a", type: "success", action });
+  controller.open({ key: "b", type: "success" });
+  vi.advanceTimersByTime(7_000);
+  expect(keys(controller.getVisibleItems())).toEqual(["a"]);
+  controller.open({ key: "c", type: "success", action, duration: 1_000 });
+  vi.advanceTimersByTime(1_000);
+  expect(controller.getVisibleItems()).toEqual([]);
+});
+
 test("listeners hear each change once, with a list of their own to keep", () => {
   const lists: (readonly MessageItem[])[] = [];
   const unsubscribe = controller.subscribe((items) => lists.push(items));

@@ -43,6 +43,8 @@ const DEFAULT_DURATIONS_MS: Record<string, number> = {
   error: 8_000,
   loading: 0,
 };
+/** Nobody finds the way to "Undo" in less. */
+const SHORTEST_WITH_ACTION_MS = 8_000;
 
 /** Browsers run a timer at once whose delay is greater than this. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
@@ -78,7 +80,7 @@ export class MessageController {
       type,
       content: options.content,
       description: options.description,
-      duration: resolveDuration(type, options.duration),
+      duration: resolveDuration(type, options),
       action: options.action,
       open: true,
     };
@@ -174,13 +176,14 @@ export function getMessageController(): MessageController {
 }
 
 function durationAfter(shown: MessageItem, type: string, options: MessageOptions): number {
-  if (options.duration !== undefined) return resolveDuration(type, options.duration);
-  return type === shown.type ? shown.duration : resolveDuration(type);
+  if (options.duration === undefined && type === shown.type) return shown.duration;
+  return resolveDuration(type, { action: shown.action, ...options });
 }
 
-function resolveDuration(type: string, duration?: number): number {
+function resolveDuration(type: string, { duration, action }: MessageOptions): number {
   if (duration !== undefined && !Number.isNaN(duration)) return duration;
-  return DEFAULT_DURATIONS_MS[type] ?? DEFAULT_DURATIONS_MS.info!;
+  const usual = DEFAULT_DURATIONS_MS[type] ?? DEFAULT_DURATIONS_MS.info!;
+  return action && usual > 0 ? Math.max(usual, SHORTEST_WITH_ACTION_MS) : usual;
 }
 
 function isPersistent(duration: number): boolean {
