@@ -8,6 +8,7 @@ import type { SlideElement } from "#protocol/slides/model.ts";
 import { wordsOfElement } from "#protocol/slides/words.ts";
 import { eventually } from "../../../tests/eventually.ts";
 import { TEST_TIMEOUT_MS } from "../../../tests/patience.ts";
+import { readChart } from "./pptx/charts.ts";
 import { colorIn } from "./pptx/colors.ts";
 import { openFont } from "./pptx/fonts.ts";
 import { parseXml } from "./pptx/xml.ts";
@@ -230,6 +231,30 @@ it("takes a colour of another master's theme for itself, as a deck has one theme
     deck: new Map([["accent1", "#ff0000"]]),
   });
   expect(colorIn(fill, palette)).toEqual({ color: "#4472c4", alpha: 1 });
+});
+
+it("shows a chart with the labels, the lines and the ground that it has in its file", () => {
+  const fill = (color: string) => `<solidFill><srgbClr val="${color}"/></solidFill>`;
+  const label = (isShown: number) => `<showPercent val="${isShown}"/>`;
+  const read = (own: string) =>
+    readChart(
+      {
+        xml: parseXml(
+          `<chartSpace><chart><plotArea><doughnutChart><ser><dLbls>${own}${label(1)}</dLbls><val><numLit><pt idx="0"><v>3</v></pt></numLit></val></ser></doughnutChart>` +
+            `<valAx><majorGridlines><spPr><ln>${fill("00FF00")}</ln></spPr></majorGridlines></valAx></plotArea></chart>` +
+            `<spPr>${fill("FFFFEE")}<ln w="19050">${fill("FF0000")}</ln></spPr></chartSpace>`,
+        ),
+      } as never,
+      { x: 0, y: 0, width: 9, height: 9, turn: 0 } as never,
+      { palette: new Map(), theme: {} } as never,
+    );
+  expect(read("")).toMatchObject({
+    options: { showDataLabel: true },
+    fill: "#ffffee",
+    outline: { width: 2, color: "#ff0000" },
+    gridColor: "#00ff00",
+  });
+  expect(read(`<dLbl>${label(0)}</dLbl>`)).toMatchObject({ options: { showDataLabel: false } });
 });
 
 it("draws the shapes that office programs know, and a box for names that nobody knows", async () => {

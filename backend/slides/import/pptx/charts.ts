@@ -1,6 +1,7 @@
 import type { SlideChartOptions, SlideChartType } from "#protocol/slides/model.ts";
 import { normalizeHexColor } from "#protocol/slides/themeColors.ts";
 import { colorIn, plainKey, themeKeyOf } from "./colors.ts";
+import { readOutline } from "./fills.ts";
 import { boxFields, type Frame } from "./frames.ts";
 import type { Part } from "./parts.ts";
 import type { Fields } from "./shapes.ts";
@@ -58,7 +59,7 @@ export function readChart(part: Part, frame: Frame, around: Surroundings): Field
     ...colorsOf(isRound ? sliceColors(series[0], count) : series.map((each) => colorNode(each)), around),
     options: optionsOf(plot, chart),
     ...(title && { title }),
-    ...textColor(part.xml, around),
+    ...looksOf(part.xml, around),
   };
 }
 
@@ -133,14 +134,22 @@ function colorsOf(nodes: readonly (XmlNode | undefined)[], { palette }: Surround
   return { themeColors: colors.map(({ color }) => color), themeColorKeys: colors.map(({ key }) => key) };
 }
 
+/** What stands at each single value counts instead of what holds for all, once each has something of its own. */
+function labelsOf(series: XmlNode): XmlNode[] {
+  const all = children(series, "dLbls");
+  const single = all.flatMap((each) => children(each, "dLbl"));
+  return single.length > 0 && single.length >= numbersIn(child(series, "val")).length ? single : all;
+}
+
 function optionsOf(plot: XmlNode, chart: XmlNode | undefined): SlideChartOptions {
   const legend = child(chart, "legend");
   const position = textOf(child(legend, "legendPos"), "val") ?? "r";
   const grouping = textOf(child(plot, "grouping"), "val") ?? "";
-  const labels = [plot, ...children(plot, "ser")].map((each) => child(each, "dLbls"));
-  const isLabelled = labels.some((each) =>
-    ["showVal", "showPercent", "showCatName"].some((name) => isOn(textOf(child(each, name), "val"))),
-  );
+  const isLabelled = [plot, ...children(plot, "ser")]
+    .flatMap(labelsOf)
+    .some((each) =>
+      ["showVal", "showPercent", "showCatName"].some((name) => isOn(textOf(child(each, name), "val"))),
+    );
   return {
     showLegend: legend !== undefined,
     showDataLabel: isLabelled,
@@ -154,7 +163,17 @@ function optionsOf(plot: XmlNode, chart: XmlNode | undefined): SlideChartOptions
   };
 }
 
-function textColor(space: XmlNode, { palette }: Surroundings): Fields {
-  const color = colorIn(child(space, "txPr/p/pPr/defRPr/solidFill"), palette)?.color;
-  return color ? { textColor: color } : {};
+/** Of lines behind the values where a chart says nothing of them. */
+const USUAL_GRID = "#e0e6f1";
+
+function looksOf(space: XmlNode, around: Surroundings): Fields {
+  const colorAt = (path: string) => colorIn(child(space, path), around.palette)?.color;
+  const gridColor = colorAt("chart/plotArea/valAx/majorGridlines/spPr/ln/solidFill");
+  const looks = {
+    textColor: colorAt("txPr/p/pPr/defRPr/solidFill"),
+    fill: colorAt("spPr/solidFill"),
+    outline: readOutline(child(space, "spPr/ln"), undefined, around),
+    gridColor: gridColor === USUAL_GRID ? undefined : gridColor,
+  };
+  return Object.fromEntries(Object.entries(looks).filter(([, look]) => look !== undefined));
 }
