@@ -52,11 +52,15 @@ export function createFileSystem(
         return { path };
       }),
 
-    writeBinaryFile: (path, base64) =>
+    writeBinaryFile: (path, content) =>
       attempt(async () => {
         const place = await grants.find(await ownerOfPage(), path);
         if (!place) throw new Error(NOT_ALLOWED);
-        await writeInside(place.root, place.path, Buffer.from(base64, "base64"));
+        await writeInside(
+          place.root,
+          place.path,
+          typeof content === "string" ? Buffer.from(content, "base64") : content,
+        );
         written(place.root, [relative(place.root, place.path)]);
         return {};
       }),

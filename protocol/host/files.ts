@@ -51,8 +51,11 @@ export interface FileSystemOperations {
     spaceName: string;
     organizationId?: string;
   }): Promise<{ success: boolean; path?: string; error?: string; code?: string }>;
-  /** Only where the user let the pages write: a file chosen in a dialog, or below a folder that counts. */
-  writeBinaryFile(path: string, base64: string): Promise<{ success: boolean; error?: string }>;
+  /**
+   * Only where the user let the pages write: a file chosen in a dialog, or below a folder that counts. Texts are taken for
+   * base64, which holds the page up for seconds with large files.
+   */
+  writeBinaryFile(path: string, content: Uint8Array | string): Promise<{ success: boolean; error?: string }>;
   /**
    * Single files that the person chose stay open over a restart as long as a tab shows them: the tabs of a window that
    * starts say which those are.

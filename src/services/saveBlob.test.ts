@@ -4,13 +4,13 @@ import { saveBlobWithDialog } from "./saveBlob.ts";
 test("a file is saved where the user says, or nowhere, or else downloaded", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const download = vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(() => {});
-  const writeBinaryFile = vi.fn(async (_path: string, _base64: string) => ({ success: true }));
+  const writeBinaryFile = vi.fn(async (_path: string, _content: string | Uint8Array) => ({ success: true }));
   const save = (path: string | null) => {
     window.Norvane = { showSaveDialog: async () => path, fileSystem: { writeBinaryFile } };
     return saveBlobWithDialog(new Blob(["é"]), "a.csv");
   };
   await expect(save("/home/a.csv")).resolves.toEqual({ status: "saved", path: "/home/a.csv" });
-  expect(writeBinaryFile).toHaveBeenCalledWith("/home/a.csv", "w6k=");
+  expect(writeBinaryFile).toHaveBeenCalledWith("/home/a.csv", new TextEncoder().encode("é"));
   await expect(save(null)).resolves.toEqual({ status: "cancelled" });
   expect(download).not.toHaveBeenCalled();
 

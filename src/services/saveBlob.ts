@@ -1,6 +1,5 @@
 import type { FileFilter } from "#protocol/host/files.ts";
 import { norvane } from "#src/bridge/host.ts";
-import { blobToBase64 } from "./base64.ts";
 import { createLogger } from "./log.ts";
 
 export type SaveResult = { status: "saved"; path: string } | { status: "cancelled" } | { status: "fallback" };
@@ -25,7 +24,7 @@ export async function saveBlobWithDialog(blob: Blob, fileName: string): Promise<
       filters: filtersFor(fileName),
     });
     if (!path) return { status: "cancelled" };
-    const written = await bridge.fileSystem.writeBinaryFile(path, await blobToBase64(blob));
+    const written = await bridge.fileSystem.writeBinaryFile(path, new Uint8Array(await blob.arrayBuffer()));
     if (!written.success) throw new Error(written.error || "Write failed");
     return { status: "saved", path };
   } catch (error) {

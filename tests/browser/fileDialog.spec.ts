@@ -6,7 +6,7 @@ import { expect, screenSays, test } from "./norvane.ts";
 
 interface Bridge {
   showSaveDialog(request: { defaultPath: string; filters: object[] }): Promise<string | null>;
-  fileSystem: { writeBinaryFile(path: string, base64: string): Promise<{ success: boolean }> };
+  fileSystem: { writeBinaryFile(path: string, content: Uint8Array): Promise<{ success: boolean }> };
 }
 
 test.use({ locale: "zh-CN" });
@@ -53,6 +53,6 @@ function save(page: Page, defaultPath: string) {
     const { Norvane } = window as unknown as { Norvane: Bridge };
     const filters = [{ name: "Text", extensions: ["txt"] }];
     const path = await Norvane.showSaveDialog({ defaultPath: suggested, filters });
-    return path && (await Norvane.fileSystem.writeBinaryFile(path, btoa("new"))).success;
+    return path && (await Norvane.fileSystem.writeBinaryFile(path, new TextEncoder().encode("new"))).success;
   }, defaultPath);
 }
