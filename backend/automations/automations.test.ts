@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { AGENT, type AgentRecord, ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
 import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
 import { CHAT, type RunState, type SessionList } from "#protocol/api/chat.ts";
@@ -170,6 +170,12 @@ describe("an automation", () => {
       run: { status: "completed", report: "Two links are broken.", is_unread: true },
     });
     expect(await ada.bell()).toEqual(["「Check links」执行完成"]);
+
+    // nobody needs to be told what stands before them
+    const view = vi.spyOn(backend.gateway, "sessionsInView").mockReturnValue([order.session_id]);
+    for (const status of ["running", "completed"] as const) await device.report(order, runOf(order), status);
+    expect(await ada.bell()).toEqual([]);
+    view.mockRestore();
 
     // what the person writes there later is no run of the automation
     await device.report(order, "later", "failed", { sequence: 2 });

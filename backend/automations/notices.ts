@@ -17,11 +17,15 @@ const keyOf = ({ id }: TrackerRow) => `tracker/${id}`;
 
 /** One notice for each automation: the latest is what counts. */
 export function tellPerson(
-  backend: Pick<Backend, "db" | "events" | "now">,
+  backend: Pick<Backend, "db" | "events" | "gateway" | "now">,
   tracker: TrackerRow,
   about: TrackerNoticeMetadata["about"],
   { sessionId, body = "" }: { sessionId: string | null; body?: string | null },
 ): void {
+  const isOver = about === "completed" || about === "failed";
+  // whoever has its conversation before them sees how it ends
+  if (isOver && sessionId && backend.gateway.sessionsInView(tracker.user_id).includes(sessionId))
+    return takeBackNotice(backend, tracker);
   const metadata: TrackerNoticeMetadata = {
     about,
     tracker_id: tracker.id,
