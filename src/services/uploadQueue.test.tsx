@@ -58,6 +58,14 @@ test("the list that somebody closed opens again for a failure, not for each step
   ]);
 });
 
+test("a window doesn't close over uploads without a word", () => {
+  const mayClose = () => window.dispatchEvent(new Event("beforeunload", { cancelable: true }));
+  add("a");
+  expect(mayClose()).toBe(false);
+  queue().updateTask("a", { status: "failed" });
+  expect(mayClose()).toBe(true);
+});
+
 test("progress counts what is under way and done; signing out empties the queue", async () => {
   for (const id of ["done", "half", "failed"]) add(id);
   queue().updateTask("done", { status: "completed", progress: 1 });

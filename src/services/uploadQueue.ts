@@ -163,4 +163,9 @@ export const useUploadQueueStore = create<UploadQueueState>()((set, get) => {
   };
 });
 
+// what is on its way ends with the window: the browser asks first
+window.addEventListener("beforeunload", (event) => {
+  if (useUploadQueueStore.getState().hasActiveTasks()) event.preventDefault();
+});
+
 registerResetAction("upload-queue", "reset", () => useUploadQueueStore.getState().clearAll());
