@@ -33,6 +33,9 @@ it("draws a text's fonts by the deck's own names, and keeps the plain ones", () 
   const drawn = drawnFontFamily(`Consolas, 'Microsoft YaHei', monospace`);
   expect(drawn).toBe(`"deck-Consolas", "Consolas", "deck-Microsoft YaHei", "Microsoft YaHei", monospace`);
   expect(storedFontFamily(drawn)).toBe(`"Consolas", "Microsoft YaHei", monospace`);
+  // without a last resort a browser takes a font that looks like nothing in the deck
+  expect(drawnFontFamily("Cambria")).toMatch(/^"deck-Cambria", "Cambria", .*, serif, .*, sans-serif$/);
+  expect(storedFontFamily(drawnFontFamily("Cambria"))).toBe(`"Cambria"`);
 });
 
 it.each([{ flipH: true }, { flipV: true }, { flipH: true, flipV: true }, {}])(

@@ -9,13 +9,30 @@ export const deckFaceName = (family: string): string => `deck-${family}`;
 
 const quoted = (family: string) => `"${family.replace(/["\\;{}<>]/g, "")}"`;
 
-/** First the deck's own face, then the font of this machine. */
+/** First the deck's own face, then the font of this machine, then one that looks like it. */
 export const fontStack = (family: string | undefined): string | undefined =>
-  family ? `${ownFirst(family)}, ${FALLBACK_FONTS}` : undefined;
+  family ? `${ownFirst(family)}, ${substituteOf(family)}` : undefined;
+
+/** slides.css draws it as narrow as the font that most presentations of office programs have. */
+const NARROW = "deck-narrow";
+const SUBSTITUTES: readonly [like: RegExp, font: string][] = [
+  [/calibri|candara|corbel/i, NARROW],
+  [/mono(?!type)|courier|consolas|menlo|monaco|lucida console|source code|cascadia code/i, "monospace"],
+  [
+    /(?<!sans[ -]?)serif|times|georgia|cambria|constantia|garamond|palatino|antiqua|bookman|schoolbook|baskerville|bodoni|didot|simsun|宋|mincho|明朝/i,
+    "serif",
+  ],
+];
+
+const substituteOf = (family: string): string =>
+  [SUBSTITUTES.find(([like]) => like.test(family))?.[1], FALLBACK_FONTS].filter(Boolean).join(", ");
 
 const ownFirst = (family: string) => `${quoted(deckFaceName(family))}, ${quoted(family)}`;
 
 const GENERIC = /^(?:serif|sans-serif|monospace|cursive|fantasy|system-ui|ui-\w+(?:-\w+)?|inherit)$/i;
+
+/** No font has this name. What stands behind it is drawn, but not part of the text. */
+const ELSE = "deck-else";
 
 /** A list of fonts from a text, as it is drawn. */
 export function drawnFontFamily(families: string): string {
@@ -23,9 +40,14 @@ export function drawnFontFamily(families: string): string {
     .split(",")
     .map((name) => name.trim().replace(/^["']|["']$/g, ""))
     .filter(Boolean);
-  return names.map((name) => (GENERIC.test(name) ? name : ownFirst(name))).join(", ");
+  const drawn = names.map((name) => (GENERIC.test(name) ? name : ownFirst(name)));
+  const hasLast = names.length === 0 || names.some((name) => GENERIC.test(name));
+  return [...drawn, ...(hasLast ? [] : [ELSE, substituteOf(names[0]!)])].join(", ");
 }
 
 /** The same way back: what the text itself says. */
 export const storedFontFamily = (drawn: string): string =>
-  drawn.replace(/(["']?)deck-[^,"']*\1\s*,\s*/g, "").trim();
+  drawn
+    .replace(new RegExp(`\\s*,\\s*["']?${ELSE}\\b.*$`, "s"), "")
+    .replace(/(["']?)deck-[^,"']*\1\s*,\s*/g, "")
+    .trim();
