@@ -201,6 +201,19 @@ it("keeps lists, links and looks of words, and nothing that could run", async ()
   );
 });
 
+it("shows what goes on beyond its frame: words without an area, and a table's columns", async () => {
+  const words = (more: string) =>
+    `<p:sp><p:nvSpPr><p:cNvSpPr txBox="1"/></p:nvSpPr><p:spPr>${frame(10, 100, 200, 10)}</a:xfrm>${more}</p:spPr><p:txBody><a:bodyPr anchor="b"/><a:p><a:r><a:rPr sz="3000"/><a:t>Tall</a:t></a:r></a:p></p:txBody></p:sp>`;
+  const column = `<a:gridCol w="${100 * 9525}"/>`;
+  const table = `<p:graphicFrame>${frame(0, 0, 50, 50).replaceAll("a:xfrm", "p:xfrm")}</p:xfrm><a:graphic><a:graphicData><a:tbl><a:tblGrid>${column}${column}</a:tblGrid><a:tr h="9525"><a:tc/><a:tc/></a:tr></a:tbl></a:graphicData></a:graphic></p:graphicFrame>`;
+  const filled = '<a:solidFill><a:srgbClr val="ffff00"/></a:solidFill>';
+  const [above, within, wide] = await elementsIn(pptx(words("") + words(filled) + table));
+  expect(above!.y + above!.height).toBeCloseTo(110);
+  expect(above!.height).toBeGreaterThan(40);
+  expect(within).toMatchObject({ height: 10, autoFit: "shrink" });
+  expect(wide).toMatchObject({ type: "table", width: 200 });
+});
+
 it("draws a diagram as its program drew it last, and keeps the words of one that was never drawn", async () => {
   const diagram = `<p:graphicFrame><p:xfrm><a:off x="${100 * 9525}" y="0"/><a:ext cx="${300 * 9525}" cy="${90 * 9525}"/></p:xfrm><a:graphic><a:graphicData><d:relIds xmlns:d="d" r:dm="r1"/></a:graphicData></a:graphic></p:graphicFrame>`;
   const words = "<a:p><a:r><a:t>Plan</a:t></a:r></a:p>";

@@ -2,7 +2,7 @@ import type { SlideOutline } from "#protocol/slides/model.ts";
 import { ptToPx, pxToPt, emuToPx, roundTo } from "#protocol/slides/units.ts";
 import { drawnOutline } from "./drawnShapes.ts";
 import { type Fill, fillNode, fromTheme, readFill, readOutline, readShadow } from "./fills.ts";
-import { boxFields, type Frame, readFrame, uprightFrame } from "./frames.ts";
+import { boxFields, type Frame, pointOnPage, readFrame, uprightFrame } from "./frames.ts";
 import { readFormula } from "./formulas.ts";
 import { namedShape, type NamedShape } from "./namedShapes.ts";
 import { placeholderOf, TEXT_TYPE_OF, textStyleOf, withInherited } from "./placeholders.ts";
@@ -79,7 +79,7 @@ export async function readShape(
     const { type, idx } = place?.attributes ?? {};
     return {
       type: "text",
-      ...textBox(frame, text, settings),
+      ...textBox(frame, text, settings, !isSeen),
       ...looks,
       ...(fill.color && { fill: fill.color.color }),
       ...(place && { textType: TEXT_TYPE_OF[type ?? "obj"], placeholder: { type, idx: idx && Number(idx) } }),
@@ -176,7 +176,8 @@ export const ANCHORS: Readonly<Record<string, TextSettings["verticalAlign"]>> = 
 /** Of letters that aren't Chinese, Japanese or Korean: how wide they are for their height, on average. */
 const LETTER_WIDTH = 0.5;
 
-export function textBox(given: Frame, text: ReadText, settings: TextSettings): Fields {
+/** One that `isArealess` shows nothing but its words. */
+export function textBox(given: Frame, text: ReadText, settings: TextSettings, isArealess: boolean): Fields {
   const { verticalAlign, margin, direction, isWrapped } = settings;
   let frame = { ...uprightFrame(given), flipH: false };
   // lines from below upwards are lines in a box that was turned
@@ -189,7 +190,9 @@ export function textBox(given: Frame, text: ReadText, settings: TextSettings): F
   if (!isWrapped && !isVertical) frame = widened(frame, text, margin);
   const { look, align, html } = text;
   // words that don't fit would be cut off here, where other programs let them hang out
-  const autoFit = settings.autoFit ?? (!isVertical && isTooHigh(frame, text, margin) ? "shrink" : undefined);
+  const hangsOut = !settings.autoFit && !isVertical && isTooHigh(frame, text, margin);
+  if (hangsOut && isArealess) frame = grown(frame, text, settings);
+  const autoFit = settings.autoFit ?? (hangsOut && !isArealess ? "shrink" : undefined);
   return {
     ...boxFields(frame),
     content: html,
@@ -226,12 +229,28 @@ const lineWidths = ({ html, look }: ReadText): number[] =>
       return (wide + (letters.length - wide) * LETTER_WIDTH) * ptToPx(look.size);
     });
 
-function isTooHigh({ width, height }: Frame, text: ReadText, margin: TextSettings["margin"]): boolean {
+const isTooHigh = (frame: Frame, text: ReadText, margin: TextSettings["margin"]): boolean =>
+  heightOf(frame, text, margin) > frame.height;
+
+/** About, with the margins. */
+function heightOf({ width }: Frame, text: ReadText, margin: TextSettings["margin"]): number {
   const size = ptToPx(text.look.size);
   const room = Math.max(size, width - ptToPx(margin.left + margin.right));
   const lines = lineWidths(text).map((length) => Math.max(1, Math.ceil(length / room)));
-  const needed = lines.reduce((sum, count) => sum + count, 0) * size * LINE_HEIGHT;
-  return needed > height - ptToPx(margin.top + margin.bottom);
+  const count = lines.reduce((sum, each) => sum + each, 0);
+  return count * size * LINE_HEIGHT + ptToPx(margin.top + margin.bottom);
+}
+
+/** How much lies above the frame of what hangs out. */
+const ABOVE = { top: 0, middle: 0.5, bottom: 1 };
+
+/** With room for all words, which stay where they were. */
+function grown(frame: Frame, text: ReadText, { verticalAlign, margin }: TextSettings): Frame {
+  const height = heightOf(frame, text, margin) * 1.2;
+  const above = ABOVE[verticalAlign];
+  const middle = { x: frame.width / 2, y: frame.height * above + height * (0.5 - above) };
+  const [x, y] = pointOnPage(frame, middle);
+  return { ...frame, x: x - frame.width / 2, y: y - height / 2, height };
 }
 
 const shapeText = (

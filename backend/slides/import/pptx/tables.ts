@@ -25,12 +25,15 @@ export async function readTable(table: XmlNode, frame: Frame, around: Surroundin
   const heights = rows.map((row, at) =>
     roundTo(Math.max(emuToPx(numberOf(row, "h") ?? 0), ...data[at]!.map(leastHeight))),
   );
-  const height = heights.reduce((sum, each) => sum + each, 0);
+  const height = sumOf(heights);
+  // a table is as wide as its columns, whatever its frame says
+  const columns = children(child(table, "tblGrid"), "gridCol").map((each) => numberOf(each, "w") ?? 0);
+  const width = emuToPx(sumOf(columns));
   return {
     type: "table",
-    ...boxFields({ ...frame, height: height || frame.height }),
+    ...boxFields({ ...frame, width: width || frame.width, height: height || frame.height }),
     data,
-    colWidths: columnShares(table),
+    ...(width > 0 && { colWidths: columns.map((each) => each / sumOf(columns)) }),
     rowHeights: heights,
     cellMinHeight: 10,
     borders: style?.borders ?? Object.fromEntries(SIDES.map((side) => [side, NO_LINE])),
@@ -53,11 +56,7 @@ const SIDES = ["top", "right", "bottom", "left", "insideH", "insideV"];
 /** Without one, a table of ours draws lines of its own. */
 const NO_LINE: BorderSide = { style: "solid", width: 0, color: "#000000" };
 
-function columnShares(table: XmlNode): number[] | undefined {
-  const widths = children(child(table, "tblGrid"), "gridCol").map((each) => numberOf(each, "w") ?? 0);
-  const sum = widths.reduce((all, width) => all + width, 0);
-  return sum > 0 ? widths.map((width) => width / sum) : undefined;
-}
+const sumOf = (sizes: readonly number[]) => sizes.reduce((sum, size) => sum + size, 0);
 
 const LINES = { lnL: "left", lnR: "right", lnT: "top", lnB: "bottom" } as const;
 

@@ -6,7 +6,7 @@ import { colorIn, type Palette, plainKey, themeKeyOf } from "./colors.ts";
 import { isFormula, lineOfFormula } from "./formulas.ts";
 import { openTag } from "./html.ts";
 import { type Block, writeBlocks } from "./textBlocks.ts";
-import { child, chosenForms, isOn, numberOf, textOf, type XmlNode } from "./xml.ts";
+import { child, chosenForms, isOn, numberOf, textOf, within, type XmlNode } from "./xml.ts";
 
 const EMU_PER_POINT = 12_700;
 const DEFAULT_SIZE = 18;
@@ -97,6 +97,8 @@ interface FullLook extends WordLook {
   capitals: boolean;
   highlight: string | undefined;
   href: string | undefined;
+  /** Links have the theme's colour unless they say otherwise. */
+  isColoredLink: boolean;
 }
 
 interface Paragraph {
@@ -226,6 +228,7 @@ function lookOf(sources: readonly (XmlNode | undefined)[], text: string, around:
     capitals: last("cap") === "all",
     highlight: colorIn(lastChild("highlight"), palette)?.color,
     href: link && around.href(link),
+    isColoredLink: within(link, "hlinkClr").some((each) => textOf(each, "val") === "tx"),
   };
 }
 
@@ -322,22 +325,25 @@ function writeParagraph(
 const withShownSpaces = (words: string): string => words.replace(/^ | $|(?<=\n) | (?=[ \n])/g, "\u00a0");
 
 function writeRun({ text, look }: Run, standard: WordLook): string {
+  const isColored = look.href ? look.isColoredLink : look.color !== standard.color;
   const style = [
     look.size !== standard.size && `font-size: ${roundTo(look.size, 2)}pt`,
-    look.color !== standard.color && !look.href && `color: ${look.color}`,
+    isColored && `color: ${look.color}`,
     look.font && look.font !== standard.font && `font-family: ${cssName(look.font)}`,
     look.spacing !== standard.spacing && `letter-spacing: ${roundTo(look.spacing, 2)}pt`,
     look.capitals && "text-transform: uppercase",
   ]
     .filter(Boolean)
     .join("; ");
-  const key = look.color !== standard.color && !look.href ? look.colorKey : undefined;
+  const key = isColored ? look.colorKey : undefined;
   const wrap = (html: string, tag: string | false | undefined, attributes: Record<string, string> = {}) =>
     tag ? openTag(tag, attributes) + html + `</${tag}>` : html;
   let html = escapeHtml(text).replaceAll("\t", "\u00a0\u00a0\u00a0 ").replaceAll("\n", "<br>");
   html = wrap(html, look.raised);
   html = wrap(html, look.struck && "s");
-  html = wrap(html, look.underline && !look.href && "u", underlineKind(look.underline));
+  // the line below a link has its words' colour, too
+  const isUnderlined = look.href ? look.isColoredLink : look.underline !== undefined;
+  html = wrap(html, isUnderlined && "u", underlineKind(look.underline));
   html = wrap(html, look.italic && "em");
   html = wrap(html, look.bold && "strong");
   if (look.highlight)

@@ -14,6 +14,9 @@ export interface Block {
   list: { tag: "ul" | "ol"; attributes: Record<string, string> } | undefined;
 }
 
+/** Of the letters' size. */
+const NUMBER_ROOM = 1.2;
+
 /** Paragraphs that follow each other in lists become these lists, one within the other. `usual` is the size of most words. */
 export function writeBlocks(blocks: readonly Block[], usual: number): string {
   const open: { level: number; margin: number; tag: string; kind: string; size: number }[] = [];
@@ -39,7 +42,9 @@ export function writeBlocks(blocks: readonly Block[], usual: number): string {
     const around = open.at(-1);
     if (around?.level === level) html += "</li>";
     else {
-      const inset = margin - (around?.margin ?? 0);
+      // numbers need more room than some files leave them, whose programs then move the words
+      const room = list.tag === "ol" ? size * NUMBER_ROOM : 0;
+      const inset = Math.max(margin - (around?.margin ?? 0), margin > 0 ? room : 0);
       const mark = list.attributes["data-bullet-char"];
       const looks = [
         // lists within lists have another mark unless the file says so

@@ -163,7 +163,7 @@ async function readDiagram(content: XmlNode, frame: Frame, around: Surroundings)
     href: (link) => hrefOf(link, around),
   });
   around.warn("objects");
-  return text.hasWords ? [{ type: "text", ...textBox(frame, text, textSettings([])) }] : [];
+  return text.hasWords ? [{ type: "text", ...textBox(frame, text, textSettings([]), true) }] : [];
 }
 
 /** A table with more cells than people can edit one by one becomes a text. */
