@@ -44,6 +44,13 @@ export async function saveBlobWithNotice(content: Blob, name: string): Promise<S
       },
     });
   }
+  // the place that the person has chosen could not be written to
+  if (result.status === "fallback")
+    toast.success(
+      i18n.t("chat:preview.downloadTriggered", "已开始下载 {{name}}（请到浏览器/系统下载目录查看）", {
+        name,
+      }),
+    );
   return result;
 }
 

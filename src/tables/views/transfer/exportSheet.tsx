@@ -85,8 +85,8 @@ export function ExportSheet({ view, onClose }: ExportSheetProps) {
       if (result.status === "cancelled") return;
       const path = result.status === "saved" ? result.path : undefined;
       toast.success(t("success.exported", "已导出 {{filename}}", { filename: name }), {
+        description: path ?? t("kivdoc:exportSavedByBrowser", "已开始下载，保存位置由系统下载设置决定"),
         ...(path && {
-          description: path,
           action: {
             label: t("success.showInFolder", "打开文件位置"),
             onClick: () => void norvane()?.showItemInFolder?.(path),
