@@ -116,6 +116,9 @@ export function faultsOfPptx(file: Uint8Array): string[] {
         ids.push(`${element.name} ${element.attributes["id"]}`);
       if (MASTERS.includes(element.name)) mastersAndLayouts.push(element.attributes["id"]!);
     }
+    for (const table of descendantsOf(root, "a:tbl"))
+      if (!isWholeTable(table))
+        faults.push(`${name}: a table's merged cells leave gaps or lie on each other`);
     if (new Set(ids).size < ids.length) faults.push(`${name}: ids stand twice: ${ids.join()}`);
     const shapes = ids.map((id) => id.split(" ")[1]);
     for (const { attributes } of descendantsOf(root, "p:spTgt", "a:stCxn", "a:endCxn"))
@@ -126,6 +129,25 @@ export function faultsOfPptx(file: Uint8Array): string[] {
     faults.push("masters and layouts share an id");
   if (mastersAndLayouts.some((id) => Number(id) < MASTERS_FROM)) faults.push("a master's id is too small");
   return faults;
+}
+
+/** Each place belongs to one cell: its own, or the one that is marked as reaching over it. */
+function isWholeTable(table: XmlElement): boolean {
+  const columns = [...descendantsOf(table, "a:gridCol")].length;
+  const rows = [...descendantsOf(table, "a:tr")].map((row) => childrenOf(row));
+  const owners = rows.map(() => Array.from({ length: columns }, () => 0));
+  for (const [row, cells] of rows.entries())
+    for (const [column, { attributes }] of cells.entries()) {
+      if (attributes["hMerge"] || attributes["vMerge"]) continue;
+      for (let down = 0; down < Number(attributes["rowSpan"] ?? 1); down++)
+        for (let right = 0; right < Number(attributes["gridSpan"] ?? 1); right++) {
+          const below = rows[row + down]?.[column + right]?.attributes;
+          if (!below || Boolean(below["hMerge"]) !== right > 0 || Boolean(below["vMerge"]) !== down > 0)
+            return false;
+          owners[row + down]![column + right]!++;
+        }
+    }
+  return owners.flat().every((count) => count === 1);
 }
 
 const relsOf = (name: string) => name.replace(/([^/]+)$/, "_rels/$1.rels");

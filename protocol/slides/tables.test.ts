@@ -10,6 +10,7 @@ import {
   readCellStyle,
   resolveCellBorders,
 } from "./tables.ts";
+import { readTable } from "./records/tables.ts";
 
 describe("borders", () => {
   it.each([
@@ -98,4 +99,62 @@ it("dresses cells by the table's theme, unless they say something else", () => {
 it("reads the style of older cells, which have it on themselves", () => {
   const cell = { bold: true, fontFamily: "Arial", color: "#111111", style: { bold: false, color: null } };
   expect(readCellStyle(cell as object)).toEqual({ bold: false, fontName: "Arial", color: "#111111" });
+});
+
+describe("merged cells", () => {
+  const [wide, high] = [
+    { text: "A", colspan: 3 },
+    { text: "B", rowspan: 2 },
+  ];
+  const place = { text: "", colspan: 0 };
+  const sound = "A3x1 . . | a b c | B1x2 d e | . f g";
+  it.each([
+    [
+      "as they are here",
+      [
+        [wide, place, place],
+        ["a", "b", "c"],
+        [high, "d", "e"],
+        [place, "f", "g"],
+      ],
+      sound,
+    ],
+    ["as on web pages", [[wide], ["a", "b", "c"], [high, "d", "e"], ["f", "g"]], sound],
+    [
+      "above empty ones",
+      [
+        [wide, "", ""],
+        ["a", "b", "c"],
+        [high, "d", "e"],
+        ["", "f", "g"],
+      ],
+      sound,
+    ],
+    [
+      "that would hide words",
+      [
+        [{ text: "A", colspan: 9, rowspan: 9 }, "x"],
+        ["a", "b"],
+      ],
+      "A1x1 x | a b",
+    ],
+    [
+      "that nobody merged",
+      [
+        ["a", place],
+        ["c", "d"],
+      ],
+      "a _ | c d",
+    ],
+    ["that cross", [["a", { text: "B", rowspan: 3 }], [{ text: "C", colspan: 2 }]], "a B1x2 | C1x1 ."],
+  ])("are read %s", (_how, data, read) => {
+    const written = readTable({ data }).data.map((row) =>
+      row
+        .map(({ text, colspan, rowspan }) =>
+          colspan === 0 ? "." : (text || "_") + (colspan || rowspan ? `${colspan ?? 1}x${rowspan ?? 1}` : ""),
+        )
+        .join(" "),
+    );
+    expect(written.join(" | ")).toBe(read);
+  });
 });

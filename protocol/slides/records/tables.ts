@@ -15,6 +15,7 @@ import {
   normalizeTableBorders,
   readCellStyle,
 } from "../tables.ts";
+import { withMergedCells } from "./mergedCells.ts";
 import {
   above,
   flag,
@@ -35,12 +36,8 @@ type TableFields = Omit<SlideTableElement, keyof SlideElementBase | "type">;
 export function readTable(fields: Loose): TableFields {
   const rows = list(fields["data"]).map((row) => list(row).map(readCell));
   const columns = getTableColumnCount(rows);
-  const even = rows.map((row) => [
-    ...row,
-    ...Array.from({ length: columns - row.length }, () => ({ id: createElementId(), text: "" })),
-  ]);
-  const cells = withOwnIds(even.flat(), createElementId);
-  const data = columns > 0 ? even.map((_, at) => cells.slice(at * columns, (at + 1) * columns)) : [];
+  const cells = withOwnIds(withMergedCells(rows, columns).flat(), createElementId);
+  const data = columns > 0 ? rows.map((_, at) => cells.slice(at * columns, (at + 1) * columns)) : [];
   const heights = fields["rowHeights"];
   return {
     data,
