@@ -40,6 +40,7 @@ describe("a store starts whatever its record holds", () => {
 
   test.each([
     ["a partial record", {}, { size: 5, tags: ["default"], name: "none" }, [], false],
+    ["a list that is none", {}, { size: 5, tags: ["default"], name: "none" }, [], true, { tags: null }],
     ["a failing merge", { merge: broken }, defaults, ["merge_failed"], true],
     [
       "a failing migration",
@@ -63,9 +64,10 @@ describe("a store starts whatever its record holds", () => {
       ["rehydrate_callback_failed"],
       false,
     ],
-  ])("%s", (_name, options, state, events, keptAside) => {
+  ])("%s", (_name, options, state, events, keptAside, more?: object) => {
     vi.spyOn(console, "error").mockImplementation(() => {});
-    expect(start(options, { size: 5 })).toEqual({ state, events, keptAside });
+    vi.spyOn(console, "warn").mockImplementation(() => {});
+    expect(start(options, { size: 5, ...more })).toEqual({ state, events, keptAside });
   });
 
   test("a record that nobody can read goes aside before the store writes its own", () => {

@@ -153,9 +153,16 @@ export function withPersistSafety<State, Persisted = State>(
     onSafetyEvent?.({ type, storeName: name, error });
   };
 
+  /** Later states hold what people chose, such as nothing in the place of a record. */
+  let initial: State | undefined;
   safe.merge = (persisted, current) => {
     try {
-      return merge ? merge(persisted, current) : { ...current, ...(persisted as Partial<State>) };
+      const readable = readableFields(persisted, (initial ??= current));
+      if (hasMore(persisted, readable)) {
+        keepRecordAside(name);
+        safetyLog(name).warn("fields of another kind are left out");
+      }
+      return merge ? merge(readable, current) : { ...current, ...readable };
     } catch (error) {
       keepRecordAside(name);
       report("merge_failed", "merge failed, falling back to defaults", error);
@@ -208,6 +215,24 @@ export function withPersistSafety<State, Persisted = State>(
   if (storage) safe.storage = forgiving(storage, settleMs);
   return safe;
 }
+
+/** Whoever works with a list, a record or an action would fail over anything else, at this start and every next one. */
+function readableFields<State>(persisted: unknown, initial: State): Partial<State> {
+  const known = initial as Readonly<Record<string, unknown>>;
+  const isReadable = ([field, value]: [string, unknown]) =>
+    ["plain", kindOf(value)].includes(kindOf(known[field]));
+  const fields = isRecord(persisted) ? Object.entries(persisted) : [];
+  return Object.fromEntries(fields.filter(isReadable)) as Partial<State>;
+}
+
+function kindOf(value: unknown): "list" | "record" | "action" | "plain" {
+  if (Array.isArray(value)) return "list";
+  if (typeof value === "function") return "action";
+  return isRecord(value) ? "record" : "plain";
+}
+
+const hasMore = (persisted: unknown, readable: object) =>
+  isRecord(persisted) ? Object.keys(persisted).length > Object.keys(readable).length : persisted != null;
 
 interface SharedStore {
   persist: { getOptions(): { name?: string }; rehydrate(): unknown };
