@@ -1,5 +1,5 @@
 import type { CalendarOccurrence, ViewRecordsResponse } from "../api/table.ts";
-import { addDays, dayOf, isDay, zonedDateParts } from "./dates.ts";
+import { addDays, dayOf, isDay, zonedDateParts, zoneOfField } from "./dates.ts";
 import { TABLE_LIMITS } from "./limits.ts";
 import type { TableField } from "./model.ts";
 
@@ -16,10 +16,8 @@ export function readDayRange(text = ""): DayRange {
 }
 
 /** A time belongs to the day that the clocks of the field's zone show. */
-export function dayInField({ options }: Pick<TableField, "options">, cell: string): string {
-  if (isDay(cell)) return cell;
-  return dayOf(zonedDateParts(Date.parse(cell), options.formatting?.timeZone || "UTC"));
-}
+export const dayInField = (field: Pick<TableField, "options">, cell: string): string =>
+  isDay(cell) ? cell : dayOf(zonedDateParts(Date.parse(cell), zoneOfField(field)));
 
 /** The days that a record lasts. */
 export interface DaySpan {

@@ -1,4 +1,4 @@
-import { dayOf, isDay, zonedDateParts, zoneOffsetMs } from "./dates.ts";
+import { clockAt, isDay, zoneOfField } from "./dates.ts";
 import type { AttachmentReference, CellValue, LinkedRecord, TableField } from "./model.ts";
 
 type Field = Pick<TableField, "field_type" | "options">;
@@ -12,7 +12,7 @@ export function cellText(field: Field, value: CellValue | null | undefined): str
   if (field.field_type === "percent") return `${Number((Number(value) * 100).toPrecision(12))}%`;
   const text = itemText(field, value as string | number);
   return field.field_type.endsWith("_time") || (field.field_type === "date" && !isDay(text))
-    ? timeText(text, field.options.formatting?.timeZone)
+    ? timeText(text, zoneOfField(field))
     : text;
 }
 
@@ -24,9 +24,7 @@ function itemText({ options }: Field, item: string | number | AttachmentReferenc
 }
 
 /** As the clocks of the field's zone showed it, such as "2027-01-31 09:30". */
-function timeText(text: string, zone = "UTC"): string {
+function timeText(text: string, zone: string): string {
   const instant = Date.parse(text);
-  if (Number.isNaN(instant)) return text;
-  const time = new Date(instant + zoneOffsetMs(instant, zone)).toISOString().slice(11, 16);
-  return `${dayOf(zonedDateParts(instant, zone))} ${time}`;
+  return Number.isNaN(instant) ? text : clockAt(instant, zone).slice(0, 16).replace("T", " ");
 }

@@ -1,4 +1,4 @@
-import { isDay, readDay, readInstant } from "./dates.ts";
+import { isDay, readDay, readInstant, zoneOfField } from "./dates.ts";
 import { classOfField, type FieldType, isSystemField } from "./fieldTypes.ts";
 import { TABLE_LIMITS } from "./limits.ts";
 import type { AttachmentReference, CellValue, FieldOptions, LinkedRecord } from "./model.ts";
@@ -152,12 +152,12 @@ const readCheckbox: Reader = (value) => {
 const CHECKED = new Set(["true", "1", "yes", "y", "on", "✓", "√", "☑", "是", "checked"]);
 const UNCHECKED = new Set(["false", "0", "no", "n", "off", "✗", "×", "☐", "否", "unchecked"]);
 
-const readDate: Reader = (value, { options }) => {
+const readDate: Reader = (value, field) => {
   const text = value instanceof Date ? isoOf(value.getTime()) : value;
   if (typeof text !== "string") return refuse("invalid_date");
   const day = isDay(text) ? text : readDay(text);
   if (day) return valid(day);
-  const instant = readInstant(text, String(options?.formatting?.timeZone || "UTC"));
+  const instant = readInstant(text, zoneOfField(field));
   return instant === undefined ? refuse("invalid_date") : valid(isoOf(instant)!);
 };
 

@@ -1,3 +1,5 @@
+import type { FieldOptions } from "./model.ts";
+
 /** Days and instants in time zones. A day is written "2027-01-31" and means the same everywhere. */
 
 export interface ZonedDate {
@@ -9,8 +11,23 @@ export interface ZonedDate {
   weekday: number;
 }
 
+const MINUTE_MS = 60_000;
 const MS_PER_DAY = 86_400_000;
 const DAY = /^\d{4}-\d{2}-\d{2}$/;
+
+/** In which zone people read and write the times of a field: in its own, or else in that of this computer. */
+export const zoneOfField = ({ options }: { options?: FieldOptions | null }): string =>
+  String(options?.formatting?.timeZone ?? "").trim() || ownTimeZone();
+
+let own = { zone: "", until: 0 };
+
+/** Asking takes long, but computers travel. */
+export function ownTimeZone(): string {
+  const now = Date.now();
+  if (now >= own.until)
+    own = { zone: new Intl.DateTimeFormat().resolvedOptions().timeZone, until: now + MINUTE_MS };
+  return own.zone;
+}
 
 /** The date of an instant in a zone; in the computer's own where the zone is unknown. */
 export function zonedDateParts(instant: number, zone: string): ZonedDate {
@@ -23,8 +40,29 @@ export function zonedDateParts(instant: number, zone: string): ZonedDate {
   };
 }
 
+/** What the clocks of a zone show at an instant, such as "2027-01-31T09:30:00". */
+export const clockAt = (instant: number, zone: string): string =>
+  new Date(instant + zoneOffsetMs(instant, zone)).toISOString().slice(0, 19);
+
 /** How far the zone's clocks were ahead of UTC at that instant; 0 for an unknown zone. */
 export function zoneOffsetMs(instant: number, zone: string): number {
+  const day = Math.floor(instant / MS_PER_DAY);
+  const name = `${zone} ${day}`;
+  let offset = offsets.get(name);
+  if (offset === undefined) {
+    const [first, last] = [day, day + 1].map((start) => readOffset(start * MS_PER_DAY, zone));
+    offset = first === last ? first! : null;
+    if (offsets.size >= MOST_OFFSETS) offsets.clear();
+    offsets.set(name, offset);
+  }
+  return offset ?? readOffset(instant, zone);
+}
+
+/** By zone and day; null where the clocks change. Calendars and searches ask for each of 100,000 records. */
+const offsets = new Map<string, number | null>();
+const MOST_OFFSETS = 50_000;
+
+function readOffset(instant: number, zone: string): number {
   const parts = formatterOf(zone)?.formatToParts(instant);
   if (!parts) return 0;
   const read = (type: Intl.DateTimeFormatPartTypes) =>

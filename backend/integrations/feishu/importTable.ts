@@ -2,6 +2,7 @@ import type { FeishuTableChoice } from "#protocol/api/feishu.ts";
 import { path } from "#protocol/api/path.ts";
 import { newId } from "#protocol/ids.ts";
 import type { Language } from "#protocol/language.ts";
+import { ownTimeZone } from "#protocol/tables/dates.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { AttachmentReference } from "#protocol/tables/model.ts";
 import type { Backend } from "../../core/backend.ts";
@@ -75,7 +76,7 @@ export async function importTable(job: TableJob, choice: FeishuTableChoice): Pro
   const { backend, userId, organization_id, space_id, collection_id, language, client } = job;
   const source = path`/bitable/v1/apps/${choice.app_token}/tables/${choice.table_id}`;
   const fields = await readFields(client, source);
-  const timeZone = new Intl.DateTimeFormat().resolvedOptions().timeZone;
+  const timeZone = ownTimeZone();
   const isLater = (field: BitableField) =>
     isRelation(field) || (field.type === ATTACHMENT && job.includesAttachments);
   const columns = fields.filter((field) => !isLater(field)).map((field) => createColumn(field, timeZone));

@@ -4,7 +4,7 @@ import {
   resolveDateFilterDays,
   resolveDateFilterRange,
 } from "#protocol/tables/dateFilter.ts";
-import { isDay } from "#protocol/tables/dates.ts";
+import { isDay, zoneOfField } from "#protocol/tables/dates.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { FilterLogic, FilterRule } from "#protocol/tables/model.ts";
@@ -152,7 +152,7 @@ function whereDate(
   const asked = isDateFilterValue(value)
     ? value
     : { mode: "exactDate" as const, exactDate: isDay(textOf(value)) ? textOf(value) : "" };
-  const timeZone = asked.timeZone?.trim() || field.options.formatting?.timeZone || "UTC";
+  const timeZone = asked.timeZone?.trim() || zoneOfField(field);
   const days = resolveDateFilterDays({ ...asked, timeZone }, now);
   const instants = resolveDateFilterRange({ ...asked, timeZone }, now);
   if (!days || !instants) return isNot ? ALL : NONE;

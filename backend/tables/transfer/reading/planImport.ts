@@ -1,6 +1,7 @@
 import { closeSync, openSync, writeSync } from "node:fs";
 import type { ImportColumn, ImportIssue } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
+import { ownTimeZone } from "#protocol/tables/dates.ts";
 import type { FieldType } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { CellValue, FieldOptions } from "#protocol/tables/model.ts";
@@ -192,5 +193,3 @@ export async function planImport(job: FileToPlan): Promise<ImportPlan> {
     }
   }
 }
-
-const ownTimeZone = () => new Intl.DateTimeFormat().resolvedOptions().timeZone;

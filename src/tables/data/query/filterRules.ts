@@ -6,7 +6,7 @@ import {
   resolveDateFilterDays,
   resolveDateFilterRange,
 } from "#protocol/tables/dateFilter.ts";
-import { isDay } from "#protocol/tables/dates.ts";
+import { isDay, zoneOfField } from "#protocol/tables/dates.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue, FilterRule, TableField, ViewRules } from "#protocol/tables/model.ts";
 import { normalizeFilterOperator } from "#protocol/tables/operators.ts";
@@ -106,10 +106,10 @@ function evaluateDateRule(
   cell: CellValue | null,
   operator: string,
   value: unknown,
-  { options }: RuledField,
+  field: RuledField,
   now = Date.now(),
 ): boolean {
-  const { days, instants } = spansOf(value, options.formatting?.timeZone || "UTC", now);
+  const { days, instants } = spansOf(value, zoneOfField(field), now);
   if (!days || !instants) return isNegative(operator);
   if (cell === null) return isNegative(operator);
 
