@@ -3,13 +3,20 @@ import { normalizePath, type Plugin } from "vite";
 
 type Graph = { getModuleInfo(id: string): { importedIds: readonly string[] } | null };
 
+interface Stage {
+  name: string;
+  modules: string[];
+  /** Only what this one needs as well. */
+  sharedWith?: string;
+}
+
 /**
  * What a window loads at its start, stage by stage. Left alone, the bundler makes a file of every module that two
  * others share, and a window asks for some 150 of them, most smaller than what their request costs.
  *
  * A stage holds whatever its modules import and no earlier stage has, so nobody loads more than before.
  */
-const STAGES = [
+const WINDOW: Stage[] = [
   // has to have run before any store reads what it kept
   { name: "boot", modules: ["src/boot/main.tsx"] },
   // the overlay's page needs a part of what the first screen does
@@ -20,9 +27,9 @@ const STAGES = [
 
 export const STAGES_OF_FIRST_SCREEN = ["shared", "application"];
 
-export function chunks(): Plugin {
+export function chunks(stages = WINDOW): Plugin {
   let stageOf: Map<string, string> | undefined;
-  const name = (id: string, graph: Graph) => (stageOf ??= findStages(graph)).get(id) ?? null;
+  const name = (id: string, graph: Graph) => (stageOf ??= findStages(stages, graph)).get(id) ?? null;
   const codeSplitting = {
     includeDependenciesRecursively: false,
     groups: [{ name, debugName: "stages" }],
@@ -37,9 +44,9 @@ export function chunks(): Plugin {
   };
 }
 
-function findStages(graph: Graph): Map<string, string> {
+function findStages(stages: Stage[], graph: Graph): Map<string, string> {
   const stageOf = new Map<string, string>();
-  for (const { name, modules, sharedWith } of STAGES) {
+  for (const { name, modules, sharedWith } of stages) {
     const shared = sharedWith && reach([sharedWith], graph);
     for (const id of reach(modules, graph)) {
       // an entry stays by itself: whoever needs a module beside it must not start it

@@ -1,6 +1,10 @@
 import type { Plugin } from "vite";
+import { chunks } from "./chunks.ts";
 import { addLonePage } from "./lonePage.ts";
 import { texts } from "./texts.ts";
+
+/** One file: each more costs a request. */
+const STAGES = [{ name: "slides", modules: ["src/slides/drawingPage.tsx"] }];
 
 /** The hidden page that draws decks, of which agents wait for a picture. */
 export function drawingPage(): Plugin {
@@ -8,7 +12,11 @@ export function drawingPage(): Plugin {
     name: "norvane-drawing-page",
     apply: "build",
     async generateBundle(_options, bundle) {
-      await addLonePage(this, bundle, { page: "drawing.html", target: "chrome120", plugins: [texts()] });
+      await addLonePage(this, bundle, {
+        page: "drawing.html",
+        target: "chrome120",
+        plugins: [texts(), chunks(STAGES)],
+      });
     },
   };
 }
