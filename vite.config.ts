@@ -8,6 +8,7 @@ import { directImports } from "./scripts/vite/directImports.ts";
 import { drawingPage } from "./scripts/vite/drawingPage.ts";
 import { formPage } from "./scripts/vite/formPage.ts";
 import { pageHead } from "./scripts/vite/pageHead.ts";
+import { selectors } from "./scripts/vite/selectors.ts";
 import { texts } from "./scripts/vite/texts.ts";
 import { viewerFiles } from "./scripts/vite/viewerFiles.ts";
 import { weights } from "./scripts/vite/weights.ts";
@@ -25,6 +26,7 @@ export default defineConfig({
     formPage(),
     drawingPage(),
     weights(),
+    selectors(),
     buildMark(),
   ],
   build: {

@@ -33,12 +33,14 @@ export async function servePage(page: string, config: InlineConfig = {}) {
   };
 }
 
+const ELSEWHERE = ["norvane-chunks", "norvane-weights", "norvane-form-page", "norvane-drawing-page"];
+
 /** Pages without host and backend, built as for a release: what is measured and tried is what people run. */
 const serveScenes = (page: string) =>
   servePage(page, {
     ...config,
-    // the pages' start isn't among these
-    plugins: config.plugins?.filter((plugin) => !isNamed(plugin, ["norvane-chunks", "norvane-weights"])),
+    // neither the pages' start nor their other pages are among these
+    plugins: config.plugins?.filter((plugin) => !isNamed(plugin, ELSEWHERE)),
   });
 
 export const serveConversation = () => serveScenes("conversation.html");

@@ -116,11 +116,11 @@ interface WayRowProps {
 
 function WayRow({ Icon, title, hint, onClick }: WayRowProps) {
   return (
-    <li className="last:*:rounded-b-sheet">
+    <li className="last:rounded-b-sheet">
       <button
         type="button"
         onClick={onClick}
-        className="flex min-h-13 w-full items-center gap-3 px-4 py-1.5 text-left -outline-offset-2 hover:bg-hover focus-visible:outline-2 focus-visible:outline-ring"
+        className="flex min-h-13 w-full items-center gap-3 rounded-[inherit] px-4 py-1.5 text-left -outline-offset-2 hover:bg-hover focus-visible:outline-2 focus-visible:outline-ring"
       >
         <Icon size={16} aria-hidden className="shrink-0 text-muted" />
         <span className="min-w-0 flex-1">

@@ -77,12 +77,12 @@ function DangerZoneRow({
   destructive = false,
 }: DangerZoneRowProps) {
   return (
-    <li className="last:*:rounded-b-sheet">
+    <li className="last:rounded-b-sheet">
       <button
         type="button"
         disabled={disabled}
         onClick={onClick}
-        className="flex w-full items-center gap-4 px-4 py-3 text-left -outline-offset-2 not-disabled:hover:bg-hover focus-visible:outline-2 focus-visible:outline-ring disabled:opacity-50"
+        className="flex w-full items-center gap-4 rounded-[inherit] px-4 py-3 text-left -outline-offset-2 not-disabled:hover:bg-hover focus-visible:outline-2 focus-visible:outline-ring disabled:opacity-50"
       >
         <span className="min-w-0 flex-1">
           <span className={cx("block font-semibold", destructive && "text-danger")}>{label}</span>

@@ -1,5 +1,13 @@
 import { ChevronLeft, ChevronRight, X } from "lucide-react";
-import { type CSSProperties, use, useEffect, useEffectEvent, useRef, useState } from "react";
+import {
+  type CSSProperties,
+  use,
+  useDeferredValue,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+} from "react";
 import { createPortal } from "react-dom";
 import { useTranslation } from "react-i18next";
 import { normalizeWebLinkUrl } from "#protocol/slides/links.ts";
@@ -49,6 +57,8 @@ const COLORS = {
   "--show-faint": SHOW_COLORS.overlay.faint,
   "--show-dark": SHOW_COLORS.overlay.dark,
 } as CSSProperties;
+
+const NOWHERE = -1;
 
 /** The deck on the whole screen, page after page. */
 export function SlideShow({
@@ -103,8 +113,10 @@ export function SlideShow({
   const at = pageIndexOf(pages, place);
   const isEnded = place.moment === "ended";
   const leaving = place.leaving ? pages.findIndex(({ id }) => id === place.leaving?.pageId) : -1;
-  // its neighbours are laid out already when their turn comes
-  const mounted = [...new Set([at - 1, at, pageAfter(pages, at), leaving])]
+  // its neighbours are laid out already when their turn comes, but none keeps the page itself waiting
+  const around = useDeferredValue(at, NOWHERE);
+  const neighbours = around === NOWHERE ? [] : [around - 1, pageAfter(pages, around)];
+  const mounted = [...new Set([at, leaving, ...neighbours])]
     .filter((index) => pages[index])
     .sort((a, b) => a - b);
   const scale = Math.min(size.width / canvasWidth, size.height / canvasHeight);
