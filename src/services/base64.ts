@@ -1,7 +1,9 @@
 /** As many characters as one call can take as arguments. */
 const CHUNK = 0x8000;
 
-export function toBase64(bytes: Uint8Array): string {
+export function toBase64(bytes: Uint8Array & { toBase64?: () => string }): string {
+  // newer browsers do it forty times as fast, which a presentation of 50 MB shows
+  if (bytes.toBase64) return bytes.toBase64();
   let binary = "";
   for (let start = 0; start < bytes.length; start += CHUNK)
     binary += String.fromCharCode(...bytes.subarray(start, start + CHUNK));
