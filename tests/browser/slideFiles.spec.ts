@@ -158,7 +158,7 @@ test("a deck leaves as files that others open, and tells nobody else what stands
       data_base64: readFileSync(FONT, "base64"),
     };
     const pages = await deckPages(`http://127.0.0.1:${(away.address() as AddressInfo).port}`);
-    const body = { organization_id, name: "季度 Q3", pages, embedded_fonts: [font] };
+    const body = { organization_id, name: "季度/Q3", pages, embedded_fonts: [font] };
     const { data: deck } = await backend.request<SlideProject>("POST", SLIDE.CREATE, { token, body });
     const path = SLIDE.EXPORT(deck!.id);
     const exported = async (format: SlideExportFormat, only?: string[]) => {
@@ -180,7 +180,7 @@ test("a deck leaves as files that others open, and tells nobody else what stands
     });
 
     const pptx = await exported("pptx");
-    expect(pptx.filename).toBe("季度 Q3.pptx");
+    expect(pptx.filename).toBe("季度_Q3.pptx");
     expect(faultsOfPptx(pptx.file)).toEqual([]);
     const parts = unzipSync(pptx.file);
     const [first, second] = [1, 2].map((page) => strFromU8(parts[`ppt/slides/slide${page}.xml`]!));
@@ -206,14 +206,14 @@ test("a deck leaves as files that others open, and tells nobody else what stands
 
     const pdf = await exported("pdf");
     const printed = await PDFDocument.load(pdf.file);
-    expect(printed.getTitle()).toBe("季度 Q3");
+    expect(printed.getTitle()).toBe("季度/Q3");
     const sizes = printed.getPages().map((page) => [page.getWidth(), page.getHeight()].map(Math.round));
     expect(sizes).toEqual(Array(3).fill([842, 474]));
 
     const pictures = await exported("png");
-    expect(Object.keys(unzipSync(pictures.file))).toEqual([1, 2, 3].map((page) => `季度 Q3-第${page}页.png`));
+    expect(Object.keys(unzipSync(pictures.file))).toEqual([1, 2, 3].map((page) => `季度_Q3-第${page}页.png`));
     const single = await exported("jpeg", ["two"]);
-    expect(single.filename).toBe("季度 Q3-第2页.jpeg");
+    expect(single.filename).toBe("季度_Q3-第2页.jpeg");
     expect(await sharp(single.file).metadata()).toMatchObject({ format: "jpeg", width: 2560, height: 1440 });
 
     const picture = withQuery(SLIDE.PICTURE(deck!.id), { page: "page-1", width: 640, marks: "full" });

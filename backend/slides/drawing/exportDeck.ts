@@ -13,7 +13,7 @@ import { failure } from "../../core/failure.ts";
 import type { PageArea } from "../../core/hiddenPages.ts";
 import { inOwnFolder } from "../../core/ownFolder.ts";
 import { recordFor } from "../catalog/records.ts";
-import { FILE_CONTEXT } from "../schema.ts";
+import { FILE_CONTEXT, findProject } from "../schema.ts";
 import { type Drawing, type DrawnDeck, openDeck } from "./openDeck.ts";
 import type { PrintedDeck } from "./printed.ts";
 
@@ -46,7 +46,8 @@ export async function exportDeck(
   const record = recordFor(backend, view.userId, view.projectId);
   const pages = (record.pages ?? []).filter(({ id }) => !view.pages || view.pages.includes(id));
   if (pages.length === 0) throw failure("NOT_FOUND");
-  const name = record.name || "演示文稿";
+  // no folder of an archive, and nothing that some systems can't keep
+  const name = record.name.replace(/[\\/:*?"<>|]/g, "_") || "演示文稿";
   const file = (content: Uint8Array, type: string, fileName: string, warnings: string[] = []) => ({
     content,
     type,
@@ -151,8 +152,9 @@ async function exportPresentationToPdf(
 }
 
 /** The deck as it stands in memory, with its files in it: elsewhere nobody else has them. */
-async function writeJson({ storage }: Backend, record: SlideProject): Promise<Uint8Array> {
-  const presentation = projectToPresentation(record);
+async function writeJson({ db, storage }: Backend, record: SlideProject): Promise<Uint8Array> {
+  const fonts = JSON.parse(findProject(db, record.id)!.fonts) as object;
+  const presentation = { ...projectToPresentation(record), fonts };
   let text = JSON.stringify({
     format: "kivslide",
     version: 1,

@@ -1,17 +1,24 @@
+import type { SlideProject } from "#protocol/api/slide.ts";
+import type { SlideFonts } from "#protocol/slides/document.ts";
 import type { Presentation } from "#protocol/slides/model.ts";
+import { isRecord } from "#protocol/values.ts";
 import { readStoredFile } from "#src/opening/storedFiles.ts";
 import { blobToBase64, fromBase64 } from "#src/services/base64.ts";
 import { directUpload } from "#src/services/directUpload.ts";
 import { STORED_ASSET } from "../elements/assets.ts";
+import { normalizeEmbeddedFonts } from "../fonts/deckFonts.ts";
 
 /** Of pictures, films and sounds, wherever they stand in a deck. */
 const FIELDS = ["src", "poster", "pattern", "rasterSrc", "thumbnail"];
 const DATA = /^data:((?:image|video|audio)\/([\w.-]+)[\w.+-]*);base64,/i;
 
+/** As files of our own have it, together with the fonts that it brings along. */
+export type WholeDeck = Presentation & { fonts?: SlideFonts };
+
 /** The deck with its files inside, so that it opens anywhere, and how many of them couldn't be had. */
 export async function withFilesInside(
-  presentation: Presentation,
-): Promise<{ presentation: Presentation; missing: number }> {
+  presentation: WholeDeck,
+): Promise<{ presentation: WholeDeck; missing: number }> {
   let missing = 0;
   const whole = await withSources(presentation, async (source) => {
     if (!source.startsWith(STORED_ASSET)) return source;
@@ -36,6 +43,23 @@ export const withStoredFiles = (presentation: Presentation, organizationId: stri
     const { fileId } = await directUpload(content, name, { module: "slides", organizationId });
     return STORED_ASSET + fileId;
   });
+
+/** The fonts of such a file, as the server takes them; nothing for none. */
+export function fontsInside({
+  fonts,
+}: WholeDeck): Pick<SlideProject, "embedded_fonts" | "theme_fonts"> | undefined {
+  if (!isRecord(fonts)) return undefined;
+  const { embeddedFonts, themeFonts } = fonts as Partial<SlideFonts>;
+  const given = Array.isArray(embeddedFonts) ? embeddedFonts.filter(isRecord) : [];
+  const embedded_fonts = normalizeEmbeddedFonts(
+    given.map((font) => ({ ...font, data_base64: FONT.exec(String(font["src"]))?.[1] })),
+  );
+  const theme_fonts = isRecord(themeFonts) ? themeFonts : {};
+  const isNone = embedded_fonts.length === 0 && Object.keys(theme_fonts).length === 0;
+  return isNone ? undefined : { embedded_fonts, theme_fonts };
+}
+
+const FONT = /^data:[^,]*;base64,(.*)/s;
 
 /** A copy of the deck in which each address of a file is another one. */
 async function withSources(

@@ -4,7 +4,7 @@ import { slidePagesToProjectPages } from "#protocol/slides/record.ts";
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { withStoredFiles } from "./deckSources.ts";
+import { fontsInside, withStoredFiles } from "./deckSources.ts";
 import { KIVSLIDE_ENDING, parseKivslideFile } from "./kivslideFile.ts";
 import { warningTexts } from "./warnings.ts";
 
@@ -95,5 +95,12 @@ async function importKivslideFile(file: File, { organizationId, spaceId, collect
       pages: slidePagesToProjectPages(pages),
     },
   });
-  return { deck: { id: deck.id, name: deck.name }, warnings: read.warnings ?? [] };
+  const warnings = [...(read.warnings ?? [])];
+  const fonts = fontsInside(read.presentation);
+  // large ones cost nobody the deck
+  if (fonts)
+    await apiService
+      .call(SLIDE.UPDATE(deck.id), { method: "PATCH", body: fonts })
+      .catch(() => warnings.push(...warningTexts([{ kind: "fonts", pages: [] }])));
+  return { deck: { id: deck.id, name: deck.name }, warnings };
 }

@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import { chance, randomDeck } from "#protocol/slides/testing.ts";
 import { defaultThemeColors } from "#protocol/slides/themeColors.ts";
+import { fontsInside, type WholeDeck } from "./deckSources.ts";
 import { parseKivslideFile, serializeKivslideFile } from "./kivslideFile.ts";
 
 const parse = (value: unknown) => parseKivslideFile(JSON.stringify(value));
@@ -10,6 +11,16 @@ const deck = { id: "d", canvasWidth: 1280, canvasHeight: 720, pages: [], theme }
 it("brings back the very deck that was saved", () => {
   const saved = randomDeck(chance(7));
   expect(parseKivslideFile(serializeKivslideFile(saved))).toEqual({ success: true, presentation: saved });
+});
+
+it("brings the fonts of a deck along", () => {
+  const font = { name: "Mine", style: "bold", format: "truetype" } as const;
+  const embeddedFonts = [{ ...font, src: "data:font/ttf;base64,QUJD" }];
+  const read = parse({ ...deck, fonts: { embeddedFonts, themeFonts: { minor_latin: "Mine" } } });
+  expect(fontsInside((read as { presentation: WholeDeck }).presentation)).toEqual({
+    embedded_fonts: [{ ...font, data_base64: "QUJD" }],
+    theme_fonts: { minor_latin: "Mine" },
+  });
 });
 
 it.each([

@@ -5,6 +5,7 @@ import { failureText } from "#src/services/failureText.ts";
 import { openTab } from "#src/shell/openTab.ts";
 import { PanePlace } from "#src/shell/panePlace.ts";
 import { message, toast } from "#src/ui/toast.tsx";
+import { DeckFonts } from "../fonts/useDeckFonts.ts";
 import { useDeck } from "../store/deckScope.tsx";
 import { withFilesInside } from "./deckSources.ts";
 import { DECK_FILES, importDeck } from "./importDeck.ts";
@@ -15,6 +16,7 @@ export function useDeckFiles() {
   const { t } = useTranslation("kivslide");
   const place = use(PanePlace);
   const { store } = useDeck();
+  const fonts = use(DeckFonts);
 
   const open = async (file: File) => {
     const organizationId = accounts().organizationId();
@@ -43,13 +45,13 @@ export function useDeckFiles() {
     field.click();
   };
 
-  /** With its pictures inside, so that it opens anywhere. */
+  /** With its pictures and fonts inside, so that it opens anywhere. */
   const save = async () => {
     const { presentation } = store.getState();
     if (!presentation) return;
     const waiting = message.loading(t("export.exporting"));
     try {
-      const { presentation: whole, missing } = await withFilesInside(presentation);
+      const { presentation: whole, missing } = await withFilesInside({ ...presentation, fonts });
       downloadKivslideFile(whole);
       if (missing > 0) toast.warning(t("export.missingMedia", { count: missing }));
     } catch (error) {
