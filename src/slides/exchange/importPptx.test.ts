@@ -1,7 +1,7 @@
 import { strToU8, zipSync } from "fflate";
 import { expect, it } from "vitest";
 import type { SlideElement } from "#protocol/slides/model.ts";
-import { importPPTXFromBuffer } from "./importPptx.ts";
+import { importPPTXFromBuffer, inPoints } from "./importPptx.ts";
 import { parsePictureEffects } from "./localPptx/pictures.ts";
 
 const px = (value: number) => value * 9525;
@@ -57,6 +57,16 @@ it.each([
   ],
 ])("%s", async (_, markup, expected) => {
   expect(await elementsOf(markup)).toMatchObject([expected]);
+});
+
+it("draws letters of 18 points at that size, in boxes and in shapes", async () => {
+  const filled = '<a:solidFill><a:srgbClr val="FF0000"/></a:solidFill>';
+  const shapes = shape(preset("rect"), "a") + shape(preset("rect") + filled, "b");
+  const { presentation } = await importPPTXFromBuffer(pptx(shapes));
+  expect(inPoints(presentation!).pages[0]!.elements).toMatchObject([
+    { type: "text", defaultFontSize: 18 },
+    { type: "shape", text: { defaultFontSize: 24 } },
+  ]);
 });
 
 it("keeps a photo beneath its words, and counts what it can't draw", async () => {

@@ -1,7 +1,7 @@
 import type { SlideFonts } from "#protocol/slides/document.ts";
 import { createPresentationId } from "#protocol/slides/ids.ts";
 import type { Presentation, SlidePage } from "#protocol/slides/model.ts";
-import { emuToPx } from "#protocol/slides/units.ts";
+import { emuToPx, pxToPt } from "#protocol/slides/units.ts";
 import { listArchive, unpackWhole } from "#src/files/archive.ts";
 import { toBase64 } from "#src/services/base64.ts";
 import { attributeOf, elementIn, elementsIn, relationshipsIn, wholeNumber } from "./localPptx/markup.ts";
@@ -54,6 +54,19 @@ export async function importPPTXFromBuffer(
     };
   }
 }
+
+/** The small reader counts all letters in pixels, as shapes do; text boxes count theirs in points. */
+export const inPoints = (deck: Presentation): Presentation => ({
+  ...deck,
+  pages: deck.pages.map((page) => ({
+    ...page,
+    elements: page.elements.map((element) =>
+      element.type === "text" && element.defaultFontSize
+        ? { ...element, defaultFontSize: pxToPt(element.defaultFontSize) }
+        : element,
+    ),
+  })),
+});
 
 type Entries = ReadonlyMap<string, Uint8Array>;
 

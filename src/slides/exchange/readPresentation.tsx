@@ -6,7 +6,7 @@ import type { ReadPresentation } from "#src/files/presentations.ts";
 import { type AssetAddress, dataAddress, SlideAssets, STORED_ASSET } from "../elements/assets.ts";
 import { SlidePageView } from "../elements/slidePageView.tsx";
 import { injectEmbeddedFonts, themeFontVariables } from "../fonts/deckFonts.ts";
-import { importPPTXFromBuffer, importPPTXFromFile } from "./importPptx.ts";
+import { importPPTXFromBuffer, importPPTXFromFile, inPoints } from "./importPptx.ts";
 import { ensureBackendImportAdapterRegistered } from "./serverPptx.ts";
 
 /** A file to look at, by the server's reader or, where nobody answers, by the small one. */
@@ -18,7 +18,7 @@ export async function readPresentation(
   const onServer = await importPPTXFromFile(new File([bytes], name, { type: PPTX_TYPE }));
   const read = onServer.presentation ? onServer : await importPPTXFromBuffer(bytes, name);
   if (!read.presentation) throw new Error(read.error);
-  const { pages: all, ...deck } = read.presentation;
+  const { pages: all, ...deck } = read === onServer ? read.presentation : inPoints(read.presentation);
   const pages = all.filter(({ slideType }) => slideType !== "hidden");
   const { warnings = [], fontMeta } = read;
   return {
