@@ -84,6 +84,9 @@ async function whyNot(path: string): Promise<UnreadPptx | undefined> {
   }
 }
 
+/** Letters of its record: a full page has a hundredth of them, and all windows would stop for one with more. */
+const MOST_OF_PAGE = 5_000_000;
+
 async function readParts(parts: Parts, fileName: string, folder: string): Promise<ReadPptx | undefined> {
   const start = await parts.read("_rels/.rels").then((part) => children(part?.xml, "Relationship"));
   const named = start.find((each) => textOf(each, "Type")?.endsWith("/officeDocument"));
@@ -108,7 +111,9 @@ async function readParts(parts: Parts, fileName: string, folder: string): Promis
   const read: ProjectPage[] = [];
   for (const [at, path] of paths.entries()) {
     const part = await parts.read(path);
-    if (part) read.push(await pages.read(part, at + 1));
+    const page = part && (await pages.read(part, at + 1));
+    if (page && JSON.stringify(page).length > MOST_OF_PAGE) throw new ArchiveFailure("TOO_LARGE");
+    if (page) read.push(page);
     else warnings.add("pages", at + 1);
   }
   if (lost > 0) warnings.add("pages");
