@@ -2,6 +2,7 @@ import { type Attribute, Extension, type Extensions, Mark } from "@tiptap/core";
 import { Highlight } from "@tiptap/extension-highlight";
 import { cleanSlideStyle, SLIDE_TEXT_STYLES } from "#protocol/slides/text.ts";
 import { drawnFontFamily, storedFontFamily } from "../elements/fonts.ts";
+import { flowing, storedFlow } from "../elements/text/flow.ts";
 import { bulletStyle } from "../elements/text/bullets.ts";
 import { hexColors } from "./storedHtml.ts";
 
@@ -44,7 +45,7 @@ function styleAttributes(names: readonly string[], read = readStyle): Record<str
           const value = attributes[camel(name)];
           if (!value) return {};
           return {
-            style: `${name}: ${name === "font-family" ? drawnFontFamily(String(value)) : String(value)}`,
+            style: `${flowing(name)}: ${name === "font-family" ? drawnFontFamily(String(value)) : String(value)}`,
           };
         },
       } satisfies Partial<Attribute> as Attribute,
@@ -68,7 +69,7 @@ const INLINE = /^(?:span|font|a|b|strong|i|em|u|s|del|strike|sup|sub|mark)$/;
 
 const stylesOf = (element: HTMLElement): Styles =>
   Object.fromEntries(
-    cleanSlideStyle(hexColors(element.getAttribute("style") ?? ""))
+    cleanSlideStyle(hexColors(storedFlow(element.getAttribute("style") ?? "")))
       .split("; ")
       .map((declaration) => declaration.split(/: (.*)/s) as [string, string]),
   );

@@ -2,6 +2,7 @@ import type { Editor } from "@tiptap/core";
 import { DOMSerializer } from "@tiptap/pm/model";
 import { hexOf } from "#protocol/slides/themeColors.ts";
 import { withoutBulletStyle } from "../elements/text/bullets.ts";
+import { storedFlow } from "../elements/text/flow.ts";
 import { storedFontFamily } from "../elements/fonts.ts";
 
 /** What an editor holds, as a deck keeps it: browsers write colours in their own way, and fonts are drawn by other names. */
@@ -23,7 +24,7 @@ export function storedHtml({ state: { doc, schema } }: Editor): string {
 }
 
 const storedStyle = (style: string) =>
-  hexColors(withoutBulletStyle(style))
+  hexColors(withoutBulletStyle(storedFlow(style)))
     .replace(/font-family:\s*([^;]+)/i, (_, families: string) => `font-family: ${storedFontFamily(families)}`)
     .replace(/;\s*$/, "");
 

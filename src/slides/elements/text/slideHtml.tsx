@@ -1,5 +1,6 @@
 import type { RefObject } from "react";
 import { drawnFontFamily } from "../fonts.ts";
+import { flowing } from "./flow.ts";
 import { MARKED_LISTS, styleOfBullets } from "./bullets.ts";
 import { sanitizeSlideHtml } from "../../text/sanitizeSlideHtml.ts";
 
@@ -25,7 +26,7 @@ const MOST = 5_000;
 function drawnHtml(html: string): string {
   const known = drawn.get(html);
   if (known !== undefined) return known;
-  const clean = withLooks(sanitizeSlideHtml(html));
+  const clean = withLooks(sanitizeSlideHtml(html)).replace(/<\w[^<>]* style="[^"]*"/g, flowing);
   if (drawn.size >= MOST) drawn.delete(drawn.keys().next().value!);
   drawn.set(html, clean);
   return clean;
