@@ -1,4 +1,4 @@
-import type { FieldClass } from "./fieldTypes.ts";
+import { classOfField, type FieldClass, type FieldType } from "./fieldTypes.ts";
 
 /** What rules of a filter can ask, in the order in which the editor offers it. */
 export const FILTER_OPERATORS = {
@@ -105,3 +105,9 @@ const WITH_LISTS = new Set([
   "is_not_exactly",
 ]);
 export const takesList = (operator: string) => WITH_LISTS.has(normalizeFilterOperator(operator));
+
+/** Other programs may ask whether a number or day is one of several, too. */
+export function asksOneByOne(type: FieldType, operator: string): boolean {
+  const fieldClass = classOfField(type);
+  return (fieldClass === "number" || fieldClass === "date") && (operator === "in" || operator === "not_in");
+}

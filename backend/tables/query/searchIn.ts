@@ -1,3 +1,5 @@
+import { zoneOfField } from "#protocol/tables/dates.ts";
+import { dateWords } from "#protocol/tables/dateWords.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { StoredField } from "../fields.ts";
@@ -44,8 +46,11 @@ function searchField(source: Source, organizationId: string, field: StoredField,
       return [containsText(`iif(${cell} IS NULL, NULL, format('%.15g', ${shown}))`, figures)];
     }
     case "date": {
-      const day = words.replace(/[/年月]/g, "-").replace("日", "");
-      return /^[\d\-: ]+$/.test(day) ? [containsText(cell, day.replace(" ", "T"))] : [];
+      const wanted = dateWords(words, field);
+      if (wanted === undefined) return [];
+      // of days, which need no clock, the database makes short work
+      const shown = `iif(length(${cell}) = 10, ${cell}, clock_in(?, ${cell}))`;
+      return [{ text: `instr(${shown}, ?)`, values: [zoneOfField(field), wanted] }];
     }
     case "user": {
       const people = source.query<{ id: string }>({

@@ -1,4 +1,5 @@
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
+import { searchedDate } from "#protocol/tables/dateWords.ts";
 import type { Source } from "../schema.ts";
 
 type Query = Parameters<Source["query"]>[0];
@@ -19,6 +20,13 @@ export function openSource(database: string): ReadingSource {
   const connection = new DatabaseSync(database, { readOnly: true, timeout: 5000 });
   connection.function("folded", { deterministic: true }, (text) =>
     text === null ? null : String(text as string).toLowerCase(),
+  );
+  connection.function("clock_in", { deterministic: true }, (zone, date) =>
+    date === null
+      ? null
+      : searchedDate(String(date as string), {
+          options: { formatting: { timeZone: String(zone as string) } },
+        }),
   );
   let groupOf: readonly number[] = [];
   connection.function("group_of", (n) => groupOf[Number(n)] ?? null);

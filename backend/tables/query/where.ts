@@ -8,7 +8,7 @@ import { isDay, zoneOfField } from "#protocol/tables/dates.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { FilterLogic, FilterRule } from "#protocol/tables/model.ts";
-import { normalizeFilterOperator } from "#protocol/tables/operators.ts";
+import { asksOneByOne, normalizeFilterOperator } from "#protocol/tables/operators.ts";
 import type { StoredField } from "../fields.ts";
 import { column } from "../physical.ts";
 import { endsOf } from "../recordRows.ts";
@@ -46,12 +46,21 @@ export function whereRules(
 }
 
 /** An empty cell is nothing: it passes no comparison, equals an empty value, and differs from all others. */
-function whereRule(field: StoredField, { operator: given, value }: FilterRule, now: number): Condition {
+function whereRule(
+  field: StoredField,
+  { operator: given, value }: Pick<FilterRule, "operator" | "value">,
+  now: number,
+): Condition {
   const operator = normalizeFilterOperator(given);
   if (field.link !== null) return whereLink(field, operator, value);
   const cell = cellOf(field);
   if (operator === "is_empty") return is(`${cell} IS NULL`);
   if (operator === "is_not_empty") return is(`${cell} IS NOT NULL`);
+  if (asksOneByOne(field.field_type, operator)) {
+    const equals = itemsOf(value).map((one) => whereRule(field, { operator: "equals", value: one }, now));
+    const any = equals.length > 0 ? join(equals, "or") : NONE;
+    return operator === "in" ? any : not(cell, any);
+  }
   switch (classOfField(field.field_type)) {
     case "number":
       return whereNumber(cell, operator, value);

@@ -9,7 +9,7 @@ import {
 import { isDay, zoneOfField } from "#protocol/tables/dates.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue, FilterRule, TableField, ViewRules } from "#protocol/tables/model.ts";
-import { normalizeFilterOperator } from "#protocol/tables/operators.ts";
+import { asksOneByOne, normalizeFilterOperator } from "#protocol/tables/operators.ts";
 import { isEmptyValue } from "#protocol/tables/rules.ts";
 
 /** Rules as the server judges them, for tables whose records are all here. */
@@ -43,6 +43,10 @@ function evaluateFilterRule(
   if (operator === "is_empty") return isEmpty;
   if (operator === "is_not_empty") return !isEmpty;
   const known = isEmpty ? null : cell!;
+  if (asksOneByOne(field.field_type, operator)) {
+    const isAmong = itemsOf(value).some((one) => evaluateFilterRule(known, "equals", one, field, now));
+    return isAmong === (operator === "in");
+  }
   if (field.field_type === "link") return matchesLinks(known, operator, value);
   switch (classOfField(field.field_type)) {
     case "number":

@@ -1,6 +1,7 @@
 import { createCellKeys } from "#protocol/tables/cellKeys.ts";
 import { GRID_MAX_GROUP_LEVELS } from "#protocol/tables/limits.ts";
 import type { ViewRecordsQuery } from "#protocol/api/table.ts";
+import { dateWords, searchedDate } from "#protocol/tables/dateWords.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue, SortRule, TableField, TableRecord, TableView } from "#protocol/tables/model.ts";
 import { isEmptyValue } from "#protocol/tables/rules.ts";
@@ -123,8 +124,8 @@ export function cellShowsWords(
       return /^[\d.+-]+$/.test(figures) && String(shown).includes(figures);
     }
     case "date": {
-      const day = words.replace(/[/年月]/g, "-").replace("日", "");
-      return /^[\d\-: ]+$/.test(day) && String(cell).includes(day.replace(" ", "T"));
+      const wanted = dateWords(words, field);
+      return wanted !== undefined && searchedDate(String(cell), field).includes(wanted);
     }
     default:
       return contains(formatCellDisplayText(cell, field, { language: "en-US", nameById }), words);
