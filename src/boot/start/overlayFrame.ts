@@ -6,6 +6,8 @@ export function mountOverlay(): void {
   frame.src = PAGE;
   frame.title = "Norvane";
   frame.inert = true;
+  // an open dialog hides the rest of the page from screen readers, but not what is asked above it
+  frame.dataset["radixAriaHiddenExclude"] = "";
   Object.assign(frame.style, {
     position: "fixed",
     inset: "0",
