@@ -32,8 +32,12 @@ export class UploadTimeoutError extends TransferError {
   override name = "UploadTimeoutError";
 }
 
-/** The storage answered with an error. */
-export class StorageRefusalError extends TransferError {
+export class AddressExpiredError extends TransferError {
+  override name = "AddressExpiredError";
+}
+
+/** The storage answered with an error, in words of its own. */
+export class StorageRefusalError extends Error {
   override name = "StorageRefusalError";
   readonly status: number;
 

@@ -3,6 +3,7 @@ import { delay } from "../flow.ts";
 import { throwIfAborted, untilAborted } from "./abort.ts";
 import { RETRY_DELAY_MS } from "./constants.ts";
 import {
+  AddressExpiredError,
   BillingBlockedError,
   HostUploaderUnavailableError,
   StorageQuotaExceededError,
@@ -36,6 +37,7 @@ export async function withUploadRetry<Result>(
 
 /** These say the same however often one asks; a transfer that was too slow would only be so again. */
 const FINAL_ERRORS = [
+  AddressExpiredError,
   UploadCancelledError,
   StorageQuotaExceededError,
   BillingBlockedError,

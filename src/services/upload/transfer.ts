@@ -3,6 +3,7 @@ import i18n from "../i18n.ts";
 import { throwIfAborted } from "./abort.ts";
 import { SHOWN_BODY_LENGTH, SLOWEST_BYTES_PER_SECOND, TRANSFER_GRACE_MS } from "./constants.ts";
 import {
+  AddressExpiredError,
   HostUploaderUnavailableError,
   StorageRefusalError,
   UploadCancelledError,
@@ -31,7 +32,7 @@ export async function uploadToPresignedUrl(transfer: Transfer): Promise<void> {
   });
   if (status >= 200 && status < 300) return onProgress?.(1);
   if (status === 403 && Date.now() - startedAt > expiresAfterMs)
-    throw new StorageRefusalError(texts.presignExpired(), status);
+    throw new AddressExpiredError(texts.presignExpired());
   const body = bodyText && `: ${bodyText.slice(0, SHOWN_BODY_LENGTH)}`;
   throw new StorageRefusalError(texts.httpError(status) + body, status);
 }
