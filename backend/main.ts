@@ -1,10 +1,12 @@
 import { join } from "node:path";
 import { readFrameOrigins } from "#machine/frameHeaders.ts";
+import { surviveFullDisk } from "#machine/fullDisk.ts";
 import { surviveLostOutput } from "#machine/output.ts";
 import { readCatalogs, SETTINGS } from "#protocol/settings.ts";
 import { createBackend } from "./server.ts";
 
 surviveLostOutput();
+surviveFullDisk();
 const { NORVANE_DATA_DIR: dataDir, NORVANE_BACKEND_PORT: port = SETTINGS.NORVANE_BACKEND_PORT } = process.env;
 if (!dataDir) {
   console.error("NORVANE_DATA_DIR must name the data folder; `npm start` sets it.");

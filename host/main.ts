@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { readFrameOrigins } from "#machine/frameHeaders.ts";
+import { surviveFullDisk } from "#machine/fullDisk.ts";
 import { surviveLostOutput } from "#machine/output.ts";
 import { SETTINGS } from "#protocol/settings.ts";
 import { readPlanService } from "./auth/planSignIn.ts";
@@ -14,6 +15,7 @@ import { launchAddress, newSecret } from "./server/guard.ts";
 import { readPagesHost } from "./server/pagesHost.ts";
 
 surviveLostOutput();
+surviveFullDisk();
 const root = join(import.meta.dirname, "..");
 const {
   NORVANE_DATA_DIR: dataDir,

@@ -1,4 +1,5 @@
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
+import { isDiskFull } from "#machine/fullDisk.ts";
 
 /**
  * What brings an area's tables one step further. Where data of before can lie in two ways, it is a function that asks
@@ -154,6 +155,10 @@ function connect(path: string): DatabaseSync {
     );
     return connection;
   } catch (error) {
+    if (isDiskFull(error))
+      throw new Error(`The disk that holds ${path} is full. Free some space, then start Norvane again.`, {
+        cause: error,
+      });
     const reason = error instanceof Error ? error.message : String(error);
     throw new Error(
       `The database ${path} can't be used (${reason}). Put a copy of it in its place, ` +

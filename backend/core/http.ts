@@ -3,12 +3,11 @@ import { bodyLimit } from "hono/body-limit";
 import { routePath } from "hono/route";
 import type { ContentfulStatusCode } from "hono/utils/http-status";
 import type { z } from "zod";
+import { isDiskFull } from "#machine/fullDisk.ts";
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import type { Endpoint } from "#protocol/api/path.ts";
 import { type Language, languageFrom } from "#protocol/language.ts";
 import { ApiFailure, failure } from "./failure.ts";
-
-const SQLITE_FULL = 13;
 
 type Ids = string[];
 /** What an endpoint answers, whether it has a path of its own or one built from ids. */
@@ -103,12 +102,6 @@ export function answerFailure(error: unknown, c: Context) {
     ...(retryAfterSeconds ? { retry_after_seconds: retryAfterSeconds } : {}),
   };
   return c.json(envelope, refusal.text.status);
-}
-
-/** As the system or the database says it. */
-function isDiskFull(error: unknown): boolean {
-  const { errcode } = (error ?? {}) as { errcode?: number };
-  return codeOf(error) === "ENOSPC" || errcode === SQLITE_FULL;
 }
 
 const codeOf = (error: unknown) => ((error ?? {}) as { code?: string }).code;
