@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, use, useMemo } from "react";
+import { createContext, type ReactNode, use, useDeferredValue, useMemo } from "react";
 import { useStore } from "zustand";
 import { isWaiting } from "#src/docs/waitingPictures.ts";
 import { toLocalFileUrl } from "#src/files/localFileUrl.ts";
@@ -47,3 +47,7 @@ export const useSlideEditorStore = Object.assign(
       used.store.subscribe(listener),
   },
 );
+
+/** The ids of what is selected, for panels: whoever takes hold of an element doesn't wait until they are drawn anew. */
+export const useSelectionInPanels = (): readonly string[] =>
+  useDeferredValue(useSlideEditorStore((deck) => deck.selectedElementIds));

@@ -1,6 +1,6 @@
 import type { SlideEditorActions } from "../../store/state.ts";
 import { editInStep } from "../../store/editInStep.ts";
-import { useDeck, useSlideEditorStore } from "../../store/deckScope.tsx";
+import { useDeck, useSelectionInPanels, useSlideEditorStore } from "../../store/deckScope.tsx";
 import { LayersList } from "./layersList.tsx";
 
 /** The layers of the current page. */
@@ -8,7 +8,7 @@ export function LayersContainer() {
   const deck = useDeck();
   const page = useSlideEditorStore((state) => state.currentPage());
   const index = useSlideEditorStore((state) => state.currentPageIndex);
-  const selected = useSlideEditorStore((state) => state.selectedElementIds);
+  const selected = useSelectionInPanels();
   if (!page) return null;
   const inStep = (edit: (actions: SlideEditorActions) => void) => editInStep(deck, edit);
   return (

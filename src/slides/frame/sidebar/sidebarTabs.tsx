@@ -6,7 +6,7 @@ import { AnimationPanel } from "../../panels/animation/animationPanel.tsx";
 import { PageProperties } from "../../panels/edit/pageProperties.tsx";
 import { PropertyPanel } from "../../panels/edit/propertyPanel.tsx";
 import { InsertPanel } from "../../panels/insert/insertPanel.tsx";
-import { useSlideEditorStore } from "../../store/deckScope.tsx";
+import { useSelectionInPanels } from "../../store/deckScope.tsx";
 
 export type SidebarTabId = "insert" | "edit" | "animation";
 
@@ -22,7 +22,7 @@ export function useSidebarTabs(
   images: Pick<SlideCanvasProps, "onUploadImage" | "onImageError">,
 ): SidebarTab[] {
   const { t } = useTranslation("kivslide");
-  const hasSelection = useSlideEditorStore((deck) => deck.selectedElementIds.length > 0);
+  const hasSelection = useSelectionInPanels().length > 0;
   return [
     {
       id: "insert",

@@ -9,7 +9,7 @@ import { loadAgain } from "#src/ui/late.ts";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { MenuEntries } from "#src/ui/menuEntries.tsx";
 import { DndOverlayContainer, DndProvider } from "#src/ui/sortable.tsx";
-import { useDeck, useSlideEditorStore } from "../../store/deckScope.tsx";
+import { useDeck, useSelectionInPanels, useSlideEditorStore } from "../../store/deckScope.tsx";
 import { editInStep } from "../../store/editInStep.ts";
 import { animateSelected, clicksOf, moveAnimation } from "./animationEdits.ts";
 import { AnimationEntry } from "./animationEntry.tsx";
@@ -23,7 +23,7 @@ export function AnimationPanel() {
   const deck = useDeck();
   const effectLabel = useEffectLabel();
   const page = useSlideEditorStore((state) => state.currentPage());
-  const selected = useSlideEditorStore((state) => state.selectedElementIds);
+  const selected = useSelectionInPanels();
   /** Whose settings show. */
   const [openId, setOpenId] = useState<string>();
   const animations = page?.animations ?? [];

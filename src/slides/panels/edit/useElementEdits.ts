@@ -4,7 +4,7 @@ import type {
   SlideElementType,
   SlideElementUpdate,
 } from "#protocol/slides/model.ts";
-import { useDeck, useSlideEditorStore } from "../../store/deckScope.tsx";
+import { useDeck, useSelectionInPanels, useSlideEditorStore } from "../../store/deckScope.tsx";
 
 /** Writes into all selected elements. What follows quickly, such as a colour that is looked for, is one step to undo. */
 export function useElementEdits() {
@@ -43,7 +43,7 @@ export function useEditOne() {
 /** What the panel shows: the element that lies in front. */
 export function useShownElement(): { shown: SlideElement | undefined; count: number } {
   const page = useSlideEditorStore((deck) => deck.currentPage());
-  const ids = useSlideEditorStore((deck) => deck.selectedElementIds);
+  const ids = useSelectionInPanels();
   const selected = page?.elements.filter(({ id }) => ids.includes(id)) ?? [];
   return { shown: selected.at(-1), count: selected.length };
 }
