@@ -447,13 +447,16 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
     selectable: "All",
     draggable: mayLayOut ? (mayDrag ? "All" : "Column") : mayDrag ? "Row" : "None",
     isMultiSelectionEnable: true,
-    isRowAppendEnable: rights.records,
+    // before they are read it isn't known how many there are, and a click is meant for one of them
+    isRowAppendEnable: rights.records && isRead,
     isColumnAppendEnable: rights.fields,
     isColumnResizable: mayLayOut,
     isColumnFreezable: mayLayOut,
     isColumnHeaderMenuVisible: true,
     columnStatistics: statistics,
-    rowCountLabel: t("toolbar.rows", "{{count}} 行", { count: groups ? countGrouped(groups) : rows.count }),
+    rowCountLabel: isRead
+      ? t("toolbar.rows", "{{count}} 行", { count: groups ? countGrouped(groups) : rows.count })
+      : "",
     commentCountMap: comments.counts,
     collaborators: people.flatMap((person) =>
       person.recordId && person.fieldId
