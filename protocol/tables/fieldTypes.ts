@@ -88,6 +88,14 @@ export const isSystemField = (type: FieldType) =>
   type === "created_by" ||
   type === "last_modified_by";
 
+/** Files of other programs hold only the names of attachments; what the table fills itself they can't change. */
+export const canBeImported = ({ field_type }: { field_type: FieldType }) =>
+  !isSystemField(field_type) && field_type !== "attachment";
+
+/** Whether an import can know records again by such a field. */
+export const canBeKey = ({ field_type }: { field_type: FieldType }) =>
+  canBeImported({ field_type }) && ["text", "number", "date", "select"].includes(classOfField(field_type));
+
 /** Undefined for what no table offers. */
 export function normalizeFieldType(type: unknown): FieldType | undefined {
   const name = typeof type === "string" ? type.trim().toLowerCase() : "";

@@ -8,6 +8,7 @@ import {
   TABLE_EVENT,
 } from "#protocol/api/table.ts";
 import { roleOn } from "../../access/roles.ts";
+import { canBeKey } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { Backend } from "../../core/backend.ts";
 import { SECOND } from "../../core/time.ts";
@@ -19,7 +20,6 @@ import { type Admitted, fieldsFor, placeOf } from "../rights.ts";
 import { findTable, type TableRow } from "../schema.ts";
 import { askThread } from "./askThread.ts";
 import { issueText } from "./reading/issues.ts";
-import { canBeKey } from "./reading/lookUps.ts";
 import type { FileToPlan, ImportPlan } from "./reading/planImport.ts";
 import type { TableFile } from "./reading/readRows.ts";
 import { reserveTable } from "./reserveTable.ts";

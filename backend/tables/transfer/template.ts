@@ -1,7 +1,6 @@
-import { classOfField } from "#protocol/tables/fieldTypes.ts";
+import { canBeImported, classOfField } from "#protocol/tables/fieldTypes.ts";
 import { CSV_BEGIN, csvLine } from "../../core/csv.ts";
 import type { StoredField } from "../fields.ts";
-import { canBeImported } from "./reading/proposeMapping.ts";
 
 /** An empty file to fill in and import: the names of the fields, and two records to show what goes where. */
 export function importTemplate(all: readonly StoredField[], format: "csv" | "json"): string {

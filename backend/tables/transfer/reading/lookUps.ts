@@ -71,10 +71,6 @@ export function newChoicesOf(fields: readonly StoredField[]) {
 
 export type KeyProblem = { problem: "missing_key" | "duplicate_key"; name: string };
 
-/** Whether a field can tell records apart. */
-export const canBeKey = ({ slot, field_type }: StoredField) =>
-  slot !== null && ["text", "number", "date", "select"].includes(classOfField(field_type));
-
 /** Finds the record with the same value in this field. Each value may occur once in the file. */
 export function recordFinder(source: ReadingSource, { no }: Pick<TableRow, "no">, field: StoredField) {
   const known = new Map<unknown, string | null>();

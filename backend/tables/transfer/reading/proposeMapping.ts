@@ -1,5 +1,5 @@
 import type { ImportColumn } from "#protocol/api/table.ts";
-import { isPrimaryFieldAllowedType, isSystemField } from "#protocol/tables/fieldTypes.ts";
+import { canBeImported, isPrimaryFieldAllowedType } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import type { ColumnSurvey } from "./surveyColumns.ts";
@@ -13,10 +13,6 @@ interface Target {
   /** Makes fields for columns that none is like. */
   makesFields: boolean;
 }
-
-/** Files hold their names only; the table's own programs fill these. */
-export const canBeImported = ({ field_type }: Pick<Field, "field_type">) =>
-  !isSystemField(field_type) && field_type !== "attachment";
 
 /** Each column goes to the field of its name, or makes one. Columns without a name and without cells stay out. */
 export function proposeMapping(

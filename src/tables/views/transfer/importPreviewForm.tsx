@@ -1,7 +1,7 @@
 import type { RefObject } from "react";
 import { useTranslation } from "react-i18next";
 import type { ImportColumn } from "#protocol/api/table.ts";
-import { isSystemField } from "#protocol/tables/fieldTypes.ts";
+import { canBeImported, canBeKey } from "#protocol/tables/fieldTypes.ts";
 import { useTable } from "#src/tables/data/scope.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
 import { FieldTypeIcon } from "#src/ui/fieldIcons.tsx";
@@ -28,8 +28,9 @@ export function ImportPreviewForm(props: ImportPreviewFormProps) {
   const change = (column: ImportColumn) =>
     onChoose({ mapping: mapping.map((one) => (one.index === column.index ? column : one)) });
   /** Only what comes along can tell which record is meant. */
-  const keys = fields.filter(({ id }) =>
-    mapping.some(({ field_id, is_skipped }) => field_id === id && !is_skipped),
+  const keys = fields.filter(
+    (field) =>
+      canBeKey(field) && mapping.some(({ field_id, is_skipped }) => field_id === field.id && !is_skipped),
   );
   return (
     <>
@@ -148,7 +149,7 @@ function ColumnRow({ column, onChange }: { column: ImportColumn; onChange: (colu
           {
             heading: t("previewMapping.existing", "已有字段"),
             options: fields
-              .filter((field) => !isSystemField(field.field_type))
+              .filter(canBeImported)
               .map((field) => ({
                 value: field.id,
                 label: field.name,

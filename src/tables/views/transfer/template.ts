@@ -1,4 +1,4 @@
-import { classOfField, isSystemField } from "#protocol/tables/fieldTypes.ts";
+import { canBeImported, classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import i18n from "#src/services/i18n.ts";
 
@@ -17,7 +17,7 @@ export async function buildTemplateFromFields(
   fields: readonly TemplateField[],
   format: TemplateFormat,
 ): Promise<Blob> {
-  const named = fields.filter(({ name, field_type }) => name.trim() !== "" && !isSystemField(field_type));
+  const named = fields.filter((field) => field.name.trim() !== "" && canBeImported(field));
   if (named.length === 0)
     throw new Error(i18n.t("import:template.noFields", "表格没有可用字段，无法生成导入模板"));
   const names = named.map(({ name }) => name);
