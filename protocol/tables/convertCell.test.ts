@@ -15,6 +15,7 @@ test.each<[FieldType, CellValue, FieldType, CellValue | null, FieldOptions?]>([
   ["text", "1,5 €", "currency", 1.5],
   ["text", "12 apples and 3 pears", "number", null],
   ["text", "2027/1/5", "date", "2027-01-05"],
+  ["text", "5.1.2027", "date", "2027-01-05", { writing: "day_first" }],
   ["text", "Alpha, b", "multi_select", ["a", "b"], CHOICES],
   ["text", "Ann, Bob", "user", ["u1", "u2"], { multiple: true }],
   ["text", "Ann, Bob", "user", null],

@@ -3,6 +3,7 @@ import { cellText } from "./cellText.ts";
 import { classOfField, isPrimaryFieldAllowedType, isSystemField, normalizeFieldType } from "./fieldTypes.ts";
 import type { CellValue, TableField } from "./model.ts";
 import { withDecimalPoints } from "./numberText.ts";
+import { dayIn } from "./writtenDays.ts";
 
 type Field = Pick<TableField, "field_type" | "options">;
 
@@ -41,6 +42,8 @@ export function convertCell(
   switch (after) {
     case "number":
       return typeof value === "boolean" ? Number(value) : before === "date" ? null : fit(readNumber(text));
+    case "date":
+      return fit((to.options.writing && dayIn(text, to.options.writing)) ?? text);
     case "checkbox":
       return typeof value === "number" ? value !== 0 : fit(value);
     case "select":

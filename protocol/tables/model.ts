@@ -1,6 +1,7 @@
 import type { ResourceRole } from "../api/resource.ts";
 import type { FieldType } from "./fieldTypes.ts";
 import type { ValidationRules } from "./rules.ts";
+import type { DayWriting } from "./writtenDays.ts";
 
 /** What smart tables consist of, as backend, pages and shared documents say it to each other. */
 
@@ -59,6 +60,8 @@ export interface FieldOptions extends Partial<LinkOptions> {
   choices?: FieldChoice[];
   /** Of dates. */
   formatting?: Partial<DateFormatting>;
+  /** Of dates that were texts: how these wrote days whose year stood last. */
+  writing?: DayWriting;
   /** Characters of a text. */
   max_length?: number;
   /** Takes several people. */

@@ -3,6 +3,9 @@ import { isDay } from "./dates.ts";
 /** How people write a day whose year stands last. */
 export type DayWriting = "day_first" | "month_first";
 
+/** Where "1/2/2027" is the second of January; of all languages, as requests name them. */
+export const isMonthFirst = (language: string) => /^en(-US)?$/i.test(language.split(/[,;]/)[0]!.trim());
+
 const DATE = /^(\d{1,2})([./-])(\d{1,2})\2(\d{4}|\d{2})(?:,?\s+(\d{1,2}):(\d{2})(?::(\d{2}))?\s*([ap]m)?)?$/i;
 
 /** "31.1.2027 9:30" as "2027-01-31 09:30:00"; undefined for what is no such day. */

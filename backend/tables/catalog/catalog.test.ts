@@ -499,6 +499,20 @@ describe("with records", () => {
       expect(await read(part)).not.toContain("Row 500.");
     }
   });
+  it("texts become dates as they were written, and the same texts again", async () => {
+    const table = await createTable();
+    const { data: field } = await createField(table, { name: "Due" });
+    const texts = ["5/1/2027", "31/1/2027 9:30", "2027-02-01"];
+    await client.fill(ann, table, ...texts.map((Due) => ({ Due })));
+    const read = async () =>
+      (await send(ann, "GET", RECORD.LIST(table.id))).data!.records.map(({ fields }) => fields[field!.id]);
+    const target_options = { formatting: { time: "HH:mm", timeZone: "UTC" } };
+    await send(ann, "PUT", FIELD.CONVERT(field!.id), { target_type: "date", target_options });
+    expect(await read()).toEqual(["2027-01-05", "2027-01-31T09:30:00.000Z", "2027-02-01"]);
+    await send(ann, "POST", UNDO_REDO.UNDO(table.id));
+    expect(await read()).toEqual(texts);
+  });
+
   it("a field gets another type: people see before what would be lost, and whoever edits meanwhile loses nothing", async () => {
     const table = await createTable();
     const { data: field } = await createField(table, { name: "Amount" });

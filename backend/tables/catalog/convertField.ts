@@ -5,6 +5,7 @@ import { convertCell, isConvertible } from "#protocol/tables/convertCell.ts";
 import { classOfField, normalizeFieldType } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { CellValue, FieldOptions } from "#protocol/tables/model.ts";
+import { dayIn, type DayWriting, isMonthFirst } from "#protocol/tables/writtenDays.ts";
 import type { Backend } from "../../core/backend.ts";
 import { inSlices } from "../../core/slices.ts";
 import { isoTime } from "../../core/time.ts";
@@ -34,8 +35,10 @@ export async function previewConversion(
   backend: Backend,
   { table }: Admitted,
   field: StoredField,
-  { target_type, target_options, sample_size = 10 }: Target & { sample_size?: number | undefined },
+  { sample_size = 10, ...given }: Target & { sample_size?: number | undefined },
+  language: string,
 ): Promise<ConversionPreview> {
+  const { target_type } = given;
   const preview: ConversionPreview = {
     can_convert: isConvertible(field, target_type),
     field_name: field.name,
@@ -51,7 +54,7 @@ export async function previewConversion(
   const kept: ConversionPreview["samples"] = [];
   const most = Math.min(sample_size, MOST_SAMPLES);
   let filled = 0;
-  const convert = converter(backend, table, field, { target_type, target_options });
+  const convert = converter(backend, table, field, withWriting(backend, table, field, given, language));
   await inSlices(
     eachCell(backend, table, field, ({ id, value }) => {
       const after = convert(value);
@@ -75,10 +78,12 @@ export async function convertField(
   backend: Backend,
   { who, table }: Admitted,
   field: StoredField,
-  target: Target,
+  given: Target,
+  language = "",
 ): Promise<ConversionResult> {
   const { db, now } = backend;
-  if (!isConvertible(field, target.target_type)) throw tableFailure("FIELD_TYPE_UNSUPPORTED");
+  if (!isConvertible(field, given.target_type)) throw tableFailure("FIELD_TYPE_UNSUPPORTED");
+  const target = withWriting(backend, table, field, given, language);
   const type = normalizeFieldType(target.target_type)!;
   const convert = converter(backend, table, field, target);
   const name = recordsTable(table.no);
@@ -139,6 +144,30 @@ export async function convertField(
     return noteFields(backend, { who, table }, { kind: "converted", fields: [field.id], spare: spareId });
   }
 }
+
+/**
+ * Texts tell by themselves whether "5/1/2027" is in May, as long as some of their days come after the 12th; else the
+ * person's language does.
+ */
+function withWriting(
+  backend: Backend,
+  table: TableRow,
+  field: StoredField,
+  target: Target,
+  language: string,
+): Target {
+  if (normalizeFieldType(target.target_type) !== "date" || classOfField(field.field_type) !== "text")
+    return target;
+  const texts = readCells(backend, table, field, `n > ? AND ${cellOf(field)} IS NOT NULL`, 0, TEXTS_READ);
+  const count = (writing: DayWriting) => texts.filter(({ value }) => dayIn(String(value), writing)).length;
+  const [dayFirst, monthFirst] = [count("day_first"), count("month_first")];
+  if (dayFirst + monthFirst === 0) return target;
+  const isMonth = dayFirst === monthFirst ? isMonthFirst(language) : monthFirst > dayFirst;
+  const writing = isMonth ? "month_first" : "day_first";
+  return { ...target, target_options: { ...target.target_options, writing } };
+}
+
+const TEXTS_READ = 5000;
 
 /** Choices that cells hold are offered, also where nobody has named any. */
 function offered(type: string, { target_options }: Target, found: ReadonlySet<string>): FieldOptions {

@@ -5,7 +5,7 @@ import type { ResourceRole } from "#protocol/api/resource.ts";
 import { isConvertible } from "#protocol/tables/convertCell.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { Backend } from "../../core/backend.ts";
-import { answer, pathId, readBody, route } from "../../core/http.ts";
+import { answer, languageOf, pathId, readBody, route } from "../../core/http.ts";
 import { fieldRecord } from "../fields.ts";
 import { admitReader, admitToTable, fieldsFor } from "../rights.ts";
 import { findTable } from "../schema.ts";
@@ -112,13 +112,25 @@ export function fieldRoutes(backend: Backend) {
 
   api.post(route(FIELD.PREVIEW_CONVERSION, "id"), async (c) => {
     const { admitted, field } = admitToField(c, "editor");
-    const preview = await previewConversion(backend, admitted, field, await readBody(c, requests.target));
+    const preview = await previewConversion(
+      backend,
+      admitted,
+      field,
+      await readBody(c, requests.target),
+      languageOf(c),
+    );
     return answer<typeof FIELD.PREVIEW_CONVERSION>(c, preview);
   });
 
   api.put(route(FIELD.CONVERT, "id"), async (c) => {
     const { admitted, field } = admitToField(c, "editor");
-    const result = await convertField(backend, admitted, field, await readBody(c, requests.target));
+    const result = await convertField(
+      backend,
+      admitted,
+      field,
+      await readBody(c, requests.target),
+      languageOf(c),
+    );
     return answer<typeof FIELD.CONVERT>(c, result);
   });
 

@@ -1,4 +1,5 @@
 import type { ImportColumn, ImportPreview } from "#protocol/api/table.ts";
+import { isMonthFirst } from "#protocol/tables/writtenDays.ts";
 import { textIn } from "../../../core/failure.ts";
 import type { StoredField } from "../../fields.ts";
 import { belowHeading } from "./heading.ts";
@@ -40,8 +41,8 @@ export async function surveyFile({
   below.end();
   if (names.length === 0) throw new UnreadFile("FILE_EMPTY");
 
-  const isMonthFirst = /^en(-US)?$/i.test(language.split(/[,;]/)[0]!.trim());
-  const surveys = survey.columns({ isCommaLikely: facts.isCommaLikely, isMonthFirst });
+  const habits = { isCommaLikely: facts.isCommaLikely, isMonthFirst: isMonthFirst(language) };
+  const surveys = survey.columns(habits);
   const mapping = proposeMapping(names, surveys, target, (index) =>
     textIn(language, { zh: `列 ${index + 1}`, en: `Column ${index + 1}` }),
   );

@@ -257,9 +257,11 @@ function TypeSettings({ draft: { type, options }, isNew, problem, onChange }: Ty
     );
   switch (type) {
     case "date":
+    case "created_time":
+    case "last_modified_time":
       return (
         <DateTimeFormatSettings
-          formatting={options.formatting}
+          formatting={options.formatting ?? (type === "date" ? undefined : { time: "HH:mm" })}
           onChange={(formatting) => set({ formatting })}
         />
       );

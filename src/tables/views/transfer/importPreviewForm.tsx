@@ -148,13 +148,11 @@ function ColumnRow({ column, onChange }: { column: ImportColumn; onChange: (colu
           { value: SKIPPED, label: t("previewMapping.skip", "不导入") },
           {
             heading: t("previewMapping.existing", "已有字段"),
-            options: fields
-              .filter(canBeImported)
-              .map((field) => ({
-                value: field.id,
-                label: field.name,
-                icon: <FieldTypeIcon type={field.field_type} />,
-              })),
+            options: fields.filter(canBeImported).map((field) => ({
+              value: field.id,
+              label: field.name,
+              icon: <FieldTypeIcon type={field.field_type} />,
+            })),
           },
           {
             heading: t("previewMapping.newField", "新建字段"),
