@@ -14,7 +14,7 @@ import type { Surroundings } from "./surroundings.ts";
 import { PAGE_NUMBER, plainText } from "./text.ts";
 import { mapped, readTheme, type Theme } from "./theme.ts";
 import { readTree } from "./tree.ts";
-import { child, isOn, textOf, within, type XmlNode } from "./xml.ts";
+import { child, isOn, numberOf, textOf, within, type XmlNode } from "./xml.ts";
 
 export interface Presented {
   parts: Parts;
@@ -128,7 +128,9 @@ export class Pages {
       const { color, gradient, picture } = await readFill(node, { ...around, part }, styled.own);
       const inherited = part !== around.part && { inherited: true };
       if (picture) {
-        const size = child(node, "tile") ? "repeat" : "cover";
+        const room = child(node, "stretch/fillRect");
+        const hasRoom = ["l", "t"].some((side) => (numberOf(room, side) ?? 0) > 0);
+        const size = child(node, "tile") ? "repeat" : hasRoom ? "contain" : "cover";
         return { type: "image", image: { src: picture, size }, ...inherited };
       }
       if (gradient) return { type: "gradient", gradient, ...inherited };

@@ -64,6 +64,13 @@ it.each([
   expect((await partsOf(deckOf([{ elements: [element] }]))).read("slides/slide1.xml")).toContain(written);
 });
 
+it("keeps the middle of a round gradient", async () => {
+  const colors = [{ color: "#ff0000" }, { color: "#0000ff" }];
+  const gradient = { type: "radial", center: { x: 0.2, y: 0.3 }, colors };
+  const { read } = await partsOf(deckOf([{ elements: [star("a", { gradient })] }]));
+  expect(read("slides/slide1.xml")).toContain('<a:fillToRect l="20000" t="30000" r="80000" b="70000"/>');
+});
+
 it("shows words as faintly as the object in which they stand", async () => {
   const text = { ...box, id: "t", type: "text", opacity: 0.4, content: "<p>A</p>", defaultColor: "#112233" };
   const { read } = await partsOf(deckOf([{ elements: [text] }]));

@@ -137,8 +137,17 @@ async function applySlideBackground(
   const extension = extensionOf(src, options) ?? "png";
   const bytes = await loadBytes(src, options).catch(() => undefined);
   if (!bytes) return;
-  const image = size === "cover" ? await loadImage(src, options).catch(() => undefined) : undefined;
-  const { canvasWidth, canvasHeight } = presentation;
-  const cut = image && coverCut(image.naturalWidth / image.naturalHeight, canvasWidth / canvasHeight);
-  await slide.setBackgroundPicture({ bytes, extension }, cut);
+  const image = await loadImage(src, options).catch(() => undefined);
+  const ratios = [
+    image ? image.naturalWidth / image.naturalHeight : 1,
+    presentation.canvasWidth / presentation.canvasHeight,
+  ] as const;
+  await slide.setBackgroundPicture(
+    { bytes, extension },
+    {
+      cut: image && size === "cover" ? coverCut(ratios[0], ratios[1]) : undefined,
+      // what would be cut off of the page is room beside the picture
+      room: image && size === "contain" ? coverCut(ratios[1], ratios[0]) : undefined,
+    },
+  );
 }

@@ -22,8 +22,9 @@ export function applyBackground(slide: XmlElement, background: SlideBackground):
   if (!place) return;
   if (background.type === "solid") setSolidBackground(place, background.color);
   else if (background.type === "theme") setThemeBackground(place, background.theme.key, background.color);
-  else if (background.type === "image") setBackgroundImageMode(place, background.image.size);
-  else if (background.gradient.colors.length > 0) {
+  else if (background.type === "image") {
+    if (background.image.size === "repeat") tileBackground(place);
+  } else if (background.gradient.colors.length > 0) {
     const fill = buildGradientFill(background.gradient, 1);
     const line = childOf(fill, "a:lin");
     // pages turn their gradients whatever their proportions
@@ -47,17 +48,11 @@ function setThemeBackground(place: XmlElement, themeKey: string, color?: string)
   setBackground(place, xml("a:solidFill", {}, xml("a:schemeClr", { val: key }, alphaElement(alpha))));
 }
 
-const AROUND = { l: 10_000, t: 10_000, r: 10_000, b: 10_000 };
-
-function setBackgroundImageMode(place: XmlElement, mode: string): void {
+function tileBackground(place: XmlElement): void {
   const fill = firstIn(place, "a:blipFill");
   if (!fill) return;
-  removeChildren(fill, "a:stretch", "a:tile");
-  fill.children.push(
-    mode === "repeat"
-      ? xml("a:tile", { algn: "ctr" })
-      : xml("a:stretch", {}, xml("a:fillRect", mode === "contain" ? AROUND : {})),
-  );
+  removeChildren(fill, "a:stretch");
+  fill.children.push(xml("a:tile", { algn: "ctr" }));
 }
 
 // ---- Shapes
@@ -82,17 +77,16 @@ function buildGradientFill(gradient: SlideGradient, opacity = 1): XmlElement {
     return xml("a:gs", { pos: Math.round(pos * WHOLE) }, xml("a:srgbClr", { val: hex }, shown));
   });
   const angle = (((gradient.rotate || 0) % 360) + 360) % 360;
+  const [x, y] = [gradient.center?.x ?? 0.5, gradient.center?.y ?? 0.5].map((share) =>
+    Math.round(bounded(share) * WHOLE),
+  ) as [number, number];
   return xml(
     "a:gradFill",
     { rotWithShape: 1 },
     xml("a:gsLst", {}, stops),
     gradient.type === "linear"
       ? xml("a:lin", { ang: Math.round(angle * 60_000), scaled: 1 })
-      : xml(
-          "a:path",
-          { path: "circle" },
-          xml("a:fillToRect", { l: 50_000, t: 50_000, r: 50_000, b: 50_000 }),
-        ),
+      : xml("a:path", { path: "circle" }, xml("a:fillToRect", { l: x, t: y, r: WHOLE - x, b: WHOLE - y })),
   );
 }
 
@@ -146,7 +140,7 @@ export async function applyPatternFills(
         "a:blipFill",
         { rotWithShape: 1 },
         xml("a:blip", { "r:embed": id }),
-        coverCut(ratio, entry.w / entry.h),
+        xml("a:srcRect", coverCut(ratio, entry.w / entry.h)),
         xml("a:stretch", {}, xml("a:fillRect")),
       ),
     );

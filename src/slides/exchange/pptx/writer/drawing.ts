@@ -137,9 +137,12 @@ export const shapeProperties = (settings: ShapeSettings): XmlElement =>
     shadowEffect(settings.shadow, settings.transparency),
   );
 
+/** From each side, in the measure of the format. */
+export type Cut = Record<"l" | "t" | "r" | "b", number>;
+
 /** Cuts off what would be beyond a box of these proportions, on both sides alike. */
-export function coverCut(picture: number, box: number): XmlElement {
+export function coverCut(picture: number, box: number): Cut {
   const cut = (share: number) => Math.round(Math.max(0, (1 - share) / 2) * WHOLE);
   const [across, down] = [cut(box / picture), cut(picture / box)];
-  return xml("a:srcRect", { l: across, t: down, r: across, b: down });
+  return { l: across, t: down, r: across, b: down };
 }
