@@ -1,12 +1,10 @@
 import { render, screen } from "@testing-library/react";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { mountOverlay } from "./overlayFrame.ts";
 
 test("a screen reader finds what is asked above an open dialog", () => {
   const beside = document.body.appendChild(document.createElement("main"));
-  // no page loads into frames here
-  vi.spyOn(console, "error").mockReturnValue();
   mountOverlay();
   render(<ConfirmDialog open title="Save?" description="" onConfirm={() => {}} onOpenChange={() => {}} />);
   expect(screen.getByRole("dialog")).toBeTruthy();
