@@ -46,6 +46,20 @@ test("people come back to the agent that they last worked with in an organisatio
   expect([state().selectedAgent, Object.keys(state().agents)]).toEqual([null, ["other"]]);
 });
 
+test("a window stays with its agent, whoever works in another one", async () => {
+  const [own, second] = server["o1"]!;
+  state().selectAgent(second!);
+  const lastUsedAgentIds = { "me/o1": own!.id, "me/o2": "other" };
+  const newValue = JSON.stringify({ state: { lastUsedAgentIds }, version: 1 });
+  localStorage.setItem("norvane-agent-store", newValue);
+  window.dispatchEvent(new StorageEvent("storage", { key: "norvane-agent-store", newValue }));
+
+  await state().selectDefaultAgent("o1");
+  expect(state().selectedAgent?.id).toBe("second");
+  state().selectAgent(second!);
+  expect(state().lastUsedAgentIds).toEqual({ "me/o1": "second", "me/o2": "other" });
+});
+
 test("a late list takes nobody back to the last organisation's agent", async () => {
   const { promise, resolve } = Promise.withResolvers<void>();
   holdBack = promise;

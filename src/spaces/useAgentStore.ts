@@ -7,7 +7,7 @@ import { type ById, keepEntries, without } from "#src/services/byId.ts";
 import { keyedQueue, latestOnly } from "#src/services/flow.ts";
 import { pushHostTurnState } from "#src/services/hostTurnPush.ts";
 import { createLogger } from "#src/services/log.ts";
-import { PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
+import { PERSIST_KEYS, shareBetweenWindows, withPersistSafety } from "#src/services/persist.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { AgentApiService } from "./agentApi.ts";
@@ -35,7 +35,7 @@ interface AgentState {
   updateAgent(agentId: string, changes: UpdateAgentRequest): Promise<Agent>;
   /** Somebody has changed this agent, put it to rest or deleted it. Never fails. */
   refreshAgent(agentId: string, organizationId: string): Promise<void>;
-  /** Chooses the agent that the person last worked with in this organisation, or its first one. */
+  /** Stays with the agent of this window, or chooses whom the person last worked with in this organisation. */
   selectDefaultAgent(organizationId: string): Promise<void>;
   /** The model that the person's next new task with this agent begins with. */
   setPreferredModel(agentId: string, modelId: string): void;
@@ -133,8 +133,9 @@ export const useAgentStore = create<AgentState>()(
           const agents = await AgentApiService.listAgents(organizationId);
           if (!isLatest()) return;
           keep(agents);
-          const lastUsed = get().lastUsedAgentIds[placeOf(organizationId)];
-          const agent = agents.find(({ id }) => id === lastUsed) ?? agents[0];
+          // another window may have gone on with somebody else
+          const wanted = [get().selectedAgent?.id, get().lastUsedAgentIds[placeOf(organizationId)]];
+          const agent = wanted.map((id) => agents.find((one) => one.id === id)).find(Boolean) ?? agents[0];
           if (agent) set({ selectedAgent: agent });
         },
 
@@ -157,6 +158,8 @@ export const useAgentStore = create<AgentState>()(
     }),
   ),
 );
+
+shareBetweenWindows(useAgentStore);
 
 /** An organisation's agents in service, as far as this window knows them; its own first. */
 export function agentsOf(organizationId: string | null, known = useAgentStore.getState().agents): Agent[] {
