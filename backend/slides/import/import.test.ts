@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { strToU8, zipSync } from "fflate";
+import { strToU8, unzipSync, zipSync } from "fflate";
+import sharp from "sharp";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { withQuery } from "#protocol/api/path.ts";
 import { type ParsedPptx, type PptxImportStatus, SLIDE, type SlideProject } from "#protocol/api/slide.ts";
@@ -300,6 +301,19 @@ it("opens the fonts that a file brings along, unless only office programs can", 
   expect(
     open(Buffer.from(hidden), `{${key.replace(/^(.{8})(.{4})(.{4})(.{4})/, "$1-$2-$3-$4-")}}.fntdata`),
   ).toBe(true);
+});
+
+it("turns pictures for paper into such that pages can show", async () => {
+  const picture = `<p:pic><p:blipFill><a:blip r:embed="r1"/></p:blipFill><p:spPr>${frame(0, 0, 9, 9)}</a:xfrm></p:spPr></p:pic>`;
+  const file = pptx(picture, {
+    more: ['Type="x/image" Target="../media/a.tiff"'],
+    files: { "ppt/media/a.tiff": "" },
+  });
+  const tiff = await sharp({ create: { width: 3, height: 2, channels: 3, background: "red" } })
+    .tiff()
+    .toBuffer();
+  const { data } = await parse(zipSync({ ...unzipSync(file), "ppt/media/a.tiff": tiff }));
+  expect(Object.values(data!.assets)).toMatchObject([{ type: "image/png" }]);
 });
 
 it("names what it leaves out, and fetches nothing from elsewhere", async () => {

@@ -39,7 +39,8 @@ export class Media {
   }
 
   private async take(path: string): Promise<Medium | undefined> {
-    const bytes = await this.parts.bytes(path);
+    const stored = await this.parts.bytes(path);
+    const bytes = stored && ((await asPng(stored)) ?? stored);
     const content_type = bytes && mediaTypeOfBytes(bytes);
     if (!content_type) return undefined;
     const [kind, subtype = ""] = content_type.split("/") as [Medium["kind"], string];
@@ -49,6 +50,16 @@ export class Media {
     await writeFile(join(this.folder, id), bytes);
     return { src: ASSET_PREFIX + id, kind, ending };
   }
+}
+
+/** Of a kind that programs for paper like, and no browser shows. */
+async function asPng(bytes: Uint8Array): Promise<Uint8Array | undefined> {
+  if (!/^(?:II\*\0|MM\0\*)/.test(Buffer.from(bytes.subarray(0, 4)).toString("latin1"))) return undefined;
+  const { default: sharp } = await import("sharp");
+  return sharp(bytes)
+    .png()
+    .toBuffer()
+    .catch(() => undefined);
 }
 
 const ENDINGS: Readonly<Record<string, string>> = {
