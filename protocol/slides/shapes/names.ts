@@ -46,21 +46,23 @@ export function presetFromOoxmlShape(
 }
 
 /** What people and agents call shapes that have another name here. */
-const OTHER_NAMES: Readonly<Record<string, string>> = {
-  rectangle: "rect",
-  roundedrectangle: "roundRect",
-  circle: "ellipse",
-  oval: "ellipse",
-  arrow: "rightArrow",
-  star: "star5",
-  lightning: "lightningBolt",
-  callout: "callout1",
-  roundcallout: "callout2",
-};
+const OTHER_NAMES: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    rectangle: "rect",
+    roundedrectangle: "roundRect",
+    circle: "ellipse",
+    oval: "ellipse",
+    arrow: "rightArrow",
+    star: "star5",
+    lightning: "lightningBolt",
+    callout: "callout1",
+    roundcallout: "callout2",
+  }),
+);
 
 /** The formula that somebody means by a name that none has. */
 export const formulaNamedLike = (name: string): string | undefined =>
-  OTHER_NAMES[name.toLowerCase()] ?? presetFromOoxmlShape(name)?.pathFormula;
+  OTHER_NAMES.get(name.toLowerCase()) ?? presetFromOoxmlShape(name)?.pathFormula;
 
 function formulaOf(name: string): string | undefined {
   if (Object.hasOwn(FORMULA_OF, name)) return FORMULA_OF[name];

@@ -23,7 +23,7 @@ function clean(parent: Element): void {
       continue;
     }
     clean(node);
-    const own = SLIDE_TEXT_TAGS[node.localName];
+    const own = Object.hasOwn(SLIDE_TEXT_TAGS, node.localName) && SLIDE_TEXT_TAGS[node.localName];
     if (!own || node.namespaceURI !== "http://www.w3.org/1999/xhtml") node.replaceWith(...node.childNodes);
     else cleanAttributes(node, own);
   }
