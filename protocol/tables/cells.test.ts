@@ -29,6 +29,8 @@ test.each<[CellField["field_type"], CellField["options"], unknown, unknown]>([
   ["number", null, 1234567890123456, "number_precision_exceeded"],
   ["number", null, "1234567890123456", "number_precision_exceeded"],
 
+  ["rating", null, "-1", "invalid_number"],
+
   ["email", null, " ann@example.com ", "ann@example.com"],
   ["email", null, 5, "5"],
   ["email", null, "ann@example", "invalid_email"],
@@ -51,6 +53,11 @@ test.each<[CellField["field_type"], CellField["options"], unknown, unknown]>([
 
   ["date", null, "2027/1/5", "2027-01-05"],
   ["date", null, "2027年01月05日", "2027-01-05"],
+  ["date", null, "March 5, 2027", "2027-03-05"],
+  ["date", null, "5-Mar-2027", "2027-03-05"],
+  ["date", null, "31 April 2027", "invalid_date"],
+  ["date", null, "5 Mart 2027", "invalid_date"],
+  ["date", { formatting: { timeZone: "UTC" } }, "Mar 5th, 2027 9:30", "2027-03-05T09:30:00.000Z"],
   ["date", null, "12345678", "invalid_date"],
   ["date", null, "2027-02-29", "invalid_date"],
   ["date", null, "31.02.", "invalid_date"],

@@ -91,6 +91,11 @@ const readNumber: Reader = (value) => {
   return valid(number);
 };
 
+const readRating: Reader = (value, field) => {
+  const read = readNumber(value, field);
+  return read.valid && Number(read.value) < 0 ? refuse("invalid_number") : read;
+};
+
 const readEmail: Reader = (value, field) =>
   typeof value === "string" && !isEmail(value.trim())
     ? refuse("invalid_email")
@@ -224,7 +229,7 @@ const READERS: Readonly<Record<FieldType, Reader>> = {
   number: readNumber,
   currency: readNumber,
   percent: readNumber,
-  rating: readNumber,
+  rating: readRating,
   select: readChoice,
   single_select: readChoice,
   multi_select: readChoices,

@@ -109,14 +109,29 @@ export function isDay(text: string): boolean {
 
 const MONTH_DAYS = [31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31];
 
-/** A day as people and files write it: "2027-1-31", "2027/01/31", "2027年1月31日", "20270131". */
+/** A day as people and files write it: "2027-1-31", "2027年1月31日", "20270131", "31 Jan 2027", "January 31, 2027". */
 export function readDay(text: string): string | undefined {
   const parts =
     /^\s*(\d{4})\s*[-/.年]\s*(\d{1,2})\s*[-/.月]\s*(\d{1,2})\s*日?\s*$/.exec(text) ??
-    /^\s*(\d{4})(\d{2})(\d{2})\s*$/.exec(text);
+    /^\s*(\d{4})(\d{2})(\d{2})\s*$/.exec(text) ??
+    dayWithMonth(text);
   if (!parts) return undefined;
   const day = dayOf({ year: Number(parts[1]), month: Number(parts[2]), day: Number(parts[3]) });
   return isDay(day) ? day : undefined;
+}
+
+const MONTHS = "january february march april may june july august september october november december".split(
+  " ",
+);
+
+/** With the month's English name, or at least three letters of it. */
+function dayWithMonth(text: string): [whole: string, year: string, month: number, day: string] | undefined {
+  const [, first, dayFirst, month = dayFirst, last, year = ""] =
+    /^\s*(?:(\d{1,2})(?:st|nd|rd|th)?[ .-]+([a-z]{3,9})|([a-z]{3,9})\.? +(\d{1,2})(?:st|nd|rd|th)?)[ .,-]+(\d{4})\s*$/i.exec(
+      text,
+    ) ?? [];
+  const index = month ? MONTHS.findIndex((name) => name.startsWith(month.toLowerCase())) : -1;
+  return index < 0 ? undefined : [text, year, index + 1, (first ?? last)!];
 }
 
 /**
@@ -124,7 +139,7 @@ export function readDay(text: string): string | undefined {
  */
 export function readInstant(text: string, zone: string): number | undefined {
   const parts =
-    /^\s*(\S+?)(?:[Tt]|\s+)(\d{1,2}):(\d{2})(?::(\d{2})(?:\.(\d{1,3})\d*)?)?\s*(Z|z|[+-]\d{2}:?\d{2})?\s*$/.exec(
+    /^\s*(\S+(?: \S+){0,2}?)(?:[Tt]|\s+)(\d{1,2}):(\d{2})(?::(\d{2})(?:\.(\d{1,3})\d*)?)?\s*(Z|z|[+-]\d{2}:?\d{2})?\s*$/.exec(
       text,
     );
   const day = parts && readDay(parts[1]!);

@@ -2,6 +2,7 @@ import { isDay } from "#protocol/tables/dates.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import { type CellCheck, normalizeCell } from "#protocol/tables/cells.ts";
 import { withDecimalPoints } from "#protocol/tables/numberText.ts";
+import { numberIn } from "#protocol/tables/writtenValues.ts";
 import { parseDateInput } from "./dateInput.ts";
 
 type Field = Pick<TableField, "field_type" | "options" | "validation_rules">;
@@ -69,12 +70,13 @@ const MONEY_AROUND = new RegExp(`^${MONEY}|${MONEY}$`, "g");
 
 /** "1,234.50", "(12)", "¥ 3", "12 %"; the text itself when it is no number. */
 function parseNumber(text: string): number | string {
-  let rest = text.replaceAll(MONEY_AROUND, "");
+  // as an input method may have typed it, with letters as wide as Chinese ones
+  let rest = text.normalize("NFKC").replaceAll(MONEY_AROUND, "");
   const isNegative = /^\([\d,.\s]+\)$/.test(rest);
   if (isNegative) rest = rest.slice(1, -1);
   rest = rest.replace(/\s*%$/, "").replaceAll(/\s/g, "");
   rest = withDecimalPoints(rest);
-  if (!/^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i.test(rest)) return text;
+  if (!/^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i.test(rest)) return numberIn(rest) ?? text;
   // as text, so that too many digits are told instead of being changed
   if (rest.replaceAll(/\D/g, "").length > 15 && !isNegative) return rest;
   return isNegative ? -Number(rest) : Number(rest);

@@ -1,9 +1,9 @@
 import type { CellWriting } from "#protocol/api/table.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import { dayIn } from "#protocol/tables/writtenDays.ts";
+import { markIn, numberIn } from "#protocol/tables/writtenValues.ts";
 import type { StoredField } from "../../fields.ts";
 import type { FileCell } from "./rows.ts";
-import { markIn, numberIn } from "./writtenValues.ts";
 
 /** Somebody or something that the file names, and that nobody or several are called. */
 export class UnknownName {

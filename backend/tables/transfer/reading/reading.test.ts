@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import type { FieldType } from "#protocol/tables/fieldTypes.ts";
 import { dayIn } from "#protocol/tables/writtenDays.ts";
+import { numberIn } from "#protocol/tables/writtenValues.ts";
 import { separatorOf } from "./delimited.ts";
 import { headingAt } from "./heading.ts";
 import { meaningOfFormat, textOfDays } from "./numberFormats.ts";
@@ -8,7 +9,6 @@ import { proposeMapping } from "./proposeMapping.ts";
 import { split } from "./readCells.ts";
 import { scanXml } from "./scanXml.ts";
 import { createSurvey } from "./surveyColumns.ts";
-import { numberIn } from "./writtenValues.ts";
 
 it.each<[text: string, point: number | undefined, comma: number | undefined]>([
   ["-5", -5, -5],
@@ -44,6 +44,7 @@ it.each<[cells: (string | number | boolean)[], type: FieldType, writing?: string
   [["31/1/2027", "1/2/2027"], "date", "day_first"],
   [["1/31/2027", "1/2/2027"], "date", "month_first"],
   [["2027-01-31 09:00:00", "2027-02-01"], "date"],
+  [["31-Jan-2027", "March 1, 2027"], "date"],
   [["是", "否"], "checkbox"],
   [["open", "done", "open", "done", "open", "done"], "select"],
   [["open", "done", "open", "open"], "text"],

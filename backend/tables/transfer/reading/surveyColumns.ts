@@ -2,8 +2,8 @@ import type { CellWriting } from "#protocol/api/table.ts";
 import { isDay, readDay, readInstant } from "#protocol/tables/dates.ts";
 import type { FieldType } from "#protocol/tables/fieldTypes.ts";
 import { dayIn } from "#protocol/tables/writtenDays.ts";
+import { markIn, numberIn } from "#protocol/tables/writtenValues.ts";
 import type { FileCell } from "./rows.ts";
-import { markIn, numberIn } from "./writtenValues.ts";
 
 /** What the cells of one column have in common. */
 export interface ColumnSurvey {
