@@ -5,6 +5,7 @@ import { apiService } from "#src/services/api.ts";
 import i18n, { changeUiLanguage, getCurrentLanguage } from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { PERSIST_KEYS } from "#src/services/persist.ts";
+import { registerResetAction } from "#src/services/resets.ts";
 import {
   normalizeUiLanguage,
   readStoredPreference,
@@ -18,24 +19,23 @@ interface LanguagePreferenceState {
   resolvedLanguage: string;
   /** Applies at once; a signed-in user finds it on every other machine. */
   setPreference(preference: UiLanguagePreference): Promise<void>;
-  /** Takes over what the signed-in user chose elsewhere. */
+  /** Takes over what the signed-in user chose elsewhere, unless they have just chosen here. */
   syncFromServer(): Promise<void>;
 }
 
 const log = createLogger("Language");
 
-export const useLanguagePreferenceStore = create<LanguagePreferenceState>()((set) => ({
+export const useLanguagePreferenceStore = create<LanguagePreferenceState>()((set, get) => ({
   preference: asPreference(readStoredPreference()) ?? startLanguage(),
   resolvedLanguage: getCurrentLanguage(),
   async setPreference(preference) {
     set({ preference });
     await changeUiLanguage(preference);
-    if (accounts().userId())
-      await apiService
-        .call(AUTH.SET_LANGUAGE, { method: "PUT", body: { language: preference } })
-        .catch((error) => log.warn("not saved:", error));
+    unsent.set();
+    if (accounts().userId()) await send(preference).catch((error) => log.warn("not saved yet:", error));
   },
   async syncFromServer() {
+    if (unsent.isSet()) return send(get().preference);
     const { language } = await apiService.call(AUTH.LANGUAGE);
     const preference = asPreference(language);
     if (!preference) return;
@@ -43,6 +43,30 @@ export const useLanguagePreferenceStore = create<LanguagePreferenceState>()((set
     await changeUiLanguage(preference);
   },
 }));
+
+/** A choice that was made without a connection, or before the sign-in. It goes to the account as soon as it can. */
+const unsent = {
+  key: `${PERSIST_KEYS.i18n}:unsent`,
+  isSet: () => localStorage.getItem(unsent.key) !== null,
+  remove: () => localStorage.removeItem(unsent.key),
+  set() {
+    try {
+      localStorage.setItem(unsent.key, "1");
+    } catch (error) {
+      log.warn("the account may bring its last language back:", error);
+    }
+  },
+};
+
+async function send(language: UiLanguagePreference): Promise<void> {
+  await apiService.call(AUTH.SET_LANGUAGE, { method: "PUT", body: { language } });
+  if (useLanguagePreferenceStore.getState().preference === language) unsent.remove();
+}
+
+registerResetAction("language", "reset", unsent.remove);
+registerResetAction("language", "reconnected", () =>
+  unsent.isSet() ? useLanguagePreferenceStore.getState().syncFromServer() : undefined,
+);
 
 i18n.on("languageChanged", () =>
   useLanguagePreferenceStore.setState({ resolvedLanguage: getCurrentLanguage() }),
