@@ -291,7 +291,7 @@ class InlineReader {
       this.addImage({ src, alt, title, width: parseInt(width, 10), height: parseInt(height, 10) });
     } else if (PASSED_OVER.has(tag.tagName)) {
       // only its words count
-    } else if (MARKED[tag.tagName]) {
+    } else if (Object.hasOwn(MARKED, tag.tagName)) {
       // counts once it ends: "vector<b>" is a type
       const marks = MARKED[tag.tagName]?.(tag.attrs) ?? [];
       this.tags.push({ name: tag.tagName, place: this.pieces.length, marks });

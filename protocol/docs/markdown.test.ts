@@ -172,8 +172,16 @@ describe("Markdown is read", () => {
     ],
     [
       "HTML among words",
-      "a<br>H<u>2</u> vector<b> <!-- x --><script>y</script>",
-      [p("a", { type: "hardBreak" }, "H", text("2", "underline"), " vector<b> <script>y</script>")],
+      "a<br>H<u>2</u> vector<b> <!-- x --><script>y</script> <constructor>z</constructor>",
+      [
+        p(
+          "a",
+          { type: "hardBreak" },
+          "H",
+          text("2", "underline"),
+          " vector<b> <script>y</script> <constructor>z</constructor>",
+        ),
+      ],
     ],
     ["a fence that never ends", "```\na\n# b", [node("codeBlock", undefined, "a\n# b")]],
     [

@@ -326,25 +326,28 @@ function tidy(words: readonly DocumentNode[]): DocumentNode[] {
 
 // ---- Marks
 
-const MARKS: Record<string, string> = {
-  strong: "bold",
-  b: "bold",
-  em: "italic",
-  i: "italic",
-  cite: "italic",
-  s: "strike",
-  del: "strike",
-  strike: "strike",
-  u: "underline",
-  ins: "underline",
-  code: "code",
-  kbd: "code",
-  samp: "code",
-  tt: "code",
-};
+const MARKS: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    strong: "bold",
+    b: "bold",
+    em: "italic",
+    i: "italic",
+    cite: "italic",
+    s: "strike",
+    del: "strike",
+    strike: "strike",
+    u: "underline",
+    ins: "underline",
+    code: "code",
+    kbd: "code",
+    samp: "code",
+    tt: "code",
+  }),
+);
 
 function marksOf(element: Element): DocumentMark[] {
   const { tagName } = element;
+  const mark = MARKS.get(tagName);
   const styles = stylesOf(element);
   const own = attributeOf(element, "data-color");
   const href = tagName === "a" ? attributeOf(element, "href") : undefined;
@@ -353,7 +356,7 @@ function marksOf(element: Element): DocumentMark[] {
   const isBold = /^(bold|[6-9]00)$/.test(styles["font-weight"] ?? "");
   const lines = `${styles["text-decoration"] ?? ""} ${styles["text-decoration-line"] ?? ""}`;
   return [
-    ...(MARKS[tagName] && !isPlain(tagName, styles) ? [{ type: MARKS[tagName] }] : []),
+    ...(mark && !isPlain(tagName, styles) ? [{ type: mark }] : []),
     // what leads to a place in the page leads nowhere from a document
     ...(href && !href.startsWith("#") ? [{ type: "link", attrs: { href } }] : []),
     ...(isBold ? [{ type: "bold" }] : []),
@@ -367,7 +370,7 @@ function marksOf(element: Element): DocumentMark[] {
 
 /** Some programs put a whole text into an element for bold words, and say beside it that it isn't bold. */
 const isPlain = (tagName: string, styles: Record<string, string>) =>
-  MARKS[tagName] === "bold" && /^(normal|[1-5]00)$/.test(styles["font-weight"] ?? "");
+  MARKS.get(tagName) === "bold" && /^(normal|[1-5]00)$/.test(styles["font-weight"] ?? "");
 
 /** Black words on white are none that somebody coloured. */
 const isShown = (color: string | undefined) =>
