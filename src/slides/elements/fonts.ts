@@ -15,17 +15,20 @@ export const fontStack = (family: string | undefined): string | undefined =>
 
 /** slides.css draws it as narrow as the font that most presentations of office programs have. */
 const NARROW = "deck-narrow";
-const SUBSTITUTES: readonly [like: RegExp, font: string][] = [
-  [/calibri|candara|corbel/i, NARROW],
-  [/mono(?!type)|courier|consolas|menlo|monaco|lucida console|source code|cascadia code/i, "monospace"],
-  [
-    /(?<!sans[ -]?)serif|times|georgia|cambria|constantia|garamond|palatino|antiqua|bookman|schoolbook|baskerville|bodoni|didot|simsun|宋|mincho|明朝/i,
-    "serif",
-  ],
-];
+const NARROW_ONES = /calibri|candara|corbel/i;
 
 const substituteOf = (family: string): string =>
-  [SUBSTITUTES.find(([like]) => like.test(family))?.[1], FALLBACK_FONTS].filter(Boolean).join(", ");
+  [NARROW_ONES.test(family) ? NARROW : kindOfFont(family), FALLBACK_FONTS].filter(Boolean).join(", ");
+
+const MONOSPACE = /mono(?!type)|courier|consolas|menlo|monaco|code|terminal|typewriter|fixed|lucida console/i;
+const SERIF =
+  /(?<!sans.?)serif|times|georgia|garamond|palatino|baskerville|cambria|constantia|didot|bodoni|century schoolbook|book antiqua|bookman|caslon|roman|minion|playfair|merriweather|simsun|宋|mincho|明朝/i;
+
+/** By its name alone, since fonts don't tell; nothing for all others. */
+export function kindOfFont(family: string): "monospace" | "serif" | undefined {
+  if (MONOSPACE.test(family)) return "monospace";
+  return SERIF.test(family) ? "serif" : undefined;
+}
 
 const ownFirst = (family: string) => `${quoted(deckFaceName(family))}, ${quoted(family)}`;
 

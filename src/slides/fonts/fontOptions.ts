@@ -1,4 +1,5 @@
 import type { TextKey } from "#src/locales/textKey.ts";
+import { kindOfFont } from "../elements/fonts.ts";
 import { containsCjk, type FontCategory, type FontRegistryEntry } from "./registry.ts";
 
 /** A row in a list of fonts. */
@@ -31,16 +32,11 @@ const USUAL_FONTS = `
 
 const CHINESE =
   /^(?:pingfang|stkaiti|stheiti|stsong|stfangsong|hiragino|noto sans (?:sc|tc|jp|kr)|wenquanyi|microsoft yahei|simhei|simsun|kaiti|fangsong|dengxian|fzlantinghei|fzsongti|source han)/i;
-const MONOSPACE = /mono|courier|consolas|menlo|monaco|code|terminal|typewriter|fixed/;
-const SERIF =
-  /(?<!sans.?)serif|times|georgia|garamond|palatino|baskerville|cambria|didot|bodoni|century schoolbook|book antiqua|bookman|caslon|roman|minion|playfair|merriweather/;
 
-/** By its name alone, since fonts don't tell. */
+/** By its name. */
 export function classifyFontFamily(family: string): GroupKey {
   if (containsCjk(family) || CHINESE.test(family)) return "kivslide:font.chinese";
-  const name = family.toLowerCase();
-  if (MONOSPACE.test(name)) return "kivslide:font.monospace";
-  return SERIF.test(name) ? "kivslide:font.serif" : "kivslide:font.sansSerif";
+  return `kivslide:font.${kindOfFont(family) ?? "sansSerif"}`;
 }
 
 /** Fonts of this machine and those that the deck names besides; first of all the way back to none. */
