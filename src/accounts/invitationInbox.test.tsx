@@ -47,7 +47,7 @@ test("several are listed and answered one after the other; an emptied list does 
   for (const name of [/Team a/, /Team b/]) {
     await userEvent.click(await screen.findByRole("button", { name }));
     waiting = waiting.slice(1);
-    await userEvent.click(screen.getByRole("button", { name: "拒绝" }));
+    await userEvent.click(await screen.findByRole("button", { name: "拒绝" }));
   }
   await waitFor(() => expect(dialogs()).toBe(0));
   waiting = [invitation("c")];

@@ -1,14 +1,21 @@
 import { useEffect, useRef } from "react";
 import i18n from "#src/services/i18n.ts";
+import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { selectIsSignedIn, useAuthStore } from "./authStore.ts";
 import { INVITATION_RECEIVED_EVENT, type InvitationReceived } from "./invitationApi.ts";
 import { useInvitationLinkStore } from "./invitationLink.ts";
 import { resetInvitationInbox, useInvitationInboxStore } from "./invitations/inboxStore.ts";
-import { InvitationListDialog } from "./invitations/listDialog.tsx";
-import { InvitationResponseDialog } from "./invitations/responseDialog.tsx";
 
 export { useInvitationInboxStore };
+
+const InvitationListDialog = late(async () => ({
+  default: (await import("./invitations/listDialog.tsx")).InvitationListDialog,
+}));
+const InvitationResponseDialog = late(async () => ({
+  default: (await import("./invitations/responseDialog.tsx")).InvitationResponseDialog,
+}));
 
 /** Long enough to finish a sentence first. */
 const RECEIVED_TOAST_MS = 10_000;
@@ -33,7 +40,7 @@ export function InvitationInboxHost() {
   // one at a time, and first the one that the user came for
   if (!isSignedIn || hasLink) return null;
   return (
-    <>
+    <LateParts>
       {listOpen && pending.length > 0 && (
         <InvitationListDialog
           invitations={pending}
@@ -49,7 +56,7 @@ export function InvitationInboxHost() {
           onResponded={inbox().onResponded}
         />
       )}
-    </>
+    </LateParts>
   );
 }
 

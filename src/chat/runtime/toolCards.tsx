@@ -19,7 +19,7 @@ export interface ToolCard {
   ) => string | undefined;
   /** What the call does exactly, where its subject is the agent's own words for it. */
   exactly?: (input: Readonly<Record<string, unknown>>) => string | undefined;
-  /** What a press on the step opens. Without one: arguments and result as they are. */
+  /** What a press on the step opens, which may load late. Without one: arguments and result as they are. */
   View?: ComponentType<ToolViewProps>;
   /** It writes into documents, tables or decks, and below the turn it is offered to take that back. */
   changesRecords?: boolean;

@@ -3,8 +3,13 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import { Choice } from "./choices/choice.tsx";
-import { CreateAgentDialog } from "#src/spaces/createAgentDialog.tsx";
+import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { type AgentPlace, useAgentIdentity } from "./choices/useAgentIdentity.ts";
+
+const CreateAgentDialog = late(async () => ({
+  default: (await import("#src/spaces/createAgentDialog.tsx")).CreateAgentDialog,
+}));
 
 /** Who works on a conversation or a new task: a name alone where there is nobody else and none can be made. */
 export function AgentChoice(place: AgentPlace) {
@@ -45,12 +50,16 @@ export function AgentChoice(place: AgentPlace) {
           },
         ]}
       />
-      <CreateAgentDialog
-        organizationId={organizationId}
-        open={isCreating}
-        onOpenChange={setIsCreating}
-        onCreated={(agent) => void selectIdentity(agent)}
-      />
+      <LateParts>
+        {isCreating && (
+          <CreateAgentDialog
+            organizationId={organizationId}
+            open
+            onOpenChange={setIsCreating}
+            onCreated={(agent) => void selectIdentity(agent)}
+          />
+        )}
+      </LateParts>
     </>
   );
 }

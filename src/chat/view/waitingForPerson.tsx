@@ -7,11 +7,13 @@ import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { ANSWER_KEYS } from "./constants.ts";
-import { ApprovalDock } from "./approvals/approvalDock.tsx";
 import "./tools/ownCards.tsx";
 
-/** With its calendar and other fields it comes when an agent asks. */
+/** With previews, a calendar and other fields they come when an agent asks. */
 const AgentQuestion = late(() => import("./questions/agentQuestion.tsx"));
+const ApprovalDock = late(async () => ({
+  default: (await import("./approvals/approvalDock.tsx")).ApprovalDock,
+}));
 
 /**
  * What the agent can't go on without: actions to allow, questions to answer. It stands above the composer and never
@@ -39,12 +41,13 @@ export function WaitingForPerson({ sessionId }: { sessionId: string }) {
           : question && t("messages.askUserWaiting", "等待你的回答…")}
       </span>
       <div ref={box} className="@container/waiting flex min-h-0 flex-col empty:hidden">
-        {approval && <ApprovalDock key={approval.batchId} approval={approval} />}
-        {!approval && question && (
-          <LateParts>
-            <AgentQuestion key={question.interruptId} question={question} />
-          </LateParts>
-        )}
+        <LateParts>
+          {approval ? (
+            <ApprovalDock key={approval.batchId} approval={approval} />
+          ) : (
+            question && <AgentQuestion key={question.interruptId} question={question} />
+          )}
+        </LateParts>
       </div>
     </>
   );

@@ -1,5 +1,3 @@
-import { sha256 } from "@noble/hashes/sha2.js";
-import { bytesToHex } from "@noble/hashes/utils.js";
 import { throwIfAborted } from "./abort.ts";
 import { HASH_PIECE_BYTES, WHOLE_HASH_LIMIT } from "./constants.ts";
 
@@ -12,10 +10,11 @@ export async function computeUploadFileHash(file: Blob, signal?: AbortSignal): P
     file.size <= WHOLE_HASH_LIMIT && globalThis.crypto?.subtle
       ? new Uint8Array(await crypto.subtle.digest("SHA-256", await file.arrayBuffer()))
       : await hashInPieces(file, signal);
-  return bytesToHex(digest);
+  return Array.from(digest, (byte) => byte.toString(16).padStart(2, "0")).join("");
 }
 
 async function hashInPieces(file: Blob, signal?: AbortSignal): Promise<Uint8Array> {
+  const { sha256 } = await import("@noble/hashes/sha2.js");
   const hash = sha256.create();
   for (let at = 0; at < file.size; at += HASH_PIECE_BYTES) {
     throwIfAborted(signal);

@@ -3,8 +3,8 @@ import { messageOf } from "#src/bridge/values.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { createLogger } from "#src/services/log.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { loadAgain } from "#src/ui/late.ts";
 import type { WorkbenchRequest, WorkbenchResult } from "#protocol/host/workbench.ts";
-import { carryOut } from "./carryOut.ts";
 
 const log = createLogger("AgentRequests");
 
@@ -30,9 +30,12 @@ function shownSession(): string | null {
 }
 
 async function answer(request: WorkbenchRequest): Promise<void> {
-  const result = await carryOut(request).catch((error): WorkbenchResult => {
-    log.warn(`${request.action}:`, error);
-    return { success: false, error: messageOf(error) };
-  });
+  const loading = loadAgain(() => import("./carryOut.ts"));
+  const result = await loading
+    .then(({ carryOut }) => carryOut(request))
+    .catch((error): WorkbenchResult => {
+      log.warn(`${request.action}:`, error);
+      return { success: false, error: messageOf(error) };
+    });
   await norvane()?.workbench?.answer?.(request.requestId, result);
 }

@@ -12,8 +12,8 @@ import { splitOf, useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { cx } from "#src/ui/className.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
-import { AgentChatCapsuleHost } from "../capsule/agentChatCapsuleHost.tsx";
 import { CanvasSheet } from "../canvas/canvasSheet.tsx";
 import { Stage } from "../layout/stage.tsx";
 import { NoWorkspace } from "./noWorkspace.tsx";
@@ -23,6 +23,10 @@ import { useRoomForEditor } from "./useRoomForEditor.ts";
 import { useTaskKeys } from "./useTaskKeys.ts";
 import { useRoomStore, useTaskViewMode } from "./viewMode.ts";
 import { ViewModeSwitch } from "./viewModeSwitch.tsx";
+
+const AgentChatCapsuleHost = late(async () => ({
+  default: (await import("../capsule/agentChatCapsuleHost.tsx")).AgentChatCapsuleHost,
+}));
 
 /**
  * The tasks of an organisation, and beside them the one that is open. Behind other pages, and while the window is on its
@@ -115,7 +119,9 @@ function Task({ workspace: { id: spaceId, organization_id }, isInSight }: TaskPr
           {isCanvasInSight && modeSwitch}
         </CanvasSheet>
         {mode === "app-focus" && isInSight && (
-          <AgentChatCapsuleHost scopeKey={scopeKey} spaceId={spaceId} organizationId={organization_id} />
+          <LateParts>
+            <AgentChatCapsuleHost scopeKey={scopeKey} spaceId={spaceId} organizationId={organization_id} />
+          </LateParts>
         )}
       </FilesSheet>
     </>

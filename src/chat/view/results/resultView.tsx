@@ -11,7 +11,7 @@ import { registerResultView, type ResultViewProps, resultViewOf } from "#src/cha
 import { LateParts } from "#src/ui/lateParts.tsx";
 import type { ToolCall } from "#src/chat/runtime/toolCards.tsx";
 import { PlanResult } from "../plans/planCard.tsx";
-import { WidgetView } from "../widgets/widgetView.tsx";
+import { Widget } from "../widgets/widget.tsx";
 import { isFirstOpening } from "./openOnce.ts";
 import { DocumentEntry, FileEntry, PictureEntry, RichImageCard, SourceRefChip } from "./pictureViews.tsx";
 import { linkTo, type Payload } from "./resultLink.ts";
@@ -74,7 +74,7 @@ function WidgetResult(props: ResultViewProps) {
   const drawn = format === "mermaid" && /^\s*<svg/i.test(code) ? "svg" : format;
   const input = { title: text(title) ?? text(summary), format: drawn, code };
   const call = { id: text(payload["widget_id"]) ?? id, name: "show_widget", phase: "done", input, data: {} };
-  return <WidgetView call={call as ToolCall} sessionId={sessionId} tabScopeKey={tabScopeKey} />;
+  return <Widget call={call as ToolCall} sessionId={sessionId} tabScopeKey={tabScopeKey} />;
 }
 
 function PictureView(props: ResultViewProps) {

@@ -3,6 +3,7 @@ import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import type { ToolResultBlock } from "#protocol/agent/messages.ts";
 import { type ToolCall, toolCardOf } from "#src/chat/runtime/toolCards.tsx";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { CallDetails } from "./callDetails.tsx";
 import { countAnswer, decodeDiffResult, layOut } from "./changes.ts";
 import { decodeTerminalResult, terminalStatusFromPayload } from "./commandResult.ts";
@@ -175,12 +176,18 @@ function callOf(name: string, content: unknown, input = {}): ToolCall {
   return { id: "c", name, phase: error ? "failed" : "done", input, data, ...(error && { error }) };
 }
 
-function show(call: ToolCall) {
+async function show(call: ToolCall): Promise<HTMLElement> {
   const View = toolCardOf(call.name)!.View!;
-  return render(<View call={call} sessionId="s" tabScopeKey={null} />).container;
+  const { container } = render(
+    <LateParts>
+      <View call={call} sessionId="s" tabScopeKey={null} />
+    </LateParts>,
+  );
+  await waitFor(() => expect(container.firstChild).not.toBeNull());
+  return container;
 }
 
-test("links in answers open web pages and nothing else", () => {
+test("links in answers open web pages and nothing else", async () => {
   const openExternal = vi.fn(async () => ({ success: true }));
   vi.stubGlobal("Norvane", { openExternal });
   const links = [
@@ -190,20 +197,19 @@ test("links in answers open web pages and nothing else", () => {
     "mailto:a@b.c",
     "/etc/passwd",
   ];
-  show(callOf("web_search", { results: links.map((url) => ({ title: `To ${url}`, url })) }));
+  await show(callOf("web_search", { results: links.map((url) => ({ title: `To ${url}`, url })) }));
   expect(screen.getAllByRole("link").map((link) => link.textContent)).toEqual(["To https://a.com/"]);
   fireEvent.click(screen.getByRole("link"));
   expect(openExternal).toHaveBeenCalledExactlyOnceWith("https://a.com/");
 });
 
-test("a long result shows its first rows, and what has another form its plain answer", () => {
+test("a long result shows its first rows, and what has another form its plain answer", async () => {
   const data = Array.from({ length: 25 }, (_, place) => ({ place, name: null }));
-  show(callOf("sql_query", { success: true, data }));
+  await show(callOf("sql_query", { success: true, data }));
   expect(screen.getAllByRole("row")).toHaveLength(11);
   expect(screen.getAllByText("—")).toHaveLength(10);
-  expect(show(callOf("sql_query", { success: true, data: { affected: 3 } })).textContent).toContain(
-    '"affected": 3',
-  );
+  const plain = await show(callOf("sql_query", { success: true, data: { affected: 3 } }));
+  expect(plain.textContent).toContain('"affected": 3');
 });
 
 test("a list in any tool's answer shows as rows", () => {
@@ -212,11 +218,11 @@ test("a list in any tool's answer shows as rows", () => {
   expect(screen.getByRole("cell").textContent).toBe("Prices");
 });
 
-test("a command that failed on a server still shows what it printed", () => {
+test("a command that failed on a server still shows what it printed", async () => {
   const answer = { success: false, exit_code: 127, stdout: "looking", server_name: "web-1" };
   const call = callOf("ssh_execute", answer, { command: "find it" });
   expect(failureOf(call)).toBeTruthy();
-  expect(show(call).textContent).toContain("web-1 $ find itlooking");
+  expect((await show(call)).textContent).toContain("web-1 $ find itlooking");
   const record = callOf("create_record", { success: true, data: { id: "order", status: "failed" } });
   expect(failureOf(record)).toBeUndefined();
 });
@@ -240,34 +246,36 @@ test("the person sees the picture that the agent has looked at", async () => {
   expect(readBinaryFile).toHaveBeenCalledExactlyOnceWith("/photos/sea.jpg");
 });
 
-test("a presentation shows slide by slide what was read, made or changed", () => {
+test("a presentation shows slide by slide what was read, made or changed", async () => {
   const deck = { slide_id: "d", title: "Deck", link: "norvane://resource/kivslide/d" };
   const words = (content: string) => ({ type: "text", content, x: 1 });
-  const lines = (name: string, data: object, input = {}) => {
-    const view = show(callOf(name, { success: true, data: { ...deck, ...data } }, input));
+  const lines = async (name: string, data: object, input = {}) => {
+    const view = await show(callOf(name, { success: true, data: { ...deck, ...data } }, input));
     return [...view.querySelectorAll("li")].map((line) => line.textContent);
   };
   const outline = [{ page: "page-4", title: "Prices", elements: 3 }];
-  expect(lines("read_slides", { pages: outline })).toEqual([expect.stringMatching(/Prices$/)]);
+  expect(await lines("read_slides", { pages: outline })).toEqual([expect.stringMatching(/Prices$/)]);
   const page = { elements: [words("<p>One</p>"), { type: "image", src: "a.png" }, words("<p>Two</p>")] };
-  expect(lines("create_slides", {}, { pages: [page] })).toEqual([expect.stringMatching(/One · Two$/)]);
+  expect(await lines("create_slides", {}, { pages: [page] })).toEqual([expect.stringMatching(/One · Two$/)]);
   const edits = [
     { op: "add_page", fields: page },
     { op: "change_element", page: "page-2", element: "e", fields: { content: "<p>Three</p>" } },
     { op: "delete_page", page: "page-3" },
   ];
-  expect(lines("edit_slides", {}, { edits })).toEqual([
+  expect(await lines("edit_slides", {}, { edits })).toEqual([
     expect.stringMatching(/One · Two$/),
     expect.stringMatching(/Three$/),
     expect.any(String),
   ]);
 });
 
-test("of changed records people see those that were left out, and no ids", () => {
+test("of changed records people see those that were left out, and no ids", async () => {
   const table = { table_id: "t", title: "Prices", link: "norvane://resource/kivdata/t" };
   const data = { ...table, count: 1, record_ids: ["r-1"], errors: ["Record 2: No number"] };
   const records = [{ Price: 5 }, { Price: "x" }];
-  const shown = show(callOf("batch_create_records", { success: true, data }, { records })).textContent;
+  const { textContent: shown } = await show(
+    callOf("batch_create_records", { success: true, data }, { records }),
+  );
   expect(shown).toContain("Record 2: No number");
   expect(shown).not.toContain("r-1");
 });

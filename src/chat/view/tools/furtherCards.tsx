@@ -13,14 +13,20 @@ import {
 } from "lucide-react";
 import { text } from "#src/bridge/values.ts";
 import i18n from "#src/services/i18n.ts";
+import { late } from "#src/ui/late.ts";
 import { registerToolCards, type ToolCard } from "#src/chat/runtime/toolCards.tsx";
 import { CommandView } from "./commandView.tsx";
 import { FoundView } from "./foundView.tsx";
-import { RecordOpView, SqlResultView, UpdateByFilterView } from "./recordViews.tsx";
 import { FoundTablesView } from "./resourceViews.tsx";
-import { SlidesView } from "./slidesView.tsx";
 import { shownAddress } from "./webAddress.ts";
-import { WebPageView, WebSearchView } from "./webViews.tsx";
+
+const records = () => import("./recordViews.tsx");
+const SqlResultView = late(async () => ({ default: (await records()).SqlResultView }));
+const RecordOpView = late(async () => ({ default: (await records()).RecordOpView }));
+const UpdateByFilterView = late(async () => ({ default: (await records()).UpdateByFilterView }));
+const SlidesView = late(async () => ({ default: (await import("./slidesView.tsx")).SlidesView }));
+const WebSearchView = late(async () => ({ default: (await import("./webViews.tsx")).WebSearchView }));
+const WebPageView = late(async () => ({ default: (await import("./webViews.tsx")).WebPageView }));
 
 const command: ToolCard = {
   icon: SquareTerminal,

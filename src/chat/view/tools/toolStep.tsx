@@ -5,6 +5,7 @@ import type { ToolUseBlock } from "#protocol/agent/messages.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { StepLine, StepSubject } from "../bubbles/stepLine.tsx";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { type EntryViewProps, registerEntryView } from "#src/chat/runtime/entryViews.ts";
 import { useKeptOpen } from "../kept.ts";
 import { projectionOf } from "#src/chat/runtime/runState.ts";
@@ -75,7 +76,9 @@ function ToolStep({ block, isInFocus, tabScopeKey, ...sources }: EntryViewProps 
       <MadePictures call={call} result={sources.result} sessionId={sources.sessionId} />
       {isOpen && hasDetails && (
         <div className="mt-1 mb-2">
-          <View call={call} sessionId={sources.sessionId} tabScopeKey={tabScopeKey} />
+          <LateParts>
+            <View call={call} sessionId={sources.sessionId} tabScopeKey={tabScopeKey} />
+          </LateParts>
         </div>
       )}
     </>
