@@ -115,7 +115,14 @@ async function deckPages(awayUrl: string) {
           defaultFontSize: 20,
           content: `<p>${long}</p>`,
         },
-        { id: "right", type: "text", x: 1000, width: 200, height: 60, content: "<p>Inside</p>" },
+        {
+          id: "right",
+          type: "text",
+          x: 1000,
+          width: 200,
+          height: 60,
+          content: '<p style="color: tomato">Inside</p>',
+        },
         { id: "formula", type: "latex", y: 300, width: 200, height: 60, latex: "x^2" },
         {
           id: "arc",
@@ -187,6 +194,8 @@ test("a deck leaves as files that others open, and tells nobody else what stands
     // other programs shrink words only when somebody edits them
     expect(first).toMatch(/<a:normAutofit fontScale="\d+"\/>/);
     expect(first).toContain('descr="norvane-latex:');
+    // only browsers know colours by their names
+    expect(first).toContain('<a:srgbClr val="FF6347"/>');
     expect(second!.match(/<p:pic>/g)).toHaveLength(2);
     expect(pptx.warnings).toHaveLength(1);
 

@@ -1,8 +1,9 @@
 import type { Presentation, SlideElement, SlidePage } from "#protocol/slides/model.ts";
 import { normalizeSlideElement } from "#protocol/slides/normalize.ts";
 import { ooxmlShapeFromPreset } from "#protocol/slides/shapes/names.ts";
-import { pointsOf } from "#protocol/slides/units.ts";
-import { isElement, isText, parseHtml } from "./htmlStyles.ts";
+import { pointsOf, pxToPt } from "#protocol/slides/units.ts";
+import { cssFontSizeToPt, isElement, isText, parseHtml } from "./htmlStyles.ts";
+import { plainColor, withPlainColors } from "./plainColors.ts";
 
 /** The deck as office files count: letters in points everywhere, shapes by their names there, and all words in paragraphs. */
 export function forOfficePrograms(deck: Presentation): Presentation {
@@ -14,8 +15,10 @@ export function forOfficePrograms(deck: Presentation): Presentation {
   };
   return {
     ...deck,
+    theme: withPlainColors(deck.theme),
     pages: deck.pages.map((page): SlidePage => ({
       ...page,
+      ...(page.background && { background: withPlainColors(page.background) }),
       elements: prepare(page.elements),
       ...(page.masterElements && { masterElements: prepare(page.masterElements) }),
     })),
@@ -26,7 +29,7 @@ const CELL_SIZE = 14;
 
 function preparedElement(loose: SlideElement): SlideElement {
   // agents may have written any number, and one beyond the format's range makes the whole file a damaged one
-  const element = normalizeSlideElement(loose);
+  const element = withPlainColors(normalizeSlideElement(loose));
   if (element.type === "text")
     return { ...element, content: inParagraphs(element.content, element.defaultFontSize) };
   if (element.type === "table")
@@ -70,9 +73,44 @@ export function inParagraphs(html: string, size = DEFAULT_SIZE, keepsSpaces = fa
   if (!html) return html;
   const body = parseHtml(html);
   const result = document.createElement("div");
+  plainLooks(body, size);
   collect(body, result, size);
   if (!keepsSpaces) for (const paragraph of result.querySelectorAll("p")) joinSpaces(paragraph);
   return result.innerHTML;
+}
+
+const PIXELS: Readonly<Record<string, number>> = {
+  "x-small": 10,
+  small: 13,
+  medium: 16,
+  large: 18,
+  "x-large": 24,
+  "xx-large": 32,
+};
+const OF_PAGE = 12;
+
+/** Sizes in points, and colours by their digits: people who write HTML have many other words for both. */
+function plainLooks(around: HTMLElement, size: number): void {
+  for (const element of around.children as HTMLCollectionOf<HTMLElement>) {
+    const { style } = element;
+    const own = pointsOfLetters(style.fontSize, size);
+    if (own) style.fontSize = `${own}pt`;
+    if (style.color) style.color = plainColor(style.color);
+    if (style.backgroundColor) style.backgroundColor = plainColor(style.backgroundColor);
+    for (const name of ["color", "data-color", "data-bullet-color"]) {
+      const said = element.getAttribute(name);
+      if (said) element.setAttribute(name, plainColor(said));
+    }
+    plainLooks(element, own ?? cssFontSizeToPt(style.fontSize) ?? size);
+  }
+}
+
+function pointsOfLetters(text: string, around: number): number | undefined {
+  const [, number, unit] = /^([\d.]+)(em|rem|%)$/.exec(text) ?? [];
+  const pixels = PIXELS[text];
+  if (!number) return pixels && pxToPt(pixels);
+  const points = Number(number) * (unit === "rem" ? OF_PAGE : unit === "%" ? around / 100 : around);
+  return Math.round(points * 10) / 10;
 }
 
 /** As browsers draw them: several as one, and none where a line begins or ends. */

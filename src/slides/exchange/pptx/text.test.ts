@@ -41,6 +41,7 @@ it.each([
     ],
   ],
   ["<p><mark>A</mark></p>", [{ highlight: "FFFF00" }]],
+  ['<p><span style="background-color: #ff0000">A</span></p>', [{ highlight: "FF0000" }]],
   [
     '<p><span data-theme-color-key="accent2" style="color:#ff0000">A</span></p>',
     [{ color: { scheme: "accent2" } }],
@@ -75,6 +76,11 @@ it("says of a paragraph that it runs from right to left", () => {
 it.each([
   ["spaces as pages draw them", "<p>\n  a  <b> b</b> </p>", "<p>a <b>b</b></p>"],
   [
+    "sizes by those around them",
+    '<div style="font-size: 20pt"><p style="font-size: 1.5em">a</p><p><b style="font-size: 50%">b</b></p></div>',
+    '<div style="font-size: 20pt"><p style="font-size: 30pt">a</p><p><b style="font-size: 10pt">b</b></p></div>',
+  ],
+  [
     "what is ticked off",
     '<ul data-type="taskList"><li data-checked="true"><label><input type="checkbox"></label><div><p>a</p></div></li></ul>',
     '<ul data-bullet-char="☑"><li data-checked="true"><div><p>a</p></div></li></ul>',
@@ -85,7 +91,7 @@ it.each([
     '<ul data-bullet-char="■"><li><p>a</p><ul data-bullet-char="◦"><li><p>b</p></li></ul></li></ul>',
   ],
 ])("writes %s", (_what, html, written) => {
-  expect(inParagraphs(html)).toBe(written);
+  expect(inParagraphs(html).replaceAll(';"', '"')).toBe(written);
 });
 
 it("puts all that a text may hold into paragraphs and lists", () => {

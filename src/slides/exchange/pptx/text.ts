@@ -1,7 +1,7 @@
 import type { SlideTextElement } from "#protocol/slides/model.ts";
 import { pxToPt } from "#protocol/slides/units.ts";
 import { normalizeThemeColorKey } from "#protocol/slides/themeColors.ts";
-import { cssColorToHex, fillWithAlpha, runColor, toPptxColor } from "./colors.ts";
+import { colorAlpha, cssColorToHex, fillWithAlpha, runColor, toPptxColor } from "./colors.ts";
 import { objectSettings, outlineOf, resolveAnchorLink, shadowOf } from "./common.ts";
 import type { PptxExportContext } from "./context.ts";
 import {
@@ -340,6 +340,8 @@ function styleWithin(element: HTMLElement, inherited: Style, context: PptxExport
   if (link) Object.assign(within, { link, isColoredLink: false });
   if (tag === "MARK")
     within.highlight = element.getAttribute("data-color") || style.backgroundColor || "#FFFF00";
+  else if (tag === "SPAN" && style.backgroundColor && colorAlpha(style.backgroundColor) > 0)
+    within.highlight = style.backgroundColor;
   const themeKey = themeColorKeyOf(element.getAttribute("data-theme-color-key"));
   if (themeKey) within.themeKey = themeKey;
   // of old texts
