@@ -137,6 +137,20 @@ describe("a document that the server closes", () => {
   });
 });
 
+it("says nothing more of a document that it drops, also while others are in it", async () => {
+  const { provider, state } = open();
+  const states = [{ clientId: 7, user: { id: "ben", name: "Ben", color: "#888" } }];
+  const link = provider.getProvider() as unknown as { emit(event: string, data: object): void };
+  link.emit("awarenessChange", { states });
+  expect(state().peers).toHaveLength(1);
+  const before = provider.getYDoc();
+  const told = new Set<unknown>();
+  provider.subscribe(({ ydoc }) => told.add(ydoc));
+  await provider.forceReconnect();
+  expect(told).toEqual(new Set([provider.getYDoc()]));
+  expect(provider.getYDoc()).not.toBe(before);
+});
+
 it("hands on what concerns the editors, whatever their listeners do", () => {
   vi.spyOn(console, "error").mockImplementation(() => undefined);
   const { provider, say, state } = open();

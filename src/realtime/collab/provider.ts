@@ -176,11 +176,13 @@ export class CollabProvider {
   async forceReconnect(): Promise<void> {
     this.endWaiting();
     const isLatest = this.reloads.start();
-    this.destroyProviderOnly();
-    void this.document.end();
+    const { document } = this;
     this.offlineSince = 0;
     this.generation += 1;
+    // before the others disappear: an editor that hears once more of the old document carries it over into the new one
     this.openNewDocument();
+    this.destroyProviderOnly();
+    void document.end();
     this.showReconnecting();
     await deleteCopy(this.nameOfCopy);
     if (!isLatest()) return;
