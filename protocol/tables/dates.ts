@@ -109,7 +109,7 @@ export function isDay(text: string): boolean {
 
 const MONTH_DAYS = [31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31];
 
-/** A day as people and files write it: "2027-1-31", "2027年1月31日", "20270131", "31 Jan 2027", "January 31, 2027". */
+/** A day as people and files write it: "2027-1-31", "2027年1月31日", "20270131", "31-Jan-27", "Sunday, January 31, 2027". */
 export function readDay(text: string): string | undefined {
   const parts =
     /^\s*(\d{4})\s*[-/.年]\s*(\d{1,2})\s*[-/.月]\s*(\d{1,2})\s*日?\s*$/.exec(text) ??
@@ -127,12 +127,16 @@ const MONTHS = "january february march april may june july august september octo
 /** With the month's English name, or at least three letters of it. */
 function dayWithMonth(text: string): [whole: string, year: string, month: number, day: string] | undefined {
   const [, first, dayFirst, month = dayFirst, last, year = ""] =
-    /^\s*(?:(\d{1,2})(?:st|nd|rd|th)?[ .-]+([a-z]{3,9})|([a-z]{3,9})\.? +(\d{1,2})(?:st|nd|rd|th)?)[ .,-]+(\d{4})\s*$/i.exec(
+    /^\s*(?:(?:mon|tue|wed|thu|fri|sat|sun)[a-z]*\.?,? +)?(?:(\d{1,2})(?:st|nd|rd|th)?[ .-]+([a-z]{3,9})|([a-z]{3,9})\.? +(\d{1,2})(?:st|nd|rd|th)?)[ .,-]+(\d{4}|\d{2})\s*$/i.exec(
       text,
     ) ?? [];
   const index = month ? MONTHS.findIndex((name) => name.startsWith(month.toLowerCase())) : -1;
-  return index < 0 ? undefined : [text, year, index + 1, (first ?? last)!];
+  return index < 0 ? undefined : [text, wholeYear(year), index + 1, (first ?? last)!];
 }
+
+/** "27" as "2027", "98" as "1998". */
+export const wholeYear = (year: string): string =>
+  year.length === 4 ? year : String(Number(year) + (Number(year) < 70 ? 2000 : 1900));
 
 /**
  * An instant: ISO 8601 with an offset, or a day and a time ("2027-01-31 9:30") as the clocks of the zone show it.

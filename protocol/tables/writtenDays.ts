@@ -1,4 +1,4 @@
-import { isDay } from "./dates.ts";
+import { isDay, wholeYear } from "./dates.ts";
 
 /** How people write a day whose year stands last. */
 export type DayWriting = "day_first" | "month_first";
@@ -14,8 +14,7 @@ export function dayIn(text: string, writing: DayWriting): string | undefined {
   if (!parts) return undefined;
   const [, first = "", , second = "", year = "", hour, minute, seconds = "00", half] = parts;
   const [day, month] = writing === "day_first" ? [first, second] : [second, first];
-  const whole = year.length === 4 ? year : String(Number(year) + (Number(year) < 70 ? 2000 : 1900));
-  const date = `${whole}-${month.padStart(2, "0")}-${day.padStart(2, "0")}`;
+  const date = `${wholeYear(year)}-${month.padStart(2, "0")}-${day.padStart(2, "0")}`;
   if (!isDay(date)) return undefined;
   if (hour === undefined) return date;
   const hours = half ? (Number(hour) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hour);

@@ -18,7 +18,10 @@ export function parseDateInput(
   const formatting = normalizeDateFieldFormatting(given);
   const { date, time } = formatting;
   const forms = [...(time === "None" ? [] : [`${date} ${time}`]), date, ...YEAR_FIRST];
-  const moment = first(forms, (form) => momentOf(typed, form)) ?? writtenMoment(typed, language);
+  const moment =
+    first(forms, (form) => momentOf(typed, form)) ??
+    writtenMoment(typed, language) ??
+    momentOfYear(typed, date, language);
   return moment && toDateStoredValue(wallClockAt(moment, "UTC"), formatting);
 }
 
@@ -37,6 +40,15 @@ function writtenMoment(typed: string, language: string): Date | undefined {
   return written === undefined
     ? undefined
     : new Date(`${written.replace(" ", "T")}${written.includes(" ") ? "Z" : ""}`);
+}
+
+/** "3/5" and "3月5日" are days of this year, as in spreadsheets. */
+function momentOfYear(typed: string, form: string, language: string): Date | undefined {
+  const [, one = "", mark = "", other = ""] = /^\s*(\d{1,2})([/月-])(\d{1,2})日?\s*$/.exec(typed) ?? [];
+  const isDayFirst =
+    mark !== "月" && (form.startsWith("Y") ? writingIn(language) === "day_first" : form.startsWith("D"));
+  const day = isDayFirst ? `${other}-${one}` : `${one}-${other}`;
+  return mark ? momentOf(`${new Date().getFullYear()}-${day}`, "YYYY-MM-DD") : undefined;
 }
 
 const writings = new Map<string, DayWriting>();

@@ -4,7 +4,7 @@ import type { StatisticFunction } from "#protocol/tables/statistics.ts";
 import { formatStatisticValue } from "./statistics.ts";
 
 it.each<[FieldType, StatisticFunction, number | string | null, string]>([
-  ["number", "Sum", 1234.567, "1,234.57"],
+  ["number", "Sum", 1234.567, "1,234.567"],
   ["percent", "Average", 0.5, "50%"],
   ["percent", "Unique", 2, "2"],
   ["currency", "Max", 3, "3.00"],

@@ -37,12 +37,17 @@ test.each([
   ["number", "１２．５", 12.5],
   ["number", "−5", -5],
   ["percent", "−5 %", -0.05],
+  ["currency", "($12.00)", -12],
+  ["currency", "$ -", 0],
   ["percent", "30", 0.3],
   ["percent", "7.3 %", 0.073],
   ["rating", "3.5", 4],
   ["multi_select", '"a, b", c', ["a, b", "c"]],
   ["date", "2027/3/5", "2027-03-05"],
   ["date", "2027-03-05", "2027-03-05"],
+  ["date", "5-Mar-27", "2027-03-05"],
+  ["date", "Friday, March 5, 2027", "2027-03-05"],
+  ["date", "3/5", `${new Date().getFullYear()}-03-05`],
   ["text", "   ", null],
 ] as const)("%s takes %j", (type, text, value) => {
   expect(readCellText(field(type), text)).toEqual({ valid: true, value });
@@ -51,7 +56,9 @@ test.each([
 test.each([
   ["number", "many", "invalid_number"],
   ["number", "12345678901234567890", "number_precision_exceeded"],
+  ["rating", "-1", "invalid_number"],
   ["date", "soon", "invalid_date"],
+  ["date", "Room 5", "invalid_date"],
   ["user", "Nobody", "invalid_value"],
   ["link", "Some title", "invalid_value"],
 ] as const)("%s refuses %j", (type, text, errorCode) => {
@@ -59,13 +66,22 @@ test.each([
 });
 
 test("a table of another program keeps its cells, whatever is in them", () => {
-  expect(parseTsv('a\t\tb\r\n\n"two\nlines"\t"say ""hi"""\n')).toEqual([
+  expect(parseTsv('a\t\tb\r\n"two\nlines"\t"say ""hi"""\n5" pipe\t"6" pipe\n')).toEqual([
     ["a", "", "b"],
     ["two\nlines", 'say "hi"'],
+    ['5" pipe', '"6" pipe'],
   ]);
   const sentence = "Well, that works.\nYes, it does, too.";
   expect(readPaste({ text: sentence, html: "" }, true)).toEqual([[{ text: sentence }]]);
   expect(readPaste({ text: "name;size\nboat;3", html: "" }, false)).toHaveLength(2);
+});
+
+test("a spreadsheet's empty rows keep their place, and its commas part nothing", () => {
+  const text = "Smith, Ann\n\nBo, Li\n";
+  const html = "<table><tr><td>Smith, Ann</td></tr><tr><td></td></tr><tr><td>Bo, Li</td></tr></table>";
+  const rows = [[{ text: "Smith, Ann" }], [{ text: "" }], [{ text: "Bo, Li" }]];
+  expect(readPaste({ text, html }, true)).toEqual(rows);
+  expect(readPaste({ text: "a\n\nb", html: "" }, false)).toHaveLength(2);
 });
 
 test("copied cells come back with all their digits", () => {

@@ -68,7 +68,7 @@ import type {
 } from "../engine/types.ts";
 import { Grid } from "../input/grid.tsx";
 import { cellEditor } from "./cellEditor.ts";
-import { clearSelection, copySelection, pasteAt } from "./clipboard/clipboard.ts";
+import { clearSelection, copySelection, pasteOver } from "./clipboard/clipboard.ts";
 import { commitCell } from "./commitCell.ts";
 import { fillSelection } from "./fillSelection.ts";
 import type { GridPlace } from "./gridPlace.ts";
@@ -550,13 +550,7 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
         void copySelection(place, selection, event)
           ?.then(() => clearSelection(place, selection))
           .catch(warn),
-      onPaste(selection, event) {
-        const cells = selectedCells(selection, { rowCount: rows.count, columnCount: fields.length });
-        if (!cells) return;
-        // with the row in which it begins, a paste takes one step to undo
-        const isBelow = rows.idAt(cells.rows[0]) === below.current?.id;
-        pasteAt(place, [cells.columns[0], cells.rows[0]], event, isBelow ? below.current?.step : undefined);
-      },
+      onPaste: (selection, event) => pasteOver(place, selection, event, below.current),
       onClear: (selection) => void clearSelection(place, selection).catch(warn),
     }),
   };

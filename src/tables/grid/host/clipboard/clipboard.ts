@@ -13,7 +13,7 @@ import { tellChange } from "#src/tables/data/notices.ts";
 import { selectedCells } from "../selectedCells.ts";
 import { copiedCells, joinedChoices } from "./copyCells.ts";
 import { planPaste } from "./planPaste.ts";
-import { readPaste } from "./readPaste.ts";
+import { type PastedCell, readPaste } from "./readPaste.ts";
 
 /** More freezes this program and the one that it is pasted into. */
 const MOST_CELLS = 500_000;
@@ -87,31 +87,45 @@ function copiedText({ contentOf }: GridPlace, field: TableField, record: TableRe
   }
 }
 
-/** From the active cell on: over the rows that show, then as new ones. All of it is one step to undo. */
-export function pasteAt(
+/**
+ * From the first chosen cell on: over the rows that show, then as new ones. Where more cells are chosen, it fills them
+ * again and again. All of it is one step to undo.
+ */
+export function pasteOver(
   place: GridPlace,
-  [column, row]: readonly [number, number],
+  selection: SelectionValue,
   event: Pick<ClipboardEvent, "clipboardData">,
-  step = newId(),
+  /** A record that was just made for it: both take one step to undo. */
+  made: { id: string; step: string } | null,
 ): void {
+  const { surface, fields } = place;
+  const cells = selectedCells(selection, { rowCount: surface.rows.count, columnCount: fields.length });
   const data = event.clipboardData;
-  const target = place.fields[column];
-  if (!data || !target) return;
-  const text = data.getData("text/plain");
-  const html = data.getData("text/html");
-  void paste(place, { text, html, column, row }, step).catch((error: unknown) =>
+  if (!data || !cells) return;
+  const [column, row] = [cells.columns[0], cells.rows[0]];
+  const isRepeated = selection.type === "Cells";
+  const target = {
+    column,
+    row,
+    width: isRepeated ? cells.columns[1] - column + 1 : 1,
+    height: isRepeated ? cells.rows[1] - row + 1 : 1,
+  };
+  const content = { text: data.getData("text/plain"), html: data.getData("text/html") };
+  const step = surface.rows.idAt(row) === made?.id ? made?.step : undefined;
+  void paste(place, target, content, step).catch((error: unknown) =>
     toast.error(failureText(error, i18n.t("table:clipboard.pasteFailed", "粘贴失败"))),
   );
 }
 
 async function paste(
   place: GridPlace,
-  { column, row, ...content }: { text: string; html: string; column: number; row: number },
-  step: string,
+  { column, row, ...size }: { column: number; row: number; width: number; height: number },
+  content: { text: string; html: string },
+  step = newId(),
 ): Promise<void> {
   const { surface, fields, personNamed } = place;
   const { session, rows } = surface;
-  const pasted = readPaste(content, fields[column]!.field_type === "long_text");
+  const pasted = repeated(readPaste(content, fields[column]!.field_type === "long_text"), size);
   if (pasted.length === 0) return;
   const last = Math.min(row + pasted.length, rows.count) - 1;
   const records = last >= row ? await readRecords(surface, row, last) : [];
@@ -140,6 +154,20 @@ async function paste(
     });
   if (skipped.rows > 0)
     toast.warning(i18n.t("table:clipboard.skippedRows", "未粘贴的行：{{count}}", { count: skipped.rows }));
+}
+
+/** As often as it fits into the chosen cells without a rest; once where it doesn't. */
+function repeated(
+  rows: PastedCell[][],
+  { height, width }: { height: number; width: number },
+): PastedCell[][] {
+  const own = Math.max(1, ...rows.map((row) => row.length));
+  const isEven = rows.every((row) => row.length === own);
+  const across = isEven && width % own === 0 ? width / own : 1;
+  const down = rows.length > 0 && height % rows.length === 0 ? height / rows.length : 1;
+  if (across * down === 1 || rows.length * own * across * down > MOST_CELLS) return rows;
+  const wide = rows.map((row) => Array.from({ length: across }, () => row).flat());
+  return Array.from({ length: down }, () => wide).flat();
 }
 
 /** Empties what is chosen; what the table fills itself stays. */

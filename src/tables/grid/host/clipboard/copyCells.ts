@@ -33,7 +33,7 @@ export function copiedCells({ fields, records, hasHeader, textOf }: CopiedCells)
 
 const escaped = (text: string) => text.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
 
-const quoted = (cell: string) => (/[\t\r\n"]/.test(cell) ? `"${cell.replaceAll('"', '""')}"` : cell);
+const quoted = (cell: string) => (/^"|[\t\r\n]/.test(cell) ? `"${cell.replaceAll('"', '""')}"` : cell);
 
 /** Several choices in one cell: those with a comma of their own stand in quotation marks. */
 export const joinedChoices = (labels: readonly string[]): string =>

@@ -20,57 +20,68 @@ export function readPaste(
   const own = html.includes("data-norvane-cells") ? rowsOfHtml(html) : [];
   if (own.length > 0) return own;
 
-  const lines = parseTsv(text);
-  const isNarrow = lines.every((line) => line.length <= 1);
+  const all = parseTsv(text);
+  const filled = all.filter(isFilled);
+  const isNarrow = all.every((line) => line.length <= 1);
+  if (!isNarrow && filled.length === all.length) return toCells(all);
+  const table = rowsOfHtml(html);
+  // an empty line is a row of a spreadsheet; in a list it only parts others
+  const isWholeTable = table.length === all.length;
+  const lines = isWholeTable ? all : filled;
   if (!isNarrow) return toCells(lines);
-  const rows = rowsOfHtml(html);
-  if (rows.some((row) => row.length > 1) || (rows.length > 0 && lines.length === 0)) return rows;
-  const separated = lines.length > 0 ? rowsOfCsv(text) : [];
+  if (table.some((row) => row.length > 1) || lines.length === 0) return table;
+  if (isWholeTable) return toCells(lines);
+  const separated = rowsOfCsv(text);
   if (separated.length > 0) return toCells(separated);
   if (isLongText && /[\r\n]/.test(text)) return [[{ text: text.replaceAll(/\r\n?/g, "\n") }]];
   return toCells(lines);
 }
 
+const isFilled = (row: readonly string[]) => row.some((cell) => cell !== "");
+
 const toCells = (rows: readonly string[][]): PastedCell[][] =>
   rows.map((row) => row.map((text) => ({ text })));
 
-/** As spreadsheets write it: cells with tabs and line breaks stand in quotation marks. Empty lines are left out. */
+/**
+ * As spreadsheets write it: cells with tabs and line breaks stand in quotation marks. Marks within a cell are its own,
+ * as in `5" pipe`.
+ */
 export const parseTsv = (text: string): string[][] => parseSeparated(text, "\t");
 
 function parseSeparated(text: string, separator: string): string[][] {
   const rows: string[][] = [];
   let row: string[] = [];
-  let cell = "";
-  let isQuoted = false;
-  const endRow = () => {
-    row.push(cell);
-    if (row.some((one) => one !== "")) rows.push(row);
+  let at = 0;
+  while (at < text.length) {
+    const quoted = text[at] === '"' ? endOfQuoted(text, at, separator) : undefined;
+    let end = quoted ?? at;
+    while (end < text.length && !isEndOfCell(text[end], separator)) end++;
+    row.push(quoted ? text.slice(at + 1, end - 1).replaceAll('""', '"') : text.slice(at, end));
+    at = end + 1;
+    if (text[end] === separator && at < text.length) continue;
+    if (text[end] === separator) row.push("");
+    if (text[end] === "\r" && text[at] === "\n") at++;
+    rows.push(row);
     row = [];
-    cell = "";
-  };
-  for (let at = 0; at < text.length; at++) {
-    const letter = text[at]!;
-    if (isQuoted) {
-      if (letter !== '"') cell += letter;
-      else if (text[at + 1] === '"') {
-        cell += letter;
-        at++;
-      } else isQuoted = false;
-    } else if (letter === '"') isQuoted = true;
-    else if (letter === separator) {
-      row.push(cell);
-      cell = "";
-    } else if (letter === "\n") endRow();
-    else if (letter !== "\r") cell += letter;
   }
-  if (cell !== "" || row.length > 0) endRow();
   return rows;
+}
+
+const isEndOfCell = (letter: string | undefined, separator: string) =>
+  letter === separator || letter === "\n" || letter === "\r";
+
+/** Behind the second mark; nothing when there is none, or when the cell goes on after it. */
+function endOfQuoted(text: string, start: number, separator: string): number | undefined {
+  let mark = text.indexOf('"', start + 1);
+  while (mark >= 0 && text[mark + 1] === '"') mark = text.indexOf('"', mark + 2);
+  const end = mark + 1;
+  return mark >= 0 && (end === text.length || isEndOfCell(text[end], separator)) ? end : undefined;
 }
 
 /** Nothing for a text that is no table: most sentences hold commas. */
 function rowsOfCsv(text: string): string[][] {
   if (!text.trim().includes("\n")) return [];
-  const tables = [",", ";"].map((separator) => parseSeparated(text, separator));
+  const tables = [",", ";"].map((separator) => parseSeparated(text, separator).filter(isFilled));
   const isTable = (rows: string[][]) =>
     rows[0]!.length > 1 && rows.every((row) => row.length === rows[0]!.length);
   return tables.find((rows) => rows.length > 1 && isTable(rows)) ?? [];
@@ -84,7 +95,7 @@ function rowsOfHtml(html: string): PastedCell[][] {
   const values = valuesOf(table.dataset["norvaneCells"]);
   const rows = [...table.rows].map((row) =>
     [...row.cells].flatMap((cell): PastedCell[] => [
-      { text: textOf(cell) },
+      { text: values ? cell.textContent : textOf(cell) },
       // a cell over several columns leaves the others empty
       ...Array.from({ length: Math.min(cell.colSpan, 200) - 1 }, () => ({ text: "" })),
     ]),
