@@ -215,6 +215,18 @@ it("shows what goes on beyond its frame: words without an area, and a table's co
   expect(wide).toMatchObject({ type: "table", width: 200 });
 });
 
+it.each([
+  ["an arrow that programs write for ->", '<a:sym typeface="Wingdings"/>', "a \uf0e0 b", "a → b"],
+  ["Greek letters of old", '<a:latin typeface="Symbol"/>', "Dp", "Δπ"],
+  ["other letters beside a font of signs", '<a:latin typeface="Arial"/><a:sym typeface="Symbol"/>', "à", "à"],
+])("shows signs without their fonts: %s", async (_, fonts, written, shown) => {
+  const text = `<a:p><a:r><a:rPr>${fonts}</a:rPr><a:t>${written}</a:t></a:r></a:p>`;
+  const [element] = await elementsIn(
+    pptx(`<p:sp><p:spPr>${frame(0, 0, 90, 60)}</a:xfrm></p:spPr><p:txBody>${text}</p:txBody></p:sp>`),
+  );
+  expect(element).toMatchObject({ content: `<p>${shown}</p>` });
+});
+
 it("draws a diagram as its program drew it last, and keeps the words of one that was never drawn", async () => {
   const diagram = `<p:graphicFrame><p:xfrm><a:off x="${100 * 9525}" y="0"/><a:ext cx="${300 * 9525}" cy="${90 * 9525}"/></p:xfrm><a:graphic><a:graphicData><d:relIds xmlns:d="d" r:dm="r1"/></a:graphicData></a:graphic></p:graphicFrame>`;
   const words = "<a:p><a:r><a:t>Plan</a:t></a:r></a:p>";

@@ -5,6 +5,7 @@ import { roundTo } from "#protocol/slides/units.ts";
 import { colorIn, type Palette, plainKey, themeKeyOf } from "./colors.ts";
 import { isFormula, lineOfFormula } from "./formulas.ts";
 import { openTag } from "./html.ts";
+import { isSymbolFont, withShownSigns } from "./symbolFonts.ts";
 import { type Block, writeBlocks } from "./textBlocks.ts";
 import { child, chosenForms, isOn, numberOf, textOf, within, type XmlNode } from "./xml.ts";
 
@@ -129,8 +130,10 @@ function readParagraph(paragraph: XmlNode, around: TextSurroundings): Paragraph 
   const length = (name: string) => (numberOf(last(name), name) ?? 0) / EMU_PER_POINT;
 
   const runs = paragraph.children.flatMap(chosenForms).flatMap((part): Run[] => {
-    const text = wordsOfRun(part);
-    return text ? [{ text, look: lookOf([...words, child(part, "rPr")], text, around) }] : [];
+    const own = child(part, "rPr");
+    const face = (name: string) => textOf(child(own, name), "typeface");
+    const text = withShownSigns(wordsOfRun(part), face("latin"), face("sym"));
+    return text ? [{ text, look: lookOf([...words, own], text, around) }] : [];
   });
   const empty = lookOf([...words, child(paragraph, "endParaRPr")], "", around);
   const { size } = runs[0]?.look ?? empty;
@@ -165,7 +168,7 @@ function readParagraph(paragraph: XmlNode, around: TextSurroundings): Paragraph 
     margin: Math.max(0, length("marL")),
     indent: length("indent"),
     level,
-    list: runs.length > 0 ? markOf(sources, around) : undefined,
+    list: runs.length > 0 ? markOf(sources, size, around) : undefined,
   };
 }
 
@@ -207,7 +210,8 @@ function lookOf(sources: readonly (XmlNode | undefined)[], text: string, around:
   const isEastern = isMostlyEastern(text);
   const face = (name: "latin" | "ea") => {
     const typeface = textOf(lastChild(name), "typeface")?.trim();
-    const isOfTheme = !typeface || typeface.startsWith("+");
+    // its signs have become such as all fonts have
+    const isOfTheme = !typeface || typeface.startsWith("+") || isSymbolFont(typeface);
     const kind = typeface?.startsWith("+mj") ? "major" : "minor";
     return isOfTheme ? fonts[`${kind}_${name}`] : typeface;
   };
@@ -238,20 +242,8 @@ const NUMBERS: readonly [start: string, type: string][] = [
   ["romanLc", "i"],
   ["romanUc", "I"],
 ];
-/** Letters of symbol fonts, which mean something else in any other font. */
-const SYMBOLS: Readonly<Record<string, string>> = {
-  "§": "▪",
-  Ø: "➢",
-  ü: "✓",
-  q: "❑",
-  v: "❖",
-  n: "■",
-  l: "●",
-  "·": "•",
-};
-
-/** What stands before a paragraph of a list. */
-function markOf(sources: readonly XmlNode[], { palette }: TextSurroundings): Block["list"] {
+/** What stands before a paragraph of a list, whose `letters` are so many points large. */
+function markOf(sources: readonly XmlNode[], letters: number, { palette }: TextSurroundings): Block["list"] {
   const kinds = ["buNone", "buChar", "buAutoNum", "buBlip"];
   const kind = sources.flatMap((each) => each.children.filter(({ name }) => kinds.includes(name))).at(-1);
   if (!kind || kind.name === "buNone") return undefined;
@@ -267,18 +259,17 @@ function markOf(sources: readonly XmlNode[], { palette }: TextSurroundings): Blo
       name,
     );
   const font = textOf(last("buFont"), "typeface");
-  const isSymbol = /wingdings|symbol|webdings/i.test(font ?? "");
-  const said = Array.from(textOf(kind, "char") ?? "•")[0] ?? "•";
-  const letter = /[\uf000-\uf0ff]/.test(said) ? String.fromCharCode(said.charCodeAt(0) - 0xf000) : said;
-  const char = isSymbol || letter !== said ? (SYMBOLS[letter] ?? "•") : said;
+  const char = Array.from(withShownSigns(textOf(kind, "char") ?? "", font, font))[0] ?? "•";
   const color = colorIn(last("buClr"), palette)?.color;
-  const share = numberOf(last("buSzPct"), "val");
+  const [share, points] = [numberOf(last("buSzPct"), "val"), numberOf(last("buSzPts"), "val")];
+  const isOther = points && points !== letters * 100;
+  const size = share && share !== 100_000 ? `${Math.round(share / 1000)}%` : isOther && `${points / 100}pt`;
   return {
     tag: "ul",
     attributes: {
       ...(char !== "•" && { "data-bullet-char": char }),
       ...(color && { "data-bullet-color": color }),
-      ...(share && share !== 100_000 && { "data-bullet-font-size": `${Math.round(share / 1000)}%` }),
+      ...(size && { "data-bullet-font-size": size }),
     },
   };
 }
