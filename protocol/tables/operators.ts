@@ -106,7 +106,15 @@ const WITH_LISTS = new Set([
 ]);
 export const takesList = (operator: string) => WITH_LISTS.has(normalizeFilterOperator(operator));
 
-/** Other programs may ask whether a number or day is one of several, too. */
+/** What a rule asks of a field. Other programs may ask cells that hold a single value as if they held lists. */
+export function operatorFor(type: FieldType, operator: string): string {
+  const name = normalizeFilterOperator(operator);
+  const fieldClass = classOfField(type);
+  if (fieldClass === "multi_select" || fieldClass === "user" || fieldClass === "attachment") return name;
+  return name === "has_any_of" ? "in" : name === "has_none_of" ? "not_in" : name;
+}
+
+/** Whether a number or day is one of several. */
 export function asksOneByOne(type: FieldType, operator: string): boolean {
   const fieldClass = classOfField(type);
   return (fieldClass === "number" || fieldClass === "date") && (operator === "in" || operator === "not_in");

@@ -153,6 +153,7 @@ it("filters and searches like the server", async () => {
     rule("Made", "is_within", { mode: "today" }),
     rule("Maker", "is_any_of", [ann.id]),
     rule("Maker", "is_none_of", [ann.id]),
+    rule("Maker", "has_none_of", ["somebody"]),
     rule("Above", "is_not_empty"),
     rule("Above", "is_empty"),
   ];

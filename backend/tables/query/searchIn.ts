@@ -6,7 +6,7 @@ import type { StoredField } from "../fields.ts";
 import { column, recordsTable } from "../physical.ts";
 import { endsOf, findTitles } from "../recordRows.ts";
 import type { Source, TableRow } from "../schema.ts";
-import { cellOf, type Condition, containsText, join } from "./where.ts";
+import { cellOf, type Condition, containsText, figuresOf, join } from "./where.ts";
 
 /** Where one of these fields shows the words: as its text, the label of a choice, somebody's name or a linked title. */
 export function searchIn(
@@ -41,9 +41,8 @@ function searchField(source: Source, organizationId: string, field: StoredField,
     case "number": {
       const figures = words.replace(/[,\s%]/g, "");
       if (!/^[\d.+-]+$/.test(figures)) return [];
-      // the database would read 5 as "5.0"
       const shown = field.field_type === "percent" ? `${cell} * 100` : cell;
-      return [containsText(`iif(${cell} IS NULL, NULL, format('%.15g', ${shown}))`, figures)];
+      return [containsText(figuresOf(shown), figures)];
     }
     case "date": {
       const wanted = dateWords(words, field);

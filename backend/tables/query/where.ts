@@ -8,7 +8,7 @@ import { isDay, zoneOfField } from "#protocol/tables/dates.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { FilterLogic, FilterRule } from "#protocol/tables/model.ts";
-import { asksOneByOne, normalizeFilterOperator } from "#protocol/tables/operators.ts";
+import { asksOneByOne, operatorFor } from "#protocol/tables/operators.ts";
 import type { StoredField } from "../fields.ts";
 import { column } from "../physical.ts";
 import { endsOf } from "../recordRows.ts";
@@ -51,7 +51,7 @@ function whereRule(
   { operator: given, value }: Pick<FilterRule, "operator" | "value">,
   now: number,
 ): Condition {
-  const operator = normalizeFilterOperator(given);
+  const operator = operatorFor(field.field_type, given);
   if (field.link !== null) return whereLink(field, operator, value);
   const cell = cellOf(field);
   if (operator === "is_empty") return is(`${cell} IS NULL`);
@@ -133,8 +133,12 @@ const COMPARISONS: Readonly<Record<string, string>> = {
   less_than_or_equals: "<=",
 };
 
+/** As people write it: the database would read 5 as "5.0". */
+export const figuresOf = (number: string) => `iif(${number} IS NULL, NULL, format('%.15g', ${number}))`;
+
 function whereNumber(cell: string, operator: string, value: unknown): Condition {
-  if (operator === "contains" || operator === "not_contains") return whereText(cell, operator, value);
+  if (operator === "contains" || operator === "not_contains")
+    return whereText(figuresOf(cell), operator, value);
   const text = textOf(value).trim();
   const number = Number(text);
   const isNot = operator === "not_equals" || operator === "not_equal";
@@ -189,26 +193,37 @@ function whereDate(
   }
 }
 
-/** Choices and people stand in their cells as JSON lists: whoever is in one stands there in quotes. */
-function whereList(field: StoredField, cell: string, operator: string, value: unknown): Condition {
-  if (field.slot === null) return whereText(cell, operator, value);
+/**
+ * Choices and people stand in their cells as JSON lists: whoever is in one stands there in quotes. Only who made or
+ * changed a record stands there alone.
+ */
+function whereList({ slot }: StoredField, cell: string, operator: string, value: unknown): Condition {
+  const isList = slot !== null;
   const wanted = itemsOf(value);
-  const has = (item: string) => is(`instr(${cell}, ?)`, JSON.stringify(item));
+  const has = (item: string) =>
+    isList ? is(`instr(${cell}, ?)`, JSON.stringify(item)) : is(`${cell} = ?`, item);
   const any = wanted.length > 0 ? join(wanted.map(has), "or") : NONE;
   const exactly = () =>
     wanted.length === 0
       ? is(`${cell} IS NULL`)
-      : join([...wanted.map(has), is(`json_array_length(${cell}) = ?`, wanted.length)], "and");
+      : join(
+          [...wanted.map(has), is(`${isList ? `json_array_length(${cell})` : 1} = ?`, wanted.length)],
+          "and",
+        );
   switch (operator) {
     case "contains":
     case "not_contains":
-      return whereText(cell, operator, value);
+      return whereText(
+        isList ? `(SELECT group_concat(value) FROM json_each(${cell}))` : cell,
+        operator,
+        value,
+      );
     case "has_all_of":
       return join(wanted.map(has), "and");
     case "is_exactly":
       return exactly();
     case "is_not_exactly":
-      return not(cell, exactly());
+      return wanted.length === 0 ? is(`${cell} IS NOT NULL`) : not(cell, exactly());
     case "has_none_of":
     case "not_in":
       return not(cell, any);

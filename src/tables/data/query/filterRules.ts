@@ -9,7 +9,7 @@ import {
 import { isDay, zoneOfField } from "#protocol/tables/dates.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue, FilterRule, TableField, ViewRules } from "#protocol/tables/model.ts";
-import { asksOneByOne, normalizeFilterOperator } from "#protocol/tables/operators.ts";
+import { asksOneByOne, operatorFor } from "#protocol/tables/operators.ts";
 import { isEmptyValue } from "#protocol/tables/rules.ts";
 
 /** Rules as the server judges them, for tables whose records are all here. */
@@ -38,7 +38,7 @@ function evaluateFilterRule(
   field: RuledField,
   now = Date.now(),
 ): boolean {
-  const operator = normalizeFilterOperator(given);
+  const operator = operatorFor(field.field_type, given);
   const isEmpty = isEmptyValue(cell);
   if (operator === "is_empty") return isEmpty;
   if (operator === "is_not_empty") return !isEmpty;
