@@ -1,5 +1,6 @@
 import type { CalendarOccurrence, ViewRecordsResponse } from "../api/table.ts";
 import { addDays, dayOf, isDay, zonedDateParts, zoneOfField } from "./dates.ts";
+import { classOfField } from "./fieldTypes.ts";
 import { TABLE_LIMITS } from "./limits.ts";
 import type { TableField } from "./model.ts";
 
@@ -14,6 +15,10 @@ export function readDayRange(text = ""): DayRange {
   const [first, last] = text.split(",").map((part) => part.trim().slice(0, 10));
   return { first: isDay(first ?? "") ? first : undefined, last: isDay(last ?? "") ? last : undefined };
 }
+
+/** A field may have become one of texts since a calendar was made of it. */
+export const canHaveDays = ({ field_type }: Pick<TableField, "field_type">) =>
+  classOfField(field_type) === "date";
 
 /** A time belongs to the day that the clocks of the field's zone show. */
 export const dayInField = (field: Pick<TableField, "options">, cell: string): string =>

@@ -1,6 +1,7 @@
 import type { CalendarOccurrence, ViewRecordsResponse } from "#protocol/api/table.ts";
 import {
   calendarAnswer,
+  canHaveDays,
   type DayRange,
   type DaySpan,
   dayInField,
@@ -25,7 +26,8 @@ export function calendarRecords(
   const { source, lists, table, view, query, fields, where, sorts } = asked;
   const page = clamp(query.page ?? 1);
   const page_size = clamp(query.page_size ?? PAGE_SIZE, TABLE_LIMITS.page);
-  const fieldNamed = (id: string | undefined) => fields.find((field) => field.id === id);
+  const fieldNamed = (id: string | undefined) =>
+    fields.find((field) => field.id === id && canHaveDays(field));
   const start = fieldNamed(view.config.date_field);
   const end = fieldNamed(view.config.end_date_field);
   if (!start) return calendarAnswer(page, page_size, null);

@@ -185,7 +185,8 @@ it("hangs records below each other, and builds boards and calendars, like the se
   const calendar = await createView({ view_type: "calendar", config: days });
   const { total } = await expectSame(calendar, { date_range: "2027-03-02,2027-03-05" });
   expect(total).toBeGreaterThan(2);
-  await expectSame(await createView({ view_type: "calendar" }));
+  for (const config of [{}, { date_field: idOf("名称") }])
+    await expectSame(await createView({ view_type: "calendar", config }));
 });
 
 it("counts like the server, for the whole view and for each group", async () => {

@@ -9,6 +9,7 @@ import type {
 } from "#protocol/api/table.ts";
 import {
   calendarAnswer,
+  canHaveDays,
   dayInField,
   expandCalendarOccurrences,
   readDayRange,
@@ -169,7 +170,8 @@ function columnLabel({ nameById }: LocalTable, field: TableField, value: string)
 function buildLocalCalendarRecords(table: LocalTable, view: TableView, query: ViewRecordsQuery): Rows {
   const page = clamp(query.page ?? 1);
   const page_size = clamp(query.page_size ?? PAGE_SIZE, TABLE_LIMITS.page);
-  const fieldNamed = (wanted: string | undefined) => table.fields.find(({ id }) => id === wanted);
+  const fieldNamed = (wanted: string | undefined) =>
+    table.fields.find((field) => field.id === wanted && canHaveDays(field));
   const start = fieldNamed(view.config.date_field);
   const end = fieldNamed(view.config.end_date_field);
   if (!start) return calendarAnswer(page, page_size, null);
