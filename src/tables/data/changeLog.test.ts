@@ -85,13 +85,19 @@ it("sums up a record in few words", () => {
   const choices = ["a", "b", "c"].map((value) => ({ value, label: value.toUpperCase() }));
   const fields = [
     { id: "f", name: "Tags", field_type: "multi_select", options: { choices } },
+    { id: "done", name: "Done", field_type: "checkbox", options: {} },
   ] as TableField[];
   const long = "x".repeat(25);
-  const items = [item(null, ["a", "b", "c"]), { ...item("", long, "gone"), field_name: "Old" }];
+  const items = [
+    item(null, ["a", "b", "c"]),
+    { ...item("", long, "gone"), field_name: "Old" },
+    item(true, false, "done"),
+  ];
   const [group] = groupOperations([operation("1", 0, null, items)]);
   expect(buildRecordChangeSummaries("r1", group, fields, { language: "en-US" })).toEqual([
     { fieldId: "f", fieldName: "Tags", oldText: "-", newText: "A, B…" },
     { fieldId: "gone", fieldName: "Old", oldText: "-", newText: `${"x".repeat(20)}…` },
+    { fieldId: "done", fieldName: "Done", oldText: "✓", newText: "✗" },
   ]);
 });
 

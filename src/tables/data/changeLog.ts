@@ -2,7 +2,7 @@ import type { HistoryItem, HistoryOperation } from "#protocol/api/table.ts";
 import { isSystemField, normalizeFieldType } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue, TableField } from "#protocol/tables/model.ts";
 import { isRecord } from "#protocol/values.ts";
-import { type CellWords, compactCellValue, type ShownField } from "./cellDisplay.ts";
+import { type CellWords, compactCellValue, formatCellDisplayText, type ShownField } from "./cellDisplay.ts";
 
 /** What has become of one cell, or of a field itself, after all that was done to it at once. */
 export interface FieldChange {
@@ -148,6 +148,14 @@ export function fieldOfChange(
   return { field_type, options: {}, name: change.fieldName ?? change.fieldId };
 }
 
+/** A mark that was taken away says so, while it shows nothing in its cell. */
+export const formatHistoryCellValue = (
+  value: unknown,
+  field: ShownField,
+  words: CellWords,
+  format: typeof formatCellDisplayText = formatCellDisplayText,
+): string => (value === false ? "✗" : format(value as CellValue | null | undefined, field, words));
+
 export interface ChangeSummary {
   fieldId: string;
   fieldName: string;
@@ -169,7 +177,7 @@ export function buildRecordChangeSummaries(
   return own.slice(0, limit).map((change) => {
     const field = fieldOfChange(change, fields);
     const textOf = (value: unknown) =>
-      compactCellValue(value as CellValue | undefined, field, { emptyLabel: "-", ...words });
+      formatHistoryCellValue(value, field, { emptyLabel: "-", ...words }, compactCellValue);
     return {
       fieldId: change.fieldId,
       fieldName: field.name,

@@ -1,10 +1,10 @@
 import { ArrowRight } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import type { CellValue, TableField } from "#protocol/tables/model.ts";
+import type { TableField } from "#protocol/tables/model.ts";
 import { isEmptyValue } from "#protocol/tables/rules.ts";
-import { type CellWords, formatCellDisplayText } from "#src/tables/data/cellDisplay.ts";
-import { type FieldChange, fieldOfChange } from "#src/tables/data/changeLog.ts";
+import type { CellWords } from "#src/tables/data/cellDisplay.ts";
+import { type FieldChange, fieldOfChange, formatHistoryCellValue } from "#src/tables/data/changeLog.ts";
 import { Button } from "#src/ui/button.tsx";
 import { FieldTypeIcon } from "#src/ui/fieldIcons.tsx";
 
@@ -54,7 +54,7 @@ function ChangeLine({ change, fields, words }: ChangeLineProps) {
       field_update: t("history.updatedColumn", "修改列"),
       field_delete: t("history.deletedColumn", "删除列"),
     }[change.changeKind];
-  const textOf = (value: unknown) => formatCellDisplayText(value as CellValue, field, words);
+  const textOf = (value: unknown) => formatHistoryCellValue(value, field, words);
   const [before, after] = change.changeKind ? ["", ""] : [textOf(change.old), textOf(change.new)];
   return (
     <>
