@@ -147,12 +147,25 @@ const endWhere = (isMeant: (session: OpenSession) => boolean) => {
   for (const [key, { session }] of entries) if (isMeant(session)) end(key);
 };
 
+const endings = new Set<() => void>();
+
+/** Told when tables have ended that somebody may still show: they may be read again, in another place or later. */
+export function onTablesEnded(listener: () => void): () => void {
+  endings.add(listener);
+  return () => endings.delete(listener);
+}
+
+const endForNow = (isMeant: (session: OpenSession) => boolean) => {
+  endWhere(isMeant);
+  for (const tell of endings) tell();
+};
+
 registerResetAction("table-sessions", "reset", () => endWhere(() => true));
 registerResetAction("table-sessions", "organizationLost", (organizationId) =>
-  endWhere(({ store }) => store.getState().table?.organization_id === organizationId),
+  endForNow(({ store }) => store.getState().table?.organization_id === organizationId),
 );
 registerResetAction("table-sessions", "spaceGone", (spaceId) =>
-  endWhere(({ store }) => store.getState().table?.space_id === spaceId),
+  endForNow(({ store }) => store.getState().table?.space_id === spaceId),
 );
 registerResetAction("table-sessions", "reconnected", () => {
   for (const { session } of entries.values()) session.resume();

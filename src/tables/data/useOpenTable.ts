@@ -1,5 +1,5 @@
 import { useCallback, useSyncExternalStore } from "react";
-import { openTable, peekSurface } from "./session.ts";
+import { onTablesEnded, openTable, peekSurface } from "./session.ts";
 import type { TableSurface } from "./types.ts";
 
 interface Place {
@@ -14,11 +14,26 @@ export function useOpenTable(
   tableId: string,
   { surfaceId = "pane", parentDocumentId = null }: Place = {},
 ): TableSurface | undefined {
-  const hold = useCallback(() => {
-    const { session, release } = openTable(tableId, { parentDocumentId });
-    // makes it, with the view that was shown last
-    session.surface(surfaceId);
-    return release;
-  }, [tableId, parentDocumentId, surfaceId]);
+  const hold = useCallback(
+    (tell: () => void) => {
+      const open = () => {
+        const { session, release } = openTable(tableId, { parentDocumentId });
+        // makes it, with the view that was shown last
+        session.surface(surfaceId);
+        return release;
+      };
+      let release = open();
+      const stopFollowing = onTablesEnded(() => {
+        if (peekSurface(tableId, surfaceId)) return;
+        release = open();
+        tell();
+      });
+      return () => {
+        stopFollowing();
+        release();
+      };
+    },
+    [tableId, parentDocumentId, surfaceId],
+  );
   return useSyncExternalStore(hold, () => peekSurface(tableId, surfaceId));
 }
