@@ -43,11 +43,8 @@ export const createDraft = (
 ): Promise<ChangeAnswer> => insideOf(session).pending.create([record], place, step, true);
 
 /** The person has left the row: it goes out when something was typed, else it goes. */
-export function leaveDraft(session: TableSession, recordId: string): void {
-  const { pending, records } = insideOf(session);
-  if (Object.keys(records.get(recordId)?.fields ?? {}).length > 0) pending.release(recordId);
-  else pending.discard(recordId);
-}
+export const leaveDraft = (session: TableSession, recordId: string): void =>
+  insideOf(session).pending.leave(recordId);
 
 export function dropDraft(session: TableSession, recordId: string): void {
   insideOf(session).pending.discard(recordId);

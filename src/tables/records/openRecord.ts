@@ -1,7 +1,8 @@
 import { createContext, use } from "react";
-import type { Cells, LinkedRecord } from "#protocol/tables/model.ts";
+import type { LinkedRecord } from "#protocol/tables/model.ts";
+import { cellsOfNewRecord } from "#src/tables/data/cellsOfNewRecord.ts";
 import { useTableSurface } from "#src/tables/data/scope.tsx";
-import type { RecordPlace, TableSurface } from "#src/tables/data/types.ts";
+import type { NewRecord, RecordPlace, TableSurface } from "#src/tables/data/types.ts";
 import { perSurface } from "./perSurface.ts";
 
 /**
@@ -24,7 +25,7 @@ export interface RecordFocus {
 
 export interface NewRecordOptions {
   /** What its form begins with, such as the day on which somebody has pressed. */
-  fields?: Cells;
+  fields?: NewRecord["fields"];
   place?: RecordPlace;
   onCreated?: (record: LinkedRecord) => void;
 }
@@ -35,7 +36,7 @@ export const openRecord = (surface: TableSurface, recordId: string, focus: Recor
   open.write(surface, [{ kind: "record", recordId, ...focus }]);
 
 export const openNewRecord = (surface: TableSurface, options: NewRecordOptions = {}): void =>
-  open.write(surface, [{ kind: "new", ...options }]);
+  open.write(surface, [{ kind: "new", ...options, fields: cellsOfNewRecord(surface, options.fields) }]);
 
 /** Over what is open already. */
 export const openLinkedRecord = (surface: TableSurface, otherTableId: string, recordId: string): void =>

@@ -29,6 +29,8 @@ export interface Outbox extends PendingChanges {
   move(ids: readonly string[], place: MovePlace, groupId: string): Promise<ChangeAnswer>;
   /** A draft that is complete; nothing for one that has gone out already. */
   release(recordId: string): void;
+  /** The person has left a draft: it goes out when something was typed, else it goes. */
+  leave(recordId: string): void;
   /** All drafts in which something was typed. */
   releaseAll(): void;
   /** The person doesn't want these new records. False for those that the server may have. */
@@ -80,6 +82,8 @@ interface PendingCell {
 
 interface Operation extends Write {
   status: "held" | "waiting" | "sending";
+  /** A draft may begin with cells that nobody has typed. */
+  isTyped?: boolean;
   answer: PromiseWithResolvers<ChangeAnswer>;
 }
 
@@ -195,6 +199,7 @@ export function createOutbox({
       const creation = unsentCreation(recordId);
       if (creation) {
         creation.cells.get(recordId)!.set(fieldId, { value: rest.value });
+        creation.isTyped = true;
         if (creation.status !== "held") parts.push(creation.answer.promise);
         continue;
       }
@@ -345,6 +350,7 @@ export function createOutbox({
     if (isDraft && operation.cells.get(first!)!.size > 0) {
       // what was typed into a new record stays in sight, until the person tries again or drops it
       operation.status = "held";
+      operation.isTyped = true;
       const answer = operation.answer;
       operation.answer = Promise.withResolvers();
       operation.answer.promise.catch(() => undefined);
@@ -382,7 +388,7 @@ export function createOutbox({
 
   const outbox: Outbox = {
     get count() {
-      return operations.filter(({ status, cells }) => status !== "held" || hasCells(cells)).length;
+      return operations.filter((one) => one.status !== "held" || isBegun(one)).length;
     },
     get placements() {
       return placements;
@@ -406,9 +412,15 @@ export function createOutbox({
       tell([recordId]);
       flush();
     },
+    leave(recordId) {
+      const creation = unsentCreation(recordId);
+      if (creation && isBegun(creation)) outbox.release(recordId);
+      else discard(recordId);
+    },
     releaseAll() {
-      for (const { status, ids, cells } of operations)
-        if (status === "held" && hasCells(cells)) for (const id of ids) outbox.release(id);
+      for (const operation of operations)
+        if (operation.status === "held" && isBegun(operation))
+          for (const id of operation.ids) outbox.release(id);
     },
     overlay(id, stored) {
       const own = byRecord.get(id);
@@ -495,7 +507,9 @@ export const isSilence = (error: unknown): boolean =>
 const isRealConflict = ({ current, written }: ChangeAnswer["conflicts"][number]) =>
   JSON.stringify(current) !== JSON.stringify(written);
 
-const hasCells = (cells: Operation["cells"]) =>
+/** Something was typed into a draft, and not all of it taken back. */
+const isBegun = ({ isTyped, cells }: Operation) =>
+  isTyped === true &&
   [...cells.values()].some((fields) => [...fields.values()].some(({ value }) => value !== null));
 
 const keyOf = (recordId: string, fieldId: string) => `${recordId}-${fieldId}`;

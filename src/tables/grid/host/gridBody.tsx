@@ -26,6 +26,7 @@ import {
   moveRecords,
 } from "#src/tables/data/changes.ts";
 import { markScrollActivity } from "#src/tables/data/diagnostics.ts";
+import { cellsOfNewRecord } from "#src/tables/data/cellsOfNewRecord.ts";
 import {
   columnWidth,
   layoutInOrder,
@@ -77,7 +78,7 @@ import { countGrouped, groupCollection, groupPoints } from "./groups.ts";
 import { GridOverlay, type OpenOverlay } from "./gridOverlay.tsx";
 import { lostWords, tellChange } from "#src/tables/data/notices.ts";
 import { refusalText } from "#src/tables/data/refusalText.ts";
-import { mayHideNewRecords } from "./rowCommands.ts";
+import { mayHideNewRecord } from "./rowCommands.ts";
 import { selectedCells, selectedRows } from "./selectedCells.ts";
 import { tellHiddenRecord } from "./hiddenRecord.ts";
 import { normalizeOpenableUrl } from "#src/tables/data/openableUrl.ts";
@@ -201,8 +202,8 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
     if (!rights.records) return;
     endDraft("leave");
     const id = newId();
-    const record = { id, fields: {} };
-    if (mayHideNewRecords(surface)) {
+    const record = { id, fields: cellsOfNewRecord(surface, at?.groupValues) };
+    if (mayHideNewRecord(surface, record.fields)) {
       setDraftId(id);
       const made = createDraft(session, record, at);
       tellChange(made);
@@ -226,7 +227,7 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
   useEffect(() => () => leaveAtEnd(), []);
 
   function writeBelow(column: number): boolean {
-    const isInOrder = isMovable && !rows.tree && !mayHideNewRecords(surface);
+    const isInOrder = isMovable && !rows.tree && !mayHideNewRecord(surface, {});
     const last = rows.idAt(rows.count - 1);
     if (!isInOrder || !last || !hasCells(session.records.get(last))) return false;
     leaveBelow();
@@ -589,6 +590,7 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
         place={place}
         onOpen={setOverlay}
         onShowRecord={show}
+        onAddRecord={addRow}
         onAddSubRecord={(id) => void addSubRecord(id)}
         // what an entry of a menu has opened stays when the menu closes
         onClose={() => setOverlay((current) => (current === overlay ? null : current))}

@@ -1,5 +1,6 @@
 import type { TableField } from "#protocol/tables/model.ts";
 import { FilesDialog, LinkDialog } from "#src/tables/records/cellDialogs.tsx";
+import type { RecordPlace } from "#src/tables/data/types.ts";
 import { DeleteFieldsQuestion } from "#src/tables/panels/deleteFields.tsx";
 import type { SelectionValue } from "../engine/types.ts";
 import { FieldMenu } from "./fields/fieldMenu.tsx";
@@ -29,6 +30,8 @@ export interface OverlayProps {
   onClose: () => void;
   /** Gives the keyboard to a record that was just made. */
   onShowRecord: (id: string) => void;
+  /** One, in which the person writes on. */
+  onAddRecord: (place: RecordPlace) => void;
   onAddSubRecord: (parentId: string) => void;
 }
 

@@ -4,20 +4,25 @@ import type { CellValue, TableRecord } from "#protocol/tables/model.ts";
 import { copyText } from "#src/ui/copy.tsx";
 import i18n from "#src/services/i18n.ts";
 import { createRecords } from "#src/tables/data/changes.ts";
-import type { RecordPlace, TableSurface } from "#src/tables/data/types.ts";
+import { cellsOfNewRecord, passesFilters } from "#src/tables/data/cellsOfNewRecord.ts";
+import type { NewRecord, RecordPlace, TableSurface } from "#src/tables/data/types.ts";
 import { rulesOf, viewOf } from "#src/tables/data/views.ts";
 import { tellChange } from "#src/tables/data/notices.ts";
 
-/** Whether a new, empty record might not show, or not where it was made. */
-export function mayHideNewRecords(surface: TableSurface): boolean {
+/** Whether a new record with these cells might not show, or not where it was made. */
+export function mayHideNewRecord(surface: TableSurface, cells: NewRecord["fields"]): boolean {
   const state = surface.store.getState();
-  const { filters, sorts } = rulesOf(viewOf(surface), state);
-  const isFiltered = filters.some(({ enabled }) => enabled !== false);
-  return isFiltered || sorts.length > 0 || Boolean(state.search?.hidesOthers && state.search.text.trim());
+  const { sorts } = rulesOf(viewOf(surface), state);
+  const isSearched = Boolean(state.search?.hidesOthers && state.search.text.trim());
+  return sorts.length > 0 || isSearched || !passesFilters(surface, cells);
 }
 
 /** In the group of the row beside which they are made. */
-function placeBeside({ rows }: TableSurface, record: TableRecord, position: "before" | "after"): RecordPlace {
+export function placeBeside(
+  { rows }: TableSurface,
+  record: TableRecord,
+  position: "before" | "after",
+): RecordPlace {
   const row = rows.indexOf(record.id) ?? -1;
   const group = rows.groups?.nodes.findLast(
     ({ firstRow, rowCount, isHidden }) => !isHidden && row >= firstRow && row < firstRow + rowCount,
@@ -25,15 +30,11 @@ function placeBeside({ rows }: TableSurface, record: TableRecord, position: "bef
   return { anchorId: record.id, position, ...(group && { groupValues: group.values }) };
 }
 
-/** Empty ones; answers the id of the first. */
-export function insertRecords(
-  surface: TableSurface,
-  record: TableRecord,
-  position: "before" | "after",
-  count: number,
-): string {
-  const made = Array.from({ length: count }, () => ({ id: newId(), fields: {} }));
-  tellChange(createRecords(surface.session, made, placeBeside(surface, record, position)));
+/** Answers the id of the first. */
+export function insertRecords(surface: TableSurface, place: RecordPlace, count: number): string {
+  const fields = cellsOfNewRecord(surface, place.groupValues);
+  const made = Array.from({ length: count }, () => ({ id: newId(), fields }));
+  tellChange(createRecords(surface.session, made, place));
   return made[0]!.id;
 }
 

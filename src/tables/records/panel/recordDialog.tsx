@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "rea
 import { useTranslation } from "react-i18next";
 import { newId } from "#protocol/ids.ts";
 import { applyFieldDefaultValues } from "#protocol/tables/defaults.ts";
-import type { Cells, LinkedRecord, TableField, TableRecord } from "#protocol/tables/model.ts";
+import type { LinkedRecord, TableField, TableRecord } from "#protocol/tables/model.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { withTimeout } from "#src/services/flow.ts";
@@ -154,7 +154,7 @@ export function NewRecordDialog({ fields: given, place, onCreated, onClose }: Ne
 
 interface NewRecordProps extends FormProps {
   fields: readonly TableField[];
-  given: Cells | undefined;
+  given: NewRecordOptions["fields"];
   create: (cells: readonly EnteredCell[]) => Promise<void>;
 }
 

@@ -4,6 +4,7 @@ import type { TableField, TableRecord } from "#protocol/tables/model.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createRecords, editCells } from "#src/tables/data/changes.ts";
+import { cellsOfNewRecord } from "#src/tables/data/cellsOfNewRecord.ts";
 import { readRecords } from "#src/tables/data/readRecords.ts";
 import type { CellEdit, ChangeAnswer } from "#src/tables/data/types.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -142,7 +143,8 @@ async function paste(
   if (creates.length > 0) {
     const anchorId = rows.idAt(rows.count - 1);
     const groupValues = rows.groups?.nodes.at(-1)?.values;
-    const made = creates.map((cells) => ({ id: newId(), fields: cells }));
+    const begun = cellsOfNewRecord(surface, groupValues);
+    const made = creates.map((cells) => ({ id: newId(), fields: { ...begun, ...cells } }));
     const at = { ...(anchorId && { anchorId }), ...(groupValues && { groupValues }) };
     parts.push(createRecords(session, made, at, step));
   }

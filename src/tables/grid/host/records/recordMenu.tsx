@@ -21,7 +21,7 @@ import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import type { SelectionValue } from "../../engine/types.ts";
 import type { OverlayProps } from "../gridOverlay.tsx";
 import { recordAt } from "../gridPlace.ts";
-import { copyRecordLink, duplicateRecord, insertRecords } from "../rowCommands.ts";
+import { copyRecordLink, duplicateRecord, insertRecords, placeBeside } from "../rowCommands.ts";
 import { countRows, selectedRows } from "../selectedCells.ts";
 import { sendToChat } from "../sendToChat.ts";
 
@@ -38,6 +38,7 @@ export function RecordMenu({
   onOpen,
   onClose,
   onShowRecord,
+  onAddRecord,
   onAddSubRecord,
 }: RecordMenuProps) {
   const { t } = useTranslation("table");
@@ -50,8 +51,11 @@ export function RecordMenu({
   const record = count === 1 ? recordAt(place, ranges[0]![0]) : undefined;
   if (count === 0 || (count === 1 && !record)) return null;
 
-  const insert = (position: "before" | "after", rows: number) =>
-    onShowRecord(insertRecords(surface, record!, position, rows));
+  const insert = (position: "before" | "after", rows: number) => {
+    const beside = placeBeside(surface, record!, position);
+    if (rows === 1) onAddRecord(beside);
+    else onShowRecord(insertRecords(surface, beside, rows));
+  };
   const { tableId, parentDocumentId } = surface.session;
   // who reads a table only within a document sees neither
   const single = parentDocumentId === null ? record : undefined;

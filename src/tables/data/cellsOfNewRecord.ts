@@ -1,0 +1,52 @@
+import { isDateFilterValue, resolveDateFilterDays } from "#protocol/tables/dateFilter.ts";
+import { zoneOfField } from "#protocol/tables/dates.ts";
+import { classOfField, isSystemField } from "#protocol/tables/fieldTypes.ts";
+import { normalizeCell } from "#protocol/tables/cells.ts";
+import type { CellValue, FilterRule, TableField } from "#protocol/tables/model.ts";
+import { normalizeFilterOperator } from "#protocol/tables/operators.ts";
+import { itemsOf, recordMatchesViewFilter } from "./query/filterRules.ts";
+import type { NewRecord, TableSurface } from "./types.ts";
+import { finishedRules, rulesOf, viewOf } from "./viewQuery.ts";
+
+type NewCells = NewRecord["fields"];
+
+/**
+ * What a new record begins with so that the view's conditions go on showing it: the one state, person or day for which
+ * they ask. Only what was given where no single value does.
+ */
+export function cellsOfNewRecord(surface: TableSurface, given: NewCells = {}): NewCells {
+  const { filters, filter_logic } = rulesOf(viewOf(surface), surface.store.getState());
+  if (filter_logic === "or") return given;
+  const { fields } = surface.session.store.getState();
+  const cells: Record<string, CellValue | null> = {};
+  for (const rule of finishedRules(filters, fields)) {
+    const field = fields.find(({ id }) => id === rule.field_id);
+    const value = rule.enabled !== false && field ? impliedValue(rule, field) : null;
+    if (value !== null) cells[rule.field_id] ??= value;
+  }
+  Object.assign(cells, given);
+  return passesFilters(surface, cells) ? cells : given;
+}
+
+/** Whether the view's conditions show a record with these cells. */
+export function passesFilters(surface: TableSurface, cells: NewCells): boolean {
+  const { filters, filter_logic } = rulesOf(viewOf(surface), surface.store.getState());
+  const { fields } = surface.session.store.getState();
+  const rules = { filters: finishedRules(filters, fields), filter_logic };
+  return recordMatchesViewFilter((id) => cells[id], rules, new Map(fields.map((field) => [field.id, field])));
+}
+
+function impliedValue({ operator, value }: FilterRule, field: TableField): CellValue | null {
+  const read = isSystemField(field.field_type) ? null : normalizeCell(field, wantedBy());
+  return read?.valid ? read.value : null;
+
+  function wantedBy(): unknown {
+    const name = normalizeFilterOperator(operator);
+    if (name === "has_all_of" || name === "is_exactly") return itemsOf(value);
+    if (name === "in" || name === "has_any_of") return itemsOf(value).length === 1 ? itemsOf(value) : null;
+    if (name !== "equals") return null;
+    if (classOfField(field.field_type) !== "date" || !isDateFilterValue(value)) return value;
+    const days = resolveDateFilterDays({ ...value, timeZone: value.timeZone?.trim() || zoneOfField(field) });
+    return days?.first === days?.last ? days?.first : null;
+  }
+}
