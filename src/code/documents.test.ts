@@ -15,6 +15,7 @@ import {
   settleChanged,
   undoChange,
 } from "./documents.ts";
+import { moveOpenFiles } from "./folder/moveOpenFiles.ts";
 
 const PATH = "/work/notes.txt";
 const FORM = { encoding: "utf-8", lineEnd: "\n" as const, hasBom: false };
@@ -129,6 +130,17 @@ test("a file that has gone keeps its text, saving makes it anew, and a refusal l
   refusal = undefined;
   await saveDocument(PATH);
   expect([written(), fileDocument(PATH)?.trouble]).toEqual(["one\ntwo\n", undefined]);
+});
+
+test("unsaved words go along to where their folder lies now, though another program moved it", async () => {
+  const NEW_PATH = "/shop/notes.txt";
+  type("mine ");
+  const forgetOld = moveOpenFiles("/work", "/shop");
+  await forgetOld();
+  expect(listUnsavedResources()).toMatchObject([{ id: NEW_PATH }]);
+  await lookAtFile(NEW_PATH);
+  await saveDocument(NEW_PATH);
+  expect(written()).toBe("mine one\ntwo\n");
 });
 
 test("what a window left unsaved comes back unsaved, also beside what others have written since", async () => {

@@ -3,6 +3,7 @@ import { registerTextEditor } from "#src/files/textEditor.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerLocalItems } from "#src/shell/localItems.ts";
 import { registerSearchSource } from "#src/shell/searchSources.ts";
+import { registerFolderFollower } from "#src/spaces/moveFileTabs.ts";
 import { late } from "#src/ui/late.ts";
 import { listLeftFileDrafts } from "./drafts.ts";
 import { registerChangesTab } from "./changesTab.ts";
@@ -23,6 +24,9 @@ export function start(): void {
   registerGitViews(() => import("./git/views.ts"));
   registerCodeTabs();
   holdFilesOfRoots();
+  registerFolderFollower(async (from, to) =>
+    (await import("./folder/moveOpenFiles.ts")).moveOpenFiles(from, to),
+  );
   takeOpenedFiles();
   registerTextEditor(() => import("./editor/fileEditor.tsx"));
   const FolderRows = late(async () => ({ default: (await import("./folderRows.tsx")).FolderRows }));

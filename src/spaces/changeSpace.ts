@@ -7,7 +7,7 @@ import { settleUnsavedWork } from "#src/shell/dirtyExitConfirm.ts";
 import { discardWithSpace } from "#src/shell/spaceDeletion.ts";
 import { listUnsavedResourcesForSpace } from "#src/shell/unsavedResources.ts";
 import { chooseWorkFolder } from "./chooseFolder.ts";
-import { moveFileTabs } from "./moveFileTabs.ts";
+import { followMovedFolder } from "./moveFileTabs.ts";
 import { clearExternalArchivesForWorkspace } from "./useExternalArchiveIndexStore.ts";
 import { reloadSpaces, resolveSpaceWorkingDir, useSpaceStore } from "./useSpaceStore.ts";
 import { WorkspaceApiService } from "./workspaceApi.ts";
@@ -28,7 +28,7 @@ export async function relocateSpace(spaceId: string): Promise<boolean> {
   if (!folder) return false;
   await updateSpace(spaceId, { working_dir: folder.path, working_dir_type: folder.type });
   const found = before && (await norvane()?.fileSystem?.pathExists?.(before));
-  if (found && found.success && !found.exists) moveFileTabs(before, folder.path);
+  if (found && found.success && !found.exists) await followMovedFolder(before, folder.path);
   return true;
 }
 

@@ -25,3 +25,17 @@ export function moveFileTabs(from: string, to: string): void {
       replaceTabKey(scopeKey, tabKey, `${type}:${path}`, path, Object.fromEntries(next));
     }
 }
+
+/** Takes along what it holds of the files in a folder, and answers how to forget what lay under the old names. */
+type FolderFollower = (from: string, to: string) => Promise<() => Promise<unknown>>;
+
+const followers: FolderFollower[] = [];
+
+export const registerFolderFollower = (follower: FolderFollower): void => void followers.push(follower);
+
+/** The person has shown where a folder lies that was moved by another program. */
+export async function followMovedFolder(from: string, to: string): Promise<void> {
+  const forgetting = await Promise.all(followers.map((follow) => follow(from, to)));
+  moveFileTabs(from, to);
+  await Promise.all(forgetting.map((forgetOld) => forgetOld()));
+}

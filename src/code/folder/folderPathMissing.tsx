@@ -6,6 +6,7 @@ import { chooseWorkFolder } from "#src/spaces/chooseFolder.ts";
 import { resolveSpaceWorkingDir } from "#src/spaces/useSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
+import { moveOpenFiles } from "./moveOpenFiles.ts";
 
 const log = createLogger("KivFolder");
 
@@ -34,7 +35,9 @@ export function FolderPathMissingState({
     setFailure(undefined);
     try {
       const path = await chooseAgain(relocateMode, spaceId, rootPath);
+      const forgetOld = path && relocateMode === "user" && moveOpenFiles(rootPath, path);
       if (path) onRelocated(path);
+      if (forgetOld) await forgetOld();
     } catch (error) {
       log.warn("user relocate failed", (error as Error).name);
       setFailure((error as Error).message || t("folder.errors.relocateFailed", "重新选择目录失败"));

@@ -1,0 +1,25 @@
+import { normalizeSlashPath } from "#src/services/paths.ts";
+import { moveDocuments } from "../documents.ts";
+import { withMovedPaths } from "../pane/session.ts";
+import { movedPath } from "../tree/treeRows.ts";
+import { getKivCodeWorkspaceSessionKey, useKivCodeStore } from "../useKivCodeStore.ts";
+
+/**
+ * A folder lies elsewhere now: what people have open in it goes along, with their unsaved words. Answers how to forget it
+ * under its old names, once nobody shows them any more.
+ */
+export function moveOpenFiles(from: string, to: string): () => Promise<void> {
+  const [before, after] = [normalizeSlashPath(from), normalizeSlashPath(to)];
+  const newPathOf = (path: string) => movedPath(path, before, after);
+  const forgetOld = moveDocuments(newPathOf);
+  const { workspaceSessionsByKey, changeWorkspaceSession } = useKivCodeStore.getState();
+  const ofFolder = getKivCodeWorkspaceSessionKey("", from);
+  for (const [key, session] of Object.entries(workspaceSessionsByKey)) {
+    const scopeKey = key.endsWith(ofFolder) && key.slice(0, -ofFolder.length);
+    if (!scopeKey) continue;
+    changeWorkspaceSession(getKivCodeWorkspaceSessionKey(scopeKey, to), () =>
+      withMovedPaths(session, newPathOf),
+    );
+  }
+  return forgetOld;
+}
