@@ -59,10 +59,14 @@ test("a language takes along everything that speaks it", async () => {
   await changeUiLanguage("zh-CN");
 });
 
-test("only the first screen's texts are loaded at first; others arrive when one is asked for", async () => {
+test("only the first screen's texts are loaded at first; others arrive when one is asked for, or the host is back", async () => {
+  vi.useFakeTimers();
   expect(vi.mocked(loadCatalog).mock.calls.map(([, namespace]) => namespace)).not.toContain("settings");
+  vi.mocked(loadCatalog).mockRejectedValueOnce(new TypeError("Failed to fetch dynamically imported module"));
   const arrived = new Promise((resolve) => i18n.on("textsLoaded", resolve));
   expect(i18n.t("settings:title", "默认")).toBe("默认");
+  await vi.runAllTimersAsync();
   await arrived;
   expect(i18n.t("settings:title", "默认")).toBe("设置");
+  vi.useRealTimers();
 });

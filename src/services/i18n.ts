@@ -3,6 +3,7 @@ import { initReactI18next } from "react-i18next";
 import { norvane, onHostBack } from "#src/bridge/host.ts";
 import { CATALOG_NAMESPACES, loadCatalog } from "#src/locales/catalogs.ts";
 import { FIRST_NAMESPACES, WORKBENCH_NAMESPACES } from "#src/locales/languages.ts";
+import { loadAgain } from "./loadAgain.ts";
 import {
   DEFAULT_LANGUAGE,
   normalizeUiLanguage,
@@ -98,9 +99,9 @@ const countFormatter: FormatterModule = {
   },
 };
 
-async function readCatalog(language: string, namespace: string) {
-  return (await loadCatalog(language, namespace)) ?? {};
-}
+/** What fails here is never asked for again: its texts would be missing for as long as the window lives. */
+const readCatalog = async (language: string, namespace: string) =>
+  (await loadAgain(() => loadCatalog(language, namespace))) ?? {};
 
 const asked = new Set<string>();
 let batch: string[] = [];

@@ -1,8 +1,5 @@
 import { lazy } from "react";
-import { delay } from "#src/services/flow.ts";
-
-/** Together as long as Norvane's host may take to start anew. */
-const WAITS_MS = [200, 600, 1_500, 3_000, 6_000];
+import { loadAgain } from "#src/services/loadAgain.ts";
 
 /**
  * React's `lazy` for code that the host may not give at this moment: asked for only once, its place would stay broken.
@@ -24,18 +21,3 @@ export function onLoaded(tell: () => void): () => void {
   waiting.add(tell);
   return () => void waiting.delete(tell);
 }
-
-export async function loadAgain<Module>(load: () => Promise<Module>): Promise<Module> {
-  for (const wait of WAITS_MS)
-    try {
-      return await load();
-    } catch (error) {
-      if (!isAway(error)) throw error;
-      await delay(wait);
-    }
-  return load();
-}
-
-/** What a module itself throws, it would throw again. */
-const isAway = (error: unknown) =>
-  error instanceof Error && /dynamically imported|preload/i.test(error.message);

@@ -2,7 +2,7 @@ import { type CSSProperties, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { cssColor } from "#protocol/slides/cssColor.ts";
 import type { SlideChartElement } from "#protocol/slides/model.ts";
-import { loadAgain } from "#src/ui/late.ts";
+import { loadAgain } from "#src/services/loadAgain.ts";
 import type { ElementMode } from "../frame.ts";
 import { keepPending } from "../pending.ts";
 import { outlineBorder } from "../strokes.ts";

@@ -1,4 +1,4 @@
-import { loadAgain } from "#src/ui/late.ts";
+import { loadAgain } from "#src/services/loadAgain.ts";
 import { type CleanLatexSvg, cleanLatexSvg } from "./latexSvg.ts";
 
 export interface LatexRendering {

@@ -5,7 +5,7 @@ import { useTranslation } from "react-i18next";
 import { getAnimationPresetGroups } from "#protocol/slides/animations.ts";
 import type { AnimationType, SlideAnimation } from "#protocol/slides/model.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
-import { loadAgain } from "#src/ui/late.ts";
+import { loadAgain } from "#src/services/loadAgain.ts";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { MenuEntries } from "#src/ui/menuEntries.tsx";
 import { DndOverlayContainer, DndProvider } from "#src/ui/sortable.tsx";

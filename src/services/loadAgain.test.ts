@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from "vitest";
-import { loadAgain } from "./late.ts";
+import { loadAgain } from "./loadAgain.ts";
 
 afterEach(() => void vi.useRealTimers());
 

@@ -1,0 +1,20 @@
+import { delay } from "./flow.ts";
+
+/** Together as long as Norvane's host may take to start anew. */
+const WAITS_MS = [200, 600, 1_500, 3_000, 6_000];
+
+/** For code and texts that the host may not give at this moment. */
+export async function loadAgain<Module>(load: () => Promise<Module>): Promise<Module> {
+  for (const wait of WAITS_MS)
+    try {
+      return await load();
+    } catch (error) {
+      if (!isAway(error)) throw error;
+      await delay(wait);
+    }
+  return load();
+}
+
+/** What a module itself throws, it would throw again. */
+const isAway = (error: unknown) =>
+  error instanceof Error && /dynamically imported|preload/i.test(error.message);
