@@ -3,7 +3,7 @@ import { messageOf } from "#src/bridge/values.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { createLogger } from "#src/services/log.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
-import { loadAgain } from "#src/ui/late.ts";
+import { loadAgain } from "#src/services/loadAgain.ts";
 import type { WorkbenchRequest, WorkbenchResult } from "#protocol/host/workbench.ts";
 
 const log = createLogger("AgentRequests");
