@@ -19,8 +19,9 @@ import { namesIn } from "../query/people.ts";
 import { type Admitted, fieldsFor, placeOf } from "../rights.ts";
 import { findTable, type TableRow } from "../schema.ts";
 import { askThread } from "./askThread.ts";
-import { issueText } from "./reading/issues.ts";
+import { issueText, roomIssues } from "./reading/issues.ts";
 import type { FileToPlan, ImportPlan } from "./reading/planImport.ts";
+import { countWithoutRoom } from "./reading/proposeMapping.ts";
 import type { TableFile } from "./reading/readRows.ts";
 import { reserveTable } from "./reserveTable.ts";
 import { writeImport } from "./writeImport.ts";
@@ -114,7 +115,12 @@ export async function importFile(
       tell: (processed) => tell("writing", processed, plan.total - plan.skipped),
       tellUndoing: () => tell("undoing"),
     });
-    const issues = [...plan.issues, ...written.issues].slice(0, MOST_ISSUES);
+    // whoever chose the columns has seen it
+    const leftOut = options.field_mapping ? 0 : countWithoutRoom(mapping, fields.length);
+    const issues = [...roomIssues(leftOut, language), ...plan.issues, ...written.issues].slice(
+      0,
+      MOST_ISSUES,
+    );
     const skipped = plan.skipped + written.skipped;
     return {
       created_count: written.created,

@@ -165,6 +165,15 @@ it("a new field shows times where the file has some, as it has them", async () =
   expect(csv).toContain("B,2027-02-01,2027-02-01 23:30");
 });
 
+it("says how many columns a table has no room for", async () => {
+  const names = Array.from({ length: TABLE_LIMITS.fields + 2 }, (_, column) => `c${column}`).join(",");
+  const { data } = await bringIn(`${names}\n${names}\n`);
+  expect(data).toMatchObject({
+    created_count: 1,
+    errors: [{ type: "file", message: expect.stringContaining(": 2.") }],
+  });
+});
+
 it("takes text as JSON, and records as other programs list them", async () => {
   const json_content = JSON.stringify([
     { 名称: "Ann", Tags: ["a", "b"] },

@@ -1,4 +1,5 @@
 import type { ImportIssue } from "#protocol/api/table.ts";
+import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import { textIn } from "../../../core/failure.ts";
 import type { FileProblem } from "./rows.ts";
 
@@ -16,6 +17,10 @@ const TEXTS = {
   quote_never_ends: {
     zh: "引号没有结束，其后的内容都被视为同一单元格",
     en: "A quotation mark never ends: all that follows is one cell.",
+  },
+  no_room: {
+    zh: "{count} 列未导入：一个表格最多有 {limit} 个字段",
+    en: "Columns left out: {count}. A table has at most {limit} fields.",
   },
   unknown: { zh: "找不到“{name}”", en: "There is no “{name}”" },
   ambiguous: { zh: "有多个“{name}”", en: "There are several “{name}”" },
@@ -60,6 +65,12 @@ export function createIssues() {
     },
   };
 }
+
+/** Nothing when all columns have found room. */
+export const roomIssues = (count: number, language: string): ImportIssue[] =>
+  count > 0
+    ? [{ type: "file", message: issueText("no_room", language, { count, limit: TABLE_LIMITS.fields }) }]
+    : [];
 
 export const problemIssue = ({ code, row, count }: FileProblem, language: string): ImportIssue => ({
   type: "file",

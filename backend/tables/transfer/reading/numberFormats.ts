@@ -1,8 +1,9 @@
 /** What a number in a workbook means, which only its format says. */
-export type NumberMeaning = "number" | "day" | "moment" | "clock" | "duration";
+export type NumberMeaning = "number" | "percent" | "day" | "moment" | "clock" | "duration";
 
 /** Those that workbooks name without writing them down. */
 const KNOWN: Readonly<Record<number, NumberMeaning>> = {
+  ...each([9, 10], "percent"),
   ...each([14, 15, 16, 17, 27, 28, 29, 30, 31, 36, 50, 51, 52, 53, 54, 57, 58], "day"),
   ...each([18, 19, 20, 21, 32, 33, 34, 35, 45, 47, 55, 56], "clock"),
   22: "moment",
@@ -21,7 +22,7 @@ export function meaningOfFormat(id: number, code: string | undefined): NumberMea
   const hasClock = /[hs]/i.test(signs);
   const hasDay = /[yd]/i.test(signs) || (/m/i.test(signs) && !hasClock);
   if (hasDay) return hasClock ? "moment" : "day";
-  return hasClock ? "clock" : "number";
+  return hasClock ? "clock" : signs.includes("%") ? "percent" : "number";
 }
 
 const [DAY_MS, HOUR_MS, MINUTE_MS] = [86_400_000, 3_600_000, 60_000];
@@ -29,12 +30,13 @@ const [DAY_MS, HOUR_MS, MINUTE_MS] = [86_400_000, 3_600_000, 60_000];
 const DAYS_TO_1970 = 25_569;
 const DAYS_TO_1904 = 1_462;
 
-/** "2027-01-31", "2027-01-31 09:30:00", "09:30:00" or "36:00:00". Plain days that carry a time keep it. */
-export function textOfDays(
+/** "2027-01-31", "2027-01-31 09:30:00", "09:30:00", "36:00:00" or "7.5%". Plain days that carry a time keep it. */
+export function textOfNumber(
   days: number,
   meaning: Exclude<NumberMeaning, "number">,
   from1904: boolean,
 ): string {
+  if (meaning === "percent") return `${Number((days * 100).toPrecision(15))}%`;
   if (meaning === "duration" || (meaning === "clock" && days >= 0 && days < 1))
     return clockText(Math.round(days * DAY_MS));
   const shifted = days + (from1904 ? DAYS_TO_1904 : 0);

@@ -1,5 +1,5 @@
 import { type CellObject, type DenseWorkSheet, read } from "@e965/xlsx";
-import { meaningOfFormat, textOfDays } from "./numberFormats.ts";
+import { meaningOfFormat, textOfNumber } from "./numberFormats.ts";
 import { type FileCell, type FileFacts, type TakeRow, UnreadFile } from "./rows.ts";
 
 /** Reads a workbook of the form that programs wrote until 2007: these hold no more than 65,536 rows. */
@@ -36,5 +36,5 @@ function valueOf(cell: CellObject | undefined, from1904: boolean): FileCell {
   if (!cell || cell.t === "z" || cell.t === "e" || cell.v === undefined || cell.v === "") return null;
   if (typeof cell.v !== "number") return cell.v;
   const meaning = meaningOfFormat(0, cell.z === undefined ? undefined : String(cell.z));
-  return meaning === "number" ? cell.v : textOfDays(cell.v, meaning, from1904);
+  return meaning === "number" ? cell.v : textOfNumber(cell.v, meaning, from1904);
 }

@@ -61,6 +61,13 @@ export function proposeMapping(
   }
 }
 
+/** Columns with something in them for which a table has no room. */
+export function countWithoutRoom(mapping: readonly ImportColumn[], fields: number): number {
+  const news = mapping.filter(({ field_id, is_skipped }) => field_id === null && !is_skipped).length;
+  if (fields + news < TABLE_LIMITS.fields) return 0;
+  return mapping.filter(({ is_skipped, samples }) => is_skipped && samples.length > 0).length;
+}
+
 /** The first that can be a title and that no field is like; none where one of them bears the title's name. */
 function titleColumn(
   names: readonly string[],

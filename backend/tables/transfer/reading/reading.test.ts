@@ -4,7 +4,7 @@ import { dayIn } from "#protocol/tables/writtenDays.ts";
 import { numberIn } from "#protocol/tables/writtenValues.ts";
 import { separatorOf } from "./delimited.ts";
 import { headingAt } from "./heading.ts";
-import { meaningOfFormat, textOfDays } from "./numberFormats.ts";
+import { meaningOfFormat, textOfNumber } from "./numberFormats.ts";
 import { proposeMapping } from "./proposeMapping.ts";
 import { split } from "./readCells.ts";
 import { scanXml } from "./scanXml.ts";
@@ -39,6 +39,7 @@ it.each([
 it.each<[cells: (string | number | boolean)[], type: FieldType, writing?: string]>([
   [["1", "2.5"], "number"],
   [["1,5", "2"], "number", "decimal_comma"],
+  [["7.5%", "12 %"], "percent"],
   [["007", "12"], "text"],
   [["1", "2", "n/a"], "text"],
   [["31/1/2027", "1/2/2027"], "date", "day_first"],
@@ -109,9 +110,11 @@ it.each([
   [164, "[h]:mm", 1.5, "36:00:00"],
   [20, undefined, 1 / 3, "08:00:00"],
   [14, undefined, 59, "1900-02-28"],
-])("a number with the format %i %s is a time", (id, code, days, text) => {
+  [10, undefined, 0.075, "7.5%"],
+  [164, '0.0" %"', 7.5, 7.5],
+])("a number with the format %i %s shows as something else", (id, code, days, text) => {
   const meaning = meaningOfFormat(id, code);
-  expect(meaning === "number" ? days : textOfDays(days, meaning, false)).toBe(text);
+  expect(meaning === "number" ? days : textOfNumber(days, meaning, false)).toBe(text);
 });
 
 it("formats that only look like times say a number", () => {

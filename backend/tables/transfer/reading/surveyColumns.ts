@@ -19,7 +19,7 @@ const LONGEST_CHOICE = 50;
 /** A column in which so many cells were nothing but text isn't looked at any further. */
 const TEXTS_ENOUGH = 200;
 
-const KINDS = ["number", "decimal_comma", "day", "day_first", "month_first", "checkbox"] as const;
+const KINDS = ["number", "decimal_comma", "percent", "day", "day_first", "month_first", "checkbox"] as const;
 type Kind = (typeof KINDS)[number];
 
 interface Tally extends Record<Kind, number> {
@@ -103,6 +103,7 @@ function kindsOf(text: string): Kind[] {
   if (!/^\s*\+?0\d/.test(text)) {
     if (numberIn(text) !== undefined) kinds.push("number");
     if (numberIn(text, true) !== undefined) kinds.push("decimal_comma");
+    if (kinds.length > 0 && /%\s*$/.test(text)) kinds.push("percent");
   }
   const isPlain =
     isDay(text) || (/\D/.test(text) && (readDay(text) ?? readInstant(text, "UTC")) !== undefined);
@@ -127,7 +128,7 @@ function conclude(tally: Tally, { isCommaLikely, isMonthFirst }: Habits): Column
 
   function typeOf(): FieldType {
     if (tally.checkbox === filled) return "checkbox";
-    if (tally[numbers] === filled) return "number";
+    if (tally[numbers] === filled) return tally.percent === filled ? "percent" : "number";
     if (tally.day === filled || tally[days] === filled) return "date";
     const uses = [...(tally.uses?.values() ?? [])];
     if (uses.length > 1 && uses.every((times) => times >= LEAST_USES)) return "select";

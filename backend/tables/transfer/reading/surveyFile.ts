@@ -3,8 +3,8 @@ import { isMonthFirst } from "#protocol/tables/writtenDays.ts";
 import { textIn } from "../../../core/failure.ts";
 import type { StoredField } from "../../fields.ts";
 import { belowHeading } from "./heading.ts";
-import { problemIssue } from "./issues.ts";
-import { proposeMapping } from "./proposeMapping.ts";
+import { problemIssue, roomIssues } from "./issues.ts";
+import { countWithoutRoom, proposeMapping } from "./proposeMapping.ts";
 import { readRows, type TableFile } from "./readRows.ts";
 import { UnreadFile } from "./rows.ts";
 import { createSurvey } from "./surveyColumns.ts";
@@ -49,7 +49,10 @@ export async function surveyFile({
   return {
     stats: { total_rows: total, preview_rows: rows.length, field_count: mapping.length },
     field_mapping: mapping satisfies ImportColumn[],
-    validation_issues: facts.problems.map((problem) => problemIssue(problem, language)),
+    validation_issues: [
+      ...roomIssues(countWithoutRoom(mapping, target.fields.length), language),
+      ...facts.problems.map((problem) => problemIssue(problem, language)),
+    ],
     rows,
     sheet_names: facts.sheetNames,
     sheet_name: facts.sheetName,

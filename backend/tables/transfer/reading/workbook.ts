@@ -1,6 +1,6 @@
 import type { Readable } from "node:stream";
 import { type Archive, ArchiveFailure, openArchive } from "#machine/archive.ts";
-import { meaningOfFormat, type NumberMeaning, textOfDays } from "./numberFormats.ts";
+import { meaningOfFormat, type NumberMeaning, textOfNumber } from "./numberFormats.ts";
 import { type FileCell, type FileFacts, type TakeRow, UnreadFile } from "./rows.ts";
 import { attributeIn, scanXml } from "./scanXml.ts";
 
@@ -217,9 +217,9 @@ async function readCells(
   ];
 
   /** A column holds the same days again and again. */
-  function dateOf(number: number, meaning: Exclude<NumberMeaning, "number">): string {
-    if (meaning !== "day" || !Number.isInteger(number)) return textOfDays(number, meaning, from1904);
-    const text = days.get(number) ?? textOfDays(number, meaning, from1904);
+  function textOf(number: number, meaning: Exclude<NumberMeaning, "number">): string {
+    if (meaning !== "day" || !Number.isInteger(number)) return textOfNumber(number, meaning, from1904);
+    const text = days.get(number) ?? textOfNumber(number, meaning, from1904);
     if (days.size < 50_000) days.set(number, text);
     return text;
   }
@@ -249,7 +249,7 @@ async function readCells(
         const number = Number(value);
         if (!Number.isFinite(number)) return value || null;
         const meaning = meanings[style] ?? "number";
-        return meaning === "number" ? number : dateOf(number, meaning);
+        return meaning === "number" ? number : textOf(number, meaning);
       }
     }
   }
