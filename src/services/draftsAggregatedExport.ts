@@ -10,7 +10,12 @@ import {
 const ID = "drafts:aggregated";
 
 /** Where rooms keep what was written and has not been sent or saved. */
-const DRAFT_BUCKETS = ["chat:input-drafts", "kivdoc:offline-drafts", "kivslide:offline-overflow"];
+const DRAFT_BUCKETS = [
+  "chat:input-drafts",
+  "kivdoc:offline-drafts",
+  "kivdata:offline-edits",
+  "kivslide:offline-overflow",
+];
 
 registerDraftsAggregatedBucket();
 

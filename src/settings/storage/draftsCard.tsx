@@ -144,6 +144,11 @@ const BUCKET_TEXTS: Partial<Record<string, BucketTexts>> = {
     warnings: ["storage-manager:bucketDisplay.documentDrafts.warning"],
     note: "storage-manager:bucketDisplay.documentDrafts.hint",
   },
+  "kivdata:offline-edits": {
+    name: "storage-manager:bucketDisplay.tableEdits.name",
+    warnings: ["storage-manager:bucketDisplay.tableEdits.warning"],
+    note: "storage-manager:bucketDisplay.tableEdits.hint",
+  },
   "kivslide:offline-overflow": {
     name: "storage-manager:bucketDisplay.deckEdits.name",
     warnings: ["storage-manager:bucketDisplay.deckEdits.warning"],

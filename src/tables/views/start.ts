@@ -14,6 +14,7 @@ import { registerSettingsSections } from "#src/shell/settingsSections.ts";
 import { setTableServer } from "#src/spaces/useAssetBrowserTables.ts";
 import { late } from "#src/ui/late.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
+import { registerOfflineEditsBucket } from "./offlineEdits.ts";
 
 const load = () => import("./pane/tablePane.tsx");
 const FormPane = late(async () => ({ default: (await import("./formPane.tsx")).FormPane }));
@@ -25,6 +26,7 @@ const untitled = () => i18n.t("context:label.untitledTable", "未命名表格");
 export function start(): void {
   apiTokens();
   sharedForms();
+  registerOfflineEditsBucket();
   setTableServer({
     list: async (organization_id) =>
       (await apiService.call(TABLE.LIST, { query: { organization_id } })).tables,

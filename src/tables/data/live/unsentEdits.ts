@@ -8,7 +8,7 @@ import type {
 } from "#protocol/api/table.ts";
 import { isSameCell } from "#protocol/tables/cells.ts";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
-import { LIVE_RECORDS, liveKey } from "#protocol/tables/liveTable.ts";
+import { LIVE_POSITION, LIVE_RECORDS, liveKey } from "#protocol/tables/liveTable.ts";
 import type { CellValue, TableField } from "#protocol/tables/model.ts";
 import { type CopyContent, holdsUnsentEdits } from "#src/realtime/collabDocument.ts";
 import type { TableServer } from "../server.ts";
@@ -22,25 +22,40 @@ export type LiveWrite =
   | { kind: "remove"; request: BulkDeleteRequest }
   | { kind: "move"; request: Omit<MoveRecordsRequest, "table_id"> };
 
-/** The cells that an earlier window has written into its copy on this computer, and no server has. */
-export function writtenIn(copy: CopyContent, fields: readonly TableField[]): LiveWrite[] {
+/** A record with the cells that somebody has written into the copy on this computer, and no server has. */
+interface UnsentRecord {
+  id: string;
+  /** By `liveKey` of their field. */
+  cells: [key: string, value: unknown][];
+}
+
+export function unsentRecords(copy: CopyContent): UnsentRecord[] {
   if (!holdsUnsentEdits(copy)) return [];
   const document = new Doc();
   document.transact(() => copy.updates.forEach((update) => applyUpdate(document, update)));
   const known = copy.known.sv;
   const isNew = ({ id, length }: Item) => id.clock + length > (known.get(id.client) ?? 0);
+  const found = [...document.getMap(LIVE_RECORDS)].flatMap(([id, record]) => {
+    if (!(record instanceof SharedMap)) return [];
+    const cells = [...record].filter(([key]) => key !== LIVE_POSITION && isNew(record._map.get(key)!));
+    return cells.length > 0 ? [{ id, cells }] : [];
+  });
+  document.destroy();
+  return found;
+}
+
+/** What an earlier window has left there. */
+export function writtenIn(copy: CopyContent, fields: readonly TableField[]): LiveWrite[] {
   const fieldIds = new Map(
     fields.filter(({ field_type }) => !isSystemField(field_type)).map(({ id }) => [liveKey(id), id]),
   );
-  const updates = [...document.getMap(LIVE_RECORDS)].flatMap(([record_id, record]) => {
-    if (!(record instanceof SharedMap)) return [];
-    const cells = [...record].flatMap(([key, value]) => {
+  const updates = unsentRecords(copy).flatMap(({ id: record_id, cells }) => {
+    const own = cells.flatMap(([key, value]) => {
       const fieldId = fieldIds.get(key);
-      return fieldId && isNew(record._map.get(key)!) ? [[fieldId, value] as const] : [];
+      return fieldId ? [[fieldId, value] as const] : [];
     });
-    return cells.length > 0 ? [{ record_id, fields: Object.fromEntries(cells) }] : [];
+    return own.length > 0 ? [{ record_id, fields: Object.fromEntries(own) }] : [];
   });
-  document.destroy();
   return updates.length > 0 ? [{ kind: "update", request: { updates } }] : [];
 }
 
