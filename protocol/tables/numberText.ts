@@ -1,3 +1,5 @@
+import type { FieldType } from "./fieldTypes.ts";
+
 /**
  * Numbers as people write them, "1,234.50", "1.234,50" or "0,125", as programs read them. A comma before three digits
  * parts thousands wherever it can.
@@ -7,3 +9,22 @@ export const withDecimalPoints = (text: string): string =>
     const isDecimal = /^[^,]*,\d+$/.test(number) && !/^[1-9]\d{0,2},\d{3}$/.test(number);
     return isDecimal ? number.replaceAll(".", "").replace(",", ".") : number.replaceAll(",", "");
   });
+
+/**
+ * What people type of a number that they see, as `searchedNumber` has it: "1,234.50" as "1234.50". "1.234" may be
+ * either; nothing for words that no number shows.
+ */
+export function numberWords(words: string): string[] {
+  const figures = withDecimalPoints(words.replace(/[\s%]/g, ""));
+  if (!/^[\d.+-]+$/.test(figures)) return [];
+  return /^[+-]?\d{1,3}(\.\d{3})+$/.test(figures) ? [figures, figures.replaceAll(".", "")] : [figures];
+}
+
+/** A number with all its digits, and as it shows where it is rounded. */
+export function searchedNumber(type: FieldType, value: number): string {
+  const shown = type === "percent" ? Number((value * 100).toPrecision(15)) : value;
+  return isRounded(type) ? `${shown} ${shown.toFixed(2)}` : String(shown);
+}
+
+/** Amounts and shares show two decimals at most. */
+export const isRounded = (type: FieldType) => type === "percent" || type === "currency";

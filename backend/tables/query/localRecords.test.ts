@@ -161,7 +161,18 @@ it("filters and searches like the server", async () => {
     await expectSame(view, { filters: [filter] });
     await expectSame(view, { filters: [filter, rule("Amount", "equals", 0)], filter_logic: "or" });
   }
-  for (const search of ["item", "done!", "25%", "2027/03", "2027/03/03 01:00", "äPF", "5", "nothing"]) {
+  for (const search of [
+    "item",
+    "done!",
+    "25%",
+    "7,00 %",
+    "1.000",
+    "2027/03",
+    "2027/03/03 01:00",
+    "äPF",
+    "5",
+    "nothing",
+  ]) {
     await expectSame(view, { search, search_hide_not_match_rows: true });
     const request: SearchRecordsRequest = { search, view_id: view.id, query: { sorts: [by("名称")] } };
     const { data } = await client.send(ann, "POST", RECORD.SEARCH(table.id), request);

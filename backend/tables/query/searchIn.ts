@@ -2,6 +2,7 @@ import { zoneOfField } from "#protocol/tables/dates.ts";
 import { dateWords } from "#protocol/tables/dateWords.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
+import { isRounded, numberWords } from "#protocol/tables/numberText.ts";
 import type { StoredField } from "../fields.ts";
 import { column, recordsTable } from "../physical.ts";
 import { endsOf, findTitles } from "../recordRows.ts";
@@ -39,10 +40,11 @@ function searchField(source: Source, organizationId: string, field: StoredField,
     case "checkbox":
       return [];
     case "number": {
-      const figures = words.replace(/[,\s%]/g, "");
-      if (!/^[\d.+-]+$/.test(figures)) return [];
       const shown = field.field_type === "percent" ? `${cell} * 100` : cell;
-      return [containsText(figuresOf(shown), figures)];
+      const text = isRounded(field.field_type)
+        ? `${figuresOf(shown)} || format(' %.2f', ${shown})`
+        : figuresOf(shown);
+      return numberWords(words).map((figures) => containsText(`(${text})`, figures));
     }
     case "date": {
       const wanted = dateWords(words, field);

@@ -1,5 +1,6 @@
 import { createCellKeys } from "#protocol/tables/cellKeys.ts";
 import { GRID_MAX_GROUP_LEVELS } from "#protocol/tables/limits.ts";
+import { numberWords, searchedNumber } from "#protocol/tables/numberText.ts";
 import type { ViewRecordsQuery } from "#protocol/api/table.ts";
 import { dateWords, searchedDate } from "#protocol/tables/dateWords.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
@@ -119,9 +120,8 @@ export function cellShowsWords(
     case "checkbox":
       return false;
     case "number": {
-      const figures = words.replace(/[,\s%]/g, "");
-      const shown = field.field_type === "percent" ? Number((Number(cell) * 100).toPrecision(15)) : cell;
-      return /^[\d.+-]+$/.test(figures) && String(shown).includes(figures);
+      const shown = searchedNumber(field.field_type, Number(cell));
+      return numberWords(words).some((figures) => shown.includes(figures));
     }
     case "date": {
       const wanted = dateWords(words, field);

@@ -1,0 +1,16 @@
+import { expect, test } from "vitest";
+import type { FieldType } from "./fieldTypes.ts";
+import { numberWords, searchedNumber } from "./numberText.ts";
+
+test.each<[FieldType, number, words: string, isFound: boolean]>([
+  ["currency", 1234.5, "1,234.50", true],
+  ["currency", 1234.5, "1.234,50", true],
+  ["number", 1234, "1.234", true],
+  ["number", 1.2345, "1.234", true],
+  ["percent", 2 / 3, "66.67%", true],
+  ["number", 1234.5, "1,234.50", false],
+  ["number", 5, "five", false],
+])("a cell of the type %s with %d is found by %s: %s", (type, value, words, isFound) => {
+  const shown = searchedNumber(type, value);
+  expect(numberWords(words).some((figures) => shown.includes(figures))).toBe(isFound);
+});
