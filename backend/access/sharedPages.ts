@@ -33,7 +33,7 @@ export function sharedPages(backend: Backend, passwords: ReturnType<typeof creat
     const part = Math.max(1, Math.trunc(Number(c.req.query("page"))) || 1);
     const page = await resources
       .kindOf(link.resource_type)
-      ?.page?.(link.resource_id, toShareLink(link), part);
+      ?.page?.(link.resource_id, toShareLink(link), part, languageFrom(c.req.header("Accept-Language")));
     if (!page) return drawRefusal(c, "over", 404);
     const headers = new Headers(page.headers);
     headers.set("X-Robots-Tag", "noindex");

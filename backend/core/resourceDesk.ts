@@ -76,7 +76,7 @@ export interface ResourceKind {
   /** For hover cards and conversations; title and preview without it. */
   card?(who: Actor, id: string): ResourceCard;
   /** What a public link shows, to people who needn't be signed in; of long ones a part, from 1. Without it there are no links. */
-  page?(id: string, link: ShareLink, part: number): Response | Promise<Response>;
+  page?(id: string, link: ShareLink, part: number, language: string): Response | Promise<Response>;
   /** Who put the other resource into this one; null when it isn't there. */
   embeds?(id: string, type: ResourceType, otherId: string): string | null;
   /** What runs of agents changed, and taking it back, wherever `who` may write now. `leave` are ids that stay. */

@@ -2,11 +2,11 @@ import { html, raw } from "hono/html";
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import type { ShareLink } from "#protocol/api/resource.ts";
 import type { ViewRecordsResponse } from "#protocol/api/table.ts";
-import { cellText } from "#protocol/tables/cellText.ts";
 import { CHOICE_COLOR_HEX_MAP } from "#protocol/tables/choiceColors.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { CellValue, TableRecord, TableView } from "#protocol/tables/model.ts";
+import { shownText } from "#protocol/tables/shownText.ts";
 import type { Backend } from "../core/backend.ts";
 import { PALETTE } from "../core/quietPage.ts";
 import { profilesIn } from "../organizations/profiles.ts";
@@ -32,7 +32,7 @@ export async function publicPage(
   backend: Backend,
   id: string,
   link: ShareLink,
-  part: number,
+  { part, language }: { part: number; language: string },
 ): Promise<Response> {
   const { db, reader } = backend;
   const table = findTable(db, id)!;
@@ -53,8 +53,8 @@ export async function publicPage(
   const records = page.records as TableRecord[];
   const parts = Math.max(1, Math.ceil(page.total / TABLE_LIMITS.page));
   // it has become shorter
-  if (part > parts) return publicPage(backend, id, link, parts);
-  const drawCell = createCells(backend, table.organization_id, fields, records);
+  if (part > parts) return publicPage(backend, id, link, { part: parts, language });
+  const drawCell = createCells(backend, table.organization_id, fields, records, language);
 
   const first = (part - 1) * TABLE_LIMITS.page;
   const shown = parts > 1 ? `${first + 1}–${first + records.length} / ${page.total}` : page.total;
@@ -111,6 +111,7 @@ function createCells(
   organizationId: string,
   fields: readonly StoredField[],
   records: readonly TableRecord[],
+  language: string,
 ) {
   const people = fields.filter(({ field_type }) => classOfField(field_type) === "user");
   const ids = records.flatMap(({ fields: cells }) => people.flatMap(({ id }) => listOf(cells[id])));
@@ -121,7 +122,7 @@ function createCells(
       ? listOf(value)
           .map((id) => names.get(id) ?? "")
           .join(", ")
-      : cellText(field, value);
+      : shownText(field, value, language);
     const { field_type, options } = field;
     if (field_type === "url" && isWebAddress(text))
       return html`<a href="${text}" rel="noopener noreferrer">${text}</a>`;

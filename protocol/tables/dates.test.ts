@@ -2,6 +2,9 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { dayInField } from "./calendarDays.ts";
 import { normalizeCell } from "./cells.ts";
 import { cellText } from "./cellText.ts";
+import type { FieldType } from "./fieldTypes.ts";
+import type { CellValue, FieldOptions } from "./model.ts";
+import { shownText } from "./shownText.ts";
 
 beforeEach(() => void vi.stubEnv("TZ", "Asia/Shanghai"));
 
@@ -10,4 +13,20 @@ test("times of a field without a zone are those of this computer's clocks, where
   expect(cellText({ field_type: "created_time", options: {} }, early)).toBe("2027-01-05 07:30");
   expect(dayInField({ options: {} }, early)).toBe("2027-01-05");
   expect(normalizeCell({ field_type: "date" }, "2027-01-05 7:30")).toEqual({ valid: true, value: early });
+});
+
+test.each<[FieldType, FieldOptions, CellValue, string]>([
+  ["created_time", {}, "2027-01-04T23:30:00.000Z", "2027/01/05 07:30"],
+  ["date", {}, "2027-01-04T23:30:00.000Z", "2027/01/05"],
+  ["date", { formatting: { date: "D/M/YYYY" } }, "2027-01-05", "5/1/2027"],
+  [
+    "date",
+    { formatting: { date: "M/D/YYYY", time: "hh:mm A", timeZone: "UTC" } },
+    "2027-01-04T23:30:00.000Z",
+    "1/4/2027 11:30 PM",
+  ],
+  ["currency", {}, 1234.5, "1.234,50"],
+  ["percent", {}, 0.075, "7,5\u00a0%"],
+])("a German reads a cell of the type %s with %j, %j, as “%s”", (field_type, options, value, text) => {
+  expect(shownText({ field_type, options }, value, "de")).toBe(text);
 });

@@ -1,41 +1,22 @@
-import { instantOf, systemTimeZone, toWallClock, type WallClock, wallClockAt } from "./date/wallClock.ts";
+import {
+  type DateFieldFormatting,
+  formatOf,
+  type TimeFormat,
+  writeClock,
+} from "#protocol/tables/shownText.ts";
+import { instantOf, toWallClock, type WallClock, wallClockAt } from "./date/wallClock.ts";
 
 /** How a date field shows its values, and how it stores them: as a day "2024-03-05", or as a moment in ISO 8601. */
 
+export {
+  DATE_FORMATS,
+  type DateFieldFormatting,
+  normalizeDateFieldFormatting,
+  type StoredDateFormatting,
+  TIME_FORMATS,
+  type TimeFormat,
+} from "#protocol/tables/shownText.ts";
 export { instantOf, systemTimeZone, toWallClock, type WallClock, wallClockAt } from "./date/wallClock.ts";
-
-export const DATE_FORMATS = ["YYYY/MM/DD", "YYYY-MM-DD", "M/D/YYYY", "D/M/YYYY"] as const;
-export const TIME_FORMATS = ["HH:mm", "HH:mm:ss", "hh:mm A", "hh:mm:ss A", "None"] as const;
-
-type DateFormat = (typeof DATE_FORMATS)[number];
-/** "None" for a day without a time. */
-export type TimeFormat = (typeof TIME_FORMATS)[number];
-
-export interface DateFieldFormatting {
-  date: DateFormat;
-  time: TimeFormat;
-  /** The zone whose wall clock is shown. */
-  timeZone: string;
-}
-
-/** As a field's settings hold it: any part may be missing or unknown. */
-export type StoredDateFormatting = { date?: string; time?: string; timeZone?: string } | null;
-
-const DEFAULT_DATE_FORMAT: DateFormat = "YYYY/MM/DD";
-/** A date field asks for a time only where its settings say so. */
-const DEFAULT_TIME_FORMAT: TimeFormat = "None";
-
-export function normalizeDateFieldFormatting(
-  formatting?: StoredDateFormatting,
-  isDateOnly = false,
-): DateFieldFormatting {
-  const { date, time, timeZone } = formatting ?? {};
-  return {
-    date: DATE_FORMATS.find((format) => format === date) ?? DEFAULT_DATE_FORMAT,
-    time: isDateOnly ? "None" : (TIME_FORMATS.find((format) => format === time) ?? DEFAULT_TIME_FORMAT),
-    timeZone: typeof timeZone === "string" && timeZone.trim() ? timeZone : systemTimeZone(),
-  };
-}
 
 export function hasSecondsInTimeFormat(time: TimeFormat): boolean {
   return time.includes("ss");
@@ -120,26 +101,8 @@ export function getMonthNames({ code }: DatePickerLocale): string[] {
 const DAY = /^\d{4}-\d{2}-\d{2}$/;
 const NAMES_ZONE = /(Z|GMT|UTC|(GMT|UTC|:\d{2}(\.\d+)?) ?[+-]\d{2}:?\d{2}|\([^)]*\))$/i;
 
-function formatOf({ date, time }: DateFieldFormatting): string {
-  return time === "None" ? date : `${date} ${time}`;
-}
-
-function fill(format: string, date: Date): string {
-  const hour = date.getHours();
-  const parts: Record<string, string | number> = {
-    YYYY: String(date.getFullYear()).padStart(4, "0"),
-    MM: twoDigits(date.getMonth() + 1),
-    DD: twoDigits(date.getDate()),
-    M: date.getMonth() + 1,
-    D: date.getDate(),
-    HH: twoDigits(hour),
-    hh: twoDigits(hour % 12 || 12),
-    mm: twoDigits(date.getMinutes()),
-    ss: twoDigits(date.getSeconds()),
-    A: hour < 12 ? "AM" : "PM",
-  };
-  return format.replace(/YYYY|MM|DD|M|D|HH|hh|mm|ss|A/g, (token) => String(parts[token]));
-}
+const fill = (format: string, date: Date): string =>
+  writeClock(format, toWallClock(date).toISOString().slice(0, 19));
 
 /** The 31st of February is no date, though a parser would make one of it. */
 function existingDay(text: string): WallClock | undefined {
@@ -149,10 +112,6 @@ function existingDay(text: string): WallClock | undefined {
 
 function existing(date: WallClock): WallClock | undefined {
   return Number.isNaN(+date) ? undefined : date;
-}
-
-function twoDigits(part: number): string {
-  return String(part).padStart(2, "0");
 }
 
 function within(part: number | undefined, max: number): number {

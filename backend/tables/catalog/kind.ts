@@ -62,7 +62,7 @@ export function tableKind(backend: Backend): ResourceKind {
       return { text: [table?.description, ...fields.map(({ name }) => name)].filter(Boolean).join("\n") };
     },
     card: (who, id) => cardFor(backend, who, id),
-    page: (id, link, part) => publicPage(backend, id, link, part),
+    page: (id, link, part, language) => publicPage(backend, id, link, { part, language }),
     agents: agentChanges(backend),
     topics: [TABLE_TOPIC_PREFIX],
   };

@@ -28,6 +28,7 @@ export async function exportFile(
   admitted: Admitted,
   request: ExportRequest,
   format: FileToWrite["format"],
+  language: string,
 ): Promise<ReadStream> {
   const { db } = backend;
   const { table } = admitted;
@@ -47,6 +48,7 @@ export async function exportFile(
       sheetName: sheetNameOf(request.sheet_name || table.name),
       title: request.title ?? table.name,
       orientation: request.orientation ?? "portrait",
+      language,
     };
     const paths = await write(job);
     return format === "pdf" ? print(backend, paths, job.path) : paths[0]!;

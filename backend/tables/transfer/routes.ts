@@ -7,6 +7,7 @@ import {
   IMPORT_EXPORT,
   type ImportOptions,
 } from "#protocol/api/table.ts";
+import { languageFrom } from "#protocol/language.ts";
 import { FIELD_TYPES } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { Backend } from "../../core/backend.ts";
@@ -189,7 +190,7 @@ export function transferRoutes(backend: Backend) {
     api.post(path, async (c) => {
       const request = (await readBody(c, requests.export, MOST_SELECTION_BYTES)) as ExportRequest;
       const admitted = admitToTable(backend, c, request.table_id, "viewer");
-      const file = await exportFile(backend, admitted, request, format);
+      const file = await exportFile(backend, admitted, request, format, languageFrom(languageOf(c)));
       return c.body(Readable.toWeb(file) as ReadableStream, 200, { "Content-Type": type });
     });
 

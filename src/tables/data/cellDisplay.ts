@@ -1,7 +1,8 @@
 import { classOfField, type FieldType } from "#protocol/tables/fieldTypes.ts";
 import type { AttachmentReference, CellValue, LinkedRecord, TableField } from "#protocol/tables/model.ts";
 import { isEmptyValue } from "#protocol/tables/rules.ts";
-import { formatDateStoredValue, normalizeDateFieldFormatting } from "#src/ui/dateFormats.ts";
+import { formatNumberFieldValue, formattingOf } from "#protocol/tables/shownText.ts";
+import { formatDateStoredValue } from "#src/ui/dateFormats.ts";
 
 export type ShownField = Pick<TableField, "field_type" | "options">;
 
@@ -56,28 +57,9 @@ function textOf(value: CellValue, field: ShownField, words: CellWords): string {
 }
 
 /** A date in the form and zone of its field; what the table notes itself always has a time. */
-export function formatDateFieldValue(value: unknown, { field_type, options }: ShownField): string {
+export function formatDateFieldValue(value: unknown, field: ShownField): string {
   if (typeof value !== "string") return plainText(value);
-  const given = options.formatting ?? (field_type === "date" ? null : { time: "HH:mm" });
-  return formatDateStoredValue(value, normalizeDateFieldFormatting(given)) || value;
-}
-
-const formats = new Map<string, Intl.NumberFormat>();
-
-export function formatNumberFieldValue(value: number, type: FieldType, language: string): string {
-  const key = `${type} ${language}`;
-  let format = formats.get(key);
-  if (!format) {
-    const isPlain = type === "number" || type === "rating";
-    format = new Intl.NumberFormat(language, {
-      maximumFractionDigits: isPlain ? 15 : 2,
-      ...(type === "percent" && { style: "percent" }),
-      ...(type === "currency" && { minimumFractionDigits: 2 }),
-    });
-    // making one takes a hundred times as long as using it
-    formats.set(key, format);
-  }
-  return format.format(value);
+  return formatDateStoredValue(value, formattingOf(field)) || value;
 }
 
 /** A number as it is edited: with all its digits; a share as percent, as people write it. */

@@ -2,7 +2,8 @@ import { classOfField, type FieldClass } from "#protocol/tables/fieldTypes.ts";
 import type { StatisticValue, ViewStatistics, ViewStatisticsRequest } from "#protocol/api/table.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import type { StatisticFunction } from "#protocol/tables/statistics.ts";
-import { formatDateFieldValue, formatNumberFieldValue, type ShownField } from "./cellDisplay.ts";
+import { formatNumberFieldValue } from "#protocol/tables/shownText.ts";
+import { formatDateFieldValue, type ShownField } from "./cellDisplay.ts";
 import { insideOf } from "./session/inside.ts";
 import type { TableSurface } from "./types.ts";
 

@@ -4,12 +4,8 @@ import { flushSync } from "react-dom";
 import { useTranslation } from "react-i18next";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue, TableField } from "#protocol/tables/model.ts";
-import {
-  type CellWords,
-  exactNumber,
-  formatNumberFieldValue,
-  maxRating,
-} from "#src/tables/data/cellDisplay.ts";
+import { formatNumberFieldValue } from "#protocol/tables/shownText.ts";
+import { type CellWords, exactNumber, maxRating } from "#src/tables/data/cellDisplay.ts";
 import { CellValueContent } from "#src/tables/data/cellValueContent.tsx";
 import { listOf } from "#src/tables/data/listValues.ts";
 import type { TablePerson } from "#src/tables/data/members.ts";

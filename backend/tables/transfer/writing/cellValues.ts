@@ -1,6 +1,7 @@
 import { cellText } from "#protocol/tables/cellText.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue } from "#protocol/tables/model.ts";
+import { shownText } from "#protocol/tables/shownText.ts";
 import type { StoredField } from "../../fields.ts";
 import type { SheetCell } from "./xlsxFile.ts";
 
@@ -10,8 +11,15 @@ export type WriteCell<Written> = (value: CellValue | undefined) => Written;
 /** People by their ids. */
 export type PeopleNames = ReadonlyMap<string, string>;
 
-/** As people read it. */
-export function textWriter(field: StoredField, people: PeopleNames): WriteCell<string> {
+/** For people, as the table shows it. */
+export const shownWriter =
+  (language: string) =>
+  (field: StoredField, people: PeopleNames): WriteCell<string> =>
+    classOfField(field.field_type) === "user"
+      ? textWriter(field, people)
+      : (value) => shownText(field, value, language);
+
+function textWriter(field: StoredField, people: PeopleNames): WriteCell<string> {
   if (classOfField(field.field_type) !== "user") return (value) => cellText(field, value);
   return (value) =>
     [value ?? []]

@@ -9,7 +9,7 @@ import type { StoredField } from "../../fields.ts";
 import { openSource } from "../../query/source.ts";
 import { readRecords } from "../../recordRows.ts";
 import type { TableRow } from "../../schema.ts";
-import { plainWriter, sheetWriter, textWriter, type WriteCell } from "./cellValues.ts";
+import { plainWriter, sheetWriter, shownWriter, type WriteCell } from "./cellValues.ts";
 import { joinPdfs } from "./joinPdfs.ts";
 import { htmlPage, type PrintedTable } from "./printedTable.ts";
 import { createXlsxFile } from "./xlsxFile.ts";
@@ -27,6 +27,8 @@ export interface FileToWrite extends PrintedTable {
   people: readonly (readonly [id: string, name: string])[];
   hasHeading: boolean;
   sheetName: string;
+  /** Of whoever reads a PDF. */
+  language: string;
 }
 
 /** As many as the browser draws at once. */
@@ -74,7 +76,7 @@ async function writePages(job: FileToWrite): Promise<string[]> {
     paths.push(path);
     rows = [];
   };
-  for (const some of rowsOf(job, textWriter)) {
+  for (const some of rowsOf(job, shownWriter(job.language))) {
     rows.push(...some);
     if (rows.length >= PRINTED_AT_ONCE) await writePage();
   }

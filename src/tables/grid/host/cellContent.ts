@@ -6,7 +6,8 @@ import type {
   TableRecord,
 } from "#protocol/tables/model.ts";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
-import { formatDateFieldValue, formatNumberFieldValue, maxRating } from "#src/tables/data/cellDisplay.ts";
+import { formatNumberFieldValue } from "#protocol/tables/shownText.ts";
+import { formatDateFieldValue, maxRating } from "#src/tables/data/cellDisplay.ts";
 import { listOf } from "#src/tables/data/listValues.ts";
 import { choiceChipColors } from "#src/ui/colors.ts";
 import type { CellChoice, GridCell } from "../engine/types.ts";
