@@ -248,7 +248,7 @@ export interface SlideTextElement extends SlideElementBase {
   /** Pixels between letters. */
   wordSpace?: number;
   /** Points. */
-  margin?: { top: number; right: number; bottom: number; left: number };
+  margin?: SlideMargin;
   fill?: string;
   outline?: SlideOutline;
   vertical?: boolean;
@@ -316,6 +316,14 @@ export interface SlideShapeElement extends SlideElementBase {
   text?: SlideShapeText;
 }
 
+/** In points. */
+export interface SlideMargin {
+  top: number;
+  right: number;
+  bottom: number;
+  left: number;
+}
+
 export interface SlideShapeText {
   content: string;
   defaultFontName?: string;
@@ -325,6 +333,11 @@ export interface SlideShapeText {
   defaultFontSize: number;
   align: "left" | "center" | "right" | "justify";
   verticalAlign: VerticalAlign;
+  /**
+   * Points, around the words in that part of the shape which office programs leave for them. Words without it have the
+   * whole box.
+   */
+  margin?: SlideMargin;
 }
 
 export type SlidePoint = [x: number, y: number];

@@ -211,7 +211,7 @@ it("shows what goes on beyond its frame: words without an area, and a table's co
   const [above, within, wide] = await elementsIn(pptx(words("") + words(filled) + table));
   expect(above!.y + above!.height).toBeCloseTo(110);
   expect(above!.height).toBeGreaterThan(40);
-  expect(within).toMatchObject({ height: 10, autoFit: "shrink" });
+  expect(within).toMatchObject({ type: "shape", height: 10, text: { verticalAlign: "bottom" } });
   expect(wide).toMatchObject({ type: "table", width: 200 });
 });
 

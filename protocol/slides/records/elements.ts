@@ -23,6 +23,7 @@ import {
   type SlideImageElement,
   type SlideLatexElement,
   type SlideLineElement,
+  type SlideMargin,
   type SlideOutline,
   type SlidePlaceholder,
   type SlidePoint,
@@ -217,8 +218,6 @@ const IS_HTML = /^<(?:p|h|ul|ol)/i;
 
 export function toTextElement(fields: Loose): SlideTextElement {
   const content = text(fields["content"]) ?? "<p></p>";
-  const margin = record(fields["margin"]);
-  const side = (name: string, standard: number) => roundTo(number(margin?.[name]) ?? standard);
   const fit = oneOf(["shrink", "resize"], fields["autoFit"]);
   const space = number(fields["wordSpace"]);
   return {
@@ -236,12 +235,7 @@ export function toTextElement(fields: Loose): SlideTextElement {
       lineHeight: above(0, fields["lineHeight"]),
       paragraphSpace: atLeast(0, fields["paragraphSpace"]),
       wordSpace: space === undefined ? undefined : roundTo(space),
-      margin: margin && {
-        top: side("top", 3.6),
-        right: side("right", 7.2),
-        bottom: side("bottom", 3.6),
-        left: side("left", 7.2),
-      },
+      margin: normalizeMargin(fields["margin"]),
       fill: trimmed(fields["fill"]),
       outline: normalizeOutline(fields["outline"]),
       vertical: flag(fields["vertical"]) || undefined,
@@ -250,6 +244,19 @@ export function toTextElement(fields: Loose): SlideTextElement {
       placeholder: normalizePlaceholder(fields["placeholder"]),
     }),
   };
+}
+
+function normalizeMargin(loose: unknown): SlideMargin | undefined {
+  const margin = record(loose);
+  const side = (name: string, standard: number) => roundTo(number(margin?.[name]) ?? standard);
+  return (
+    margin && {
+      top: side("top", 3.6),
+      right: side("right", 7.2),
+      bottom: side("bottom", 3.6),
+      left: side("left", 7.2),
+    }
+  );
 }
 
 const FILTERS = [
@@ -383,6 +390,7 @@ function shapeText(fields: Loose): SlideShapeText | undefined {
         ...given({
           defaultFontName: trimmed(said["defaultFontFamily"]) ?? trimmed(said["defaultFontName"]),
           defaultColorThemeKey: normalizeThemeColorKey(said["defaultColorThemeKey"]),
+          margin: normalizeMargin(said["margin"]),
         }),
       };
 }

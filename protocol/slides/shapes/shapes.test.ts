@@ -3,6 +3,7 @@ import { adjustedShapeOf, keypointsOfShape } from "./adjustments.ts";
 import { presetShapeFormulas } from "./formulas.ts";
 import { ooxmlShapeFromPreset, presetFromOoxmlShape } from "./names.ts";
 import { getPresetShapePath, shapeMenuPresets } from "./shapes.ts";
+import { wordsAreaOf } from "./wordsArea.ts";
 
 it.each([
   ["round_2_same_rect", "roundRect", [0.1, 0, 0, 0.1]],
@@ -88,4 +89,15 @@ it("draws what has no formula as it is stored, else as a box", () => {
   expect(getPresetShapePath("valueOf", "M 0 0 L 1 1", 100, 50)).toBe("M 0 0 L 1 1");
   const presets = Object.values(shapeMenuPresets).flat();
   expect(new Set(presets.map(({ name }) => name)).size).toBe(31);
+});
+
+it.each([
+  ["rect", [0, 0, 0, 0]],
+  ["ellipse", [15, 29, 15, 29]],
+  // in the shaft, and on into the head
+  ["rightArrow", [25, 25, 25, 0]],
+  ["constructor", [0, 0, 0, 0]],
+])("knows where words lie in a shape of office programs: %s", (formula, sides) => {
+  const { top, right, bottom, left } = wordsAreaOf(formula, undefined, 200, 100);
+  expect([top, right, bottom, left].map(Math.round)).toEqual(sides);
 });

@@ -20,11 +20,7 @@ export function namedShape(
   height: number,
 ): NamedShape | undefined {
   const name = textOf(geometry, "prst") ?? "rect";
-  const adjust: Adjust = (guide, standard) => {
-    const said = children(child(geometry, "avLst"), "gd").find((each) => textOf(each, "name") === guide);
-    const value = Number(/^val\s+(-?\d+)$/.exec(textOf(said, "fmla")?.trim() ?? "")?.[1] ?? NaN);
-    return (Number.isFinite(value) ? value : standard) / 100_000;
-  };
+  const adjust = adjustmentsOf(geometry);
   const like = SAME.get(name) ?? name;
   const preset = presetFromOoxmlShape(like);
   const outline = OUTLINES.get(name) ?? OUTLINES.get(like);
@@ -33,6 +29,14 @@ export function namedShape(
     return { ...preset, ...(keypoints && { keypoints }) };
   return outline && { path: outline(width, height, adjust, Math.min(width, height)) };
 }
+
+export const adjustmentsOf =
+  (geometry: XmlNode | undefined): Adjust =>
+  (guide, standard) => {
+    const said = children(child(geometry, "avLst"), "gd").find((each) => textOf(each, "name") === guide);
+    const value = Number(/^val\s+(-?\d+)$/.exec(textOf(said, "fmla")?.trim() ?? "")?.[1] ?? NaN);
+    return (Number.isFinite(value) ? value : standard) / 100_000;
+  };
 
 const isWithin = (formula: string, keypoints: readonly number[]) => {
   const { range = [] } = presetShapeFormulas[formula]!;

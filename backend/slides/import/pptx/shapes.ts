@@ -4,7 +4,7 @@ import { drawnOutline } from "./drawnShapes.ts";
 import { type Fill, fillNode, fromTheme, readFill, readOutline, readShadow } from "./fills.ts";
 import { boxFields, type Frame, pointOnPage, readFrame, uprightFrame } from "./frames.ts";
 import { readFormula } from "./formulas.ts";
-import { namedShape, type NamedShape } from "./namedShapes.ts";
+import { adjustmentsOf, namedShape, type NamedShape } from "./namedShapes.ts";
 import { placeholderOf, TEXT_TYPE_OF, textStyleOf, withInherited } from "./placeholders.ts";
 import { hrefOf, type Surroundings } from "./surroundings.ts";
 import { LINE_HEIGHT, type ReadText, readText } from "./text.ts";
@@ -50,6 +50,8 @@ export async function readShape(
 
   const body = child(shape, "txBody");
   const formula = isSeen ? undefined : readFormula(body);
+  const settings = textSettings(sources.map((each) => child(each, "txBody/bodyPr")));
+  const isBox = textOf(geometry, "prst") === "rect" || !geometry;
   const text = readText(body, {
     palette: around.palette,
     fonts: around.theme.fonts,
@@ -60,22 +62,27 @@ export async function readShape(
       ...sources.map((each) => child(each, "txBody/lstStyle")),
     ],
     href: (link) => hrefOf(link, around),
+    // text boxes make their letters smaller by themselves
+    scale: isBox ? 1 : settings.scale,
   });
   if (formula) return { type: "latex", ...boxFields(frame), latex: formula, color: text.look.color };
   if (!text.hasWords && !isSeen) return undefined;
 
-  const settings = textSettings(sources.map((each) => child(each, "txBody/bodyPr")));
-  const isBox = textOf(geometry, "prst") === "rect" || !geometry;
   const isTextBox =
     place !== undefined ||
     isOn(textOf(child(shape, "nvSpPr/cNvSpPr"), "txBox")) ||
     !isSeen ||
-    // only text boxes make their letters smaller
-    settings.autoFit === "shrink" ||
+    settings.autoFit === "shrink";
+  // only the words of shapes go on beyond their areas
+  const hangsOut =
+    isSeen &&
+    !place &&
+    !settings.autoFit &&
+    settings.direction === "horz" &&
     isTooHigh(frame, text, settings.margin);
   // without an area the words would have the shadow, which ours can't
   const looks = { ...(outline && { outline }), ...(shadow && isSeen && { shadow }) };
-  if (isBox && isTextBox && text.hasWords && !fill.gradient && !fill.picture) {
+  if (isBox && isTextBox && !hangsOut && text.hasWords && !fill.gradient && !fill.picture) {
     const { type, idx } = place?.attributes ?? {};
     return {
       type: "text",
@@ -97,8 +104,20 @@ export async function readShape(
     ...(preset && { pptxShapeType: preset }),
     ...fillFields(fill),
     ...looks,
-    ...(text.hasWords && { text: shapeText(text, settings) }),
+    ...(text.hasWords && { text: shapeText(text, withTip(settings, geometry, frame)) }),
   };
+}
+
+/** In a shape that we only know by its outline, words go as far into the tip as elsewhere. */
+function withTip(
+  settings: TextSettings,
+  geometry: XmlNode | undefined,
+  { width, height }: Frame,
+): TextSettings {
+  if (textOf(geometry, "prst") !== "homePlate") return settings;
+  const tip = adjustmentsOf(geometry)("adj", 50_000) * Math.min(width, height);
+  const { margin } = settings;
+  return { ...settings, margin: { ...margin, right: roundTo(margin.right + pxToPt(tip / 2), 2) } };
 }
 
 /** What a style says of its shape's words, as a list of styles. */
@@ -143,6 +162,8 @@ interface TextSettings {
   /** Points. */
   margin: { top: number; right: number; bottom: number; left: number };
   autoFit: "shrink" | "resize" | undefined;
+  /** Of letters that were made smaller, as a share of what they say. */
+  scale: number;
   /** How the lines run. */
   direction: string;
   isWrapped: boolean;
@@ -163,6 +184,7 @@ export function textSettings(bodies: readonly (XmlNode | undefined)[]): TextSett
       left: inset("lIns", 91_440),
     },
     autoFit: ({ normAutofit: "shrink", spAutoFit: "resize" } as const)[fits.at(-1)?.name ?? ""],
+    scale: (numberOf(fits.at(-1), "fontScale") ?? 100_000) / 100_000,
     direction: textOf(last("vert"), "vert") ?? "horz",
     isWrapped: textOf(last("wrap"), "wrap") !== "none",
   };
@@ -255,7 +277,7 @@ function grown(frame: Frame, text: ReadText, { verticalAlign, margin }: TextSett
 
 const shapeText = (
   { html, look, align }: ReadText,
-  { verticalAlign }: Pick<TextSettings, "verticalAlign">,
+  { verticalAlign, margin }: Pick<TextSettings, "verticalAlign" | "margin">,
 ): Fields => ({
   content: html,
   ...(look.font && { defaultFontName: look.font }),
@@ -265,6 +287,7 @@ const shapeText = (
   ...(look.colorKey && { defaultColorThemeKey: look.colorKey }),
   align,
   verticalAlign,
+  margin,
 });
 
 /** Of a line that isn't an area's edge, in points. */

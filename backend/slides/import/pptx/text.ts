@@ -23,6 +23,8 @@ export interface TextSurroundings {
   styles: readonly (XmlNode | undefined)[];
   /** Where a link leads, as texts keep it. */
   href: (link: XmlNode) => string | undefined;
+  /** How much smaller than it says all of it is drawn. */
+  scale?: number;
 }
 
 /** How the first words look: a deck keeps it beside the text, which only says what differs. */
@@ -219,7 +221,7 @@ function lookOf(sources: readonly (XmlNode | undefined)[], text: string, around:
   const underline = last("u");
   const link = child(sources.at(-1), "hlinkClick");
   return {
-    size: Math.max(1, Number(last("sz")) / 100 || DEFAULT_SIZE),
+    size: Math.max(1, roundTo((Number(last("sz")) / 100 || DEFAULT_SIZE) * (around.scale ?? 1), 1)),
     color: color?.color ?? palette.get("tx1") ?? "#000000",
     colorKey: color ? plainKey(color) : themeKeyOf("tx1", palette),
     font: (isEastern ? face("ea") : undefined) ?? face("latin") ?? face("ea"),

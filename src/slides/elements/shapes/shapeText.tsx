@@ -1,7 +1,9 @@
 import type { CSSProperties, ReactNode } from "react";
 import { wordsTransform } from "#protocol/slides/appearance.ts";
 import { cssColor } from "#protocol/slides/cssColor.ts";
-import type { SlideShapeElement, SlideShapeText } from "#protocol/slides/model.ts";
+import type { SlideMargin, SlideShapeElement, SlideShapeText } from "#protocol/slides/model.ts";
+import { wordsAreaOf } from "#protocol/slides/shapes/wordsArea.ts";
+import { ptToPx, roundTo } from "#protocol/slides/units.ts";
 import { fontStack } from "../fonts.ts";
 import { SlideHtml } from "../text/slideHtml.tsx";
 import { PLACES } from "../text/textBoxStyle.ts";
@@ -21,12 +23,15 @@ interface ShapeTextBoxProps extends ShapeTextProps {
   children: ReactNode;
 }
 
-/** Where the words of a shape stand, read or written. They are cut at its box, not at its outline: that would cut letters. */
+/**
+ * Where the words of a shape stand, read or written. They are cut at its box, not at its outline: that would cut letters.
+ * Those from office files go on beyond it, as there.
+ */
 export const ShapeTextBox = ({ element, text, children }: ShapeTextBoxProps) => (
-  <div style={{ ...boxStyle(text), transform: wordsTransform(element) }}>{children}</div>
+  <div style={{ ...boxStyle(element, text), transform: wordsTransform(element) }}>{children}</div>
 );
 
-const boxStyle = (text: SlideShapeText): CSSProperties => ({
+const boxStyle = (element: SlideShapeElement, text: SlideShapeText): CSSProperties => ({
   position: "absolute",
   inset: 0,
   zIndex: 5,
@@ -34,11 +39,21 @@ const boxStyle = (text: SlideShapeText): CSSProperties => ({
   display: "flex",
   flexDirection: "column",
   justifyContent: PLACES[text.verticalAlign],
-  padding: 8,
-  overflow: "hidden",
+  padding: text.margin ? paddingOf(element, text.margin) : 8,
+  overflow: text.margin ? "visible" : "hidden",
   overflowWrap: "break-word",
   textAlign: text.align,
   fontSize: text.defaultFontSize,
   fontFamily: fontStack(text.defaultFontName),
   color: cssColor(text.defaultColor),
 });
+
+function paddingOf(
+  { pathFormula, keypoints, width, height }: SlideShapeElement,
+  margin: SlideMargin,
+): string {
+  const area = wordsAreaOf(pathFormula, keypoints, width, height);
+  return (["top", "right", "bottom", "left"] as const)
+    .map((side) => `${roundTo(Math.max(0, area[side] + ptToPx(margin[side])), 2)}px`)
+    .join(" ");
+}

@@ -59,8 +59,17 @@ it.each([
     { ...box, id: "a", type: "text", content: '<p style="line-height:9999pt">A</p>' },
     '<a:spcPts val="158400"/>',
   ],
+  // in its own shape, words that came from an office program keep their distances
+  [
+    star("a", {
+      pathFormula: "ellipse",
+      pptxShapeType: "ellipse",
+      text: { content: "<p>several words</p>", margin: { top: 0, right: 1, bottom: 2, left: 3 } },
+    }),
+    'prst="ellipse"',
+  ],
   [{ ...box, id: "a", type: "text", content: '<ol start="99999"><li><p>A</p></li></ol>' }, 'startAt="32767"'],
-])("writes no number that the format doesn't know", async (element, written) => {
+])("writes what the format knows: %#", async (element, written) => {
   expect((await partsOf(deckOf([{ elements: [element] }]))).read("slides/slide1.xml")).toContain(written);
 });
 

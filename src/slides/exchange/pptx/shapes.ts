@@ -1,9 +1,10 @@
 import { shadowToDropShadow } from "#protocol/slides/appearance.ts";
 import { cssColor } from "#protocol/slides/cssColor.ts";
-import type { SlideShapeElement } from "#protocol/slides/model.ts";
+import type { SlideShapeElement, SlideShapeText } from "#protocol/slides/model.ts";
 import { adjustedShapeOf } from "#protocol/slides/shapes/adjustments.ts";
 import { getPresetShapePath } from "#protocol/slides/shapes/shapes.ts";
-import { ptToPx, pxToInch } from "#protocol/slides/units.ts";
+import { wordsAreaOf } from "#protocol/slides/shapes/wordsArea.ts";
+import { ptToPx, pxToInch, pxToPt } from "#protocol/slides/units.ts";
 import { wordsOfHtml } from "#protocol/slides/words.ts";
 import { dashArray } from "../../elements/strokes.ts";
 import { fillWithAlpha, toPptxColor } from "./colors.ts";
@@ -67,9 +68,21 @@ export async function exportShapeElement(
   };
   slide.addText(textRunsFromHtml(text.content, defaults, context), {
     ...looks,
-    margin: TEXT_MARGIN,
+    margin: marginOf(shape, text, Boolean(isCustom)),
     anchor: text.verticalAlign ?? "top",
   });
+}
+
+/** An outline of our own leaves words all of its box. */
+function marginOf(
+  { pathFormula, keypoints, width, height }: SlideShapeElement,
+  { margin }: SlideShapeText,
+  isCustom: boolean,
+): readonly [number, number, number, number] {
+  if (!margin) return TEXT_MARGIN;
+  const area = wordsAreaOf(isCustom ? pathFormula : undefined, keypoints, width, height);
+  const side = (name: keyof typeof margin) => margin[name] + pxToPt(area[name]);
+  return [side("top"), side("right"), side("bottom"), side("left")];
 }
 
 /** Gradients and patterns come when the file is corrected; until then one colour stands for them. */
@@ -118,7 +131,7 @@ const ROOM: Readonly<Record<string, number>> = {
 function prefersCustomGeometry(shape: SlideShapeElement): boolean {
   const { pathFormula = "", keypoints, text, width, height } = shape;
   if (!adjustedShapeOf(pathFormula, keypoints)) return true;
-  if (!text?.content) return false;
+  if (!text?.content || text.margin) return false;
   const room = ROOM[pathFormula];
   if (room === undefined) return true;
   if (room > 0.9) return false;
