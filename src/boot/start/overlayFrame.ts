@@ -1,4 +1,9 @@
+import { norvane } from "#src/bridge/host.ts";
+
 const PAGE = "/overlay.html";
+
+/** So long its scripts may take to run; more each time, as a host that is away may stay so. */
+const FIRST_PATIENCE_MS = 3_000;
 
 /** Lays the overlay's page over this one. It takes no click until it has something to show. */
 export function mountOverlay(): void {
@@ -18,6 +23,13 @@ export function mountOverlay(): void {
     zIndex: "2147483647",
     pointerEvents: "none",
     clipPath: "inset(100%)",
+  });
+  let patience = FIRST_PATIENCE_MS;
+  frame.addEventListener("load", () => {
+    setTimeout(() => {
+      if (!norvane()?.overlay?.onConfirmResult) frame.src = PAGE;
+    }, patience);
+    patience *= 2;
   });
   document.body.append(frame);
 }

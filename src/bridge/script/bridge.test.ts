@@ -172,6 +172,18 @@ test("released builds have no inspector", () => {
   expect(openBridge().devInspector).toBeNull();
 });
 
+test("of several questions only the first waits for an overlay that doesn't come", async () => {
+  const { overlay } = openBridge();
+  const isOverdue = vi.fn();
+  void overlay?.whenReady?.().then(isOverdue);
+  await vi.advanceTimersByTimeAsync(9_000);
+  expect(isOverdue).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1_000);
+  void overlay?.whenReady?.().then(isOverdue);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(isOverdue).toHaveBeenCalledTimes(2);
+});
+
 test("the overlay gets every message, also those that came before it, and leaves no question open", async () => {
   const { overlay } = openBridge();
   expect(overlay?.onConfirmResult).toBeUndefined();

@@ -39,8 +39,13 @@ function mainSide(page: Window): Partial<OverlayOperations> {
   let early: OverlayMessage[] = [];
   let endWaiting: () => void;
   const ready = new Promise<void>((resolve) => (endWaiting = resolve));
+  /** From the first question on: the next one doesn't wait as long again. */
+  let overdue: Promise<void> | undefined;
   const operations: Partial<OverlayOperations> = {
-    whenReady: () => Promise.race([ready, new Promise<void>((resolve) => setTimeout(resolve, OVERDUE_MS))]),
+    whenReady() {
+      overdue ??= new Promise((resolve) => setTimeout(resolve, OVERDUE_MS));
+      return Promise.race([ready, overdue]);
+    },
     push: async (message) => void (early = [...early, message].slice(-MAX_EARLY)),
   };
 
