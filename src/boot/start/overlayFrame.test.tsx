@@ -4,7 +4,7 @@ import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { mountOverlay } from "./overlayFrame.ts";
 
 afterEach(() => {
-  document.body.replaceChildren();
+  document.querySelector("iframe")?.remove();
   delete window.Norvane;
 });
 
