@@ -15,6 +15,11 @@ test.each<[FieldType, string, unknown]>([
   expect(ruleFor("rule", field(type))).toMatchObject({ field_id: "f", operator, value, enabled: true });
 });
 
+test("days of a condition begin when those of its field do", () => {
+  const options = { formatting: { timeZone: "Asia/Tokyo" } };
+  expect(ruleFor("rule", { ...field("date"), options }).value).toMatchObject({ timeZone: "Asia/Tokyo" });
+});
+
 test("another operator keeps the value while it fits", () => {
   const rule = { ...ruleFor("rule", field("single_select")), operator: "equals", value: "open" };
   expect(withOperator(rule, field("single_select"), "not_equals").value).toBe("open");

@@ -1,11 +1,11 @@
+import { zoneOfField } from "#protocol/tables/dates.ts";
 import { classOfField, type FieldType } from "#protocol/tables/fieldTypes.ts";
 import type { FilterRule, TableField } from "#protocol/tables/model.ts";
 import { FILTER_OPERATORS, takesList, takesNoValue } from "#protocol/tables/operators.ts";
 import { exactNumber } from "#src/tables/data/cellDisplay.ts";
 import { readCellText } from "#src/tables/data/readCellText.ts";
-import { systemTimeZone } from "#src/ui/dateFormats.ts";
 
-type FilteredField = Pick<TableField, "id" | "field_type">;
+type FilteredField = Pick<TableField, "id" | "field_type"> & Partial<Pick<TableField, "options">>;
 
 /** A period says as much as these two, and more plainly. */
 const REPLACED_BY_PERIODS = new Set(["greater_than_or_equals", "less_than_or_equals"]);
@@ -23,7 +23,9 @@ export function operatorsOf(field: FilteredField | undefined, current?: string):
 function defaultFilterValue(field: FilteredField | undefined, operator: string): unknown {
   const fieldClass = field ? classOfField(field.field_type) : "text";
   if (takesNoValue(operator) || fieldClass === "checkbox") return null;
-  if (fieldClass === "date") return { mode: "exactDate", exactDate: "", timeZone: systemTimeZone() };
+  // the day on which cells show a time is that of their field's clocks
+  if (field && fieldClass === "date")
+    return { mode: "exactDate", exactDate: "", timeZone: zoneOfField(field) };
   const hasList = fieldClass === "select" || fieldClass === "multi_select" || fieldClass === "user";
   return hasList && takesList(operator) ? [] : "";
 }

@@ -1,6 +1,7 @@
 import { type ComponentProps, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { isDateFilterValue } from "#protocol/tables/dateFilter.ts";
+import { zoneOfField } from "#protocol/tables/dates.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { FilterRule, TableField } from "#protocol/tables/model.ts";
 import { takesList, takesNoValue } from "#protocol/tables/operators.ts";
@@ -9,7 +10,6 @@ import { choiceOptions, OptionPicker } from "#src/tables/data/optionPicker.tsx";
 import { MemberAvatar } from "#src/ui/avatar.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
 import { DateFilterPicker, type DateFilterValue } from "#src/ui/dateFilterPicker.tsx";
-import { systemTimeZone } from "#src/ui/dateFormats.ts";
 import { Input } from "#src/ui/input.tsx";
 import { numberIn, textOfNumber } from "./filterRules.ts";
 
@@ -55,11 +55,13 @@ export function FilterValue({ rule: { operator, value }, field, disabled, onChan
         onCheckedChange={(isChecked) => onChange(isChecked ? true : null)}
       />
     );
-  if (fieldClass === "date")
+  if (field && fieldClass === "date")
     return (
       <DateFilterPicker
         value={
-          isDateFilterValue(value) ? ({ timeZone: zoneOf(field), ...value } as DateFilterValue) : undefined
+          isDateFilterValue(value)
+            ? ({ timeZone: zoneOfField(field), ...value } as DateFilterValue)
+            : undefined
         }
         onChange={onChange}
         disabled={disabled}
@@ -88,8 +90,6 @@ export function FilterValue({ rule: { operator, value }, field, disabled, onChan
 
 const valuesOf = (value: unknown): string[] =>
   Array.isArray(value) ? value.map(String) : value === null || value === undefined ? [] : [String(value)];
-
-const zoneOf = (field: TableField | undefined) => field?.options.formatting?.timeZone || systemTimeZone();
 
 /** Members; those who have left keep their names. */
 export function PersonPicker(props: Omit<ComponentProps<typeof OptionPicker>, "options">) {
