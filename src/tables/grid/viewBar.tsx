@@ -25,8 +25,9 @@ export function ViewBar({ isPaneActive, children, searchField, onAdd }: ViewBarP
   return (
     <div className="@container/grid shrink-0 px-3 select-none">
       {/* what has no room beside the others goes on in a line below */}
-      <div className="flex min-h-9 flex-wrap items-center gap-x-2 @max-[480px]/grid:-mx-2 @max-[480px]/grid:gap-x-0.5">
-        <div className="flex min-w-0 flex-1 items-center overflow-clip [overflow-clip-margin:3px]">
+      <div className="group/bar flex min-h-9 flex-wrap items-center gap-x-2 @max-[480px]/grid:-mx-2 @max-[480px]/grid:gap-x-0.5">
+        {/* beside an open search it is as narrow as its own room, not as the whole bar */}
+        <div className="flex min-w-0 flex-1 items-center overflow-clip [overflow-clip-margin:3px] group-has-[input]/bar:@container/grid">
           {children || <QueryBar />}
         </div>
         {searchField ?? <RecordSearch isPaneActive={isPaneActive} />}
