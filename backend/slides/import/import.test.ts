@@ -227,6 +227,18 @@ it.each([
   expect(element).toMatchObject({ content: `<p>${shown}</p>` });
 });
 
+it("takes the colour that a pattern has from afar, and turns lines that run from top to bottom", async () => {
+  const pattern = ["000000", "ffffff"]
+    .map((color, at) => `<a:${at ? "bg" : "fg"}Clr><a:srgbClr val="${color}"/></a:${at ? "bg" : "fg"}Clr>`)
+    .join("");
+  const filled = box(frame(0, 0, 90, 60)).replace(
+    /<a:solidFill>.*<\/a:solidFill>/,
+    `<a:pattFill prst="pct50">${pattern}</a:pattFill>`,
+  );
+  const words = `<p:sp><p:spPr>${frame(0, 0, 90, 60)}</a:xfrm></p:spPr><p:txBody><a:bodyPr rot="5400000"/><a:p><a:r><a:t>a</a:t></a:r></a:p></p:txBody></p:sp>`;
+  expect(await elementsIn(pptx(filled + words))).toMatchObject([{ fill: "#bababa" }, { vertical: true }]);
+});
+
 it("draws a diagram as its program drew it last, and keeps the words of one that was never drawn", async () => {
   const diagram = `<p:graphicFrame><p:xfrm><a:off x="${100 * 9525}" y="0"/><a:ext cx="${300 * 9525}" cy="${90 * 9525}"/></p:xfrm><a:graphic><a:graphicData><d:relIds xmlns:d="d" r:dm="r1"/></a:graphicData></a:graphic></p:graphicFrame>`;
   const words = "<a:p><a:r><a:t>Plan</a:t></a:r></a:p>";

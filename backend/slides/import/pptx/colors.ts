@@ -36,13 +36,11 @@ export function colorIn(node: XmlNode | undefined, palette: Palette, own?: ReadC
   const channels = base && channelsOf(base);
   if (!channels) return undefined;
   const { rgb, alpha } = changed(channels, isOwn ? (own?.alpha ?? 1) : 1, said.children);
-  const hex = hexOf(rgb);
-  const color = alpha < 1 ? `rgba(${channelsOf(hex)!.join(",")},${Math.round(alpha * 1000) / 1000})` : hex;
   const themeKey = isOwn ? own?.themeKey : said.name === "schemeClr" ? themeKeyOf(name, palette) : undefined;
   const changes = said.children.filter((change) => change.name !== "alpha");
   const transforms = { ...(isOwn && own?.transforms), ...sharesOf(changes) };
   return {
-    color,
+    color: written(rgb, alpha),
     alpha,
     ...(themeKey && { themeKey }),
     ...(themeKey && Object.keys(transforms).length > 0 && { transforms }),
@@ -117,6 +115,27 @@ function changed(rgb: number[], alpha: number, changes: readonly XmlNode[]) {
     }
   }
   return { rgb, alpha: Math.min(1, Math.max(0, alpha)) };
+}
+
+function written(rgb: readonly number[], alpha: number): string {
+  const hex = hexOf(rgb);
+  return alpha < 1 ? `rgba(${channelsOf(hex)!.join(",")},${Math.round(alpha * 1000) / 1000})` : hex;
+}
+
+/** Two colours that nobody can tell apart from afar; the first one covers `share` of them. */
+export function mixed(one: ReadColor, other: ReadColor, share: number): ReadColor {
+  const [rgb, under] = [one, other].map(({ color }) => channelsOf(color) ?? [0, 0, 0]) as [
+    number[],
+    number[],
+  ];
+  const alpha = one.alpha * share + other.alpha * (1 - share);
+  return {
+    color: written(
+      rgb.map((part, at) => mix(part, under[at]!, share)),
+      alpha,
+    ),
+    alpha,
+  };
 }
 
 /** As light mixes, not as numbers do. */

@@ -1,7 +1,7 @@
 import type { LineStyle, SlideGradient, SlideOutline, SlideShadow } from "#protocol/slides/model.ts";
 import { normalizeHexColor } from "#protocol/slides/themeColors.ts";
 import { emuToPx, roundTo } from "#protocol/slides/units.ts";
-import { colorIn, type Palette, plainKey, type ReadColor } from "./colors.ts";
+import { colorIn, mixed, type Palette, plainKey, type ReadColor } from "./colors.ts";
 import { mediumAt, type Surroundings } from "./surroundings.ts";
 import { child, numberOf, textOf, type XmlNode } from "./xml.ts";
 
@@ -38,9 +38,8 @@ export async function readFill(
       return picture?.kind === "image" ? { picture: picture.src } : {};
     }
     case "pattFill": {
-      // from afar a pattern looks like its foreground or its background, whichever covers more
-      const isDense = Number(/^pct(\d+)$/.exec(textOf(node, "prst") ?? "")?.[1] ?? 0) >= 50;
-      const color = colorIn(child(node, isDense ? "fgClr" : "bgClr"), palette, own);
+      const [ink, paper] = ["fgClr", "bgClr"].map((name) => colorIn(child(node, name), palette, own));
+      const color = ink && paper ? mixed(ink, paper, densityOf(textOf(node, "prst"))) : (ink ?? paper);
       return color ? { color } : {};
     }
     case "grpFill":
@@ -48,6 +47,14 @@ export async function readFill(
     default:
       return {};
   }
+}
+
+/** How much of an area a pattern covers: from afar it looks like a mixture of its two colours. */
+function densityOf(pattern = ""): number {
+  const said = /^pct(\d+)$/.exec(pattern)?.[1];
+  if (said) return Number(said) / 100;
+  if (/^dk|^sm(?:Check|Confetti)|^lgCheck|^solidDmnd|^sphere/.test(pattern)) return 0.5;
+  return /^dot|^lgGrid/.test(pattern) ? 0.1 : 0.25;
 }
 
 function readGradient(node: XmlNode, palette: Palette, own?: ReadColor): SlideGradient | undefined {

@@ -169,6 +169,13 @@ interface TextSettings {
   isWrapped: boolean;
 }
 
+/** Some programs turn the words within their box in place of saying how lines run. */
+function directionOf(said = "horz", turn = 0): string {
+  const quarters = Math.round(turn / 5_400_000) % 4;
+  if (said !== "horz" || quarters % 2 === 0) return said;
+  return quarters === 1 || quarters === -3 ? "vert" : "vert270";
+}
+
 /** What is said last counts. */
 export function textSettings(bodies: readonly (XmlNode | undefined)[]): TextSettings {
   const last = (name: string) => bodies.findLast((each) => textOf(each, name) !== undefined);
@@ -185,7 +192,7 @@ export function textSettings(bodies: readonly (XmlNode | undefined)[]): TextSett
     },
     autoFit: ({ normAutofit: "shrink", spAutoFit: "resize" } as const)[fits.at(-1)?.name ?? ""],
     scale: (numberOf(fits.at(-1), "fontScale") ?? 100_000) / 100_000,
-    direction: textOf(last("vert"), "vert") ?? "horz",
+    direction: directionOf(textOf(last("vert"), "vert"), numberOf(last("rot"), "rot")),
     isWrapped: textOf(last("wrap"), "wrap") !== "none",
   };
 }
