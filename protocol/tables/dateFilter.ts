@@ -1,4 +1,4 @@
-import { addDays, dayOf, isDay, startOfDay, zonedDateParts } from "./dates.ts";
+import { addDays, dayOf, isDay, readDay, readInstant, startOfDay, zonedDateParts } from "./dates.ts";
 
 export const DATE_FILTER_PRESET_MODES = [
   "today",
@@ -107,6 +107,30 @@ export function resolveDateFilterRange(value: DateFilterValue, now = Date.now())
   if (!days) return null;
   const zone = zoneOf(value);
   return { start: startOfDay(days.first, zone)!, end: startOfDay(addDays(days.last, 1), zone)! - 1 };
+}
+
+/** What the dates of a field are compared with: days by their days, times by the instants. */
+export interface DateSpans {
+  days: DaySpan;
+  instants: InstantSpan;
+}
+
+/**
+ * `zone` is that of the field. Other programs and agents also name a day or a moment as text. Null when the value names
+ * no time.
+ */
+export function resolveDateSpans(value: unknown, zone: string, now = Date.now()): DateSpans | null {
+  const text = isDateFilterValue(value) ? "" : String(value);
+  const moment = readInstant(text, zone);
+  if (moment !== undefined) {
+    const day = dayOf(zonedDateParts(moment, zone));
+    return { days: { first: day, last: day }, instants: { start: moment, end: moment } };
+  }
+  const asked: DateFilterValue = isDateFilterValue(value)
+    ? { ...value, timeZone: value.timeZone?.trim() || zone }
+    : { mode: "exactDate", exactDate: readDay(text) ?? "", timeZone: zone };
+  const [days, instants] = [resolveDateFilterDays(asked, now), resolveDateFilterRange(asked, now)];
+  return days && instants && { days, instants };
 }
 
 export const isDateFilterValue = (value: unknown): value is DateFilterValue =>

@@ -148,6 +148,8 @@ it("filters and searches like the server", async () => {
     rule("From", "is_within", today),
     rule("From", "greater_than", today),
     rule("From", "not_equals", today),
+    rule("From", "contains", "2027-03"),
+    rule("From", "greater_than", "2027-03-02T17:00:00Z"),
     rule("Who", "is_any_of", [ann.id]),
     rule("Who", "is_empty"),
     rule("Made", "is_within", { mode: "today" }),

@@ -72,6 +72,8 @@ it.each<[string, string, unknown, number[]]>([
   ["number", "is_any_of", [0, "5", 7], [1, 2]],
   ["number", "is_none_of", [5], [1, 3]],
   ["date", "is_none_of", ["2027-03-01"], [3]],
+  ["date", "less_than", "2027-02-28T17:30:00Z", [2]],
+  ["date", "greater_than_or_equals", "2027/3/1", [1, 2]],
   ["select", "is_any_of", ["a", "c"], [1]],
   ["select", "is_none_of", ["a"], [2, 3]],
   ["select", "is_any_of", [], []],

@@ -1,10 +1,6 @@
 import type { SQLInputValue } from "node:sqlite";
-import {
-  isDateFilterValue,
-  resolveDateFilterDays,
-  resolveDateFilterRange,
-} from "#protocol/tables/dateFilter.ts";
-import { isDay, zoneOfField } from "#protocol/tables/dates.ts";
+import { isDateFilterValue, resolveDateSpans } from "#protocol/tables/dateFilter.ts";
+import { zoneOfField } from "#protocol/tables/dates.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { FilterLogic, FilterRule } from "#protocol/tables/model.ts";
@@ -161,15 +157,12 @@ function whereDate(
   value: unknown,
   now: number,
 ): Condition {
+  if (operator === "contains" || operator === "not_contains") return whereText(cell, operator, value);
   const isNot = operator === "not_equals" || operator === "not_equal";
-  const asked = isDateFilterValue(value)
-    ? value
-    : { mode: "exactDate" as const, exactDate: isDay(textOf(value)) ? textOf(value) : "" };
-  const timeZone = asked.timeZone?.trim() || zoneOfField(field);
-  const days = resolveDateFilterDays({ ...asked, timeZone }, now);
-  const instants = resolveDateFilterRange({ ...asked, timeZone }, now);
-  if (!days || !instants) return isNot ? ALL : NONE;
+  const spans = resolveDateSpans(isDateFilterValue(value) ? value : textOf(value), zoneOfField(field), now);
+  if (!spans) return isNot ? ALL : NONE;
 
+  const { days, instants } = spans;
   const { first, last } = days;
   const [start, end] = [instants.start, instants.end].map((instant) => new Date(instant).toISOString()) as [
     string,

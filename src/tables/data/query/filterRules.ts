@@ -1,10 +1,8 @@
 import {
   type DateFilterValue,
-  type DaySpan,
-  type InstantSpan,
+  type DateSpans,
   isDateFilterValue,
-  resolveDateFilterDays,
-  resolveDateFilterRange,
+  resolveDateSpans,
 } from "#protocol/tables/dateFilter.ts";
 import { isDay, zoneOfField } from "#protocol/tables/dates.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
@@ -113,10 +111,11 @@ function evaluateDateRule(
   field: RuledField,
   now = Date.now(),
 ): boolean {
-  const { days, instants } = spansOf(value, zoneOfField(field), now);
-  if (!days || !instants) return isNegative(operator);
-  if (cell === null) return isNegative(operator);
+  if (operator === "contains" || operator === "not_contains") return matchesText(cell, operator, value);
+  const spans = spansOf(value, zoneOfField(field), now);
+  if (!spans || cell === null) return isNegative(operator);
 
+  const { days, instants } = spans;
   const text = String(cell as string);
   const [own, first, last] = isDay(text)
     ? [text, days.first, days.last]
@@ -135,23 +134,15 @@ function evaluateDateRule(
   }
 }
 
-interface Spans {
-  days: DaySpan | null;
-  instants: InstantSpan | null;
-}
-
 /** By the value of the rule: every record asks for the same days, which take long to find in time zones. */
-const known = new WeakMap<DateFilterValue, { zone: string; now: number; spans: Spans }>();
+const known = new WeakMap<DateFilterValue, { zone: string; now: number; spans: DateSpans | null }>();
 
-function spansOf(value: unknown, zone: string, now: number): Spans {
-  const asked: DateFilterValue = isDateFilterValue(value)
-    ? value
-    : { mode: "exactDate", exactDate: isDay(textOf(value)) ? textOf(value) : "" };
-  const last = known.get(asked);
+function spansOf(value: unknown, zone: string, now: number): DateSpans | null {
+  if (!isDateFilterValue(value)) return resolveDateSpans(textOf(value), zone, now);
+  const last = known.get(value);
   if (last?.zone === zone && last.now === now) return last.spans;
-  const zoned = { ...asked, timeZone: asked.timeZone?.trim() || zone };
-  const spans = { days: resolveDateFilterDays(zoned, now), instants: resolveDateFilterRange(zoned, now) };
-  known.set(asked, { zone, now, spans });
+  const spans = resolveDateSpans(value, zone, now);
+  known.set(value, { zone, now, spans });
   return spans;
 }
 
