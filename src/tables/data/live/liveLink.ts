@@ -63,6 +63,8 @@ const FIRST_RETRY_MS = 1_000;
 const LONGEST_RETRY_MS = 60_000;
 /** What the server has refused or ordered comes back a moment after everything has been sent. */
 const SETTLED_MS = 500;
+/** To look through the copy of a large table takes a moment, and people want to see the records first. */
+const LOOK_BACK_MS = 2_000;
 
 /**
  * The document in which everybody has the table open: small tables are edited in it, and in every one people see each
@@ -198,13 +200,14 @@ export function openLiveLink({
     const { fields } = offline ?? look();
     const made = offline?.writes ?? [];
     offline = undefined;
+    const wait = copy ? LOOK_BACK_MS : SETTLED_MS;
     later(() => {
       const writes = [...leftBefore(), ...made];
       if (!table || writes.length === 0) return;
       const outcome = judgeReturn(writes, table, look().fields);
       tellReturn(outcome, fields);
       listener.onLost(outcome.overwritten);
-    }, SETTLED_MS);
+    }, wait);
   }
 
   function leftBefore(): LiveWrite[] {
