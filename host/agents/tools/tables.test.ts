@@ -22,7 +22,14 @@ it("an agent makes tables, links, reads and changes their records, and leaves th
     const title = { name: "Name", type: "text" };
     const filters = [{ field: "Sum", operator: "greater_than", value: 1 }];
     const steps: [string, Record<string, unknown>][] = [
-      ["create_table", { name: "Customers", fields: [title], records: [{ Name: "Wang" }, { Name: "Li" }] }],
+      [
+        "create_table",
+        {
+          name: "Customers",
+          fields: [title, { name: "Met", type: "date" }],
+          records: [{ Name: "Wang", Met: "2027-03-05 10:00" }, { Name: "Li" }],
+        },
+      ],
       [
         "create_table",
         {
@@ -80,6 +87,10 @@ it("an agent makes tables, links, reads and changes their records, and leaves th
     '["Sum","Name"]\n[7,"Wang"]',
     expect.stringMatching(/^Deleted 1 record/),
   ]);
+  const { fields } = await test.requests.call(test.person.id, FIELD.LIST(known.get("Customers")!), {
+    method: "GET",
+  });
+  expect(fields[1]!.options.formatting).toMatchObject({ time: "HH:mm" });
   const blocks = (await test.storedMessages()).at(-1)!.content_blocks_json!;
   const payload = (name: string) => ({ resource_type: "kivdata", resource_id: known.get(name) });
   expect(blocks.slice(1)).toMatchObject([

@@ -13,6 +13,7 @@ import {
   TABLE_QUERY,
 } from "#protocol/api/table.ts";
 import { withQuery } from "#protocol/api/path.ts";
+import { ownTimeZone } from "#protocol/tables/dates.ts";
 import { FIELD_TYPES, PRIMARY_FIELD_ALLOWED_TYPES } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { TableField } from "#protocol/tables/model.ts";
@@ -54,6 +55,8 @@ const field = z.object({
   type: z.enum(FIELD_TYPES),
   choices: z.array(z.string().min(1)).optional().describe("Of a select"),
   link_to: z.string().optional().describe("Of a link: the other table's id"),
+  with_time: z.boolean().optional().describe("Of a date: it also has a time of day"),
+  multiple: z.boolean().optional().describe("Of a user: it takes several people"),
 });
 const most = <Item extends z.ZodType>(item: Item) => z.array(item).min(1).max(TABLE_LIMITS.write);
 
@@ -178,7 +181,7 @@ export function tableTools(
     async run({ name, fields, records }, job) {
       const table = await makeTable(name, job);
       return orRemove(table, job, async () => {
-        await makeFields(table.table_id, fields, job);
+        await makeFields(table.table_id, suitedTo(records, fields), job);
         const done = records && (await addRecords(table.table_id, records, job));
         return { success: true, data: { ...table, ...(done && summarize(done)) } };
       });
@@ -507,13 +510,28 @@ const describeFile = ({ stats, field_mapping, rows, sheet_names, validation_issu
 const describeIssue = ({ row, field_name, message }: ImportIssue) =>
   [row !== undefined && `Row ${row}`, field_name, message].filter(Boolean).join(": ");
 
+/** Fields that show all of what the first records hold, also where the agent hasn't said so. */
+function suitedTo(records: readonly z.infer<typeof cells>[] = [], fields: readonly z.infer<typeof field>[]) {
+  return fields.map((one) => {
+    const values = records.map((record) => record[one.name]);
+    const hasTimes = one.type === "date" && values.some((value) => /\d:\d\d/.test(String(value)));
+    const hasLists = one.type === "user" && values.some((value) => Array.isArray(value) && value.length > 1);
+    return { ...(hasTimes && { with_time: true }), ...(hasLists && { multiple: true }), ...one };
+  });
+}
+
 function requestFor({
   name,
   type,
   choices,
   link_to,
+  with_time,
+  multiple,
 }: z.infer<typeof field>): Omit<CreateFieldRequest, "table_id"> {
   const options = {
+    ...(type === "date" &&
+      with_time && { formatting: { date: "YYYY/MM/DD", time: "HH:mm", timeZone: ownTimeZone() } }),
+    ...(type === "user" && multiple && { multiple }),
     ...(choices && { choices: choices.map((value) => ({ value, label: value })) }),
     ...(link_to && { foreignTableId: link_to }),
   };
