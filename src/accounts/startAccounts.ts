@@ -4,6 +4,7 @@ import { configureGateway, getGateway, reconnectGateway } from "#src/realtime/ga
 import { accounts, announceOrganizationChange } from "#src/services/accountsPort.ts";
 import { setForcedLogoutHandler, setTokenRefreshedHandler } from "#src/services/api.ts";
 import { loadTexts } from "#src/services/i18n.ts";
+import { loadAgain } from "#src/services/loadAgain.ts";
 import { selectIsSignedIn, useAuthStore } from "./authStore.ts";
 import { enterOrganization } from "./organization/entry.ts";
 import { followOtherWindows as followSelection } from "./organization/otherWindows.ts";
@@ -51,7 +52,7 @@ function enterOrganizationAfterSignIn(): void {
 function followGateway(): void {
   const membershipChanges = async () => {
     await loadTexts(["organization"]);
-    return import("./membershipChanges.ts");
+    return loadAgain(() => import("./membershipChanges.ts"));
   };
   configureGateway({
     recoverOrganization: async (organizationId) =>
@@ -66,7 +67,9 @@ function followGateway(): void {
     (await membershipChanges()).handleMembershipChangedEnvelope(payload),
   );
   gateway.on(ORGANIZATION_EVENT.UPDATED, async (payload) =>
-    (await import("./organizationProfileEvents.ts")).handleOrganizationUpdatedEnvelope(payload),
+    (await loadAgain(() => import("./organizationProfileEvents.ts"))).handleOrganizationUpdatedEnvelope(
+      payload,
+    ),
   );
   gateway.on(ORGANIZATION_EVENT.MEMBERS_CHANGED, ({ organization_id }) =>
     useOrganizationStore.getState().refreshOrganizationAccess(organization_id),

@@ -1,5 +1,6 @@
 import { countPlaces } from "#src/files/closing.ts";
 import { registerTextEditor } from "#src/files/textEditor.ts";
+import { loadAgain } from "#src/services/loadAgain.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerLocalItems } from "#src/shell/localItems.ts";
 import { registerSearchSource } from "#src/shell/searchSources.ts";
@@ -44,6 +45,6 @@ async function bringBackDrafts(): Promise<void> {
   const left = await listLeftFileDrafts();
   const shown = left.filter(countPlaces);
   if (shown.length === 0) return;
-  const { lookAtFile } = await import("./documents.ts");
+  const { lookAtFile } = await loadAgain(() => import("./documents.ts"));
   await Promise.all(shown.map(lookAtFile));
 }

@@ -1,4 +1,5 @@
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
+import { loadAgain } from "#src/services/loadAgain.ts";
 
 /** A window that is busy for long connects all the same. */
 const PATIENCE_MS = 3_000;
@@ -14,7 +15,7 @@ export function followMessages(): void {
     if (userId === connectedUser) return;
     connectedUser = userId;
     if (!userId) return;
-    const { connectMessages } = await import("./incoming/connect.ts");
+    const { connectMessages } = await loadAgain(() => import("./incoming/connect.ts"));
     if (userId === connectedUser) await connectMessages();
   };
   onOrganizationChange(() => void follow());

@@ -1,3 +1,4 @@
+import { loadAgain } from "#src/services/loadAgain.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import type { CopyContent } from "./collab/cache.ts";
 
@@ -44,7 +45,7 @@ async function dropCopiesOnServer(): Promise<void> {
   await closeDocuments();
   const names = await listCopies();
   if (names.length === 0) return;
-  const { deleteCopy, isOnServer } = await import("./collab/cache.ts");
+  const { deleteCopy, isOnServer } = await loadAgain(() => import("./collab/cache.ts"));
   const dropIfSent = async (name: string) => ((await isOnServer(name)) ? deleteCopy(name) : undefined);
   await Promise.all(names.map(dropIfSent));
 }

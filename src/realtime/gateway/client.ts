@@ -2,6 +2,7 @@ import { GATEWAY_MESSAGE, type GatewayMessage, type GatewayPayload } from "#prot
 import type { GatewayEvents } from "#protocol/gatewayEvents.ts";
 import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import { strings } from "#src/bridge/values.ts";
+import { loadAgain } from "#src/services/loadAgain.ts";
 import { createLogger } from "#src/services/log.ts";
 import { CLIENT_DEFAULTS } from "./constants.ts";
 import type { GatewayEngine } from "./engine.ts";
@@ -180,7 +181,7 @@ export class WsGatewayClient {
   }
 
   private async load(): Promise<GatewayEngine> {
-    const { GatewayEngine } = await import("./engine.ts");
+    const { GatewayEngine } = await loadAgain(() => import("./engine.ts"));
     this.engine = new GatewayEngine(this.options);
     if (this.initialLastEventId) this.engine.setInitialLastEventId(this.initialLastEventId);
     return this.engine;

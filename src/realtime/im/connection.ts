@@ -3,6 +3,7 @@ import type { IMConnectData } from "#protocol/im.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { apiService } from "#src/services/api.ts";
 import { buildEnvironment } from "#src/services/buildEnvironment.ts";
+import { loadAgain } from "#src/services/loadAgain.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { setIMStatus } from "../imStatus.ts";
 import { type AuthRecovery, createAuthRecovery } from "./authRecovery.ts";
@@ -69,7 +70,7 @@ export function disconnectCentrifugo(): void {
 
 async function open(): Promise<Centrifuge> {
   const askedBy = owner;
-  const { Centrifuge } = await import("centrifuge").catch((error) => {
+  const { Centrifuge } = await loadAgain(() => import("centrifuge")).catch((error) => {
     if (askedBy === owner) opening = undefined;
     throw error;
   });

@@ -1,6 +1,7 @@
 import type { BulkAnswer, BulkUpdateRequest, UndoAnswer } from "#protocol/api/table.ts";
 import type { TableField, TableInfo, TableView } from "#protocol/tables/model.ts";
 import { ApiError } from "#src/services/api.ts";
+import { loadAgain } from "#src/services/loadAgain.ts";
 import { createLogger } from "#src/services/log.ts";
 import type { ServerListener, TableServer, TableStructure } from "../server.ts";
 import type { OwnPlace, UnsavedWork } from "../types.ts";
@@ -44,7 +45,7 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
     if (hasBegun) return link?.comeBack();
     if (!listener) return;
     hasBegun = true;
-    const { openLiveLink } = await import("./liveLink.ts");
+    const { openLiveLink } = await loadAgain(() => import("./liveLink.ts"));
     if (!listener) return;
     link = openLiveLink({
       table,
