@@ -11,6 +11,8 @@ export const TABLE_LIMITS = {
   /** Of ids alone. */
   idPage: 10_000,
   text: 100_000,
+  /** Letters that can be searched for. */
+  search: 1000,
   records: 500_000,
   /** In one PDF. */
   printed: 20_000,

@@ -25,7 +25,7 @@ import type { StatisticsQuestion } from "./statistics.ts";
 import { updateByFilter } from "./updateByFilter.ts";
 import type { ViewRecordsQuestion } from "./viewRecords.ts";
 
-const text = z.string().max(1000);
+const text = z.string().max(TABLE_LIMITS.search);
 const listOrText = z.union([text, z.array(text).max(TABLE_LIMITS.fields)]);
 const order = z.object({ field_id: text, direction: z.enum(["asc", "desc"]).catch("asc") });
 

@@ -1,6 +1,7 @@
 import { Plus, Redo2, Search, Undo2 } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import { useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { search } from "#src/tables/data/views.ts";
 import { QueryBar } from "#src/tables/panels/queryBar.tsx";
@@ -119,6 +120,7 @@ function RecordSearch({ isPaneActive }: { isPaneActive: boolean }) {
       aria-label={t("toolbar.search", "搜索")}
       placeholder={t("toolbar.searchPlaceholder", "搜索…")}
       boxClassName="w-48 @max-[480px]/grid:order-last @max-[480px]/grid:mb-1 @max-[480px]/grid:w-full"
+      maxLength={TABLE_LIMITS.search}
       value={typed}
       onChange={({ target }) => setTyped(target.value)}
       onEscape={() => search(surface, null)}

@@ -2,6 +2,7 @@ import { ChevronDown, ChevronUp, Columns3, ListFilter, Search, X } from "lucide-
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useStore } from "zustand";
+import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import { useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { createCellSearch, type FoundCells } from "#src/tables/data/search.ts";
 import { search } from "#src/tables/data/views.ts";
@@ -67,6 +68,7 @@ function SearchField({ opened, onFound }: GridSearchProps & { opened: number }) 
         aria-label={t("toolbar.search", "搜索")}
         placeholder={t("toolbar.searchPlaceholder", "搜索…")}
         boxClassName="w-48 @max-[800px]/grid:min-w-0 @max-[800px]/grid:flex-1"
+        maxLength={TABLE_LIMITS.search}
         value={asked.text}
         onChange={({ target }) => search(surface, { ...asked, text: target.value })}
         onKeyDown={(event) => {
