@@ -62,11 +62,17 @@ async function measureWindow(browser: Browser): Promise<Record<string, string>> 
         await new Promise((drawn) => requestAnimationFrame(drawn));
       return performance.now() - start;
     });
-    const folderOpened = await timeOf(async () => {
-      // beside the name, where one press is enough
-      await row("Offers").click({ position: { x: 500, y: 18 } });
-      await row("Report 99").waitFor();
+    const opening = page.evaluate(async () => {
+      const pressed = await new Promise<number>((resolve) =>
+        addEventListener("mousedown", ({ timeStamp }) => resolve(timeStamp), { once: true, capture: true }),
+      );
+      while (!document.querySelector("[role=grid]")?.textContent?.includes("Report 99"))
+        await new Promise((drawn) => requestAnimationFrame(drawn));
+      return performance.now() - pressed;
     });
+    // beside the name, where one press is enough
+    await row("Offers").click({ position: { x: 500, y: 18 } });
+    const folderOpened = await opening;
     await page.keyboard.press("Backspace");
     await row("Report 49").waitFor();
     return {

@@ -60,15 +60,16 @@ test("pictures take the place of the selected word, in their order, whichever is
 
 test("what can't be uploaded now stays in the text and goes later, as do pictures with all their bytes", async () => {
   const image = { type: "image", attrs: { src: "data:image/png;base64,AAAA" } };
-  const { scope, read } = open(line("Hi"), { type: "paragraph", content: [image] });
+  const { scope, read } = open(line("Hi"), { type: "paragraph", content: [image, image] });
   const upload = vi.spyOn(kivdocImageUpload, "upload").mockRejectedValueOnce(new ApiError("offline", 0));
   addPictures(scope, [picture("1.png")], 1);
   await vi.waitFor(() => expect(upload).toHaveBeenCalledOnce());
-  expect(read()).toEqual(["local", "Hi", image.attrs.src]);
+  expect(read()).toEqual(["local", "Hi", image.attrs.src, image.attrs.src]);
 
   upload.mockImplementation(async ({ type, size }) => ({ url: "/x", fileId: `stored ${type} ${size}` }));
   expect(await reuploadOfflineImages(scope)).toBe(2);
-  expect(read()).toEqual(["stored image/png 3", "Hi", "stored image/png 3"]);
+  expect(upload).toHaveBeenCalledTimes(3);
+  expect(read()).toEqual(["stored image/png 3", "Hi", "stored image/png 3", "stored image/png 3"]);
 });
 
 test("large pictures and more than ten at once are left out", () => {

@@ -103,8 +103,12 @@ async function sendPicture(scope: DocumentScope, id: string, file: File): Promis
  */
 export async function reuploadOfflineImages(scope: DocumentScope): Promise<number> {
   let count = 0;
-  for (const attrs of imagesOf(scope)) {
-    const { fileId, src } = attrs;
+  const sent = new Set<unknown>();
+  for (const { fileId, src } of imagesOf(scope)) {
+    const picture: unknown = fileId ?? src;
+    // the same one may stand in many places
+    if (sent.has(picture)) continue;
+    sent.add(picture);
     if (isWaiting(fileId)) {
       const file = await readWaitingPicture(fileId);
       if (file && (await sendPicture(scope, fileId, file))) count++;
