@@ -9,6 +9,7 @@ import { messageOf } from "../host/core/failure.ts";
 import { buildPagesWhenNeeded } from "../host/launcher/buildPages.ts";
 import { dataFolder, makeDataFolder } from "../host/launcher/dataFolder.ts";
 import { findBrowser } from "../host/launcher/findBrowser.ts";
+import { keepPages } from "../host/launcher/keepPages.ts";
 import { locked } from "../host/launcher/lock.ts";
 import { type HostRequest, type Programs, requirePorts, startPrograms } from "../host/launcher/programs.ts";
 import {
@@ -55,7 +56,10 @@ try {
 
 /** Of two starts at once the second waits for the first, and answers how it shows itself. */
 async function startUnlessAnotherDoes(): Promise<Shown | null> {
-  if (!settings.NORVANE_PAGES_DIR) await buildPagesWhenNeeded();
+  if (!settings.NORVANE_PAGES_DIR) {
+    await buildPagesWhenNeeded();
+    settings.NORVANE_PAGES_DIR = await keepPages();
+  }
   const work = async () => {
     const running = await showRunningInstance(dataDir);
     if (!running) await start();
