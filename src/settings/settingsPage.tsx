@@ -4,7 +4,9 @@ import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { endAgentsToSignOut } from "#src/accounts/contextSwitchGuard.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { settleUnsavedWork } from "#src/shell/dirtyExitConfirm.ts";
 import type { SettingsSection } from "#src/shell/settingsSections.ts";
+import { listUnsavedResources } from "#src/shell/unsavedResources.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { mayEndProgramsToSignOut } from "#src/terminals/guardPrograms.ts";
 import { cx } from "#src/ui/className.ts";
@@ -108,7 +110,8 @@ function SignOutButton() {
   const [isLeaving, setIsLeaving] = useState(false);
   const signOut = async () => {
     setIsLeaving(true);
-    if ((await mayEndProgramsToSignOut()) && (await endAgentsToSignOut()))
+    const unsaved = await settleUnsavedWork({ resources: listUnsavedResources(), reason: "sign-out" });
+    if (unsaved !== "cancel" && (await mayEndProgramsToSignOut()) && (await endAgentsToSignOut()))
       await useAuthStore.getState().logout();
     setIsLeaving(false);
   };

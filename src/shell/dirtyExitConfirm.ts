@@ -14,7 +14,7 @@ import {
 
 export interface DirtyExitRequest {
   resources: readonly UnsavedResource[];
-  reason: "app-quit" | "window-close" | "space-delete" | "tab-close";
+  reason: "app-quit" | "window-close" | "space-delete" | "tab-close" | "sign-out";
   spaceName?: string | undefined;
 }
 

@@ -74,6 +74,12 @@ test("words that nobody has saved outlive their window, and closing their tab as
   await next.goto(demo.norvane.address());
   await expect(editor(next)).toContainText("a thought");
   await expect(unsaved(next)).toBeVisible();
+  await press(next, "Profile and settings");
+  await press(next, "Sign out");
+  await expect(next.getByRole("dialog")).toContainText("price.js");
+  await press(next, "Cancel");
+  await press(next, "Back to tasks");
+  await editor(next).click();
   await next.keyboard.press("Control+W");
   await press(next, "Discard changes");
   await expect(next.getByRole("dialog")).toHaveCount(0);

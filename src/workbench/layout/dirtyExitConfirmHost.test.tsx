@@ -73,7 +73,7 @@ test("whoever stays keeps the work, and whoever discards it is not held back aga
   await press("取消关闭");
   await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
   expect([leave(), vi.mocked(window.close).mock.calls.length]).toEqual([false, 0]);
-  await press("全部放弃");
+  await press("放弃改动");
   await waitFor(() => expect(window.close).toHaveBeenCalledOnce());
   expect(leave()).toBe(true);
 });

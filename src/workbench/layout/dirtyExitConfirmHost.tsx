@@ -29,9 +29,12 @@ export function DirtyExitConfirmHost() {
   const untitled = t("dirtyExitConfirm.untitled", "未命名");
   const count = resources.length;
   const texts =
-    reason === "tab-close"
+    reason === "tab-close" || reason === "sign-out"
       ? {
-          title: t("dirtyExitConfirm.title.tabClose", "关闭前要保存改动吗？"),
+          title:
+            reason === "sign-out"
+              ? t("dirtyExitConfirm.title.signOut", "退出登录前要保存改动吗？")
+              : t("dirtyExitConfirm.title.tabClose", "关闭前要保存改动吗？"),
           message: t("dirtyExitConfirm.message.tabClose", "不保存的话，这些改动会丢失。"),
           stay: kit("common.cancel"),
         }
@@ -85,7 +88,7 @@ export function DirtyExitConfirmHost() {
             {texts.stay}
           </Button>
           <Button variant="danger" disabled={isSaving} onClick={() => resolveDirtyExitConfirm("discard")}>
-            {reason === "tab-close"
+            {count === 1
               ? t("dirtyExitConfirm.discardOne", "放弃改动")
               : t("dirtyExitConfirm.discardAll", "全部放弃")}
           </Button>
