@@ -16,6 +16,8 @@ export interface TableInfo {
   icon: string;
   description: string;
   is_archived: boolean;
+  /** It lies in the trash, where only who may restore it still reads it. */
+  is_trashed?: true;
   field_count: number;
   row_count: number;
   /** Rises with every change of a field. */

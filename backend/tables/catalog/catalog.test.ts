@@ -94,6 +94,8 @@ describe("tables", () => {
 
     await send(ann, "DELETE", TABLE.DELETE(table.id));
     expect((await send(ann, "GET", withQuery(TABLE.LIST, { organization_id }))).data!.tables).toEqual([]);
+    const left = (await send(ann, "GET", TABLE.DETAIL(table.id))).data;
+    expect(left).toMatchObject({ is_trashed: true, current_user_role: "viewer" });
     await send(ann, "DELETE", RESOURCE_TRASH.kivdata.PERMANENT(table.id));
     expect((await send(ann, "GET", TABLE.DETAIL(table.id))).status).toBe(404);
   });

@@ -22,6 +22,7 @@ export function infoFor(backend: Backend, { who, table, role }: Admitted): Table
     icon: table.icon,
     description: table.description,
     is_archived: table.status === "archived",
+    ...(table.trashed_at !== null && { is_trashed: true }),
     field_count: counts.field_count,
     row_count: counts.record_count,
     schema_version: table.schema_version,

@@ -4,6 +4,7 @@ import { useStore } from "zustand";
 import { useOpenLink } from "#src/opening/useOpenLink.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { RemovedFromResourceOverlay } from "#src/sharing/removedFromResourceOverlay.tsx";
+import { TrashedResource } from "#src/sharing/trashedResource.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { LinkContext } from "#src/ui/linkContext.ts";
@@ -68,7 +69,7 @@ export function KivdocPanelApp({
 
 function OpenDocument({ session, isVisible, ...rest }: DocumentPageProps & { isVisible: boolean }) {
   const { t } = useTranslation("kivdoc");
-  const { status, failure, generation } = useStore(session.store);
+  const { status, failure, generation, document } = useStore(session.store);
   const isHolder = useHolder(session, isVisible);
   useDocumentRuntime(session);
   // what is written stays in sight, whatever has become of the document
@@ -80,6 +81,8 @@ function OpenDocument({ session, isVisible, ...rest }: DocumentPageProps & { isV
         <RemovedFromResourceOverlay type="kivdoc" id={session.documentId} />
       </div>
     );
+  if (document?.trashed_at && document.can_manage)
+    return <TrashedResource type="kivdoc" id={session.documentId} title={document.title} />;
   return (
     <EmptyState
       className="m-auto"

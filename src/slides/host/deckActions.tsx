@@ -72,10 +72,10 @@ function DeckNotice({ session }: { session: SlideSession }) {
   const { t } = useTranslation("kivdoc");
   const { status, failure, project, saveStatus, saveMessage } = useStore(session.store);
   const note = (text: string) => <span className="truncate text-muted">{text}</span>;
-  if (status === "gone")
+  if (status === "gone" || project?.trashed_at)
     return (
       <>
-        {note(failure)}
+        {note(status === "gone" ? failure : t("context:editorActions.inTrash", { title: project?.name }))}
         <Button
           size="small"
           icon={<ArchiveRestore size={14} />}

@@ -16,6 +16,7 @@ import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { PanePlace } from "#src/shell/panePlace.ts";
 import { RemovedFromResourceOverlay } from "#src/sharing/removedFromResourceOverlay.tsx";
+import { TrashedResource } from "#src/sharing/trashedResource.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { LinkContext } from "#src/ui/linkContext.ts";
@@ -207,6 +208,8 @@ function OpenedDeck({ deck, session, isPaneActive, showHistory }: OpenedDeckProp
         <RemovedFromResourceOverlay type="kivslide" id={session.projectId} />
       </div>
     );
+  if (project?.trashed_at)
+    return <TrashedResource type="kivslide" id={session.projectId} title={project.name} />;
   return (
     <EmptyState
       className="m-auto"

@@ -138,11 +138,13 @@ export function openSession(
   async function load(): Promise<void> {
     try {
       await Promise.all([loadTable(), loadFields(), loadViews()]);
-      const { status, trashed, table } = store.getState();
+      const { status, table } = store.getState();
       const wasKept = status === "kept";
-      // who could restore it still reads it there
-      const isTrashed = trashed?.mayRestore === true && table?.current_user_role === "viewer";
-      change(isTrashed ? { status: "gone" } : { status: "ready", trashed: null });
+      change(
+        table?.is_trashed
+          ? { status: "gone", trashed: { mayRestore: true } }
+          : { status: "ready", trashed: null },
+      );
       if (wasKept) {
         records.forgetVersions();
         for (const surface of surfaces.values()) surface.startOver();

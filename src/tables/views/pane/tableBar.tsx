@@ -95,7 +95,7 @@ export function TableBar({ onOpen, onHistory }: TableBarProps) {
               {t("pane.unarchive", "取消归档")}
             </Button>
           )}
-          {rights.reason === "viewer" && (
+          {rights.reason === "viewer" && !isTrashed && (
             <>
               <span className="whitespace-nowrap text-muted">{t("pane.viewOnly", "仅可查看")}</span>
               <AskToEdit type="kivdata" id={session.tableId} />
