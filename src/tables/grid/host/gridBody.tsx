@@ -224,7 +224,8 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
     if (below.current && hasCells(session.records.get(below.current.id))) leaveBelow();
   });
   const leaveAtEnd = useEffectEvent(leaveBelow);
-  useEffect(() => () => leaveAtEnd(), []);
+  // and when the right to write there ends
+  useEffect(() => (rights.records ? () => leaveAtEnd() : undefined), [rights.records]);
 
   function writeBelow(column: number): boolean {
     const isInOrder = isMovable && !rows.tree && !mayHideNewRecord(surface, {});
