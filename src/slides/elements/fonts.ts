@@ -13,12 +13,16 @@ const quoted = (family: string) => `"${family.replace(/["\\;{}<>]/g, "")}"`;
 export const fontStack = (family: string | undefined): string | undefined =>
   family ? `${ownFirst(family)}, ${substituteOf(family)}` : undefined;
 
-/** slides.css draws it as narrow as the font that most presentations of office programs have. */
-const NARROW = "deck-narrow";
-const NARROW_ONES = /calibri|candara|corbel/i;
+/** Our own font as narrow as those that most presentations of office programs have: slides.css draws it so. */
+const NARROWER: readonly [like: RegExp, face: string][] = [
+  [/calibri|candara|corbel/i, "deck-like-calibri"],
+  [/arial|helvetica|liberation sans|segoe ui|aptos/i, "deck-like-arial"],
+];
 
 const substituteOf = (family: string): string =>
-  [NARROW_ONES.test(family) ? NARROW : kindOfFont(family), FALLBACK_FONTS].filter(Boolean).join(", ");
+  [NARROWER.find(([like]) => like.test(family))?.[1] ?? kindOfFont(family), FALLBACK_FONTS]
+    .filter(Boolean)
+    .join(", ");
 
 const MONOSPACE = /mono(?!type)|courier|consolas|menlo|monaco|code|terminal|typewriter|fixed|lucida console/i;
 const SERIF =
