@@ -29,6 +29,7 @@ import { COLLAB_WS_URLS } from "#src/services/apiConfig.ts";
 import { delay } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
+import { toast } from "#src/ui/toast.tsx";
 import type { ServerListener, TableServer } from "../server.ts";
 import { isSilence } from "../session/outbox.ts";
 import type { OwnPlace, PeerCursor } from "../types.ts";
@@ -133,6 +134,7 @@ export function openLiveLink({
       token,
       user: ownPresence(),
       enableIndexedDB: holdsRecords,
+      onStoreFailed: (message) => toast.error(message, { id: `store-failed ${documentName}` }),
     });
     const { provider } = lease;
     // whoever had it open before in this window has looked already
