@@ -19,7 +19,7 @@ export function contentPolicy(
     // components set styles of their own while they run
     "style-src": ["'self'", "'unsafe-inline'"],
     // presentations bring fonts along
-    "font-src": ["'self'", "data:", contentOrigin],
+    "font-src": ["'self'", "data:", "blob:"],
     // pictures in documents and messages come from anywhere
     "img-src": ["'self'", "data:", "blob:", "https:", ...web],
     "media-src": ["'self'", "blob:", "https:", ...web],

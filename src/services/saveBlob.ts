@@ -13,7 +13,9 @@ const REVOKE_AFTER_MS = 60_000;
  * Asks where to save a generated file and writes it there. "fallback": it went to the browser's downloads
  * instead, because the host has no dialog or could not write.
  */
-export async function saveBlobWithDialog(blob: Blob, fileName: string): Promise<SaveResult> {
+export async function saveBlobWithDialog(blob: Blob, name: string): Promise<SaveResult> {
+  // what people call their things may look like a path, or like nothing that a system can keep
+  const fileName = name.replace(/[\\/:*?"<>|]/g, "_");
   const bridge = norvane();
   if (!bridge?.showSaveDialog || !bridge.fileSystem?.writeBinaryFile) return downloadInstead(blob, fileName);
 

@@ -1,8 +1,15 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Page } from "@playwright/test";
 import { SLIDE, type SlideProject } from "#protocol/api/slide.ts";
 import type { Demo } from "../startDemo.ts";
 import { expect, open, test } from "./demo.ts";
 import { copiesWritten, inFront } from "./norvane.ts";
+
+const FONT = join(
+  import.meta.dirname,
+  "../../node_modules/pdfjs-dist/standard_fonts/LiberationSans-Regular.ttf",
+);
 
 async function addDeck({ norvane, person, workspace }: Demo): Promise<void> {
   const text = (id: string, content: string) => ({
@@ -13,6 +20,7 @@ async function addDeck({ norvane, person, workspace }: Demo): Promise<void> {
     width: 800,
     height: 120,
     defaultFontSize: 40,
+    defaultFontName: "Harbour Sans",
     content: `<p>${content}</p>`,
   });
   const body = {
@@ -21,6 +29,14 @@ async function addDeck({ norvane, person, workspace }: Demo): Promise<void> {
     pages: [
       { id: "p1", elements: [text("e1", "Two boats")] },
       { id: "p2", elements: [text("e2", "A pier")] },
+    ],
+    embedded_fonts: [
+      {
+        name: "Harbour Sans",
+        style: "regular",
+        format: "truetype",
+        data_base64: readFileSync(FONT, "base64"),
+      },
     ],
   };
   await norvane.backend.request<SlideProject>("POST", String(SLIDE.CREATE), { token: person.token, body });
@@ -48,6 +64,14 @@ test("what somebody writes on a slide shows in every window, can be taken back, 
   await open(page, demo);
   await openDrive(page);
   await page.getByRole("row").filter({ hasText: "Harbour" }).dblclick();
+  // the deck brings its font along
+  const fonts = () =>
+    page.evaluate(() =>
+      [...document.fonts].flatMap(({ status, family }) =>
+        status === "loaded" ? family.replaceAll('"', "") : [],
+      ),
+    );
+  await expect.poll(fonts).toContain("deck-Harbour Sans");
   const other = await context.newPage();
   await other.goto(page.url());
   await openDrive(other);

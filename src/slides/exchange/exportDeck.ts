@@ -1,4 +1,5 @@
 import { type SlideExportFormat, SLIDE } from "#protocol/api/slide.ts";
+import type { SlideFonts } from "#protocol/slides/document.ts";
 import type { Presentation } from "#protocol/slides/model.ts";
 import { ApiError, apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
@@ -8,7 +9,7 @@ import { createLocalMessageTransport, toast } from "#src/ui/toast.tsx";
 import type { AssetAddress } from "../elements/assets.ts";
 import type { SlideSession } from "../sync/session.ts";
 import { writeOpenTexts } from "../text/flushEvent.ts";
-import { withFilesInside } from "./deckSources.ts";
+import { fontsInside, withFilesInside } from "./deckSources.ts";
 import { createPdfExportProgressOverlay } from "./pdfOverlay.ts";
 
 export interface OpenedDeck {
@@ -17,6 +18,8 @@ export interface OpenedDeck {
   presentation: () => Presentation | null;
   /** Where the window loads its pictures. */
   addressOf: AssetAddress;
+  /** Those that it brings along. */
+  fonts: SlideFonts;
 }
 
 interface MadeFile {
@@ -80,7 +83,7 @@ const canHelpItself = (error: unknown, format: SlideExportFormat) =>
   (error.code === "DRAWING_UNAVAILABLE" || error.status === 0);
 
 async function makeHere(
-  { presentation: shown, addressOf }: OpenedDeck,
+  { presentation: shown, addressOf, fonts }: OpenedDeck,
   format: SlideExportFormat,
 ): Promise<MadeFile | undefined> {
   const presentation = shown();
@@ -94,9 +97,10 @@ async function makeHere(
   const { exportPresentationToPptx } = await import("./pptx/exportPresentation.ts");
   const missing = new Set<string>();
   // a page may show its stored files, but not read them
-  const { presentation: whole } = await withFilesInside(presentation);
+  const { presentation: whole } = await withFilesInside({ ...presentation, fonts });
   const file = await exportPresentationToPptx(whole, {
     addressOf,
+    embeddedFonts: fontsInside(whole)?.embedded_fonts ?? [],
     onWarning: ({ code, elementId }) => {
       if (code === "image_placeholder_fallback" || code === "media_embed_failed") missing.add(elementId);
     },

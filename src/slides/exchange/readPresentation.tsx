@@ -1,11 +1,12 @@
-import { type ReactNode, useEffect } from "react";
+import type { ReactNode } from "react";
 import { PPTX_TYPE } from "#protocol/mediaTypes.ts";
 import type { SlideFonts } from "#protocol/slides/document.ts";
 import { toLocalFileUrl } from "#src/files/localFileUrl.ts";
 import type { ReadPresentation } from "#src/files/presentations.ts";
 import { type AssetAddress, dataAddress, SlideAssets, STORED_ASSET } from "../elements/assets.ts";
 import { SlidePageView } from "../elements/slidePageView.tsx";
-import { injectEmbeddedFonts, themeFontVariables } from "../fonts/deckFonts.ts";
+import { themeFontVariables } from "../fonts/deckFonts.ts";
+import { useFontFaces } from "../fonts/useFontFaces.ts";
 import { importPPTXFromBuffer, importPPTXFromFile, inPoints } from "./importPptx.ts";
 import { ensureBackendImportAdapterRegistered } from "./serverPptx.ts";
 
@@ -36,15 +37,7 @@ const addressOf: AssetAddress = (src) =>
 
 /** The fonts of a file are there as long as somebody looks at it. */
 function Surroundings({ fonts, children }: { fonts: SlideFonts | undefined; children: ReactNode }) {
-  useEffect(() => {
-    if (!fonts) return undefined;
-    const faces = fonts.embeddedFonts.flatMap(({ src, ...font }) => {
-      const oss_url = addressOf(src);
-      return oss_url ? [{ ...font, data_base64: "", oss_url }] : [];
-    });
-    injectEmbeddedFonts(fonts, faces);
-    return () => injectEmbeddedFonts(fonts, []);
-  }, [fonts]);
+  useFontFaces(fonts?.embeddedFonts);
   return (
     <SlideAssets value={addressOf}>
       <div style={themeFontVariables(fonts?.themeFonts ?? {})}>{children}</div>

@@ -1,8 +1,8 @@
-import { createContext, type CSSProperties, use, useEffect, useMemo } from "react";
+import { createContext, type CSSProperties, useEffect, useMemo } from "react";
 import type { SlideFonts } from "#protocol/slides/document.ts";
-import { SlideAssets } from "../elements/assets.ts";
 import { useDeck } from "../store/deckScope.tsx";
-import { injectEmbeddedFonts, themeFontVariables } from "./deckFonts.ts";
+import { themeFontVariables } from "./deckFonts.ts";
+import { useFontFaces } from "./useFontFaces.ts";
 
 export const NO_FONTS: SlideFonts = { embeddedFonts: [], themeFonts: {} };
 
@@ -15,15 +15,7 @@ export const DeckFonts = createContext<SlideFonts>(NO_FONTS);
  */
 export function useDeckFonts({ embeddedFonts, themeFonts }: SlideFonts): CSSProperties {
   const deck = useDeck();
-  const addressOf = use(SlideAssets);
-  useEffect(() => {
-    const fonts = embeddedFonts.flatMap(({ src, ...font }) => {
-      const oss_url = addressOf(src);
-      return oss_url ? [{ ...font, data_base64: "", oss_url }] : [];
-    });
-    injectEmbeddedFonts(deck, fonts);
-    return () => injectEmbeddedFonts(deck, []);
-  }, [deck, embeddedFonts, addressOf]);
+  useFontFaces(embeddedFonts);
   useEffect(() => {
     const loading = new AbortController();
     const load = async () => {

@@ -10,6 +10,7 @@ import { Button } from "#src/ui/button.tsx";
 import { SlideAssets } from "../elements/assets.ts";
 import { exportOpenDeck } from "../exchange/exportDeck.ts";
 import { useDeckFiles } from "../exchange/useDeckFiles.ts";
+import { DeckFonts } from "../fonts/useDeckFonts.ts";
 import { renamePresentation } from "../frame/presentationTitle.tsx";
 import { useDeck } from "../store/deckScope.tsx";
 import type { SlideSession } from "../sync/session.ts";
@@ -26,10 +27,10 @@ export function DeckActions({ session, name, onHistory, onAskAgent }: DeckAction
   const { t } = useTranslation("kivslide");
   const { project, people, canEdit } = useStore(session.store);
   const deck = useDeck();
-  const addressOf = use(SlideAssets);
+  const [addressOf, fonts] = [use(SlideAssets), use(DeckFonts)];
   const exportAs = (format: SlideExportFormat) => () =>
     void exportOpenDeck(
-      { session, presentation: () => deck.store.getState().presentation, addressOf },
+      { session, presentation: () => deck.store.getState().presentation, addressOf, fonts },
       format,
     );
   const { openFile, save } = useDeckFiles();
