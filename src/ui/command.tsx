@@ -1,4 +1,4 @@
-import { Command as Primitive } from "cmdk";
+import { Command as Primitive, defaultFilter } from "cmdk";
 import { Search } from "lucide-react";
 import type { ComponentProps } from "react";
 import { cx } from "./className.ts";
@@ -9,8 +9,12 @@ import { OPTION_ROW } from "./overlay/floatingBox.ts";
  * `<Command label="…"><CommandInput/><CommandList><CommandEmpty/><CommandItem/></CommandList></Command>`
  */
 export function Command({ className, ...rest }: ComponentProps<typeof Primitive>) {
-  return <Primitive {...rest} className={cx("flex min-h-0 flex-col", className)} />;
+  return <Primitive filter={findByWords} {...rest} className={cx("flex min-h-0 flex-col", className)} />;
 }
+
+/** An entry with keywords has an id for its value, in which nearly every letter occurs. */
+const findByWords = (value: string, search: string, keywords: string[] = []) =>
+  defaultFilter(keywords.length > 0 ? keywords.join(" ") : value, search);
 
 export function CommandInput({ className, ...rest }: ComponentProps<typeof Primitive.Input>) {
   return (

@@ -1,7 +1,13 @@
 import { expect, test, vi } from "vitest";
 import type { TableField, TableView } from "#protocol/tables/model.ts";
 import { addField } from "./addField.ts";
-import { columnWidth, fieldsOnCards, mergeVisibleFieldOrder, shownFields } from "./fieldLayout.ts";
+import {
+  columnWidth,
+  fieldsOnCards,
+  layoutShowing,
+  mergeVisibleFieldOrder,
+  shownFields,
+} from "./fieldLayout.ts";
 import { openTestTable } from "./testing.ts";
 import { changeColumn, viewOf } from "./views.ts";
 
@@ -24,6 +30,13 @@ test.each<[Partial<TableView>, string]>([
   [{ column_meta: Object.fromEntries(FIELDS.map(({ id }) => [id, { visible: false }])) }, "abcd"],
 ])("a view with %j shows %s", (view, ids) => {
   expect(shownFields(FIELDS, layout(view)).map(({ id }) => id)).toEqual(Array.from(ids));
+});
+
+test("all fields that are switched on show, and later ones too, whatever was said of single columns", () => {
+  const view = layout({ visible_fields: ["a"], column_meta: { b: { hidden: true, width: 90 } } });
+  const show = (ids: string) => layoutShowing(view, FIELDS, new Set(ids));
+  expect(show("abcd")).toEqual({ visible_fields: [], column_meta: { b: { width: 90 } } });
+  expect(shownFields(FIELDS, { ...view, ...show("ab") }).map(({ id }) => id)).toEqual(["a", "b"]);
 });
 
 test("cards show what their view lists for them, by id or name, else what it shows", () => {

@@ -54,6 +54,23 @@ export const layoutInOrder = (
   ),
 });
 
+/**
+ * Shows these fields and no others. All of them is an empty list: then those that are made later show, too. What agents
+ * or other programs said of single columns would win over it.
+ */
+export const layoutShowing = (
+  { column_meta }: Pick<Layout, "column_meta">,
+  fields: readonly Pick<TableField, "id">[],
+  shown: ReadonlySet<string>,
+): Pick<Layout, "visible_fields" | "column_meta"> => ({
+  visible_fields: fields.every(({ id }) => shown.has(id))
+    ? []
+    : fields.flatMap(({ id }) => (shown.has(id) ? id : [])),
+  column_meta: Object.fromEntries(
+    Object.entries(column_meta).map(([id, meta]) => [id, without(without(meta, "hidden"), "visible")]),
+  ),
+});
+
 export function columnWidth(
   { column_meta, config }: Pick<TableView, "column_meta" | "config">,
   field: TableField,

@@ -73,7 +73,13 @@ export function OptionPicker({
           <CommandList>
             <CommandEmpty>{t("filterPanel.noResults", "没有匹配项")}</CommandEmpty>
             {options.map(({ value, label, view }) => (
-              <CommandItem key={value} value={value} keywords={[label]} onSelect={() => pick(value)}>
+              <CommandItem
+                key={value}
+                // the list finds nothing without a value
+                value={value || "__empty__"}
+                keywords={[label]}
+                onSelect={() => pick(value)}
+              >
                 <span className="min-w-0 flex-1 truncate">{view ?? label}</span>
                 {values.includes(value) && <Check size={14} aria-hidden />}
               </CommandItem>

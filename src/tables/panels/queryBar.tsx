@@ -5,7 +5,7 @@ import { GRID_MAX_GROUP_LEVELS, TABLE_LIMITS } from "#protocol/tables/limits.ts"
 import { classOfField, makesColumns } from "#protocol/tables/fieldTypes.ts";
 import type { SortRule, TableField, TableView, ViewType } from "#protocol/tables/model.ts";
 import { failureText } from "#src/services/failureText.ts";
-import { fieldsOnCards } from "#src/tables/data/fieldLayout.ts";
+import { fieldsOnCards, orderedFields, shownFields } from "#src/tables/data/fieldLayout.ts";
 import { useShownView, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import type { PersonalView, ViewDraft } from "#src/tables/data/types.ts";
 import { changeLayout, changeQuery, changeSorts, howViewChanges } from "#src/tables/data/views.ts";
@@ -44,11 +44,9 @@ export function QueryBar() {
   const isLocked = howViewChanges(surface) === "draft";
   const warn = (error: unknown) =>
     toast.error(failureText(error, t("changeFailed", "视图更改失败，请稍后重试")));
-  const ordered = inOrder(fields, view.field_order);
-  const hasCards = view_type !== "grid" && view.config["visible_fields"];
-  const visible_fields = hasCards ? fieldsOnCards(fields, view).map(({ id }) => id) : view.visible_fields;
-  const isHidden = ({ id, is_primary }: TableField) => !is_primary && !visible_fields.includes(id);
-  const hidden = visible_fields.length > 0 ? fields.filter(isHidden).length : 0;
+  const ordered = orderedFields(fields, view);
+  const shown = view_type === "grid" ? shownFields(fields, view) : fieldsOnCards(fields, view);
+  const hidden = fields.filter((field) => !field.is_primary && !shown.includes(field)).length;
 
   return (
     <div className="flex min-w-0 items-center gap-0.5 @max-[480px]/grid:flex-wrap">
@@ -135,7 +133,8 @@ export function QueryBar() {
         >
           <FieldsPanel
             fields={ordered}
-            view={{ ...view, visible_fields }}
+            shown={shown}
+            view={view}
             canLayOut={!isLocked}
             onChange={(layout) => void changeLayout(surface, withCards(view, layout)).catch(warn)}
             onDelete={setDeleted}
@@ -180,14 +179,6 @@ const withCards = ({ config }: TableView, layout: Layout): Layout =>
 
 const namesOf = (rules: readonly SortRule[], fields: readonly TableField[]) =>
   rules.map(({ field_id }) => fields.find(({ id }) => id === field_id)?.name ?? "").join(", ");
-
-function inOrder(fields: readonly TableField[], order: readonly string[]): TableField[] {
-  const placeOf = ({ id }: TableField) => (order.includes(id) ? order.indexOf(id) : Infinity);
-  return fields.toSorted((one, other) => {
-    const [left, right] = [placeOf(one), placeOf(other)];
-    return left === right ? 0 : left - right;
-  });
-}
 
 /** In a narrow bar it is as small as the icon that is left of it. */
 const BUTTON = "max-w-48 min-w-0 @max-[680px]/grid:px-1.5";

@@ -4,7 +4,7 @@ import { type MouseEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { isPrimaryFieldAllowedType } from "#protocol/tables/fieldTypes.ts";
 import type { TableField, TableView } from "#protocol/tables/model.ts";
-import { layoutInOrder } from "#src/tables/data/fieldLayout.ts";
+import { layoutInOrder, layoutShowing } from "#src/tables/data/fieldLayout.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { FieldTypeIcon } from "#src/ui/fieldIcons.tsx";
@@ -23,6 +23,8 @@ type Layout = Partial<Pick<TableView, "visible_fields" | "field_order" | "column
 interface FieldsPanelProps {
   /** In the order of the view. */
   fields: readonly TableField[];
+  /** Those that it shows. */
+  shown: readonly TableField[];
   view: TableView;
   /** False in a view that the person can't change. */
   canLayOut: boolean;
@@ -33,19 +35,18 @@ interface FieldsPanelProps {
 }
 
 /** All fields: which of them the view shows and in which order, and what can be done with each. */
-export function FieldsPanel({ fields, view, canLayOut, onChange, onDelete, onClose }: FieldsPanelProps) {
+export function FieldsPanel(props: FieldsPanelProps) {
+  const { fields, shown, view, canLayOut, onChange, onDelete, onClose } = props;
   const { t } = useTranslation("view");
   const surface = useTableSurface();
   const panel = useFieldSettingsPanel();
   const mayChangeFields = useTable(({ rights }) => rights.fields);
   const [searched, setSearched] = useState("");
-  const visible = view.visible_fields;
-  const shown = new Set(visible.length > 0 ? visible : fields.map(({ id }) => id));
-  const isShown = ({ id, is_primary }: TableField) => is_primary || shown.has(id);
-  const show = (shows: (field: TableField) => boolean) =>
-    onChange({
-      visible_fields: fields.filter((field) => field.is_primary || shows(field)).map(({ id }) => id),
-    });
+  const isShown = (field: TableField) => field.is_primary || shown.includes(field);
+  const show = (shows: (field: TableField) => boolean) => {
+    const next = fields.filter((field) => field.is_primary || shows(field));
+    onChange(layoutShowing(view, fields, new Set(next.map(({ id }) => id))));
+  };
   const words = searched.trim().toLowerCase();
   const found = fields.filter(({ name }) => name.toLowerCase().includes(words));
   const canMove = canLayOut && !words;

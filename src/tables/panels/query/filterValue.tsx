@@ -73,6 +73,7 @@ export function FilterValue({ rule: { operator, value }, field, disabled, onChan
         inputMode="decimal"
         placeholder={t("filterPanel.numberPlaceholder", "输入数字")}
         value={textOfNumber(field.field_type, value)}
+        normalize={(text) => textOfNumber(field.field_type, numberIn(field.field_type, text))}
         disabled={disabled}
         trailing={field.field_type === "percent" && "%"}
         onSettled={(text) => onChange(numberIn(field.field_type, text))}
@@ -114,18 +115,22 @@ const PAUSE_MS = 400;
 
 interface SettledInputProps extends Omit<ComponentProps<typeof Input>, "value" | "onChange"> {
   value: string;
+  /** The value that a text will become, where it is written in several ways. */
+  normalize?: (text: string) => string;
   /** Once the person rests, or leaves; never in the middle of a word of an input method. */
   onSettled: (text: string) => void;
 }
 
-function SettledInput({ value, onSettled, ...rest }: SettledInputProps) {
-  const [typed, setTyped] = useState(value);
+function SettledInput({ value, normalize = String, onSettled, ...rest }: SettledInputProps) {
+  /** Null while nobody is typing. */
+  const [typed, setTyped] = useState<string | null>(null);
   const [known, setKnown] = useState(value);
   const isComposing = useRef(false);
   const pause = useRef<ReturnType<typeof setTimeout>>(undefined);
   if (known !== value) {
     setKnown(value);
-    setTyped(value);
+    // whoever rests after "4." goes on with "4.05"
+    if (typed !== null && normalize(typed) !== value) setTyped(null);
   }
   const received = useRef(value);
   useEffect(() => {
@@ -141,7 +146,7 @@ function SettledInput({ value, onSettled, ...rest }: SettledInputProps) {
   return (
     <Input
       {...rest}
-      value={typed}
+      value={typed ?? value}
       onChange={({ target }) => {
         setTyped(target.value);
         clearTimeout(pause.current);
@@ -156,7 +161,8 @@ function SettledInput({ value, onSettled, ...rest }: SettledInputProps) {
       }}
       onBlur={() => {
         isComposing.current = false;
-        settle(typed);
+        if (typed !== null) settle(typed);
+        setTyped(null);
       }}
       boxClassName="min-w-28 flex-1"
     />
