@@ -52,3 +52,5 @@ export const IM_DISCONNECT = {
 
 /** Why the server ends a subscription: the right to hear the channel is gone. */
 export const IM_UNSUBSCRIBED = { code: 2000, reason: "permission denied" } as const;
+/** The client subscribes again at once. */
+export const IM_RESUBSCRIBE = { code: 2500, reason: "insufficient state" } as const;

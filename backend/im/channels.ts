@@ -37,6 +37,8 @@ interface Channel {
 /** Brings publications to the connections that hear their channel, and keeps them for a while. */
 export function createChannels(now: () => number) {
   const channels = new Map<string, Channel>();
+  /** Those of which somebody wants to know who is there. */
+  const watched = new Set<string>();
 
   return {
     /** With a position, what was published since then comes along if it is still kept. */
@@ -46,8 +48,8 @@ export function createChannels(now: () => number) {
       { since, joinLeave = false }: { since?: Position; joinLeave?: boolean },
     ) {
       const channel = open(name);
-      tellOthers(name, channel, hearer, "join");
       channel.hearers.set(hearer, joinLeave);
+      if (joinLeave) watched.add(name);
       const { epoch, offset } = channel;
       const missed = since && missedSince(channel, since);
       return {
@@ -64,7 +66,16 @@ export function createChannels(now: () => number) {
       const channel = channels.get(name);
       if (!channel?.hearers.delete(hearer)) return;
       channel.usedAt = now();
-      tellOthers(name, channel, hearer, "leave");
+      if (![...channel.hearers.values()].some(Boolean)) watched.delete(name);
+    },
+
+    /** Somebody has come or gone: tells it where they belong. */
+    tellPresence({ info }: Hearer, event: "join" | "leave", isTheirs: (name: string) => boolean) {
+      for (const name of watched) {
+        if (!isTheirs(name)) continue;
+        const message = JSON.stringify({ push: { channel: name, [event]: { info } } });
+        for (const [hearer, isTold] of channels.get(name)!.hearers) if (isTold) hearer.push(message);
+      }
     },
 
     publish(name: string, data: IMPublication) {
@@ -86,12 +97,6 @@ export function createChannels(now: () => number) {
       if (channel) channel.kept = [];
     },
 
-    /** By connection. */
-    presence: (name: string): Record<string, ClientInfo> =>
-      Object.fromEntries(
-        [...(channels.get(name)?.hearers.keys() ?? [])].map(({ info }) => [info.client, info]),
-      ),
-
     dropUnused() {
       for (const [name, { hearers, usedAt }] of channels)
         if (hearers.size === 0 && usedAt < now() - KEPT_TIME) channels.delete(name);
@@ -112,9 +117,4 @@ export type Channels = ReturnType<typeof createChannels>;
 function missedSince({ epoch, offset, kept }: Channel, since: Position): Publication[] | undefined {
   const missed = kept.filter((publication) => publication.offset > since.offset);
   return since.epoch === epoch && missed.length === offset - since.offset ? missed : undefined;
-}
-
-function tellOthers(name: string, { hearers }: Channel, { info }: Hearer, event: "join" | "leave") {
-  const message = JSON.stringify({ push: { channel: name, [event]: { info } } });
-  for (const [hearer, isTold] of hearers) if (isTold) hearer.push(message);
 }

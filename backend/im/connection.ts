@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { IM_CHANNEL, IM_DISCONNECT, IM_ERROR, IM_UNSUBSCRIBED } from "#protocol/im.ts";
+import { IM_CHANNEL, IM_DISCONNECT, IM_ERROR, IM_RESUBSCRIBE, IM_UNSUBSCRIBED } from "#protocol/im.ts";
 import type { WebSocket } from "ws";
 import { z } from "zod";
 import type { Backend } from "../core/backend.ts";
@@ -19,12 +19,20 @@ class Refusal extends Error {
   }
 }
 
+/** Who is connected at all. */
+interface People {
+  hasCome(connection: Connection): void;
+  /** Of those who belong to the channel, by connection. */
+  thereIn(channel: string): Record<string, ClientInfo>;
+}
+
 /** One window's socket: who is behind it, and what it hears. */
 export class Connection implements Hearer {
   readonly info: ClientInfo = { client: randomUUID(), user: "" };
   private readonly backend: Backend;
   private readonly channels: Channels;
   private readonly socket: WebSocket;
+  private readonly people: People;
   private readonly openedAt: number;
   private readonly heard = new Set<string>();
   private signedIn: TokenHolder | undefined;
@@ -33,10 +41,11 @@ export class Connection implements Hearer {
   private waiting = new Array<string>();
   private pause: NodeJS.Timeout | undefined;
 
-  constructor(backend: Backend, channels: Channels, socket: WebSocket) {
+  constructor(backend: Backend, channels: Channels, socket: WebSocket, people: People) {
     this.backend = backend;
     this.channels = channels;
     this.socket = socket;
+    this.people = people;
     this.openedAt = backend.now();
   }
 
@@ -96,6 +105,13 @@ export class Connection implements Hearer {
     }
   }
 
+  /** Has the client ask again who is there: other people belong to the channel now. */
+  startOver(channel: string): void {
+    if (!this.heard.has(channel)) return;
+    this.leave(channel);
+    this.push(JSON.stringify({ push: { channel, unsubscribe: IM_RESUBSCRIBE } }));
+  }
+
   /** The socket is gone. */
   end(): void {
     for (const channel of this.heard) this.leave(channel);
@@ -135,6 +151,7 @@ export class Connection implements Hearer {
     this.signedIn = this.backend.sessions.holderOf(data?.token ?? token ?? "");
     this.info.user = this.signedIn.who.userId;
     const own = IM_CHANNEL.user(this.info.user);
+    this.people.hasCome(this);
     return {
       ...this.info,
       version: "",
@@ -167,7 +184,7 @@ export class Connection implements Hearer {
 
   private presence(channel: string): object {
     if (!this.heard.has(channel)) throw new Refusal(IM_ERROR.PERMISSION_DENIED);
-    return { presence: this.channels.presence(channel) };
+    return { presence: this.people.thereIn(channel) };
   }
 
   private renew({ userId }: Identity, token: string): object {

@@ -111,7 +111,7 @@ describe("channels", () => {
     expect(await caughtUp(eve)).toEqual([]);
   });
 
-  it("of an organisation tell its members who comes and goes", async () => {
+  it("of an organisation tell its members who comes and goes, whatever they look at", async () => {
     const [ann, bob, eve] = [await backend.signUp(), await backend.signUp(), await backend.signUp()];
     const { id, add } = await backend.createTeam(ann);
     await add("editor", bob);
@@ -119,9 +119,7 @@ describe("channels", () => {
     const atAnn = hear((await connect(ann)).client, channel);
     await atAnn.subscription.ready();
     const bobs = await connect(bob);
-    const atBob = hear(bobs.client, channel);
-    await atBob.subscription.ready();
-    const { clients } = await atBob.subscription.presence();
+    const { clients } = await atAnn.subscription.presence();
     expect(Object.values(clients).map(({ user }) => user)).toEqual([ann.id, bob.id]);
     await expect(hear((await connect(eve)).client, channel).subscription.ready()).rejects.toBeDefined();
 

@@ -15,16 +15,26 @@ export const messaging: BackendPart = (backend) => {
   const { events, sessions, upgrades } = backend;
   const channels = createChannels(backend.now);
   const connections = new Set<Connection>();
+  let hasEnded = false;
   judgeSpaces(backend);
+  /** Wherever they are in Norvane: nobody has to look at a space to be there for its people. */
+  const people = {
+    hasCome: (connection: Connection) => tellPresence(connection, "join"),
+    thereIn(channel: string) {
+      const all = [...connections].filter((connection) => belongsTo(connection, channel));
+      return Object.fromEntries(all.map(({ info }) => [info.client, info]));
+    },
+  };
 
   const closePath = upgrades.serve(
     IM_PATH,
     (socket) => {
-      const connection = new Connection(backend, channels, socket);
+      const connection = new Connection(backend, channels, socket, people);
       connections.add(connection);
       socket.on("message", (data: Buffer) => connection.receive(data));
       socket.on("close", () => {
         connections.delete(connection);
+        tellPresence(connection, "leave");
         connection.end();
       });
     },
@@ -41,9 +51,19 @@ export const messaging: BackendPart = (backend) => {
   ];
 
   return () => {
+    hasEnded = true;
     for (const end of endings) end();
     closePath();
   };
+
+  function belongsTo({ who }: Connection, channel: string): boolean {
+    return who !== undefined && backend.messaging.mayHear(who, channel);
+  }
+
+  function tellPresence(connection: Connection, event: "join" | "leave") {
+    if (hasEnded) return;
+    channels.tellPresence(connection, event, (channel) => belongsTo(connection, channel));
+  }
 
   function publish({ type, payload, audience }: BackendEvent) {
     if (type.startsWith(IM_EVENT_PREFIX))
@@ -54,7 +74,11 @@ export const messaging: BackendPart = (backend) => {
     if (type === ORGANIZATION_EVENT.MEMBERSHIP_CHANGED)
       for (const connection of connections) connection.reviewRights();
     else if (type === "im.member.left") review(IM_CHANNEL.chat(String(payload["conversation_id"])));
-    else if (type === PROJECT_EVENT.MEMBERS_CHANGED) review(IM_CHANNEL.space(String(payload["project_id"])));
+    else if (type === PROJECT_EVENT.MEMBERS_CHANGED) {
+      const channel = IM_CHANNEL.space(String(payload["project_id"]));
+      review(channel);
+      for (const connection of connections) connection.startOver(channel);
+    }
   }
 
   function review(channel: string) {
