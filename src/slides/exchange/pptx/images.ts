@@ -203,7 +203,17 @@ async function rasterizeImageElement(
       context.fillStyle = mask;
       context.fillRect(0, 0, element.width, element.height);
     });
-  return canvas.toDataURL("image/png");
+  const isPhoto = PHOTOS.test(extensionOf(source, options) ?? "") && isOpaque(context);
+  return isPhoto ? canvas.toDataURL("image/jpeg", 0.92) : canvas.toDataURL("image/png");
+}
+
+/** As PNG they would take ten times the room. */
+const PHOTOS = /^(?:jpg|webp|avif)$/;
+
+function isOpaque(context: CanvasRenderingContext2D): boolean {
+  const { data } = context.getImageData(0, 0, context.canvas.width, context.canvas.height);
+  for (let alpha = 3; alpha < data.length; alpha += 4) if (data[alpha]! < 255) return false;
+  return true;
 }
 
 /** In pixels of the page. */
