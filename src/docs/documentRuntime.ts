@@ -96,12 +96,13 @@ const changedAt = (host: Host) => Math.max(host.metaUpdatedAt, host.metricsUpdat
 const byPriority = (a: Host, b: Host) =>
   scoreOf(b) - scoreOf(a) || changedAt(b) - changedAt(a) || b.registeredAt - a.registeredAt;
 
-/** For whoever tells the person that a document is in trouble. */
+/** For the diagnostics file of somebody whose document is in trouble. */
 export const documentRuntimeMonitor = createPaneRuntimeRegistry<
   DocumentHostMeta,
   DocRuntimeMetrics,
   DocRuntimeSnapshot
 >({
+  kind: "document",
   defaultMeta: { documentId: "", title: "", spaceId: null, tabKey: "" },
   mergeMeta: (meta, update) => ({ ...meta, ...update }),
   deriveSnapshot: deriveDocRuntimeSnapshot,

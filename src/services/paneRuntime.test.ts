@@ -13,6 +13,7 @@ test.for([
 
 test("metrics go with the last pane that shows what they are about", () => {
   const registry = createKeyedMetricsRegistry({
+    kind: "test",
     defaultMeta: { tableId: "" },
     mergeMeta: (meta, update) => ({ ...meta, ...update }),
     normalizeMetricKey: (key) => key || undefined,

@@ -30,6 +30,8 @@ interface Timed {
 }
 
 interface HostConfig<Meta> {
+  /** What its panes show, for a diagnostics file. */
+  kind: string;
   defaultMeta: Meta;
   mergeMeta(meta: Meta, update: Partial<Meta>): Meta;
 }
@@ -121,7 +123,25 @@ interface Hosts<Meta, Host, Snapshot> extends HostConfig<Meta> {
   onMetaChanged?(before: Meta): void;
 }
 
+const monitors = new Map<string, () => unknown>();
+/** What people have written themselves is nobody else's business. */
+const OWN_WORDS = new Set(["title", "tableName"]);
+
+/** How that is doing at which the person is, of each kind, for whoever looks for a fault. */
+export const describeOpenPanes = (): string =>
+  [...monitors].map(([kind, read]) => `${kind}: ${describe(read)}`).join("\n");
+
+/** What is in trouble may fail to tell. */
+function describe(read: () => unknown): string {
+  try {
+    return JSON.stringify(read(), (name, value: unknown) => (OWN_WORDS.has(name) ? undefined : value), 2);
+  } catch (error) {
+    return String(error);
+  }
+}
+
 function createHosts<Meta, Host extends KeyedPaneHost<Meta>, Snapshot>({
+  kind,
   defaultMeta,
   mergeMeta,
   create,
@@ -157,6 +177,7 @@ function createHosts<Meta, Host extends KeyedPaneHost<Meta>, Snapshot>({
     return () => void listeners.delete(listener);
   };
   const getSnapshot = () => snapshot;
+  monitors.set(kind, getSnapshot);
   const useSnapshot = () => useSyncExternalStore(subscribe, getSnapshot, () => null);
   return {
     hosts,

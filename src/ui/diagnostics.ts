@@ -7,6 +7,7 @@ import {
 } from "#src/services/errorReporter.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger, readRendererLog } from "#src/services/log.ts";
+import { describeOpenPanes } from "#src/services/paneRuntime.ts";
 import { copyText } from "./copy.tsx";
 import { toast } from "./toast.tsx";
 
@@ -73,6 +74,7 @@ function describe(reason: string): string {
   const sections: [title: string, content: string][] = [
     ["Norvane", JSON.stringify(about, null, 2)],
     ["Errors not reported yet", JSON.stringify(getRecentErrorsSnapshot(), null, 2)],
+    ["Open at the moment", describeOpenPanes()],
     ["What happened last", getBreadcrumbsSnapshot().map(breadcrumbLine).join("\n")],
     ["Log", readRendererLog()],
   ];

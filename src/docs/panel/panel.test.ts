@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { createStore } from "zustand";
 import { apiService } from "#src/services/api.ts";
+import { describeOpenPanes } from "#src/services/paneRuntime.ts";
 import { buildDocRuntimeMetrics, documentRuntimeMonitor } from "../documentRuntime.ts";
 import { INITIAL_STATE, type SaveState } from "../session/state.ts";
 import { countDocumentWords } from "../words.ts";
@@ -80,6 +81,9 @@ test("of several open documents the monitor hears about the one at which the per
     mountedHostCount: 2,
     visibleHostCount: 1,
   });
+  const diagnostics = describeOpenPanes();
+  expect(diagnostics).toMatch(/"documentId": "b".*"saveState": "error"/s);
+  expect(diagnostics).not.toContain('"A"');
   for (const id of ["one", "two"]) documentRuntimeMonitor.unregisterHost(id);
   expect(documentRuntimeMonitor.getSnapshot()).toBeNull();
 });

@@ -106,12 +106,13 @@ function deriveTableRuntimeSnapshot(
   };
 }
 
-/** For whoever tells the person that a table is in trouble. */
+/** For the diagnostics file of somebody whose table is in trouble. */
 export const tableRuntimeMonitor = createKeyedMetricsRegistry<
   TablePaneRuntimeMeta,
   TableRuntimeMetrics,
   TableRuntimeSnapshot
 >({
+  kind: "table",
   defaultMeta: { tableId: null, title: null, spaceId: null, organizationId: null, tabKey: null },
   mergeMeta: (meta, update) => ({ ...meta, ...update }),
   deriveSnapshot: deriveTableRuntimeSnapshot,
