@@ -95,7 +95,6 @@ const EVENTS = [
   "onRowAppend",
   "onColumnAppend",
   "onRowExpand",
-  "onHeaderCellClick",
   "onHeaderMenuClick",
   "onColumnStatisticClick",
   "onReadonlyCellOpen",

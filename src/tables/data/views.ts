@@ -101,10 +101,12 @@ export const search = (surface: TableSurface, searched: TableSearch | null): voi
 export function toggleGroup(surface: TableSurface, path: string): void {
   const { folded } = surface.store.getState();
   const isFolded = folded.includes(path);
-  insideOfSurface(surface).change({
-    folded: isFolded ? folded.filter((other) => other !== path) : [...folded, path],
-  });
+  foldGroups(surface, isFolded ? folded.filter((other) => other !== path) : [...folded, path]);
 }
+
+/** The rows of these groups don't show, those of all others do. */
+export const foldGroups = (surface: TableSurface, folded: readonly string[]): void =>
+  insideOfSurface(surface).change({ folded });
 
 export function toggleRow(surface: TableSurface, recordId: string): void {
   const openRows = new Set(surface.store.getState().openRows);

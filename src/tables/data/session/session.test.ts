@@ -7,6 +7,7 @@ import {
   changeSorts,
   changeView,
   createView,
+  foldGroups,
   saveDraft,
   showView,
   toggleGroup,
@@ -201,6 +202,11 @@ test("folded groups leave the rows at once, and open for a record that is looked
   expect(rows.groups!.nodes[1]).toMatchObject({ path: second!.path, firstRow: 0, rowCount: second!.count });
   expect(await rows.find(hidden)).toBe(0);
   expect(surface.store.getState().folded).toEqual([]);
+  foldGroups(
+    surface,
+    rows.groups!.nodes.map(({ path }) => path),
+  );
+  expect(rows.count).toBe(0);
 });
 
 test("an unsaved query is the person's own until it is saved, and quick changes of a view don't undo each other", async () => {

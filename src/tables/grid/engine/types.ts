@@ -553,7 +553,6 @@ interface GridEvents {
   onTreeToggle?(row: number): void;
   onInsertSubRecord?(row: number): void;
   onCommentCountClick?(row: number): void;
-  onHeaderCellClick?(column: number, box: Box): void;
   onHeaderMenuClick?(column: number, box: Box): void;
   onHeaderCellDoubleClick?(column: number, box: Box): void;
   onColumnStatisticClick?(column: number, box: Box, groupPath?: string): void;
@@ -578,7 +577,7 @@ interface GridEvents {
   onSelectionChanged?(selection: SelectionValue): void;
   onActiveCellChanged?(cell: CellAddress | null): void;
   onEditingChanged?(cell: CellAddress | null): void;
-  onGroupHeaderMenu?(groupId: string, at: { x: number; y: number }): void;
+  onGroupHeaderMenu?(at: { x: number; y: number }): void;
   onGridContextMenu?(selection: SelectionValue, at: { x: number; y: number }): void;
   /** From the upper left to the lower right corner, then the row up or down to which it was drawn. */
   onFill?(source: readonly [CellAddress, CellAddress], targetRow: number): void;

@@ -498,6 +498,7 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
       if (id) toggleRow(surface, id);
     },
     onGroupToggle: (path) => toggleGroup(surface, path),
+    onGroupHeaderMenu: (at) => setOverlay({ kind: "groupMenu", at }),
     onHeaderMenuClick: (column, at) =>
       setOverlay({ kind: "fieldMenu", fields: [fields[column]!], at: inWindow(at) }),
     onHeaderCellDoubleClick: (column, at) =>

@@ -6,6 +6,7 @@ import type { SelectionValue } from "../engine/types.ts";
 import { FieldMenu } from "./fields/fieldMenu.tsx";
 import { StatisticMenu } from "./fields/statisticMenu.tsx";
 import type { GridPlace } from "./gridPlace.ts";
+import { GroupMenu } from "./groupMenu.tsx";
 import { DeleteRecordsQuestion } from "./records/deleteRecords.tsx";
 import { RecordMenu } from "./records/recordMenu.tsx";
 
@@ -18,6 +19,7 @@ interface Point {
 export type OpenOverlay =
   | { kind: "recordMenu"; selection: SelectionValue; at: Point }
   | { kind: "fieldMenu"; fields: readonly TableField[]; at: Point }
+  | { kind: "groupMenu"; at: Point }
   | { kind: "statisticMenu"; field: TableField; at: Point }
   | { kind: "deleteFields"; fields: readonly TableField[] }
   | { kind: "deleteRecords"; selection: SelectionValue }
@@ -45,6 +47,8 @@ export function GridOverlay({ open, ...rest }: GridOverlayProps) {
       return <RecordMenu {...rest} {...open} />;
     case "fieldMenu":
       return <FieldMenu {...rest} {...open} />;
+    case "groupMenu":
+      return <GroupMenu {...rest} {...open} />;
     case "statisticMenu":
       return <StatisticMenu {...rest} {...open} />;
     case "deleteFields":

@@ -210,9 +210,6 @@ export class GridPointer {
       case "CommentCount":
         props.onCommentCountClick?.(row);
         break;
-      case "ColumnHeader":
-        props.onHeaderCellClick?.(column, this.headerBox(column));
-        break;
       case "ColumnHeaderMenu":
         props.onHeaderMenuClick?.(column, this.headerBox(column));
         break;
@@ -254,8 +251,7 @@ export class GridPointer {
     const mouse = this.resolve(press);
     const linear = grid.getLinearRow(mouse.rowIndex);
     this.outside.endEditing();
-    if ((mouse.type === "RowGroupHeader" || mouse.type === "RowGroupControl") && linear?.kind === "Group")
-      props.onGroupHeaderMenu?.(linear.id, at);
+    if (linear?.kind === "Group") props.onGroupHeaderMenu?.(at);
     else if (props.onGridContextMenu)
       grid.selecting.onSelectionContextMenu(mouse, (selection) => props.onGridContextMenu?.(selection, at));
   }
