@@ -52,8 +52,19 @@ test("a record is filled in by keyboard, links one that is made on the way, keep
   await makePlan(norvane.backend, team.id, team.owner);
   await openAs(team.owner, norvane, page);
   await openPlan(page);
-  await openFirst(page);
 
+  // a picture of the screen goes into its cell without a dialog
+  const grid = page.locator("canvas").locator("..");
+  await grid.click({ position: { x: 64 + 3 * 150 + 60, y: 36 + 16 } });
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File(["…"], "screen.png", { type: "image/png" }));
+    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement!.dispatchEvent(event);
+  });
+  await expect(cell(page, "screen.png")).toBeAttached();
+
+  await openFirst(page);
   await record(page).getByLabel("Pieces").focus();
   await page.keyboard.type("many");
   await page.keyboard.press("Control+Enter");

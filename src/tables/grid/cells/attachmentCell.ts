@@ -96,7 +96,7 @@ function paintAttachment(
   { ctx, theme, imageManager, spriteManager }: CellPlace,
 ): void {
   const { id, url, name, resolveUrl, uploading, uploadProgress } = attachment;
-  const canLoad = isPicture(attachment) && !uploading && (url || resolveUrl);
+  const canLoad = isPicture(attachment) && (url || resolveUrl);
   const picture = canLoad
     ? imageManager.loadOrGetImage(url, resolveUrl && { cacheKey: `asset:${id}`, resolveUrl })
     : undefined;

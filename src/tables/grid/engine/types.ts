@@ -584,6 +584,9 @@ interface GridEvents {
   onCopy?(selection: SelectionValue, event: ClipboardEvent): void;
   onCut?(selection: SelectionValue, event: ClipboardEvent): void;
   onPaste?(selection: SelectionValue, event: ClipboardEvent): void;
+  /** Whether what is carried over a cell may be dropped there. */
+  mayDrop?(cell: CellAddress, carried: DataTransfer): boolean;
+  onDrop?(cell: CellAddress, carried: DataTransfer): void;
   /** Backspace or Delete. */
   onClear?(selection: SelectionValue): void;
 }

@@ -117,6 +117,23 @@ export function cellContent(field: Field, value: CellValue | undefined, scene: C
   }
 }
 
+/** With the files that are on their way into it. */
+export function withFiles(
+  cell: GridCell,
+  coming: readonly { id: string; file: File; picture?: string; progress: number }[],
+): GridCell {
+  if (cell.type !== "Attachment" || coming.length === 0) return cell;
+  const data = coming.map(({ id, file, picture = "", progress }) => ({
+    id,
+    url: picture,
+    name: file.name,
+    mimeType: file.type,
+    uploading: true,
+    uploadProgress: progress,
+  }));
+  return { ...cell, data: [...cell.data, ...data] };
+}
+
 const text = (value: unknown): Extract<GridCell, { type: "Text" }> => {
   const data =
     value === undefined || value === null

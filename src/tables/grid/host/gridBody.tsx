@@ -48,6 +48,12 @@ import {
   toggleRow,
 } from "#src/tables/data/views.ts";
 import { useRecordCommentCounts } from "#src/tables/records/commentCounts.tsx";
+import {
+  carriesFiles,
+  filesComingTo,
+  followComingFiles,
+  putFilesInto,
+} from "#src/tables/records/cellFiles.ts";
 import { openLinkedRecord, openRecord } from "#src/tables/records/openRecord.ts";
 import { addChoice } from "#src/tables/data/newChoice.ts";
 import { readEntered } from "#src/tables/data/readCellText.ts";
@@ -68,6 +74,7 @@ import type {
   SelectionValue,
 } from "../engine/types.ts";
 import { Grid } from "../input/grid.tsx";
+import { withFiles } from "./cellContent.ts";
 import { cellEditor } from "./cellEditor.ts";
 import { clearSelection, copySelection, pasteOver } from "./clipboard/clipboard.ts";
 import { commitCell } from "./commitCell.ts";
@@ -142,6 +149,7 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
   useEffect(() => rows.subscribe(redraw), [rows]);
   useEffect(() => session.pending.subscribe(redraw), [session]);
   useEffect(() => session.records.subscribe((ids) => grid.current?.changed(ids)), [session]);
+  useEffect(() => followComingFiles(() => grid.current?.changed(NONE)), []);
   const appearance = useTableAppearance(session.tableId);
   // the look has changed on the page by now
   useEffect(() => setTheme(readCanvasTheme(isDark ? "dark" : "light", box.current!)), [isDark, appearance]);
@@ -417,7 +425,11 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
       const field = fields[column];
       // a document shows a table without what people say about it
       if (record && column === 0 && !session.parentDocumentId) comments.see(record.id);
-      return record && field ? contentOf(record, field) : LOADING;
+      if (!record || !field) return LOADING;
+      const cell = contentOf(record, field);
+      return field.field_type === "attachment"
+        ? withFiles(cell, filesComingTo(session, { recordId: record.id, fieldId: field.id }))
+        : cell;
     },
     getCellEditor([column, row]) {
       const record = rights.records ? recordAt(place, row) : undefined;
@@ -554,6 +566,10 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
           ?.then(() => clearSelection(place, selection))
           .catch(warn),
       onPaste: (selection, event) => pasteOver(place, selection, event, below.current),
+      mayDrop: ([column, row], carried) =>
+        fields[column]?.field_type === "attachment" && carriesFiles(carried) && Boolean(recordAt(place, row)),
+      onDrop: ([column, row], carried) =>
+        putFilesInto(session, { recordId: rows.idAt(row)!, fieldId: fields[column]!.id }, carried),
       onClear: (selection) => void clearSelection(place, selection).catch(warn),
     }),
   };

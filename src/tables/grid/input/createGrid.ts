@@ -327,6 +327,20 @@ export function createGrid(
     focus();
     pointer.contextMenu(pressAt(event));
   });
+  for (const type of ["dragover", "drop"] as const)
+    on(scroller, type, (event) => {
+      const { dataTransfer: carried } = event;
+      const cell = pointer.cellAt(pressAt(event));
+      if (!carried || !cell || !core.props.mayDrop?.(cell, carried)) return;
+      event.preventDefault();
+      event.stopPropagation();
+      carried.dropEffect = "copy";
+      // it shows where it would go
+      editing.finish("save");
+      core.select(cell);
+      paintSoon();
+      if (type === "drop") core.props.onDrop?.(cell, carried);
+    });
   on(
     scroller,
     "wheel",

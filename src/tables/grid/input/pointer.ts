@@ -256,6 +256,12 @@ export class GridPointer {
       grid.selecting.onSelectionContextMenu(mouse, (selection) => props.onGridContextMenu?.(selection, at));
   }
 
+  /** Null beside the cells. */
+  cellAt(point: Point): CellAddress | null {
+    const mouse = this.resolve(point);
+    return mouse.type === "Cell" || mouse.type === "ActiveCell" ? this.addressOf(mouse) : null;
+  }
+
   /** Whether a press at this height belongs to the draft row. */
   isInsidePrefillingRow(y: number): boolean {
     const { appendGuard, grid } = this;

@@ -3,22 +3,18 @@ import { type DragEvent, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { newId } from "#protocol/ids.ts";
 import type { AttachmentReference, CellValue, TableField } from "#protocol/tables/model.ts";
-import { parseAttachmentDragData } from "#src/chat/runtime/dragData.ts";
 import { FileIcon } from "#src/files/fileIcon.tsx";
 import { tryOpenPreviewableDirectUrl } from "#src/files/openPreview.ts";
-import { failureText } from "#src/services/failureText.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import { useUploadQueueStore } from "#src/services/uploadQueue.ts";
-import { editCells } from "#src/tables/data/changes.ts";
 import { listOf } from "#src/tables/data/listValues.ts";
-import { tellChange } from "#src/tables/data/notices.ts";
 import { useTableSurface } from "#src/tables/data/scope.tsx";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { DndOverlayContainer, DndProvider, SortableItem } from "#src/ui/sortable.tsx";
-import { toast } from "#src/ui/toast.tsx";
 import { AttachmentThumbnail } from "../attachmentThumbnail.tsx";
 import { AttachmentApiService as api } from "./attachmentApi.ts";
+import { changeFiles, takeCarriedFiles, withFile } from "./carriedFiles.ts";
 import { downloadAttachmentsBatch } from "./downloadAttachmentsBatch.ts";
 import { type AttachmentUploadItem, uploadKey, useTableAttachmentUploadStore } from "./uploads.ts";
 
@@ -54,32 +50,18 @@ export function AttachmentField({ recordId, field, value, disabled, onChange }: 
       const after = (inForm.current = next(inForm.current));
       return onChange(after.length > 0 ? after : null);
     }
-    const base = session.records.get(recordId)?.fields[field.id] ?? null;
-    const after = next(listOf(base) as AttachmentReference[]);
-    const edit = { recordId, fieldId: field.id, value: after.length > 0 ? after : null, base };
-    tellChange(editCells(session, [edit]));
+    changeFiles(session, { recordId, fieldId: field.id }, next);
   };
-  const append = (added: AttachmentReference) =>
-    change((now) => [...now.filter(({ reference_id }) => reference_id !== added.reference_id), added]);
-  const add = (chosen: readonly File[]) => {
-    if (chosen.length === 0) return;
-    const request = { ...place, recordId: recordId ?? draftId, files: chosen, onUploaded: append };
-    useTableAttachmentUploadStore.getState().startUpload(request);
-  };
-  const reuse = async (fileId: string) => {
-    try {
-      append(await api.reuseAttachment(place, fileId));
-    } catch (error) {
-      toast.error(failureText(error, t("errors.reuseFailed", "复用附件失败")));
-    }
+  const target = {
+    ...place,
+    recordId: recordId ?? draftId,
+    onAdded: (added: AttachmentReference) => change((now) => withFile(now, added)),
   };
   const drop = (event: DragEvent) => {
     event.preventDefault();
     event.stopPropagation();
     setIsOver(false);
-    const stored = parseAttachmentDragData(event.dataTransfer);
-    if (stored) void reuse(stored.file_id);
-    else add([...event.dataTransfer.files]);
+    takeCarriedFiles(target, event.dataTransfer);
   };
 
   const takes = !disabled && {
@@ -97,10 +79,9 @@ export function AttachmentField({ recordId, field, value, disabled, onChange }: 
     <div
       {...takes}
       onPaste={(event) => {
-        const pasted = [...event.clipboardData.files];
-        if (disabled || pasted.length === 0) return;
+        if (disabled || event.clipboardData.files.length === 0) return;
         event.preventDefault();
-        add(pasted);
+        takeCarriedFiles(target, event.clipboardData);
       }}
       className={cx("rounded-card", isOver && "outline-2 outline-offset-4 outline-ring")}
     >
@@ -172,7 +153,8 @@ export function AttachmentField({ recordId, field, value, disabled, onChange }: 
         onChange={(event) => {
           const chosen = [...(event.target.files ?? [])];
           event.target.value = "";
-          add(chosen);
+          const { onAdded: onUploaded } = target;
+          useTableAttachmentUploadStore.getState().startUpload({ ...target, files: chosen, onUploaded });
         }}
       />
     </div>
@@ -244,13 +226,13 @@ function Caption({ name, children }: { name: string; children: React.ReactNode }
 
 function AttachmentUploadTile({ upload }: { upload: AttachmentUploadItem }) {
   const { t } = useTranslation("attachments");
-  const { id, file, status, progress } = upload;
+  const { id, file, picture, status, progress } = upload;
   const percent = Math.round(Math.min(1, Math.max(0, progress)) * 100);
   return (
     <>
       <span className={PICTURE}>
-        {file.type.startsWith("image/") ? (
-          <img ref={(picture) => show(picture, file)} alt="" className="size-full object-cover opacity-50" />
+        {picture ? (
+          <img src={picture} alt="" className="size-full object-cover opacity-50" />
         ) : (
           <FileIcon name={file.name} />
         )}
@@ -294,16 +276,4 @@ function AttachmentUploadTile({ upload }: { upload: AttachmentUploadItem }) {
       </Caption>
     </>
   );
-}
-
-/** Straight from the computer, as long as the element is there. */
-function show(picture: HTMLImageElement | null, file: File): (() => void) | undefined {
-  if (!picture) return undefined;
-  const url = URL.createObjectURL(file);
-  picture.src = url;
-  return () => {
-    // it may not have been read to its end
-    picture.removeAttribute("src");
-    URL.revokeObjectURL(url);
-  };
 }

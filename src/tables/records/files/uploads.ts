@@ -14,6 +14,8 @@ export interface AttachmentUploadItem {
   /** Of the cell, by `uploadKey()`. */
   key: string;
   file: File;
+  /** The address of a picture, straight from this computer. */
+  picture?: string;
   status: "pending" | "uploading" | "error";
   /** From 0 to 1. */
   progress: number;
@@ -35,6 +37,7 @@ interface UploadState {
 
 const log = createLogger("AttachmentUpload");
 const AT_ONCE = 3;
+const PICTURE_STAYS_MS = 10_000;
 
 export const uploadKey = ({ tableId, fieldId, recordId }: AttachmentPlace & { recordId: string }) =>
   [tableId, fieldId, recordId].join(" ");
@@ -50,6 +53,9 @@ export const useTableAttachmentUploadStore = create<UploadState>()((set, get) =>
     set(({ uploads }) => ({ uploads: uploads.map((one) => (one.id === id ? { ...one, ...changes } : one)) }));
   const drop = (id: string) => {
     running.delete(id);
+    const picture = get().uploads.find((one) => one.id === id)?.picture;
+    // whoever shows it may not have read it to its end
+    if (picture) setTimeout(() => URL.revokeObjectURL(picture), PICTURE_STAYS_MS);
     set(({ uploads }) => ({ uploads: uploads.filter((one) => one.id !== id) }));
   };
 
@@ -113,6 +119,7 @@ export const useTableAttachmentUploadStore = create<UploadState>()((set, get) =>
         id: `kivdata-${newId()}`,
         key: uploadKey(request),
         file,
+        ...(file.type.startsWith("image/") && { picture: URL.createObjectURL(file) }),
         status: "pending",
         progress: 0,
       }));

@@ -11,6 +11,7 @@ import { toast } from "#src/ui/toast.tsx";
 import type { SelectionValue } from "../../engine/types.ts";
 import { type GridPlace, recordAt } from "../gridPlace.ts";
 import { tellChange } from "#src/tables/data/notices.ts";
+import { putFilesInto } from "#src/tables/records/cellFiles.ts";
 import { selectedCells } from "../selectedCells.ts";
 import { copiedCells, joinedChoices } from "./copyCells.ts";
 import { planPaste } from "./planPaste.ts";
@@ -104,6 +105,11 @@ export function pasteOver(
   const data = event.clipboardData;
   if (!data || !cells) return;
   const [column, row] = [cells.columns[0], cells.rows[0]];
+  const [record, field] = [recordAt(place, row), fields[column]!];
+  if (data.files.length > 0 && field.field_type === "attachment" && record)
+    return putFilesInto(surface.session, { recordId: record.id, fieldId: field.id }, data);
+  const content = { text: data.getData("text/plain"), html: data.getData("text/html") };
+  if (data.files.length > 0 && !content.text) return tellSkippedCells(data.files.length);
   const isRepeated = selection.type === "Cells";
   const target = {
     column,
@@ -111,7 +117,6 @@ export function pasteOver(
     width: isRepeated ? cells.columns[1] - column + 1 : 1,
     height: isRepeated ? cells.rows[1] - row + 1 : 1,
   };
-  const content = { text: data.getData("text/plain"), html: data.getData("text/html") };
   const step = surface.rows.idAt(row) === made?.id ? made?.step : undefined;
   void paste(place, target, content, step).catch((error: unknown) =>
     toast.error(failureText(error, i18n.t("table:clipboard.pasteFailed", "粘贴失败"))),
@@ -150,13 +155,15 @@ async function paste(
   }
   for (const part of parts) tellChange(part);
   const left = skipped.invalid + skipped.readonly;
-  if (left > 0)
-    toast.warning(i18n.t("table:clipboard.skippedCells", "未粘贴的单元格：{{count}}", { count: left }), {
-      description: i18n.t("table:clipboard.skippedCellsDesc", "这些内容不符合字段类型，或字段不可编辑"),
-    });
+  if (left > 0) tellSkippedCells(left);
   if (skipped.rows > 0)
     toast.warning(i18n.t("table:clipboard.skippedRows", "未粘贴的行：{{count}}", { count: skipped.rows }));
 }
+
+const tellSkippedCells = (count: number): void =>
+  void toast.warning(i18n.t("table:clipboard.skippedCells", "未粘贴的单元格：{{count}}", { count }), {
+    description: i18n.t("table:clipboard.skippedCellsDesc", "这些内容不符合字段类型，或字段不可编辑"),
+  });
 
 /** As often as it fits into the chosen cells without a rest; once where it doesn't. */
 function repeated(

@@ -1,0 +1,34 @@
+import type { TableSession } from "#src/tables/data/types.ts";
+import { changeFiles, takeCarriedFiles, withFile } from "./files/carriedFiles.ts";
+import { type AttachmentUploadItem, uploadKey, useTableAttachmentUploadStore } from "./files/uploads.ts";
+
+/** Files of cells, for whoever shows them without their record. */
+
+export { carriesFiles } from "./files/carriedFiles.ts";
+
+interface FileCell {
+  recordId: string;
+  fieldId: string;
+}
+
+/** Dropped on a cell, or pasted into it. */
+export function putFilesInto(session: TableSession, cell: FileCell, carried: DataTransfer): void {
+  const { tableId } = session;
+  takeCarriedFiles(
+    { tableId, ...cell, onAdded: (added) => changeFiles(session, cell, (now) => withFile(now, added)) },
+    carried,
+  );
+}
+
+const NONE: readonly AttachmentUploadItem[] = [];
+
+/** On their way into the cell. */
+export function filesComingTo({ tableId }: TableSession, cell: FileCell): readonly AttachmentUploadItem[] {
+  const { uploads } = useTableAttachmentUploadStore.getState();
+  if (uploads.length === 0) return NONE;
+  const key = uploadKey({ tableId, ...cell });
+  return uploads.filter((one) => one.key === key && one.status !== "error");
+}
+
+/** Tells each step of any of them. */
+export const followComingFiles = useTableAttachmentUploadStore.subscribe;

@@ -1,0 +1,57 @@
+import type { AttachmentReference } from "#protocol/tables/model.ts";
+import { ATTACHMENT_DRAG_TYPE } from "#src/chat/runtime/constants.ts";
+import { parseAttachmentDragData } from "#src/chat/runtime/dragData.ts";
+import { failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
+import { editCells } from "#src/tables/data/changes.ts";
+import { listOf } from "#src/tables/data/listValues.ts";
+import { tellChange } from "#src/tables/data/notices.ts";
+import type { TableSession } from "#src/tables/data/types.ts";
+import { toast } from "#src/ui/toast.tsx";
+import { AttachmentApiService as api } from "./attachmentApi.ts";
+import { useTableAttachmentUploadStore } from "./uploads.ts";
+
+type Files = readonly AttachmentReference[];
+
+/** The files of a stored record's cell, made from what is there at that moment: others add files, too. */
+export function changeFiles(
+  session: TableSession,
+  { recordId, fieldId }: { recordId: string; fieldId: string },
+  next: (now: Files) => AttachmentReference[],
+): void {
+  const base = session.records.get(recordId)?.fields[fieldId] ?? null;
+  const after = next(listOf(base) as Files);
+  tellChange(editCells(session, [{ recordId, fieldId, value: after.length > 0 ? after : null, base }]));
+}
+
+export const withFile = (now: Files, added: AttachmentReference): AttachmentReference[] => [
+  ...now.filter(({ reference_id }) => reference_id !== added.reference_id),
+  added,
+];
+
+interface FileTarget {
+  tableId: string;
+  fieldId: string;
+  /** Also of a record that isn't saved yet. */
+  recordId: string;
+  /** For each file as it arrives. */
+  onAdded: (reference: AttachmentReference) => void;
+}
+
+export const carriesFiles = ({ types }: DataTransfer): boolean =>
+  types.includes("Files") || types.includes(ATTACHMENT_DRAG_TYPE);
+
+/** What somebody has dropped or pasted: a file of a conversation, or files of this computer. */
+export function takeCarriedFiles({ onAdded, ...target }: FileTarget, transfer: DataTransfer): void {
+  const stored = parseAttachmentDragData(transfer);
+  if (stored)
+    void api
+      .reuseAttachment(target, stored.file_id)
+      .then(onAdded, (error: unknown) =>
+        toast.error(failureText(error, i18n.t("attachments:errors.reuseFailed", "复用附件失败"))),
+      );
+  else if (transfer.files.length > 0)
+    useTableAttachmentUploadStore
+      .getState()
+      .startUpload({ ...target, files: [...transfer.files], onUploaded: onAdded });
+}
