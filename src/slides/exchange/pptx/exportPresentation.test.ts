@@ -73,6 +73,17 @@ it.each([
   expect((await partsOf(deckOf([{ elements: [element] }]))).read("slides/slide1.xml")).toContain(written);
 });
 
+it("has one title on a page, and none beneath it, where no page would show it", async () => {
+  const title = { ...box, type: "text", textType: "title", content: "<p>A</p>" };
+  const elements = [
+    { ...title, id: "a" },
+    { ...title, id: "b" },
+  ];
+  const { read } = await partsOf(deckOf([{ elements, masterElements: [{ ...title, id: "m" }] }]));
+  expect(read("slides/slide1.xml").match(/<p:ph /g)).toHaveLength(1);
+  expect(read("slideLayouts/slideLayout2.xml")).not.toContain("<p:ph ");
+});
+
 it("keeps the middle of a round gradient", async () => {
   const colors = [{ color: "#ff0000" }, { color: "#0000ff" }];
   const gradient = { type: "radial", center: { x: 0.2, y: 0.3 }, colors };

@@ -76,6 +76,7 @@ export class PresentationWriter {
   /** What lies behind the objects of all pages that name it by its place. The first one, 0, is empty. */
   addLayout(): [layout: SlidePart, place: number] {
     const layout = new SlidePart(this.surroundings);
+    layout.hasTitle = true;
     return [layout, this.layouts.push(layout) - 1];
   }
 

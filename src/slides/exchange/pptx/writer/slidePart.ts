@@ -77,6 +77,8 @@ export class SlidePart {
   isHidden = false;
   /** Its place among the layouts. */
   layout = 0;
+  /** A page has one, and a layout's own would show on no page. */
+  hasTitle = false;
   private readonly surroundings: SlideSurroundings;
   private readonly shapes: XmlElement[] = [];
 
@@ -103,7 +105,9 @@ export class SlidePart {
   }
 
   addText(runs: readonly TextRun[], settings: TextBoxSettings): void {
-    const { placeholder, geometry } = settings;
+    const { geometry } = settings;
+    const placeholder = this.hasTitle ? undefined : settings.placeholder;
+    this.hasTitle ||= placeholder !== undefined;
     const kind = xml("p:cNvSpPr", { txBox: !geometry && !placeholder && 1 });
     const place = xml("p:nvPr", {}, placeholder && xml("p:ph", { type: placeholder }));
     this.shapes.push(
