@@ -1,6 +1,5 @@
 import { memo } from "react";
 import type { SlideElement, SlideTextElement } from "#protocol/slides/model.ts";
-import { LateParts } from "#src/ui/lateParts.tsx";
 import { CanvasElementView } from "./canvasElementView.tsx";
 import { ChartElementView } from "./charts/chartElementView.tsx";
 import { LatexElementView } from "./formulas/latexElementView.tsx";
@@ -12,6 +11,7 @@ import { ShapeElementView } from "./shapes/shapeElementView.tsx";
 import { TableElementView } from "./tables/tableElementView.tsx";
 import { FittedText } from "./text/fittedText.tsx";
 import { TextElementView } from "./text/textElementView.tsx";
+import { WritingParts } from "./typedAhead.tsx";
 import { TextElementEditor } from "./writing.ts";
 
 export interface ElementContentProps {
@@ -62,7 +62,7 @@ export const ElementContent = memo(function ElementContent({
 });
 
 const WrittenText = ({ element }: { element: SlideTextElement }) => (
-  <LateParts fallback={<TextElementView element={element} />}>
+  <WritingParts still={<TextElementView element={element} />}>
     <TextElementEditor element={element} />
-  </LateParts>
+  </WritingParts>
 );

@@ -1,8 +1,10 @@
 import { act, render } from "@testing-library/react";
+import { lazy } from "react";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { SlideTextElement } from "#protocol/slides/model.ts";
 import { projectToPresentation } from "#protocol/slides/record.ts";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
+import { WritingParts } from "../elements/typedAhead.tsx";
 import { createDeck, type Deck } from "../store/deck.ts";
 import { DeckScope, useSlideEditorStore } from "../store/deckScope.tsx";
 import { FLUSH_TEXT_EVENT } from "./flushEvent.ts";
@@ -60,6 +62,31 @@ it("puts written words into the deck at a pause, at once when they are asked for
   unmount();
   expect(text().content).toBe("<p>not a very old</p>");
   expect(steps()).toBe(3);
+});
+
+it("takes the letters that came before its code", async () => {
+  let arrive = () => {};
+  const Late = lazy(async () => {
+    await new Promise<void>((resolve) => void (arrive = resolve));
+    return { default: Editor };
+  });
+  const { container } = render(
+    <TooltipProvider>
+      <DeckScope deck={deck}>
+        <WritingParts still={null}>
+          <Late />
+        </WritingParts>
+      </DeckScope>
+    </TooltipProvider>,
+  );
+  for (const key of ["Shift", "N", "e", "w"]) window.dispatchEvent(new KeyboardEvent("keydown", { key }));
+  await act(async () => {
+    arrive();
+    await vi.advanceTimersByTimeAsync(1000);
+  });
+  expect(container.textContent).toContain("oldNew");
+  act(() => void vi.advanceTimersByTime(600));
+  expect(text().content).toBe("<p>oldNew</p>");
 });
 
 it("leaves the deck alone when nobody has written", () => {

@@ -1,6 +1,7 @@
 import { Selection } from "@tiptap/extensions";
 import { type Editor, useEditor } from "@tiptap/react";
 import { type KeyboardEvent, type SyntheticEvent, useEffect, useEffectEvent, useRef } from "react";
+import { takeTypedAhead } from "../elements/typedAhead.tsx";
 import { useDeck } from "../store/deckScope.tsx";
 import { goThroughSteps } from "../store/editInStep.ts";
 import { FLUSH_TEXT_EVENT } from "./flushEvent.ts";
@@ -100,6 +101,8 @@ export function useTextEditing({
     };
     // at once, so that no letter gets lost that follows the key by which the person came
     focus();
+    const typed = takeTypedAhead();
+    if (typed) editor.view.dispatch(editor.state.tr.insertText(typed));
     const frame = requestAnimationFrame(focus);
     // once more, after whatever the press that began it does with the focus
     const again = setTimeout(focus);

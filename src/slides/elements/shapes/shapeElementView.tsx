@@ -3,12 +3,12 @@ import { shadowToDropShadow } from "#protocol/slides/appearance.ts";
 import { cssColor } from "#protocol/slides/cssColor.ts";
 import type { SlideShapeElement, SlideShapeText } from "#protocol/slides/model.ts";
 import { getPresetShapePath } from "#protocol/slides/shapes/shapes.ts";
-import { LateParts } from "#src/ui/lateParts.tsx";
 import { useAssetAddress } from "../assets.ts";
 import { outlineStroke } from "../strokes.ts";
 import { GradientDefinition } from "./gradient.tsx";
 import { ShapeAdjustHandles } from "./shapeAdjustHandles.tsx";
 import { ShapeText } from "./shapeText.tsx";
+import { WritingParts } from "../typedAhead.tsx";
 import { ShapeTextEditor } from "../writing.ts";
 
 export interface ShapeElementViewProps {
@@ -81,9 +81,9 @@ export function ShapeElementView({ element: stored, isSelected, isEditing }: Sha
         />
       </svg>
       {isEditing && text ? (
-        <LateParts fallback={still}>
+        <WritingParts still={still}>
           <ShapeTextEditor element={element} text={text} />
-        </LateParts>
+        </WritingParts>
       ) : (
         still
       )}
