@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { RemovedFromResourceOverlay } from "#src/sharing/removedFromResourceOverlay.tsx";
 import { onResourceEvent } from "#src/spaces/resourceEvents.ts";
@@ -22,12 +22,7 @@ export function OpenedTable({ children }: { children: ReactNode }) {
   const isTrashed = useTable(({ trashed }) => trashed !== null);
   useResourceEvents(session);
 
-  if (status === "refused")
-    return (
-      <div className="relative flex-1">
-        <RemovedFromResourceOverlay type="kivdata" id={session.tableId} resourceTitle={name} />
-      </div>
-    );
+  if (status === "refused") return <RefusedTable id={session.tableId} name={name} />;
   // what somebody was writing as it went stays in sight
   if ((status === "gone" && !(isTrashed && isThere)) || (status === "failed" && !isThere))
     return (
@@ -63,6 +58,21 @@ export function OpenedTable({ children }: { children: ReactNode }) {
       {children}
       <RecordPanel />
     </>
+  );
+}
+
+function RefusedTable({ id, name }: { id: string; name: string }) {
+  const [hasWords, setHasWords] = useState(false);
+  useEffect(() => {
+    void import("#src/tables/data/unsentTables.ts")
+      .then(({ unsentTables }) => unsentTables.listFn())
+      .then((tables) => setHasWords(tables.some((table) => table.id === id)))
+      .catch(() => undefined);
+  }, [id]);
+  return (
+    <div className="relative flex-1">
+      <RemovedFromResourceOverlay type="kivdata" id={id} resourceTitle={name} hasWords={hasWords} />
+    </div>
   );
 }
 
