@@ -12,6 +12,14 @@ test("records that come at the end leave the cards where they are; others begin 
   expect(lay("xbcde", longer)).toMatchObject({ index: 0, marks: {}, cards: [..."edcbx"] });
 });
 
+test("a card that leaves the view, once it has been learnt, leaves the deck, and one goes on with the next", () => {
+  const deck = { ...markCard(markCard(lay("abcd"), false), true), isFlipped: true };
+  const shorter = lay("abd", deck);
+  expect(shorter).toMatchObject({ cards: [..."dba"], index: 1, isFlipped: true });
+  expect(lay("ad", shorter)).toMatchObject({ cards: [..."da"], index: 1, isFlipped: false });
+  expect(lay("d", goTo(shorter, 2)).index).toBe(0);
+});
+
 test("one marks card after card, and stays on the last", () => {
   let deck = { ...lay("ab"), isFlipped: true };
   deck = markCard(deck, false);

@@ -14,19 +14,33 @@ export const EMPTY_DECK: Deck = { recordIds: [], cards: [], index: 0, isFlipped:
 
 type Shuffle = (ids: readonly string[]) => string[];
 
-/** The view has other records now. New ones at its end come at the end of the deck, others begin a new one. */
+/**
+ * The view has other records now. Those that have left it, as cards do that one has learnt where it shows the others,
+ * leave the deck, and new ones at its end come at the end of the deck. Anything else begins a new one.
+ */
 export function layCards(
   deck: Deck,
   recordIds: readonly string[],
   isShuffled: boolean,
   shuffle = shuffled,
 ): Deck {
-  const before = deck.recordIds;
-  const isSameStart = before.length > 0 && before.every((id, place) => recordIds[place] === id);
-  if (isSameStart && before.length === recordIds.length) return deck;
-  if (!isSameStart) return { ...EMPTY_DECK, recordIds, cards: isShuffled ? shuffle(recordIds) : recordIds };
-  const added = recordIds.slice(before.length);
-  return { ...deck, recordIds, cards: [...deck.cards, ...(isShuffled ? shuffle(added) : added)] };
+  const there = new Set(recordIds);
+  const stayed = deck.recordIds.filter((id) => there.has(id));
+  if (stayed.length === 0 || stayed.some((id, place) => recordIds[place] !== id))
+    return { ...EMPTY_DECK, recordIds, cards: isShuffled ? shuffle(recordIds) : recordIds };
+  if (stayed.length === deck.recordIds.length && stayed.length === recordIds.length) return deck;
+  const added = recordIds.slice(stayed.length);
+  const current = deck.cards[deck.index];
+  const left = deck.cards.filter((id) => there.has(id));
+  const index = deck.cards.slice(0, deck.index).filter((id) => there.has(id)).length;
+  const cards = [...left, ...(isShuffled ? shuffle(added) : added)];
+  return {
+    ...deck,
+    recordIds,
+    cards,
+    index: Math.min(index, cards.length - 1),
+    isFlipped: deck.isFlipped && cards[index] === current,
+  };
 }
 
 export const flip = (deck: Deck): Deck => ({ ...deck, isFlipped: !deck.isFlipped });
