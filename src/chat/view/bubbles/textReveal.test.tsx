@@ -2,7 +2,7 @@ import { act, renderHook } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { useStreamingTextReveal } from "./textReveal.ts";
 
-beforeEach(() => vi.useFakeTimers({ toFake: ["requestAnimationFrame", "cancelAnimationFrame"] }));
+beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 
 interface Props {
@@ -41,4 +41,16 @@ test("a burst of words is shown over a few pictures, to its end", () => {
 
   rerender({ text: "Anew", isStreaming: true });
   expect(result.current).toBe("Anew");
+});
+
+test("a window that nobody sees holds back no words", () => {
+  vi.stubGlobal("requestAnimationFrame", () => 0);
+  const { result, rerender } = renderHook(({ text }) => useStreamingTextReveal(text, true), {
+    initialProps: { text: "" },
+  });
+  rerender({ text: "All of the answer" });
+  expect(result.current).toBe("");
+  act(() => vi.advanceTimersByTime(500));
+  expect(result.current).toBe("All of the answer");
+  vi.unstubAllGlobals();
 });

@@ -2,6 +2,8 @@ import { useEffect, useLayoutEffect, useRef, useState } from "react";
 
 /** With each picture an eighth of what has arrived and isn't shown yet. */
 const SHARE = 0.12;
+/** A window behind others is given no pictures. Nothing then keeps back what has come. */
+const LONGEST_PICTURE_MS = 500;
 
 /**
  * Lets a text grow smoothly whose words arrive in bursts. What is there at first shows at once; `frozen` holds it as
@@ -20,12 +22,21 @@ export function useStreamingTextReveal(text: string, isStreaming: boolean, froze
   });
   useEffect(() => {
     if (!isBehind || frozen) return;
-    const grow = () => {
-      setLength((shown) => nextLength(shown, latest.current));
-      frame = requestAnimationFrame(grow);
+    let frame: number;
+    let patience: ReturnType<typeof setTimeout> | undefined;
+    const awaitPicture = () => {
+      clearTimeout(patience);
+      patience = setTimeout(() => setLength(latest.current), LONGEST_PICTURE_MS);
+      frame = requestAnimationFrame(() => {
+        setLength((shown) => nextLength(shown, latest.current));
+        awaitPicture();
+      });
     };
-    let frame = requestAnimationFrame(grow);
-    return () => cancelAnimationFrame(frame);
+    awaitPicture();
+    return () => {
+      clearTimeout(patience);
+      cancelAnimationFrame(frame);
+    };
   }, [isBehind, frozen]);
   return isBehind ? text.slice(0, wholeSign(text, length)) : text;
 }
