@@ -95,8 +95,8 @@ async function perform(request: RewindRequest, choice: RewindChoice, tries = TRI
   const { sessionId, targetMessageId, keep, intent } = request;
   const { preview, leave, filesToo, reason = "" } = choice;
   const [firstWord] = ownWordsIn(request);
-  const answer = await whileRestoring(sessionId, () =>
-    ask("rewindSession", {
+  const answer = await whileRestoring(sessionId, async () => {
+    const answer = await ask("rewindSession", {
       ...placeOf(sessionId),
       messageId: targetMessageId,
       keep,
@@ -105,8 +105,11 @@ async function perform(request: RewindRequest, choice: RewindChoice, tries = TRI
       filesToo,
       reason: reason.trim(),
       unsaved: unsavedPaths(),
-    }),
-  );
+    });
+    // within it: who sends a message anew isn't offered for a moment to undo that
+    if (answer.success) await Promise.all([reloadMessages(sessionId), refreshSession(sessionId)]);
+    return answer;
+  });
   if (!answer.success && answer.code === "PREVIEW_STALE" && tries > 1) {
     const next = await previewRewind(request);
     const isSeen = next.success && (!filesToo || impactOf(next) === impactOf(preview));
@@ -122,7 +125,6 @@ async function perform(request: RewindRequest, choice: RewindChoice, tries = TRI
     if (answer.code === "PREVIEW_STALE" || answer.code === "MESSAGE_GONE") void reloadMessages(sessionId);
     return false;
   }
-  await Promise.all([reloadMessages(sessionId), refreshSession(sessionId)]);
   // the agent would begin anew beside documents that it has changed already
   const isHeldBack = intent !== "rollback" && answer.rewind.failed.length > 0;
   if (isHeldBack)
