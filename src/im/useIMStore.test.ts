@@ -144,3 +144,21 @@ test("a conversation that the newest page lacks is gone after an interruption", 
   await runResetActions("reconnected", "o");
   expect(im().conversations.map(({ id }) => id)).toEqual(["c"]);
 });
+
+test("conversations that come and go while the list is on its way keep to what came last", async () => {
+  const ids = ["c", "left", "new"];
+  const [here, left, fresh] = ids.map((id) => conversationOf({ id }));
+  useIMStore.setState({ conversations: [here!, left!] });
+  const page = Promise.withResolvers<unknown>();
+  vi.mocked(apiService.call).mockReturnValueOnce(page.promise as never);
+  const loading = im().loadConversations("o");
+  im().onNewConversation(fresh!);
+  im().removeConversation("left");
+  page.resolve({ conversations: [here, left], has_more: false, total_unread: 0 });
+  await loading;
+  expect(
+    im()
+      .conversations.map(({ id }) => id)
+      .sort(),
+  ).toEqual(["c", "new"]);
+});

@@ -106,6 +106,8 @@ test("a message is answered, changed, taken back and written anew, and goes on t
   await page.keyboard.type("I do");
   await page.keyboard.press("Enter");
   await expect(said(page, "I do")).toContainText("Ben: Who compares the offers?");
+  // before it has arrived, there is nothing that could be done with it
+  await expect(said(page, "I do")).toContainText("Not read");
   // the keyboard comes to all messages by one stop
   await page.keyboard.press("Shift+Tab");
   await expect(said(page, "I do").getByRole("button", { name: "Like" })).toBeFocused();

@@ -44,12 +44,13 @@ export const conversationActions = (api: IMStoreApi): ConversationActions => {
     loadConversations: (organizationId) =>
       readings.runAnew(`newest:${organizationId}`, async () => {
         const isSameAccount = watchAccount();
+        const known = new Set(get().conversations.map(({ id }) => id));
         set({ isLoadingConversations: true, loadError: null });
         try {
           const page = await apiService.call(IM.CONVERSATIONS, {
             query: { organization_id: organizationId },
           });
-          if (isSameAccount()) set((state) => withNewestPage(state, organizationId, page));
+          if (isSameAccount()) set((state) => withNewestPage(state, organizationId, page, known));
         } catch (error) {
           log.error("Failed to load conversations:", organizationId, error);
           if (isSameAccount()) set({ loadError: "loadConversationsFailed" });
@@ -318,13 +319,25 @@ async function changeMine(
   }
 }
 
-/** Conversations that the newest page should hold and doesn't are gone. */
-function withNewestPage(state: IMData, organizationId: string, page: ConversationPage): Partial<IMData> {
+/**
+ * Conversations that the newest page should hold and doesn't are gone. What came or went after it was asked for, it may
+ * not know: `knownBefore` are those of that moment.
+ */
+function withNewestPage(
+  state: IMData,
+  organizationId: string,
+  asked: ConversationPage,
+  knownBefore: ReadonlySet<string>,
+): Partial<IMData> {
+  const held = new Set(state.conversations.map(({ id }) => id));
+  const isLeft = ({ id }: { id: string }) => knownBefore.has(id) && !held.has(id);
+  const page = { ...asked, conversations: asked.conversations.filter((one) => !isLeft(one)) };
   const listed = new Set(page.conversations.map(({ id }) => id));
-  const oldest = oldestOf(page);
+  const oldest = oldestOf(asked);
   const isKept = (held: IMConversation) =>
     held.organization_id !== organizationId ||
     listed.has(held.id) ||
+    !knownBefore.has(held.id) ||
     (oldest !== null && !held.pinned && (held.last_message_at ?? held.created_at) <= oldest);
   const conversations = state.conversations.filter(isKept);
   return withPage({ ...state, conversations }, organizationId, page);
