@@ -4,6 +4,8 @@ import {
   goesOn,
   isBlock,
   type MessageAttachment,
+  type MessageErrorInfo,
+  type RunErrorReason,
   type StoredMessage,
 } from "#protocol/agent/messages.ts";
 
@@ -29,7 +31,7 @@ export function forGuests(message: StoredMessage): StoredMessage | null {
     created_at: message.created_at,
     ...(blocks && { content_blocks_json: blocks }),
     ...(message.attachments_json && { attachments_json: message.attachments_json.map(shownAttachment) }),
-    ...(error && { error_info_json: pick(error, ["error_class", "category", "aborted", "partial_reason"]) }),
+    ...(error && { error_info_json: shownError(error) }),
     metadata: {
       ...pick(metadata, ["client_message_id", "asker", "aborted", "triggered_by", "edited_at"]),
       ...(question && { hitl: question }),
@@ -46,6 +48,17 @@ export function toldToGuests(message: SessionStreamMessage): SessionStreamMessag
   const payload = shownPayload(message.event);
   return payload && { sessionId, event: { type, payload, ...(event_id && { event_id }) } };
 }
+
+/** What of it concerns the agent's work, and not its owner's models, disk or credits. */
+function shownError(error: MessageErrorInfo): MessageErrorInfo {
+  const reason = error.error_extras?.["reason"] as RunErrorReason | undefined;
+  return {
+    ...pick(error, ["error_class", "category", "aborted", "partial_reason"]),
+    ...(reason && TOLD_REASONS.includes(reason) && { error_extras: { reason } }),
+  };
+}
+
+const TOLD_REASONS: RunErrorReason[] = ["stuck", "no_answer", "too_long", "withheld", "broke_off"];
 
 const SHOWN_KINDS = ["llm", "error_envelope"];
 const QUESTIONS = ["ask_user", "ask_form"];
@@ -123,9 +136,7 @@ const EVENTS: Partial<Record<string, (payload: Payload) => Payload | null>> = {
   "agent.stream.message_delta": (payload) => ({ ...payload, usage: undefined }),
   "agent.stream.message_stop": ({ error_info, ...payload }) => ({
     ...payload,
-    ...(error_info !== undefined && {
-      error_info: pick(error_info as Payload, ["error_class", "category", "aborted", "partial_reason"]),
-    }),
+    ...(error_info !== undefined && { error_info: shownError(error_info as MessageErrorInfo) }),
   }),
   "agent.stream.done": (payload) =>
     pick(payload, ["run_id", "message_id", "trace_id", "error", "error_class", "error_category"]),

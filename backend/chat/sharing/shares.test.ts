@@ -129,6 +129,7 @@ it("shows a colleague what was said and which steps there were, and nothing of w
       { type: "tool_result", tool_use_id: "c", content: secret, is_error: false },
       { type: "text", text: "The first one is cheaper." },
     ],
+    error_info_json: { error_class: "TOOL_ERROR", error_extras: { reason: "stuck", detail: secret } },
   });
   const hitl = { kind: "tool_approval", request_key: "k", status: "pending", payload: { command: secret } };
   await keep({ role: "assistant", message_kind: "hitl_interaction", metadata: { hitl } });
@@ -149,6 +150,10 @@ it("shows a colleague what was said and which steps there were, and nothing of w
   expect(read.messages.map(({ content_blocks_json: blocks = [] }) => blocks.map(({ type }) => type))).toEqual(
     [[], ["tool_use", "tool_result", "text"]],
   );
+  expect(read.messages.at(-1)!.error_info_json).toEqual({
+    error_class: "TOOL_ERROR",
+    error_extras: { reason: "stuck" },
+  });
   expect(all.at(-1)).toMatch(/Compare the offers.*"triggered_by":"shared-task".*The first one is cheaper/);
 });
 
