@@ -1,4 +1,5 @@
 import type { TableSession } from "#src/tables/data/types.ts";
+import { AttachmentApiService } from "./files/attachmentApi.ts";
 import { changeFiles, takeCarriedFiles, withFile } from "./files/carriedFiles.ts";
 import { type AttachmentUploadItem, uploadKey, useTableAttachmentUploadStore } from "./files/uploads.ts";
 
@@ -19,6 +20,9 @@ export function putFilesInto(session: TableSession, cell: FileCell, carried: Dat
     carried,
   );
 }
+
+/** A file of another table or conversation, as a cell of this one may hold it. */
+export const copyFileInto = AttachmentApiService.reuseAttachment;
 
 const NONE: readonly AttachmentUploadItem[] = [];
 

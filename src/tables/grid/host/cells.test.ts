@@ -103,6 +103,17 @@ test("copied cells come back with all their digits", () => {
   expect(plan.updates.map(({ value }) => value)).toEqual(['a "tab"\t<b>', 0.07512]);
 });
 
+test("copied links go into fields that lead to the same table", () => {
+  const to = (foreignTableId: string) => field("link", { options: { foreignTableId } });
+  const links = { link: [{ id: "ann", title: "Ann" }] };
+  const copied = { fields: [to("people")], records: [record("1", links)], hasHeader: false };
+  const rows = readPaste(copiedCells({ ...copied, textOf: () => "Ann" }), false);
+  const pasted = (table: string) =>
+    planPaste({ rows, fields: [to(table)], records: [record("2", {})], maxCreates: 0, personNamed: nobody });
+  expect(pasted("people").updates).toMatchObject([{ value: [{ id: "ann" }] }]);
+  expect(pasted("boats")).toMatchObject({ updates: [], skipped: { invalid: 1 } });
+});
+
 test("a paste fills the rows that show, then makes new ones, and counts what it leaves out", () => {
   const cells = [["Apples", "3"], ["Pears", "many"], ["Plums", "4"], ["Figs"]];
   const plan = planPaste({

@@ -14,8 +14,9 @@ import { tellChange } from "#src/tables/data/notices.ts";
 import { putFilesInto } from "#src/tables/records/cellFiles.ts";
 import { selectedCells } from "../selectedCells.ts";
 import { copiedCells, joinedChoices } from "./copyCells.ts";
+import { withOwnFiles } from "./ownFiles.ts";
 import { planPaste } from "./planPaste.ts";
-import { type PastedCell, readPaste } from "./readPaste.ts";
+import { type PastedRows, readPaste } from "./readPaste.ts";
 
 /** More freezes this program and the one that it is pasted into. */
 const MOST_CELLS = 500_000;
@@ -131,7 +132,8 @@ async function paste(
 ): Promise<void> {
   const { surface, fields, personNamed } = place;
   const { session, rows } = surface;
-  const pasted = repeated(readPaste(content, fields[column]!.field_type === "long_text"), size);
+  const read = readPaste(content, fields[column]!.field_type === "long_text");
+  const pasted = repeated(await withOwnFiles(read, fields.slice(column)), size);
   if (pasted.length === 0) return;
   const last = Math.min(row + pasted.length, rows.count) - 1;
   const records = last >= row ? await readRecords(surface, row, last) : [];
@@ -166,10 +168,7 @@ const tellSkippedCells = (count: number): void =>
   });
 
 /** As often as it fits into the chosen cells without a rest; once where it doesn't. */
-function repeated(
-  rows: PastedCell[][],
-  { height, width }: { height: number; width: number },
-): PastedCell[][] {
+function repeated(rows: PastedRows, { height, width }: { height: number; width: number }): PastedRows {
   const own = Math.max(1, ...rows.map((row) => row.length));
   const isEven = rows.every((row) => row.length === own);
   const across = isEven && width % own === 0 ? width / own : 1;

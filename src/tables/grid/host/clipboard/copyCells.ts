@@ -1,4 +1,5 @@
 import type { Cells, TableField, TableRecord } from "#protocol/tables/model.ts";
+import { listOf } from "#src/tables/data/listValues.ts";
 
 /** What a copied cell says as text: `readCellText` reads it back. */
 type CopiedText = (field: TableField, record: TableRecord) => string;
@@ -19,7 +20,7 @@ export function copiedCells({ fields, records, hasHeader, textOf }: CopiedCells)
   const rows = records.map((record) => fields.map((field) => textOf(field, record)));
   const lines = hasHeader ? [fields.map(({ name }) => name), ...rows] : rows;
   const values = records.flatMap((record) =>
-    fields.map(({ id, name }) => ({ f: name, v: (record.fields as Partial<Cells>)[id] })),
+    fields.map((field) => ({ f: field.name, v: copiedValue(field, record) })),
   );
   const data = escaped(JSON.stringify(values)).replaceAll('"', "&quot;");
   const body = rows.map(
@@ -29,6 +30,13 @@ export function copiedCells({ fields, records, hasHeader, textOf }: CopiedCells)
     text: lines.map((line) => line.map(quoted).join("\t")).join("\n"),
     html: `<table data-norvane-cells="${data}">${body.join("")}</table>`,
   };
+}
+
+/** Files and links tell their table: elsewhere files have to be copied, and links may lead nowhere. */
+function copiedValue({ id, field_type, options }: TableField, { fields, table_id }: TableRecord): unknown {
+  const value = (fields as Partial<Cells>)[id];
+  const table = { attachment: table_id, link: options.foreignTableId }[field_type as string];
+  return value && table ? (listOf(value) as object[]).map((item) => ({ ...item, table_id: table })) : value;
 }
 
 const escaped = (text: string) => text.replaceAll("&", "&amp;").replaceAll("<", "&lt;");

@@ -4,7 +4,7 @@ import { isSystemField } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue, TableField, TableRecord } from "#protocol/tables/model.ts";
 import type { CellEdit } from "#src/tables/data/types.ts";
 import { type PersonNamed, readCellText } from "#src/tables/data/readCellText.ts";
-import type { PastedCell } from "./readPaste.ts";
+import type { PastedCell, PastedRows } from "./readPaste.ts";
 
 export interface PastePlan {
   updates: CellEdit[];
@@ -21,7 +21,7 @@ export interface PastePlan {
 }
 
 interface PasteTarget {
-  rows: readonly (readonly PastedCell[])[];
+  rows: PastedRows;
   /** From the column of the active cell on. */
   fields: readonly TableField[];
   /** From the row of the active cell on. */
@@ -87,7 +87,7 @@ function valueFor(
 }
 
 /** Whether the copied value is one of such a field; else its text tells more. */
-function isOfField({ field_type }: TableField, { value, text }: PastedCell): boolean {
+function isOfField({ field_type, options }: TableField, { value, text }: PastedCell): boolean {
   switch (field_type) {
     case "number":
     case "currency":
@@ -105,7 +105,7 @@ function isOfField({ field_type }: TableField, { value, text }: PastedCell): boo
     case "link":
       return (
         Array.isArray(value) &&
-        value.every((item) => typeof item === "object" && item !== null && "id" in item)
+        value.every((item: { table_id?: unknown } | null) => item?.table_id === options.foreignTableId)
       );
     case "attachment":
       return (

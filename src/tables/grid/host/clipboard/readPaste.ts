@@ -5,6 +5,8 @@ export interface PastedCell {
   value?: unknown;
 }
 
+export type PastedRows = readonly (readonly PastedCell[])[];
+
 /** More than this nobody means to paste. */
 const MOST_CHARACTERS = 20_000_000;
 
