@@ -1,8 +1,10 @@
 import { useQuery } from "@tanstack/react-query";
 import { useMemo } from "react";
+import type { IdentityList, OrganizationMemberRecord } from "#protocol/api/organization.ts";
 import { MemberApiService } from "#src/accounts/memberApi.ts";
 import { useOrganizationStore, useSelectedOrganizationId } from "#src/accounts/organizationStore.ts";
-import { useUserProfileCache } from "#src/accounts/userProfileCache.ts";
+import { type UserProfile, useUserProfileCache } from "#src/accounts/userProfileCache.ts";
+import { queryClient } from "#src/services/queryClient.ts";
 
 export interface TablePerson {
   id: string;
@@ -11,41 +13,65 @@ export interface TablePerson {
   avatarUrl?: string;
 }
 
-/** Whom cells, filters and groups can name; names of those who have left stay readable. */
-export function useTableMembers(): {
+interface TableMembers {
   people: readonly TablePerson[];
   nameById: Readonly<Record<string, string>>;
-} {
+}
+
+const identitiesOf = (organizationId: string | null) => ["organization-identities", organizationId];
+
+/** Whom cells, filters and groups can name; names of those who have left stay readable. */
+export function useTableMembers(): TableMembers {
   const organizationId = useSelectedOrganizationId();
   const members = useOrganizationStore((state) => state.members);
   const { profiles, authoritativeIds } = useUserProfileCache();
   const { data } = useQuery({
-    queryKey: ["organization-identities", organizationId],
+    queryKey: identitiesOf(organizationId),
     queryFn: () => MemberApiService.getIdentitySnapshots(organizationId!),
     enabled: organizationId !== null,
   });
+  return useMemo(
+    () => membersFrom(members, { profiles, authoritativeIds }, data),
+    [members, profiles, authoritativeIds, data],
+  );
+}
 
-  return useMemo(() => {
-    const current = new Map<string, string>();
-    for (const id of authoritativeIds) {
-      const { nickname, username } = profiles[id] ?? {};
-      const name = (nickname || username || "").trim();
-      if (name) current.set(id, name);
-    }
-    const people = members.map(({ user_id: id, user }): TablePerson => {
-      const name = current.get(id) ?? user.nickname ?? user.username ?? id;
-      return {
-        id,
-        name,
-        ...(user.email && { email: user.email }),
-        ...(user.avatar && { avatarUrl: user.avatar }),
-      };
-    });
-    const nameById = Object.fromEntries([
-      ...(data?.identities ?? []).map(({ user_id, display_name }) => [user_id, display_name]),
-      ...people.map(({ id, name }) => [id, name]),
-      ...current,
-    ]) as Record<string, string>;
-    return { people, nameById };
-  }, [members, profiles, authoritativeIds, data]);
+/** The same names for what isn't drawn, as the window knows them at that moment. */
+export function memberNames(): TableMembers["nameById"] {
+  const { members, selectedOrganization } = useOrganizationStore.getState();
+  const identities = queryClient.getQueryData<IdentityList>(identitiesOf(selectedOrganization?.id ?? null));
+  return membersFrom(members, useUserProfileCache.getState(), identities).nameById;
+}
+
+interface KnownProfiles {
+  profiles: Readonly<Record<string, UserProfile>>;
+  authoritativeIds: ReadonlySet<string>;
+}
+
+function membersFrom(
+  members: readonly OrganizationMemberRecord[],
+  { profiles, authoritativeIds }: KnownProfiles,
+  known: IdentityList | undefined,
+): TableMembers {
+  const current = new Map<string, string>();
+  for (const id of authoritativeIds) {
+    const { nickname, username } = profiles[id] ?? {};
+    const name = (nickname || username || "").trim();
+    if (name) current.set(id, name);
+  }
+  const people = members.map(({ user_id: id, user }): TablePerson => {
+    const name = current.get(id) ?? user.nickname ?? user.username ?? id;
+    return {
+      id,
+      name,
+      ...(user.email && { email: user.email }),
+      ...(user.avatar && { avatarUrl: user.avatar }),
+    };
+  });
+  const nameById = Object.fromEntries([
+    ...(known?.identities ?? []).map(({ user_id, display_name }) => [user_id, display_name]),
+    ...people.map(({ id, name }) => [id, name]),
+    ...current,
+  ]) as Record<string, string>;
+  return { people, nameById };
 }

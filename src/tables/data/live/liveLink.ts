@@ -7,8 +7,6 @@ import { sharedName } from "#protocol/collab.ts";
 import { RECORDS_DELETED } from "#protocol/tables/liveTable.ts";
 import type { TableField, TableInfo, TableView } from "#protocol/tables/model.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
-import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
-import { useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import {
   acquireSharedCollabProvider,
   type CollabLease,
@@ -30,6 +28,7 @@ import { delay } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { memberNames } from "../members.ts";
 import type { ServerListener, TableServer } from "../server.ts";
 import { isSilence } from "../session/outbox.ts";
 import type { OwnPlace, PeerCursor } from "../types.ts";
@@ -360,14 +359,3 @@ export const sceneTexts = () => ({
   names: memberNames,
   ungroupedLabel: i18n.t("view:labels.ungrouped", "未分组"),
 });
-
-function memberNames(): Readonly<Record<string, string>> {
-  const { profiles } = useUserProfileCache.getState();
-  const names = useOrganizationStore
-    .getState()
-    .members.map(({ user_id: id, user }) => [
-      id,
-      profiles[id]?.nickname || profiles[id]?.username || user.nickname || user.username || id,
-    ]);
-  return Object.fromEntries(names) as Record<string, string>;
-}
