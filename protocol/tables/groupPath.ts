@@ -1,7 +1,20 @@
-import type { CellValue } from "./model.ts";
+import { classOfField } from "./fieldTypes.ts";
+import type { CellValue, TableField } from "./model.ts";
+import { sortKey } from "./sortKey.ts";
 
 /** The column of a board for records without a value, in `group_offsets`. */
 export const UNGROUPED = "__ungrouped__";
+
+/** The columns of a board that no choice names. People stand by their names: the order of their ids would say nothing. */
+export function inColumnOrder(
+  values: readonly string[],
+  { field_type }: Pick<TableField, "field_type">,
+  nameOf: (value: string) => string,
+): string[] {
+  const keyOf = classOfField(field_type) === "user" ? (value: string) => sortKey(nameOf(value)) : String;
+  const keys = new Map(values.map((value) => [value, keyOf(value)]));
+  return values.toSorted((one, other) => (keys.get(one)! < keys.get(other)! ? -1 : 1));
+}
 
 /**
  * The name of a group below its outer ones, by the values that these have in common. The order within a list doesn't

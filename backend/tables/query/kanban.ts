@@ -1,6 +1,6 @@
 import type { KanbanColumn, ViewRecordsResponse } from "#protocol/api/table.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
-import { UNGROUPED } from "#protocol/tables/groupPath.ts";
+import { inColumnOrder, UNGROUPED } from "#protocol/tables/groupPath.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { CellValue } from "#protocol/tables/model.ts";
 import type { StoredField } from "../fields.ts";
@@ -88,7 +88,8 @@ function columnsOf(asked: Asked, { field }: Sorting, list: readonly number[]): C
   // a card can be checked by carrying it, also the first one
   if (field.field_type === "checkbox") for (const value of ["false", "true"]) add(value, value);
   const labelOf = labelMaker(asked, field);
-  for (const value of [...found.keys()].sort() as string[]) add(value, labelOf(value));
+  for (const value of inColumnOrder([...found.keys()] as string[], field, labelOf))
+    add(value, labelOf(value));
   if (rest) columns.push({ value: null, label: "", color: null, ns: rest });
   return columns;
 }

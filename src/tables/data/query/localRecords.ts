@@ -15,7 +15,7 @@ import {
   readDayRange,
 } from "#protocol/tables/calendarDays.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
-import { UNGROUPED } from "#protocol/tables/groupPath.ts";
+import { inColumnOrder, UNGROUPED } from "#protocol/tables/groupPath.ts";
 import { groupNode, withoutGroups } from "#protocol/tables/groupStretches.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { LinkedRecord, TableField, TableView } from "#protocol/tables/model.ts";
@@ -145,8 +145,11 @@ function buildLocalKanbanRecords(table: LocalTable, view: TableView, query: View
     ).values())
       add(value, label || value, color ?? null);
   if (field?.field_type === "checkbox") for (const value of ["false", "true"]) add(value, value);
-  for (const value of [...found.keys()].filter((key) => key !== null).sort())
-    add(value, field ? columnLabel(table, field, value) : value);
+  if (field) {
+    const others = [...found.keys()].filter((key) => key !== null);
+    const labelOf = (value: string) => columnLabel(table, field, value);
+    for (const value of inColumnOrder(others, field, labelOf)) add(value, labelOf(value));
+  }
   if (hasRest) add(null, table.ungroupedLabel ?? "");
 
   return {
