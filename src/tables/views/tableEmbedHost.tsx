@@ -61,9 +61,11 @@ function Embed({ viewId, title, maxHeight, isSurfaceActive, ...actions }: TableE
   const [hasFocus, setHasFocus] = useState(false);
   const { onUpdateAttributes } = actions;
 
+  // the document may still name a view that was deleted
+  const mayBeThere = useTable(({ views }) => views.length === 0 || views.some(({ id }) => id === viewId));
   useEffect(() => {
-    if (viewId) showView(surface, viewId);
-  }, [surface, viewId]);
+    if (viewId && mayBeThere) showView(surface, viewId);
+  }, [surface, viewId, mayBeThere]);
 
   // exports and searches read it there
   const keepTitle = useEffectEvent((next: string) => {

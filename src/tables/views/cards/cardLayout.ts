@@ -22,10 +22,10 @@ export function cardLayout(view: TableView, fields: readonly TableField[]): Card
   const description = named("description_field");
   // all cards of a column have the same there
   const column = view_type === "kanban" ? named("group_by_field") : undefined;
-  const titles = own ? [own] : titleFields(fields);
-  const apart = new Set([...titles, cover, description, column]);
+  const usual = usualTitles(fields);
+  const apart = new Set([...(own ? [own] : usual), cover, description, column]);
   return {
-    titles,
+    titles: titleFields(fields, usual, view_type, own),
     hasOwnTitle: own !== undefined,
     cover,
     description,
@@ -33,14 +33,21 @@ export function cardLayout(view: TableView, fields: readonly TableField[]): Card
   };
 }
 
-/** Where nobody has chosen one: the table's own, then the first text, then whatever is called so. */
-function titleFields(fields: readonly TableField[]): TableField[] {
-  const found = [
-    fields.find(({ is_primary }) => is_primary),
-    fields.find(({ field_type }) => field_type === "text"),
-    fieldNamed(fields, "name"),
-    fieldNamed(fields, "title"),
-  ];
+/** The table's own, and the first text. */
+const usualTitles = (fields: readonly TableField[]) => [
+  fields.find(({ is_primary }) => is_primary),
+  fields.find(({ field_type }) => field_type === "text"),
+];
+
+/** Where nobody has chosen one, or a day would have nothing to show: the usual ones, then whatever is called so. */
+function titleFields(
+  fields: readonly TableField[],
+  usual: readonly (TableField | undefined)[],
+  view_type: TableView["view_type"],
+  own: TableField | undefined,
+): TableField[] {
+  if (own && view_type !== "calendar") return [own];
+  const found = [own, ...usual, fieldNamed(fields, "name"), fieldNamed(fields, "title")];
   return [...new Set(found.filter((field) => field !== undefined))];
 }
 

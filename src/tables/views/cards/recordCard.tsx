@@ -29,10 +29,11 @@ export function RecordCard({ record, scene, handle, coverClassName, className, .
   const surface = useTableSurface();
   const { layout, words } = scene;
   const { cover, description, facts, titles, hasOwnTitle } = layout;
-  const title = titleOf(record, titles, words);
+  const titled = titles.find((field) => titleOf(record, [field], words));
+  const title = titled && titleOf(record, [titled], words);
   const about = description && titleOf(record, [description], words);
   // the one that serves as the title doesn't stand there twice
-  const shown = facts.filter((field) => !isEmptyValue(record.fields[field.id]));
+  const shown = facts.filter((field) => field !== titled && !isEmptyValue(record.fields[field.id]));
   return (
     <article
       {...rest}

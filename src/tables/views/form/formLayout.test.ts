@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { TableField, TableView } from "#protocol/tables/model.ts";
-import { layoutOfForm, splitFormFields } from "./formLayout.ts";
+import { layoutOfForm, splitFormFields, withFieldsAdded } from "./formLayout.ts";
 
 const FIELDS = ["name", "mail", "note", "salary", "made"].map(
   (id, sort_order) =>
@@ -27,5 +27,10 @@ test("the chosen fields stand in their order, whatever was said of single column
   const changed = { ...view, ...layoutOfForm(view, FIELDS, ["note", "name"]) };
   expect(idsOf(changed)).toEqual([["note", "name"], ["mail"], ["salary", "made"]]);
   expect(changed.column_meta["note"]).toEqual({ width: 90 });
-  expect(idsOf({ ...changed, visible_fields: ["mail"] })[0]).toEqual(["name", "mail"]);
+  expect(idsOf({ ...changed, visible_fields: ["mail"] })[0]).toEqual(["mail", "name"]);
+});
+
+test("a field that was taken off the form comes back to where it stood", () => {
+  const without = { ...VIEW, ...layoutOfForm(VIEW, FIELDS, ["name", "note"]) };
+  expect(withFieldsAdded(without, FIELDS, ["mail"])).toEqual(["name", "mail", "note"]);
 });

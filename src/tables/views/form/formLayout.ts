@@ -2,7 +2,12 @@ import type { FormMeta } from "#protocol/api/form.ts";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
 import type { FormConfig } from "#protocol/tables/form.ts";
 import type { TableField, TableView } from "#protocol/tables/model.ts";
-import { layoutInOrder, orderedFields, shownFields } from "#src/tables/data/fieldLayout.ts";
+import {
+  layoutInOrder,
+  mergeVisibleFieldOrder,
+  orderedFields,
+  shownFields,
+} from "#src/tables/data/fieldLayout.ts";
 
 export interface FormFields {
   /** In the order in which the form asks for them. */
@@ -30,14 +35,24 @@ export function splitFormFields(view: TableView, fields: readonly TableField[]):
 
 export type FormLayout = Pick<TableView, "visible_fields" | "field_order" | "column_meta">;
 
-/** The view with exactly these fields on its form, in their order; all others behind them, as they stood. */
+/** The ids of the fields on the form with these among them, each where the view has its place. */
+export const withFieldsAdded = (
+  view: TableView,
+  fields: readonly TableField[],
+  added: readonly string[],
+): string[] => {
+  const ids = new Set([...splitFormFields(view, fields).onForm.map(({ id }) => id), ...added]);
+  return orderedFields(fields, view).flatMap(({ id }) => (ids.has(id) ? [id] : []));
+};
+
+/** The view with exactly these fields on its form, in their order; all others keep their places for when they return. */
 export function layoutOfForm(
   view: TableView,
   fields: readonly TableField[],
   onForm: readonly string[],
 ): FormLayout {
-  const others = orderedFields(fields, view).flatMap(({ id }) => (onForm.includes(id) ? [] : [id]));
-  const { field_order, column_meta } = layoutInOrder(view, [...onForm, ...others]);
+  const order = orderedFields(fields, view).map(({ id }) => id);
+  const { field_order, column_meta } = layoutInOrder(view, mergeVisibleFieldOrder(order, onForm, onForm));
   const shown = onForm.flatMap((id) => {
     if (!column_meta[id]) return [];
     // marks of single columns would win over the list

@@ -9,7 +9,7 @@ import { failureText } from "#src/services/failureText.ts";
 import { useShownView, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { changeView } from "#src/tables/data/views.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { type FormFields, layoutOfForm, splitFormFields } from "./formLayout.ts";
+import { type FormFields, layoutOfForm, splitFormFields, withFieldsAdded } from "./formLayout.ts";
 
 /** What a form's designer shows and changes. Each change shows at once, and goes back when the server refuses it. */
 export interface FormViewController extends FormFields {
@@ -21,6 +21,8 @@ export interface FormViewController extends FormFields {
   updateFieldConfig: (fieldId: string, patch: { description?: string; required?: boolean }) => Promise<void>;
   /** Exactly these fields, in this order. */
   setFields: (fieldIds: readonly string[]) => Promise<void>;
+  /** Where they stood before they were taken off the form. */
+  addFields: (fieldIds: readonly string[]) => Promise<void>;
 }
 
 export function useFormView(): FormViewController | undefined {
@@ -40,6 +42,14 @@ export function useFormView(): FormViewController | undefined {
       toast.error(failureText(error, t("form.configSaveFailed", "配置保存失败")));
     }
   };
+  const setFields = (fieldIds: readonly string[]) =>
+    change((latest) => {
+      const layout = layoutOfForm(latest, session.store.getState().fields, fieldIds);
+      const { visible_fields } = layout;
+      return latest.config["visible_fields"]
+        ? { ...layout, config: { ...latest.config, visible_fields } }
+        : layout;
+    });
   return {
     view,
     config,
@@ -53,14 +63,8 @@ export function useFormView(): FormViewController | undefined {
         const own = { ...field_configs[fieldId], ...patch };
         return { config: { ...latest.config, field_configs: { ...field_configs, [fieldId]: own } } };
       }),
-    setFields: (fieldIds) =>
-      change((latest) => {
-        const layout = layoutOfForm(latest, session.store.getState().fields, fieldIds);
-        const { visible_fields } = layout;
-        return latest.config["visible_fields"]
-          ? { ...layout, config: { ...latest.config, visible_fields } }
-          : layout;
-      }),
+    setFields,
+    addFields: (fieldIds) => setFields(withFieldsAdded(view, fields, fieldIds)),
   };
 }
 
