@@ -362,6 +362,25 @@ describe("views", () => {
     expect((await viewsOf(table))[0]!.config.group_by_field).toBe("b");
   });
 
+  it("keep the ids of fields that other programs name", async () => {
+    const table = await createTable();
+    const { id } = (await createField(table, { name: "City" })).data!;
+    const [view] = await viewsOf(table);
+    const column = { width: 90 };
+    await send(ann, "PATCH", VIEW.COLUMN_META(view!.id), { column_meta: { City: column } });
+    await send(ann, "PATCH", VIEW.UPDATE(view!.id), {
+      visible_fields: ["City"],
+      filters: [{ id: "City", field_id: "City", operator: "equals", value: "City" }],
+      config: { group_by_field: "City", title: "City", column_widths: { City: 80 } },
+    });
+    expect((await viewsOf(table))[0]).toMatchObject({
+      column_meta: { [id]: column },
+      visible_fields: [id],
+      filters: [{ id: "City", field_id: id, value: "City" }],
+      config: { group_by_field: id, title: "City", column_widths: { [id]: 80 } },
+    });
+  });
+
   it("that are locked take nothing but the key", async () => {
     const table = await createTable();
     const [{ id }] = (await viewsOf(table)) as [TableView];

@@ -10,8 +10,9 @@ import { answer, pathId, readBody, route } from "../../core/http.ts";
 import { oneLine } from "../../core/titles.ts";
 import { tellTable } from "../events.ts";
 import { tableFailure } from "../failures.ts";
-import { type Admitted, admitReader, admitToTable } from "../rights.ts";
+import { type Admitted, admitReader, admitToTable, fieldsFor } from "../rights.ts";
 import { claimFormPictures } from "../forms/pictures.ts";
+import { withFieldIds } from "./namedFields.ts";
 import { viewFor, viewsFor, withHiddenRules } from "./viewRights.ts";
 import { findView, insertView, viewsOf, writeSettings } from "./viewRows.ts";
 
@@ -74,8 +75,9 @@ export function viewRoutes(backend: Backend) {
   });
 
   api.post(VIEW.CREATE, async (c) => {
-    const { table_id, ...view } = await readBody(c, requests.create);
+    const { table_id, ...given } = await readBody(c, requests.create);
     const admitted = admitToTable(backend, c, table_id, "editor");
+    const view = withFieldIds(given, fieldsFor(backend, admitted));
     const id = changed(admitted, () => {
       claimFormPictures(backend, admitted, view.config);
       return insertView(backend, admitted.table, view);
@@ -84,8 +86,9 @@ export function viewRoutes(backend: Backend) {
   });
 
   api.patch(route(VIEW.UPDATE, "id"), async (c) => {
-    const changes = await readBody(c, requests.update);
+    const given = await readBody(c, requests.update);
     const { admitted, view } = admitToView(c, "editor");
+    const changes = withFieldIds(given, fieldsFor(backend, admitted));
     const { name, view_type, is_locked, ...rest } = { ...changes, ...boardColumns(view, changes) };
     if (view.is_locked && Object.keys(changes).some((key) => key !== "is_locked"))
       throw tableFailure("VIEW_LOCKED");
@@ -99,8 +102,9 @@ export function viewRoutes(backend: Backend) {
   });
 
   api.patch(route(VIEW.COLUMN_META, "id"), async (c) => {
-    const { column_meta } = await readBody(c, requests.columns);
+    const given = await readBody(c, requests.columns);
     const { admitted, view } = admitToView(c, "editor");
+    const { column_meta } = withFieldIds(given, fieldsFor(backend, admitted));
     if (view.is_locked) throw tableFailure("VIEW_LOCKED");
     const columns = { ...view.column_meta };
     for (const [id, meta] of Object.entries(column_meta)) columns[id] = { ...columns[id], ...meta };
