@@ -23,11 +23,22 @@ export interface CollabServiceSummary {
 interface CollabServicesState {
   /** By document key. */
   services: Readonly<Record<string, CollabService>>;
+  /** Where people edit without the live connection: that counts more than how it is doing. */
+  fallbacks: Readonly<Record<string, CollabService>>;
 }
 
-export const useCollabServicesStore = create<CollabServicesState>()(() => ({ services: {} }));
+export const useCollabServicesStore = create<CollabServicesState>()(() => ({ services: {}, fallbacks: {} }));
 
-/** An editor that works in a way of its own, such as without live collaboration, says so here too. */
+/** The editor saves by requests meanwhile; with null it no longer does. */
+export function reportCollabFallback(documentKey: string, textKey: TextKey | null): void {
+  useCollabServicesStore.setState((state) => {
+    if (state.fallbacks[documentKey]?.textKey === (textKey ?? undefined)) return state;
+    const { [documentKey]: _before, ...others } = state.fallbacks;
+    const service = textKey && { tone: "warning" as const, textKey };
+    return { fallbacks: service ? { ...others, [documentKey]: service } : others };
+  });
+}
+
 export function reportCollabService(documentKey: string, service: CollabService | null): void {
   useCollabServicesStore.setState((state) => {
     if (state.services[documentKey]?.textKey === service?.textKey) return state;
@@ -40,10 +51,10 @@ const SEVERITY: readonly CollabServiceTone[] = ["muted", "success", "warning", "
 
 /** Nothing while no document is open. */
 export function summarizeCollabServices(
-  { services }: CollabServicesState,
+  { services, fallbacks }: CollabServicesState,
   translate: TFunction,
 ): CollabServiceSummary | null {
-  const [worst] = Object.values(services).sort(
+  const [worst] = Object.values({ ...services, ...fallbacks }).sort(
     (one, other) => SEVERITY.indexOf(other.tone) - SEVERITY.indexOf(one.tone),
   );
   return worst ? { tone: worst.tone, detail: translate(worst.textKey) } : null;

@@ -1,9 +1,11 @@
 import type { Doc } from "yjs";
+import type { TextKey } from "#src/locales/textKey.ts";
 import { getApiAccessToken } from "#src/services/apiAdapter.ts";
 import { createLogger } from "#src/services/log.ts";
 import { readCopyOf } from "./collabCopies.ts";
 import { acquireSharedCollabProvider, type CopyContent, followDisconnectLimit } from "./collabDocument.ts";
 import type { CollabProvider, CollabProviderOptions, CollabProviderState } from "./collabProvider.ts";
+import { reportCollabFallback } from "./collabServices.ts";
 import { CollabStatus } from "./collabStatus.ts";
 import { allConfirmed, hasToGiveWay, isLevelWith, isOnline } from "./liveDocument.ts";
 
@@ -31,10 +33,14 @@ const log = createLogger("Collab");
  * has left on this computer.
  */
 export async function openLiveRoad(
-  options: Omit<CollabProviderOptions, "token">,
+  options: Omit<CollabProviderOptions, "token"> & {
+    /** For the connection's state while edits go the other way. */
+    fallbackText?: TextKey;
+  },
   begin: (copy: CopyContent | undefined) => LiveTurns,
 ) {
-  const { documentName, user } = options;
+  const { documentName, user, fallbackText = null } = options;
+  const key = `${documentName}@${user.id}`;
   const [token, copy] = await Promise.all([
     getApiAccessToken(),
     // before the connection adds to it what others have done
@@ -44,7 +50,7 @@ export async function openLiveRoad(
   let [wasOnline, wasLevel, isAwayTooLong, isKeeping] = [false, false, false, false];
   /** While edits go the other way. */
   let isAside = false;
-  const lease = acquireSharedCollabProvider(`${documentName}@${user.id}`, { ...options, token: token ?? "" });
+  const lease = acquireSharedCollabProvider(key, { ...options, token: token ?? "" });
   const { provider } = lease;
 
   function follow() {
@@ -93,9 +99,13 @@ export async function openLiveRoad(
     provider,
     follow,
     /** From now on it only tells how the connection is doing. */
-    pause: () => void (isAside = true),
+    pause() {
+      isAside = true;
+      reportCollabFallback(key, fallbackText);
+    },
     resume() {
       isAside = false;
+      reportCollabFallback(key, null);
       follow();
     },
     /** Drops what only this window knows: it has gone another way. */
@@ -106,6 +116,7 @@ export async function openLiveRoad(
       else provider.recoverConnection("manual");
     },
     end() {
+      reportCollabFallback(key, null);
       for (const end of endings) end();
     },
   };

@@ -37,6 +37,7 @@ export async function takeLiveRoad(owner: Owner, organizationId: string) {
     serverUrl: COLLAB_WS_URLS.docs,
     documentName: sharedName(organizationId, "doc", documentId),
     user: ownCollabUser(),
+    fallbackText: "common:ws.serviceCollabFallback" as const,
     onStoreFailed: () => toast.error(i18n.t("kivdoc:storeFailed", "内容保存失败，请检查网络连接")),
   };
   const road = await openLiveRoad(options, (copy) => {

@@ -21,6 +21,7 @@ import type {
   CollabUser,
 } from "#src/realtime/collabProvider.ts";
 import { readCopyOf } from "#src/realtime/collabCopies.ts";
+import { reportCollabFallback } from "#src/realtime/collabServices.ts";
 import { CollabStatus } from "#src/realtime/collabStatus.ts";
 import { getApiAccessToken } from "#src/services/apiAdapter.ts";
 import { COLLAB_WS_URLS } from "#src/services/apiConfig.ts";
@@ -127,7 +128,8 @@ export function openLiveLink({
 
   function open(documentName: string, holdsRecords: boolean, token: string, left?: CopyContent): void {
     const own = user!;
-    lease = acquireSharedCollabProvider(`${documentName}@${own.id}`, {
+    const key = `${documentName}@${own.id}`;
+    lease = acquireSharedCollabProvider(key, {
       serverUrl: COLLAB_WS_URLS.table,
       documentName,
       token,
@@ -141,6 +143,7 @@ export function openLiveLink({
     // it outlives those who left it for a moment, also when it was closed to them
     if (provider.getState().status === CollabStatus.FORCE_CLOSED) provider.reload();
     endings = [
+      () => reportCollabFallback(key, null),
       provider.subscribe(follow),
       followPeople(),
       provider.onStatelessEvent(RECORDS_DELETED, ({ notices }) => {
@@ -152,6 +155,7 @@ export function openLiveLink({
       ),
       followDisconnectLimit(provider, (isOver) => {
         isAwayTooLong = isOver;
+        reportCollabFallback(key, isOver ? "common:ws.serviceCollabTableFallback" : null);
         follow(provider.getState());
       }),
     ];
