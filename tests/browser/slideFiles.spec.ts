@@ -91,6 +91,7 @@ async function deckPages(awayUrl: string) {
     height: 100,
     src: `data:image/png;base64,${red.toString("base64")}`,
   };
+  const webp = `data:image/webp;base64,${(await sharp(red).webp().toBuffer()).toString("base64")}`;
   const long = "words that don't fit ".repeat(12);
   return [
     {
@@ -137,6 +138,7 @@ async function deckPages(awayUrl: string) {
     },
     {
       id: "two",
+      background: { type: "image", image: { src: webp, size: "cover" } },
       elements: [
         { ...picture, id: "plain" },
         { ...picture, id: "gray", x: 200, filters: { grayscale: 1 } },
@@ -198,6 +200,9 @@ test("a deck leaves as files that others open, and tells nobody else what stands
     expect(first).toContain('<a:srgbClr val="FF6347"/>');
     expect(second!.match(/<p:pic>/g)).toHaveLength(2);
     expect(pptx.warnings).toHaveLength(1);
+    // not all of them show other pictures
+    expect(second).toContain("<p:bg>");
+    expect(Object.keys(parts).filter((name) => /media\/.*\.(?!png|jpg|svg)/.test(name))).toEqual([]);
 
     const back = await backend.request<ParsedPptx>("POST", SLIDE.PARSE_PPTX, {
       token,

@@ -1,4 +1,4 @@
-import type { Presentation, SlideElement, SlidePage } from "#protocol/slides/model.ts";
+import type { Presentation, SlideCanvasElement, SlideElement, SlidePage } from "#protocol/slides/model.ts";
 import { resolveThemeColor } from "#protocol/slides/themeColors.ts";
 import { pxToInch } from "#protocol/slides/units.ts";
 import { exportChartElement } from "./charts.ts";
@@ -11,12 +11,11 @@ import { exportImageElement } from "./images.ts";
 import { exportLineElement } from "./lines.ts";
 import { layoutKey, masterLayouts } from "./masters.ts";
 import { exportAudioElement, exportVideoElement } from "./media.ts";
+import { pictureOnPaper } from "./officePictures.ts";
 import { forOfficePrograms } from "./preparedDeck.ts";
 import { exportShapeElement } from "./shapes.ts";
-import { extensionOf, loadBytes, loadImage } from "./sources.ts";
 import { exportTableElement } from "./tables.ts";
 import { exportTextElement } from "./text.ts";
-import { coverCut } from "./writer/drawing.ts";
 import { PresentationWriter } from "./writer/presentation.ts";
 import type { SlidePart } from "./writer/slidePart.ts";
 
@@ -99,9 +98,22 @@ async function exportSlideElement(
       return exportVideoElement(slide, element, context);
     case "audio":
       return exportAudioElement(slide, element, context);
+    case "canvas":
+      return exportWhiteboard(slide, element, context);
     default:
       return addElementPlaceholder(slide, element);
   }
+}
+
+/** By its stored picture, as on the page. */
+async function exportWhiteboard(
+  slide: SlidePart,
+  { thumbnail, canvasTitle, ...board }: SlideCanvasElement,
+  context: PptxExportContext,
+): Promise<void> {
+  if (!thumbnail) return addElementPlaceholder(slide, { ...board });
+  const picture = { fixedRatio: true, objectFit: "contain", altText: canvasTitle ?? "" } as const;
+  return exportImageElement(slide, { ...board, ...picture, type: "image", src: thumbnail }, context);
 }
 
 /** Nothing where a picture lies there. */
@@ -134,20 +146,12 @@ async function applySlideBackground(
     return;
   }
   const { src, size } = background.image;
-  const extension = extensionOf(src, options) ?? "png";
-  const bytes = await loadBytes(src, options).catch(() => undefined);
-  if (!bytes) return;
-  const image = await loadImage(src, options).catch(() => undefined);
-  const ratios = [
-    image ? image.naturalWidth / image.naturalHeight : 1,
-    presentation.canvasWidth / presentation.canvasHeight,
-  ] as const;
-  await slide.setBackgroundPicture(
-    { bytes, extension },
-    {
-      cut: image && size === "cover" ? coverCut(ratios[0], ratios[1]) : undefined,
-      // what would be cut off of the page is room beside the picture
-      room: image && size === "contain" ? coverCut(ratios[1], ratios[0]) : undefined,
-    },
-  );
+  const isTiled = size === "repeat";
+  const paper = {
+    ratio: presentation.canvasWidth / presentation.canvasHeight,
+    color: presentation.theme.backgroundColor,
+    isWhole: size === "contain",
+  };
+  const picture = await pictureOnPaper(src, isTiled ? undefined : paper, options).catch(() => undefined);
+  if (picture) await slide.setBackgroundPicture(picture, isTiled);
 }

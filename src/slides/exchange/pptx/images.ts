@@ -11,13 +11,10 @@ import type {
   PptxExportOptions,
   PptxExportWarning,
 } from "./context.ts";
-import { extensionOf, loadBytes, loadImage, pictureFromDataUri } from "./sources.ts";
+import { isWriterImageExtension, loadShownPicture, writtenCanvas } from "./officePictures.ts";
+import { extensionOf, loadImage, pictureFromDataUri } from "./sources.ts";
 import type { Geometry, PictureData } from "./writer/settings.ts";
 import type { SlidePart } from "./writer/slidePart.ts";
-
-/** What all office programs show. */
-const isWriterImageExtension = (extension: string | undefined): boolean =>
-  ["png", "jpg", "gif", "bmp"].includes(extension ?? "");
 
 /**
  * A picture as it is, where a file can say how it looks; else as it is drawn; else as somebody else reads it; at last a
@@ -65,8 +62,7 @@ async function nativePicture(
   extension: string,
   options: PptxExportOptions,
 ): Promise<{ data: PictureData; crop: CropBox | undefined }> {
-  const bytes = await loadBytes(element.src, options);
-  const data = { bytes, extension };
+  const data = await loadShownPicture(element.src, extension, options);
   const own = cropBoxOf(element.clip);
   if (own) return { data, crop: own };
   const { naturalWidth, naturalHeight } = await loadImage(element.src, options);
@@ -203,17 +199,7 @@ async function rasterizeImageElement(
       context.fillStyle = mask;
       context.fillRect(0, 0, element.width, element.height);
     });
-  const isPhoto = PHOTOS.test(extensionOf(source, options) ?? "") && isOpaque(context);
-  return isPhoto ? canvas.toDataURL("image/jpeg", 0.92) : canvas.toDataURL("image/png");
-}
-
-/** As PNG they would take ten times the room. */
-const PHOTOS = /^(?:jpg|webp|avif)$/;
-
-function isOpaque(context: CanvasRenderingContext2D): boolean {
-  const { data } = context.getImageData(0, 0, context.canvas.width, context.canvas.height);
-  for (let alpha = 3; alpha < data.length; alpha += 4) if (data[alpha]! < 255) return false;
-  return true;
+  return writtenCanvas(context, extensionOf(source, options));
 }
 
 /** In pixels of the page. */

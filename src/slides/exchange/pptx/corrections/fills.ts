@@ -1,7 +1,7 @@
 import type { SlideBackground, SlideGradient } from "#protocol/slides/model.ts";
 import { parseColorWithAlpha, toSchemeColorKey } from "../colors.ts";
 import { addRelationship } from "../package.ts";
-import { coverCut } from "../writer/drawing.ts";
+import { stretched } from "../writer/drawing.ts";
 import { childOf, childrenOf, firstIn, insertBefore, removeChildren, xml, type XmlElement } from "../xml.ts";
 import type { PptxPatchSet } from "./patches.ts";
 import { findShape } from "./shapeTree.ts";
@@ -22,9 +22,7 @@ export function applyBackground(slide: XmlElement, background: SlideBackground):
   if (!place) return;
   if (background.type === "solid") setSolidBackground(place, background.color);
   else if (background.type === "theme") setThemeBackground(place, background.theme.key, background.color);
-  else if (background.type === "image") {
-    if (background.image.size === "repeat") tileBackground(place);
-  } else if (background.gradient.colors.length > 0) {
+  else if (background.type === "gradient" && background.gradient.colors.length > 0) {
     const fill = buildGradientFill(background.gradient, 1);
     const line = childOf(fill, "a:lin");
     // pages turn their gradients whatever their proportions
@@ -46,13 +44,6 @@ function setThemeBackground(place: XmlElement, themeKey: string, color?: string)
   if (!key) return;
   const { alpha = 1 } = parseColorWithAlpha(color);
   setBackground(place, xml("a:solidFill", {}, xml("a:schemeClr", { val: key }, alphaElement(alpha))));
-}
-
-function tileBackground(place: XmlElement): void {
-  const fill = firstIn(place, "a:blipFill");
-  if (!fill) return;
-  removeChildren(fill, "a:stretch");
-  fill.children.push(xml("a:tile", { algn: "ctr" }));
 }
 
 // ---- Shapes
@@ -115,8 +106,8 @@ function normalizeGradientStops({ colors }: Pick<SlideGradient, "colors">): { po
 export interface KeptPicture {
   /** As pages name it. */
   target: string;
-  /** How wide it is for its height. */
-  ratio: number;
+  /** How wide it is for its height, where that is known. */
+  ratio: number | undefined;
 }
 
 /** `keepPicture` puts the picture of a pattern into the file; it answers nothing for one that isn't there. */
@@ -140,8 +131,7 @@ export async function applyPatternFills(
         "a:blipFill",
         { rotWithShape: 1 },
         xml("a:blip", { "r:embed": id }),
-        xml("a:srcRect", coverCut(ratio, entry.w / entry.h)),
-        xml("a:stretch", {}, xml("a:fillRect")),
+        stretched(ratio, entry.w / entry.h),
       ),
     );
   }

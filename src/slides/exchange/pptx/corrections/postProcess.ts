@@ -4,8 +4,8 @@ import type { Presentation, SlideElement } from "#protocol/slides/model.ts";
 import { collectPresentationFonts, normalizeFontName } from "../../../fonts/deckFonts.ts";
 import type { PptxExportOptions } from "../context.ts";
 import { masterLayouts } from "../masters.ts";
+import { officePicture } from "../officePictures.ts";
 import { emptyRelationships, ensureContentTypeDefault, OfficePackage, relationshipsOf } from "../package.ts";
-import { extensionOf, loadBytes, loadImage } from "../sources.ts";
 import { descendantsOf } from "../xml.ts";
 import { applySlideAnimations } from "./animations.ts";
 import { applyChartPatches } from "./charts.ts";
@@ -96,43 +96,23 @@ async function correct(
 /** Keeps each picture of a pattern once. */
 function patternKeeper(file: OfficePackage, options: PptxExportOptions): KeepPicture {
   const kept = new Map<string, Promise<KeptPicture | undefined>>();
-  const keep = async (pattern: string): Promise<KeptPicture | undefined> => {
-    const decoded = await decodePattern(pattern, options);
-    if (!decoded) return undefined;
-    const { bytes, extension, type, ratio } = decoded;
+  const keep = async (pattern: string): Promise<KeptPicture> => {
+    const { data, ratio } = await officePicture(pattern, options);
+    const { bytes, extension } = data;
     let number = 1;
     const name = () => `media/kivslide-shape-pattern-${number}.${extension}`;
     while (file.files.has(`ppt/${name()}`)) number++;
     file.files.set(`ppt/${name()}`, bytes);
     const types = file.read("[Content_Types].xml");
+    const type = `image/${extension === "jpg" ? "jpeg" : extension}`;
     if (types && ensureContentTypeDefault(types, extension, type)) file.write("[Content_Types].xml", types);
     return { target: `../${name()}`, ratio };
   };
   return (pattern) => {
-    const known = kept.get(pattern) ?? keep(pattern);
+    const known = kept.get(pattern) ?? keep(pattern).catch(() => undefined);
     kept.set(pattern, known);
     return known;
   };
-}
-
-const PICTURES: Readonly<Record<string, string>> = {
-  png: "image/png",
-  jpg: "image/jpeg",
-  gif: "image/gif",
-  bmp: "image/bmp",
-};
-
-/** Nothing for what isn't there, or what office programs don't show. */
-async function decodePattern(pattern: string, options: PptxExportOptions) {
-  const extension = extensionOf(pattern, options);
-  const type = PICTURES[extension ?? ""];
-  if (!extension || !type) return undefined;
-  try {
-    const [bytes, image] = await Promise.all([loadBytes(pattern, options), loadImage(pattern, options)]);
-    return { bytes, extension, type, ratio: image.naturalWidth / image.naturalHeight };
-  } catch {
-    return undefined;
-  }
 }
 
 /** Files may only bring along what their texts are written in. */

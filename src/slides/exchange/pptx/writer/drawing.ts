@@ -137,12 +137,12 @@ export const shapeProperties = (settings: ShapeSettings): XmlElement =>
     shadowEffect(settings.shadow, settings.transparency),
   );
 
-/** From each side, in the measure of the format. */
-export type Cut = Record<"l" | "t" | "r" | "b", number>;
-
-/** Cuts off what would be beyond a box of these proportions, on both sides alike. */
-export function coverCut(picture: number, box: number): Cut {
-  const cut = (share: number) => Math.round(Math.max(0, (1 - share) / 2) * WHOLE);
-  const [across, down] = [cut(box / picture), cut(picture / box)];
-  return { l: across, t: down, r: across, b: down };
+/**
+ * A picture over all of a box, beyond which it may reach. Both are numbers of width for height. Said so and not as a cut
+ * of the picture, since some programs would stretch that.
+ */
+export function stretched(picture: number | undefined, box: number): XmlElement {
+  const beyond = (share: number) => partsOf(-Math.max(0, (share - 1) / 2)) || undefined;
+  const [across, down] = picture ? [beyond(picture / box), beyond(box / picture)] : [];
+  return xml("a:stretch", {}, xml("a:fillRect", { l: across, t: down, r: across, b: down }));
 }

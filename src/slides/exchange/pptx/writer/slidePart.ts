@@ -2,7 +2,6 @@ import { addRelationship, emptyRelationships } from "../package.ts";
 import { NAMESPACES, xml, type XmlElement } from "../xml.ts";
 import { chartPart, type ChartSettings } from "./charts.ts";
 import {
-  type Cut,
   emuOf,
   lineElement,
   partsOf,
@@ -30,11 +29,6 @@ export interface SlideSurroundings {
   /** Keeps a part; answers its address as slides name it. Equal bytes are kept once. */
   keepMedia(kind: "image" | "media", data: PictureData): Promise<string>;
   keepChart(chart: XmlElement, workbook: Uint8Array): string;
-}
-
-interface PictureFit {
-  cut?: Cut | undefined;
-  room?: Cut | undefined;
 }
 
 /** What shows of a picture, as shares of it; beyond 0 and 1 it doesn't reach the edge of its box. */
@@ -90,18 +84,10 @@ export class SlidePart {
     this.background = backgroundOf(solidFill(fill));
   }
 
-  /** Over all of the page: what would lie beyond it is cut off. Or whole, with room beside it. */
-  async setBackgroundPicture(data: PictureData, { cut, room }: PictureFit): Promise<void> {
+  async setBackgroundPicture(data: PictureData, isTiled: boolean): Promise<void> {
     const picture = xml("a:blip", { "r:embed": await this.relateMedia("image", data) });
-    this.background = backgroundOf(
-      xml(
-        "a:blipFill",
-        { dpi: 0, rotWithShape: 1 },
-        picture,
-        cut && xml("a:srcRect", cut),
-        xml("a:stretch", {}, xml("a:fillRect", room)),
-      ),
-    );
+    const place = isTiled ? xml("a:tile", { algn: "ctr" }) : xml("a:stretch", {}, xml("a:fillRect"));
+    this.background = backgroundOf(xml("a:blipFill", { dpi: 0, rotWithShape: 1 }, picture, place));
   }
 
   addText(runs: readonly TextRun[], settings: TextBoxSettings): void {
