@@ -115,7 +115,7 @@ test("copied links go into fields that lead to the same table", () => {
 });
 
 test("a paste fills the rows that show, then makes new ones, and counts what it leaves out", () => {
-  const cells = [["Apples", "3"], ["Pears", "many"], ["Plums", "4"], ["Figs"]];
+  const cells = [["Apples", "3", "red", ""], ["Pears", "many"], ["Plums", "4"], ["Figs"]];
   const plan = planPaste({
     rows: cells.map((row) => row.map((text) => ({ text }))),
     fields: [field("text"), field("number")],
@@ -129,7 +129,8 @@ test("a paste fills the rows that show, then makes new ones, and counts what it 
       { recordId: "2", fieldId: "text", value: "Pears", base: null },
     ],
     creates: [{ text: "Plums", number: 4 }],
-    skipped: { readonly: 0, invalid: 1, rows: 1 },
+    // one is no number, and for another there is no column
+    skipped: { readonly: 0, invalid: 2, rows: 1 },
   });
 });
 

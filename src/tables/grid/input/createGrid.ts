@@ -393,7 +393,8 @@ export function createGrid(
       const chosen = core.chosen();
       if (editing.session) return;
       if (type === "paste") event.preventDefault();
-      if (chosen.isNoneSelection) return;
+      const isIntoEmpty = type === "paste" && core.coordInstance.pureRowCount === 0;
+      if (chosen.isNoneSelection && !isIntoEmpty) return;
       const act = { copy: core.props.onCopy, cut: core.props.onCut, paste: core.props.onPaste }[type];
       act?.(chosen, event);
     });

@@ -22,6 +22,8 @@ import { type PastedRows, readPaste } from "./readPaste.ts";
 const MOST_CELLS = 500_000;
 const MOST_NEW_ROWS = 10_000;
 
+const FIRST_CELL = { rows: [0, 0], columns: [0, 0] } as const;
+
 /** What is chosen, for this table and for other programs. Settles when all of it is there; nothing without cells. */
 export function copySelection(
   place: GridPlace,
@@ -102,9 +104,11 @@ export function pasteOver(
   made: { id: string; step: string } | null,
 ): void {
   const { surface, fields } = place;
-  const cells = selectedCells(selection, { rowCount: surface.rows.count, columnCount: fields.length });
+  const size = { rowCount: surface.rows.count, columnCount: fields.length };
+  // an empty table has no cell that could be chosen
+  const cells = size.rowCount === 0 ? FIRST_CELL : selectedCells(selection, size);
   const data = event.clipboardData;
-  if (!data || !cells) return;
+  if (!data || !cells || size.columnCount === 0) return;
   const [column, row] = [cells.columns[0], cells.rows[0]];
   const [record, field] = [recordAt(place, row), fields[column]!];
   if (data.files.length > 0 && field.field_type === "attachment" && record)

@@ -13,7 +13,7 @@ export interface PastePlan {
   skipped: {
     /** Cells that the table fills by itself. */
     readonly: number;
-    /** What the field can't hold. */
+    /** What the field can't hold, or for which there is none. */
     invalid: number;
     /** Rows for which there was no place. */
     rows: number;
@@ -57,6 +57,8 @@ export function planPaste({ rows, fields, records, maxCreates, personNamed }: Pa
     const cells: Record<string, CellValue | null> = {};
     for (const [column, cell] of row.entries()) {
       const field = fields[column];
+      // the table ends before what was pasted does
+      if (!field && cell.text !== "") plan.skipped.invalid++;
       const value = field && read(field, cell);
       if (value === undefined) continue;
       const { id: fieldId, field_type } = field!;
