@@ -58,21 +58,30 @@ test("the newest enabled shortcut answers, never over a text that is typed or be
       <div role="dialog">
         <button>Save</button>
       </div>
+      <section role="dialog" aria-modal={false}>
+        <button>Restore</button>
+      </section>
     </>,
   );
   const [older, newer, plain] = [vi.fn(), vi.fn(), vi.fn()];
+  const ofWindow = vi.fn();
   let isNewerEnabled = true;
   const end = registerShortcuts([
     { id: "older", keys: "Ctrl+P", run: older },
     { id: "newer", keys: ["F9", "Ctrl+P"], run: newer, isEnabled: () => isNewerEnabled },
     { id: "plain", keys: "p", run: plain },
+    { id: "ofWindow", keys: "Ctrl+N", run: ofWindow, ofWindow: true },
   ]);
   const press = (target: Element, ctrlKey: boolean) => fireEvent.keyDown(target, { key: "p", ctrlKey });
 
   expect(press(getByRole("textbox"), true)).toBe(false);
   press(getByRole("textbox"), false);
-  press(getByRole("button"), true);
+  press(getByRole("button", { name: "Save" }), true);
+  press(getByRole("button", { name: "Restore" }), true);
   expect([older, newer, plain].map((run) => run.mock.calls.length)).toEqual([0, 1, 0]);
+  fireEvent.keyDown(getByRole("button", { name: "Restore" }), { key: "n", ctrlKey: true });
+  fireEvent.keyDown(getByRole("button", { name: "Save" }), { key: "n", ctrlKey: true });
+  expect(ofWindow).toHaveBeenCalledOnce();
 
   isNewerEnabled = false;
   press(document.body, true);

@@ -19,6 +19,8 @@ export interface Shortcut {
   isEnabled?: () => boolean;
   /** Also while a dialog or a menu has the focus. */
   evenInDialogs?: boolean;
+  /** It concerns no single pane, and so works from a panel that covers only one (`aria-modal="false"`), too. */
+  ofWindow?: boolean;
   /** It knows that the person means it, and others with the same keys only guess. */
   isSure?: boolean;
 }
@@ -42,7 +44,7 @@ export function useShortcut(shortcut: Shortcut): void {
   useLayoutEffect(() => {
     latest.current = shortcut;
   });
-  const { id, evenInDialogs, isSure } = shortcut;
+  const { id, evenInDialogs, ofWindow, isSure } = shortcut;
   const isListed = shortcut.label !== undefined;
   // the list may be written anew at every drawing
   const keys = [shortcut.keys ?? []].flat().join("\n");
@@ -51,6 +53,7 @@ export function useShortcut(shortcut: Shortcut): void {
       {
         id,
         evenInDialogs,
+        ofWindow,
         isSure,
         keys: keys ? keys.split("\n") : [],
         icon: latest.current.icon,
@@ -59,7 +62,7 @@ export function useShortcut(shortcut: Shortcut): void {
         isEnabled: () => latest.current.isEnabled?.() ?? true,
       },
     ]);
-  }, [id, keys, isListed, evenInDialogs, isSure]);
+  }, [id, keys, isListed, evenInDialogs, ofWindow, isSure]);
 }
 
 /** All that are registered now. */
@@ -77,11 +80,12 @@ export function keysOf(id: string): string | undefined {
 function runShortcut(event: KeyboardEvent): void {
   // an editor or a menu may have taken the key
   if (event.defaultPrevented || writesText(event)) return;
-  const isInDialog = event.target instanceof Element && event.target.closest(DIALOGS) !== null;
+  const dialog = event.target instanceof Element && event.target.closest(DIALOGS);
+  const isOverPane = dialog && dialog.getAttribute("aria-modal") === "false";
   const possible = shortcuts.filter(
-    ({ keys = [], isEnabled, evenInDialogs }) =>
+    ({ keys = [], isEnabled, evenInDialogs, ofWindow }) =>
       [keys].flat().some((combination) => matchesKeys(event, combination)) &&
-      (evenInDialogs || !isInDialog) &&
+      (evenInDialogs || !dialog || (ofWindow && isOverPane)) &&
       (isEnabled?.() ?? true),
   );
   const found = possible.findLast(({ isSure }) => isSure) ?? possible.at(-1);

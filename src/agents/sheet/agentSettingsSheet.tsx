@@ -82,6 +82,7 @@ export default function AgentSettingsSheet({ spaceId }: { spaceId: string }) {
       ref={box}
       tabIndex={-1}
       role="dialog"
+      aria-modal={false}
       aria-label={title ? t(title) : t("settingsSheet.title", "工作空间设置")}
       onKeyDown={(event) => {
         if (typedKey(event) === "Escape" && !event.defaultPrevented) close();

@@ -51,6 +51,7 @@ export function VersionPanelLayout({
       ref={box}
       tabIndex={-1}
       role="dialog"
+      aria-modal={false}
       aria-label={typeof title === "string" ? title : undefined}
       onKeyDown={({ key, target, currentTarget, defaultPrevented }) => {
         // dialogs opened from here lie elsewhere in the page, and a field has an Escape of its own

@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import { useIsAppEnabled } from "#src/resources/appSettings.ts";
 import type { TabContext } from "#src/shell/contextRegistry.ts";
 import { tabScope } from "#src/shell/useSpaceContextTabsStore.ts";
-import { registerShortcuts } from "#src/ui/shortcuts.ts";
+import { registerShortcuts, type Shortcut } from "#src/ui/shortcuts.ts";
 import {
   activeTab,
   beginTab,
@@ -45,7 +45,7 @@ export function useTabKeys(
       const tab = activeTab(tabScopeKey, hasHome);
       if (tab) void closeTabs([tab.tabKey], context);
     };
-    return registerShortcuts([
+    const shortcuts: Shortcut[] = [
       {
         id: "tabs.open",
         keys: "Mod+O",
@@ -111,6 +111,7 @@ export function useTabKeys(
         run: () => stepThroughTabs(tabScopeKey, -1, hasHome),
         isEnabled: () => isInSight,
       },
-    ]);
+    ];
+    return registerShortcuts(shortcuts.map((shortcut) => ({ ...shortcut, ofWindow: true })));
   }, [spaceId, tabScopeKey, offered, isActive, isInSight, hasHome, t]);
 }

@@ -18,6 +18,7 @@ export function SidebarToggle() {
   useShortcut({
     id: "sidebar.toggle",
     keys: SIDEBAR_KEYS,
+    ofWindow: true,
     label: () => label,
     run: toggleSidebar,
     isEnabled: () => !isInSettings,

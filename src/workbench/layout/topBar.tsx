@@ -44,6 +44,7 @@ function StepButton({ step }: { step: 1 | -1 }) {
   useShortcut({
     id: isBack ? "places.back" : "places.forward",
     keys,
+    ofWindow: true,
     label: () => label,
     run: go,
     isEnabled: () => isPossible,

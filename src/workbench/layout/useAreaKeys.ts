@@ -12,12 +12,14 @@ export function useAreaKeys(): void {
   useShortcut({
     id: "window.nextArea",
     keys: "F6",
+    ofWindow: true,
     label: () => t("areas.next", "转到下一个区域"),
     run: () => step(1),
   });
   useShortcut({
     id: "window.previousArea",
     keys: "Shift+F6",
+    ofWindow: true,
     label: () => t("areas.previous", "转到上一个区域"),
     run: () => step(-1),
   });

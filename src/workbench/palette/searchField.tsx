@@ -33,6 +33,7 @@ export function SearchField() {
   useShortcut({
     id: PALETTE_COMMAND,
     keys: KEYS,
+    ofWindow: true,
     label: () => label,
     run: () => setOpen(!isOpen),
     evenInDialogs: isOpen,

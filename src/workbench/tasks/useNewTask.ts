@@ -22,6 +22,7 @@ export function useNewTaskKey(): void {
   useShortcut({
     id: "task.new",
     keys: NEW_TASK_KEYS,
+    ofWindow: true,
     label: () => t("primaryNav.newTask", "新建任务"),
     run: startNewTask,
   });

@@ -30,6 +30,7 @@ export function useTaskKeys(
       {
         id: "tabs.toggle",
         keys: "Mod+J",
+        ofWindow: true,
         label: () => (isInSight ? t("sidebar:viewMode.chat") : t("sidebar:viewMode.both")),
         run: () => toggleSide(tabScopeKey, mode),
       },

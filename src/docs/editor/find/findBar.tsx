@@ -56,6 +56,7 @@ function OpenFindBar({
   return (
     <div
       role="dialog"
+      aria-modal={false}
       aria-label={t("find.title", "在文档中查找")}
       className="absolute top-2 right-4 z-(--layer-panel) flex w-[380px] max-w-[calc(100%-2rem)] items-center gap-0.5 rounded-card border border-line bg-raised p-[3px] shadow-floating"
     >
