@@ -89,7 +89,7 @@ import { mayHideNewRecord } from "./rowCommands.ts";
 import { selectedCells, selectedRows } from "./selectedCells.ts";
 import { tellHiddenRecord } from "./hiddenRecord.ts";
 import { normalizeOpenableUrl } from "#src/tables/data/openableUrl.ts";
-import { insertSubRecord, mayHaveSubRecords, subRecordMovePlan } from "./subRecords.ts";
+import { insertSubRecord, mayHaveSubRecords, stayInPlace, subRecordMovePlan } from "./subRecords.ts";
 import { useCellScene } from "./useCellScene.ts";
 import { useStatistics } from "./useStatistics.ts";
 
@@ -351,13 +351,13 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
       const beside = dropMode === "inside" ? {} : { anchorId: targetRowId, position: dropMode };
       const place = { ...beside, parentId: plan.newParentId, ...(parentFieldId && { parentFieldId }) };
       tell(moveRecords(session, [plan.recordId], place));
-    } else if (isMovable && !ids.includes(targetRowId))
-      tell(
-        moveRecords(session, ids, {
-          anchorId: targetRowId,
-          position: dropMode === "inside" ? (index > targetRowIndex ? "after" : "before") : dropMode,
-        }),
-      );
+    } else if (isMovable && !ids.includes(targetRowId)) {
+      const isBehind = dropMode === "after" || (dropMode === "inside" && index > targetRowIndex);
+      const depthAt = (row: number) => tree?.placeOf(rows.idAt(row) ?? "")?.depth ?? 0;
+      // else the next step back would seem to do nothing
+      if (stayInPlace(moved, targetRowIndex + Number(isBehind), depthAt)) return;
+      tell(moveRecords(session, ids, { anchorId: targetRowId, position: isBehind ? "after" : "before" }));
+    }
   };
 
   const addSubRecord = (parentId: string) => {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { subRecordMovePlan } from "./subRecords.ts";
+import { stayInPlace, subRecordMovePlan } from "./subRecords.ts";
 
 /** a > b > c > d, and e. */
 const tree: Record<string, { parentId: string | null; depth: number }> = {
@@ -26,4 +26,20 @@ test("nothing hangs elsewhere when the parent stays, or when strangers are dragg
     subRecordMovePlan((id) => tree[id], moved, { targetRowId, dropMode: "after" });
   expect(plan(["e"], "a")).toBeNull();
   expect(plan(["c", "e"], "a")).toBeNull();
+});
+
+test.each([
+  [[5], 5, true],
+  [[5], 6, true],
+  [[5], 4, false],
+  [[5], 7, false],
+  [[4, 5], 6, true],
+  // gathered
+  [[3, 5], 5, false],
+  // a, with what hangs below it, stands before e already
+  [[0], 4, true],
+  [[4], 1, true],
+  [[1], 4, true],
+])("rows %j dropped before %i stay: %s", (rows, dropIndex, stays) => {
+  expect(stayInPlace(rows, dropIndex, (row) => [0, 1, 2, 3][row] ?? 0)).toBe(stays);
 });

@@ -46,6 +46,19 @@ export function subRecordMovePlan(
   return { recordId, newParentId, depthExceeded: depth + below >= TABLE_LIMITS.depth };
 }
 
+/** Whether dragged rows stand already where they would go. What hangs below a record doesn't part it from the next. */
+export function stayInPlace(
+  rows: readonly number[],
+  dropIndex: number,
+  depthAt: (row: number) => number,
+): boolean {
+  const [first, last] = [rows[0]!, rows.at(-1)!];
+  if (last - first >= rows.length) return false;
+  const [from, to] = dropIndex > last ? [last + 1, dropIndex] : [dropIndex, first];
+  for (let row = from; row < to; row++) if (depthAt(row) <= depthAt(first)) return false;
+  return true;
+}
+
 export const mayHaveSubRecords = ({ rows }: TableSurface, recordId: string): boolean =>
   (rows.tree?.placeOf(recordId)?.depth ?? 0) < TABLE_LIMITS.depth - 1;
 

@@ -106,7 +106,10 @@ export class DragTracker {
     if (!isDragging || !drop) return;
     const { coordInstance, scrollState } = this.grid;
     const dropIndex = dropIndexAt(coordInstance, mouse, scrollState, type);
-    const isInPlace = dropIndex >= ranges[0]![0] && dropIndex <= ranges.at(-1)![1];
+    // beside its neighbours a row may still come to hang below another one
+    const at = type === "Rows" ? rowDropTargetAt(coordInstance, mouse, scrollState).targetIndex : dropIndex;
+    const end = ranges.at(-1)![1] + (type === "Rows" ? 0 : 1);
+    const isInPlace = at >= ranges[0]![0] && at <= end;
     if (!isInPlace) drop(ranges, dropIndex);
   }
 }

@@ -51,8 +51,11 @@ test("a small move is a press; what is dropped onto itself stays", () => {
     tracker.onDragEnd(mouse("RowHeader", 5, to), (...drop) => dropped.push(drop));
   };
   drag(36 + 3 * 32 + 4);
-  drag(36 + 4 * 32 + 2);
+  drag(36 + 4 * 32 + 28);
   expect(dropped).toEqual([]);
+  // into the row above
+  drag(36 + 1 * 32 + 20);
+  expect(dropped.splice(0)).toEqual([[[[2, 4]], 2]]);
   drag(36 + 8 * 32 + 2);
   expect(dropped).toEqual([[[[2, 4]], 8]]);
 

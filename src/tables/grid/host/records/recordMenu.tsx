@@ -150,9 +150,8 @@ function InsertRows({ icon, label, onInsert }: InsertRowsProps) {
   const menu = useContextMenu();
   const [typed, setTyped] = useState("1");
   const run = () => {
-    const count = Math.round(Math.abs(Number(typed))) || 1;
     menu?.onClose();
-    onInsert(Math.min(MOST_ROWS, count));
+    onInsert(Math.round(Number(typed)) || 1);
   };
   const unit = t("menu.recordRowUnit", "行");
   return (
@@ -175,8 +174,11 @@ function InsertRows({ icon, label, onInsert }: InsertRowsProps) {
         inputMode="numeric"
         value={typed}
         className="h-6 w-11 rounded-control border border-line bg-surface px-1 text-right tabular-nums"
-        onChange={(event) => setTyped(event.target.value.replaceAll(/\D/g, "").slice(0, 4))}
-        onBlur={() => setTyped(String(Math.min(MOST_ROWS, Number(typed) || 1)))}
+        onChange={({ target }) => {
+          const text = target.value.replaceAll(/[^\d.]/g, "");
+          setTyped(Number(text) > MOST_ROWS ? String(MOST_ROWS) : text);
+        }}
+        onBlur={() => setTyped(String(Math.round(Number(typed)) || 1))}
         onClick={(event) => event.stopPropagation()}
         onKeyDown={(event) => {
           if (event.key !== "Enter" && event.key !== "Escape" && event.key !== "Tab") event.stopPropagation();
