@@ -20,7 +20,7 @@ const MOST_NAMES = 3;
 /** Of words that are lost; all of them can be copied. */
 const SHOWN_LETTERS = 300;
 
-const warn = (title: string) => toast({ variant: "warning", title, duration: NOTICE_MS });
+const warn = (title: string): void => void toast({ variant: "warning", title, duration: NOTICE_MS });
 
 export function tellReturn(
   { overwritten, kept, deletedFieldIds, deletedRecordIds }: ReturnOutcome,
@@ -46,23 +46,28 @@ export function tellRefused(
   fields: readonly TableField[],
   nameById: Readonly<Record<string, string>>,
 ): void {
+  if (writes.length === 0) return;
   const { overwritten } = judgeReturn(writes, { has: () => true, cell: () => undefined }, fields);
   const words = { language: i18n.language, nameById };
   const records = Map.groupBy(overwritten, ({ recordId }) => recordId);
-  const lines = [...records.values()].map((cells) =>
-    fields.flatMap((field) => {
-      const cell = cells.find(({ fieldId }) => fieldId === field.id);
-      return cell && !isSystemField(field.field_type)
-        ? formatCellDisplayText(cell.value, field, words) || []
-        : [];
-    }),
-  );
+  const lines = [...records.values()]
+    .map((cells) =>
+      fields.flatMap((field) => {
+        const cell = cells.find(({ fieldId }) => fieldId === field.id);
+        return cell && !isSystemField(field.field_type)
+          ? formatCellDisplayText(cell.value, field, words) || []
+          : [];
+      }),
+    )
+    .filter((line) => line.length > 0);
   const text = lines.map((line) => line.join("\t")).join("\n");
-  if (text.trim() === "") return;
+  const title = i18n.t("common:collab.statusEditsRefused", "仅可查看，你的修改未保存");
+  // they have only moved, emptied or deleted something
+  if (lines.length === 0) return warn(title);
   const shown = lines.map((line) => line.join(", ")).join(" · ");
   toast({
     variant: "warning",
-    title: i18n.t("common:collab.statusEditsRefused", "仅可查看，你的修改未保存"),
+    title,
     ...lostWords(shown.length > SHOWN_LETTERS ? `${shown.slice(0, SHOWN_LETTERS)}…` : shown),
     action: createElement(CopyButton, { text }),
   });
