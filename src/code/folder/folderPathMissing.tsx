@@ -1,6 +1,8 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { createLogger } from "#src/services/log.ts";
+import { pathBelow } from "#src/services/paths.ts";
+import { listUnsavedResources } from "#src/shell/unsavedResources.ts";
 import { relocateSpace } from "#src/spaces/changeSpace.ts";
 import { chooseWorkFolder } from "#src/spaces/chooseFolder.ts";
 import { resolveSpaceWorkingDir } from "#src/spaces/useSpaceStore.ts";
@@ -28,6 +30,9 @@ export function FolderPathMissingState({
   onRelocated,
 }: FolderPathMissingStateProps) {
   const { t } = useTranslation("context");
+  const hasUnsaved = listUnsavedResources().some(
+    ({ type, id }) => type === "file" && pathBelow(rootPath, id),
+  );
   const [isBusy, setBusy] = useState(false);
   const [failure, setFailure] = useState<string>();
   const relocate = async () => {
@@ -60,6 +65,11 @@ export function FolderPathMissingState({
             <p className="mt-1 truncate font-mono text-sm" title={rootPath}>
               {rootPath}
             </p>
+            {hasUnsaved && (
+              <p className="mt-1">
+                {t("folder.pathMissing.unsavedKept", "未保存的改动会保留，找到目录后继续。")}
+              </p>
+            )}
             {failure && (
               <p role="alert" className="mt-1 text-danger">
                 {failure}
