@@ -6,6 +6,8 @@ import { toast } from "#src/ui/toast.tsx";
 /** What people hear of their changes. */
 
 const CONFLICT_MS = 6_000;
+/** No sign can stand at the cell. */
+const GONE = new Set<string>(["RECORD_GONE", "FIELD_GONE"]);
 
 /**
  * Tells whom a change overwrote, and what the server didn't take. What wasn't written keeps a sign at its cell; who may
@@ -15,7 +17,9 @@ export function tellChange(change: Promise<ChangeAnswer>, typed = ""): void {
   const failed = i18n.t("table:error.cellUpdateFailed", "单元格保存失败");
   change.then(
     ({ refused, conflicts }) => {
-      if (refused.length > 0) toast.error(failed, { description: refused[0]!.message });
+      const [first] = refused;
+      if (first && typed && GONE.has(first.code)) toast.error(first.message, lostWords(typed));
+      else if (first) toast.error(failed, { description: first.message });
       tellConflicts(conflicts);
     },
     (error: unknown) => toast.error(failureText(error, failed), typed ? lostWords(typed) : {}),

@@ -210,7 +210,7 @@ export function openLiveLink({
       const writes = [...leftBefore(), ...made];
       if (!table || writes.length === 0) return;
       const outcome = judgeReturn(writes, table, look().fields);
-      tellReturn(outcome, fields);
+      tellReturn(outcome, fields, memberNames());
       listener.onLost(outcome.overwritten);
     }, wait);
   }

@@ -148,8 +148,8 @@ test("after a return people learn which of their words others have written over"
   expect(judgeReturn([{ kind: "update", request }], ann.table, fields.slice(0, 1))).toEqual({
     overwritten: [{ recordId: "r1", fieldId: "f0", value: "Ann" }],
     kept: 1,
-    deletedRecordIds: ["r3"],
-    deletedFieldIds: ["f1"],
+    inDeletedRecords: [{ recordId: "r3", fieldId: "f0", value: "Ann" }],
+    inDeletedFields: [{ recordId: "r2", fieldId: "f1", value: 3 }],
   });
 });
 

@@ -6,9 +6,10 @@ import type { TableField } from "#protocol/tables/model.ts";
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { CopyButton } from "#src/ui/copy.tsx";
-import { toast } from "#src/ui/toast.tsx";
+import { toast, type ToastOptions } from "#src/ui/toast.tsx";
 import { formatCellDisplayText } from "../cellDisplay.ts";
 import { lostWords } from "../notices.ts";
+import type { LostCell } from "../types.ts";
 import { judgeReturn, type LiveWrite, type ReturnOutcome } from "./unsentEdits.ts";
 
 /** What people hear of edits that didn't last, since others were at work in the same place. */
@@ -20,11 +21,17 @@ const MOST_NAMES = 3;
 /** Of words that are lost; all of them can be copied. */
 const SHOWN_LETTERS = 300;
 
-const warn = (title: string): void => void toast({ variant: "warning", title, duration: NOTICE_MS });
+type Names = Readonly<Record<string, string>>;
 
+/** `lost`: what the person wrote, where it stands nowhere else any more. */
+const warn = (title: string, lost?: Partial<ToastOptions>) =>
+  toast({ variant: "warning", title, duration: NOTICE_MS, ...lost });
+
+/** `known` are the fields as they were when the person edited them. */
 export function tellReturn(
-  { overwritten, kept, deletedFieldIds, deletedRecordIds }: ReturnOutcome,
+  { overwritten, kept, inDeletedFields, inDeletedRecords }: ReturnOutcome,
   known: readonly TableField[],
+  names: Names,
 ): void {
   const { t } = i18n;
   if (overwritten.length > 0) {
@@ -35,21 +42,29 @@ export function tellReturn(
       kept > 0 ? t("table:collab.conflictReplayedSuffix", "，已同步的修改：{{count}}", { count: kept }) : "";
     warn(`${discarded}${replayed}`);
   }
-  if (deletedFieldIds.length > 0) warn(deletedFieldsText(deletedFieldIds, known));
-  const [recordId] = deletedRecordIds;
-  if (recordId) void tellDeletedRecord(recordId);
+  if (inDeletedFields.length > 0)
+    warn(deletedFieldsText(inDeletedFields, known), lostCells(inDeletedFields, known, names));
+  const [first] = inDeletedRecords;
+  if (first) void tellDeletedRecord(first.recordId, lostCells(inDeletedRecords, known, names));
 }
 
 /** This person may only read by now. What they wrote before they heard of it is nowhere but in this notice. */
-export function tellRefused(
-  writes: readonly LiveWrite[],
-  fields: readonly TableField[],
-  nameById: Readonly<Record<string, string>>,
-): void {
+export function tellRefused(writes: readonly LiveWrite[], fields: readonly TableField[], names: Names): void {
   if (writes.length === 0) return;
+  // they may only have moved, emptied or deleted something
   const { overwritten } = judgeReturn(writes, { has: () => true, cell: () => undefined }, fields);
+  const title = i18n.t("common:collab.statusEditsRefused", "仅可查看，你的修改未保存");
+  warn(title, lostCells(overwritten, fields, names));
+}
+
+/** Says them, and copies them, for as long as the person leaves the notice there. Nothing where no words are lost. */
+function lostCells(
+  lost: readonly LostCell[],
+  fields: readonly TableField[],
+  nameById: Names,
+): Partial<ToastOptions> | undefined {
   const words = { language: i18n.language, nameById };
-  const records = Map.groupBy(overwritten, ({ recordId }) => recordId);
+  const records = Map.groupBy(lost, ({ recordId }) => recordId);
   const lines = [...records.values()]
     .map((cells) =>
       fields.flatMap((field) => {
@@ -60,22 +75,18 @@ export function tellRefused(
       }),
     )
     .filter((line) => line.length > 0);
+  if (lines.length === 0) return undefined;
   const text = lines.map((line) => line.join("\t")).join("\n");
-  const title = i18n.t("common:collab.statusEditsRefused", "仅可查看，你的修改未保存");
-  // they have only moved, emptied or deleted something
-  if (lines.length === 0) return warn(title);
   const shown = lines.map((line) => line.join(", ")).join(" · ");
-  toast({
-    variant: "warning",
-    title,
+  return {
     ...lostWords(shown.length > SHOWN_LETTERS ? `${shown.slice(0, SHOWN_LETTERS)}…` : shown),
     action: createElement(CopyButton, { text }),
-  });
+  };
 }
 
-/** `known` are the fields as they were when the person edited them. */
-function deletedFieldsText(ids: readonly string[], known: readonly TableField[]): string {
+function deletedFieldsText(cells: readonly LostCell[], known: readonly TableField[]): string {
   const { t } = i18n;
+  const ids = [...new Set(cells.map(({ fieldId }) => fieldId))];
   const names = known.filter(({ id }) => ids.includes(id)).map(({ name }) => name);
   const [firstName] = names;
   const count = ids.length;
@@ -92,20 +103,21 @@ function deletedFieldsText(ids: readonly string[], known: readonly TableField[])
   );
 }
 
-async function tellDeletedRecord(recordId: string): Promise<void> {
+async function tellDeletedRecord(recordId: string, lost?: Partial<ToastOptions>): Promise<void> {
   const history = await apiService
     .call(UNDO_REDO.RECORD_HISTORY(recordId), { query: { limit: 1 } })
     .catch(() => undefined);
-  tellDeletedBy(history?.operations[0]?.user.name ?? "");
+  tellDeletedBy(history?.operations[0]?.user.name ?? "", lost);
 }
 
-export function tellDeletedBy(name: string): void {
+export function tellDeletedBy(name: string, lost?: Partial<ToastOptions>): void {
   const { t } = i18n;
   const deletedBy = name || t("table:collab.otherCollaborator", "其他协作者");
   warn(
     t("table:collab.recordDeletedEditDiscarded", "该记录已被{{deletedBy}}删除，您刚才的修改未保存", {
       deletedBy,
     }),
+    lost,
   );
 }
 

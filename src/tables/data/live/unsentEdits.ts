@@ -74,8 +74,8 @@ export interface ReturnOutcome {
   overwritten: LostCell[];
   /** Cells that are as the person left them. */
   kept: number;
-  deletedRecordIds: string[];
-  deletedFieldIds: string[];
+  inDeletedRecords: LostCell[];
+  inDeletedFields: LostCell[];
 }
 
 /** What has become of edits that were made without a connection, once everybody's are together. */
@@ -97,22 +97,15 @@ export function judgeReturn(
       for (const { record_id, fields: values } of request.updates) note(record_id, values);
     else if (kind === "remove") for (const id of request.record_ids) removed.add(id);
 
-  const [deletedRecordIds, deletedFieldIds] = [new Set<string>(), new Set<string>()];
-  const overwritten: LostCell[] = [];
-  let kept = 0;
+  const outcome: ReturnOutcome = { overwritten: [], kept: 0, inDeletedRecords: [], inDeletedFields: [] };
   for (const cell of cells.values()) {
     const { recordId, fieldId, value } = cell;
     if (removed.has(recordId)) continue;
     const field = fields.find(({ id }) => id === fieldId);
-    if (!table.has(recordId)) deletedRecordIds.add(recordId);
-    else if (!field) deletedFieldIds.add(fieldId);
-    else if (isSameCell(field.field_type, value, table.cell(recordId, fieldId))) kept++;
-    else overwritten.push(cell);
+    if (!table.has(recordId)) outcome.inDeletedRecords.push(cell);
+    else if (!field) outcome.inDeletedFields.push(cell);
+    else if (isSameCell(field.field_type, value, table.cell(recordId, fieldId))) outcome.kept++;
+    else outcome.overwritten.push(cell);
   }
-  return {
-    overwritten,
-    kept,
-    deletedRecordIds: [...deletedRecordIds],
-    deletedFieldIds: [...deletedFieldIds],
-  };
+  return outcome;
 }
