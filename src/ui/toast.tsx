@@ -6,6 +6,7 @@ import { showSystemNotice } from "./systemNotice.ts";
 import { createLocalMessageTransport, type MessageHandle } from "./message/transport.ts";
 
 export { getMessageController, type MessageOptions } from "./message/messageController.ts";
+export { placeToasts } from "./message/placeToasts.ts";
 export { ToastHost } from "./message/toastHost.tsx";
 export {
   createLocalMessageTransport,

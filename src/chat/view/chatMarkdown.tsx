@@ -41,11 +41,12 @@ export function ChatMarkdown({
   );
   return (
     <LinkTarget value={open}>
-      <div {...WHOLE_TEXT} className={cx("markdown-body space-y-2", HEADINGS, className)}>
+      <div {...WHOLE_TEXT} className={cx("markdown-body space-y-2", className)}>
         {groupsOf(parts).map((group, place, { length }) => (
           <PartGroup
             key={place}
             parts={group}
+            isFirst={place === 0}
             notes={names}
             isGrowing={isStreaming && place === length - 1}
             isFar={place < length - 3}
@@ -57,10 +58,6 @@ export function ChatMarkdown({
   );
 }
 
-/** Each stands first in its own part, but has something above it. */
-const HEADINGS =
-  "[&>*+*>*>:is(h1,h2)]:mt-3! [&>*>*+*>:is(h1,h2)]:mt-3! [&>*+*>*>:is(h3,h4,h5,h6)]:mt-2! [&>*>*+*>:is(h3,h4,h5,h6)]:mt-2!";
-
 /** Page and React pass over what hasn't changed, however long the text gets. */
 const GROUP_SIZE = 32;
 
@@ -71,6 +68,7 @@ const groupsOf = (parts: readonly Part[]): (readonly Part[])[] =>
 
 interface PartGroupProps {
   parts: readonly Part[];
+  isFirst: boolean;
   notes: string;
   /** More is to come at its end. */
   isGrowing: boolean;
@@ -84,7 +82,7 @@ const isSameGroup = (one: PartGroupProps, other: PartGroupProps) =>
   one.parts.length === other.parts.length &&
   one.parts.every((part, place) => part === other.parts[place]);
 
-const PartGroup = memo(function PartGroup({ parts, notes, isGrowing, isFar }: PartGroupProps) {
+const PartGroup = memo(function PartGroup({ parts, isFirst, notes, isGrowing, isFar }: PartGroupProps) {
   return (
     // the browser remembers its height before it passes over it
     <div
@@ -94,7 +92,14 @@ const PartGroup = memo(function PartGroup({ parts, notes, isGrowing, isFar }: Pa
         const isOpen = isGrowing && place === parts.length - 1;
         if (note) return null;
         if (code) return <Code key={place} {...code} isOpen={isOpen} />;
-        return <MarkdownPart key={place} text={isOpen ? closeOpenMarks(text) : text} notes={notes} />;
+        return (
+          <MarkdownPart
+            key={place}
+            text={isOpen ? closeOpenMarks(text) : text}
+            notes={notes}
+            isBelow={!isFirst || place > 0}
+          />
+        );
       })}
     </div>
   );

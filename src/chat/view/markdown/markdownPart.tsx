@@ -26,13 +26,19 @@ export interface MarkdownPartProps {
   text: string;
   /** The names of the answer's notes, line by line. */
   notes?: string;
+  /** Other parts stand above it. */
+  isBelow?: boolean;
 }
 
 /**
  * A part of an answer. It is parsed once, however long the answer still grows. What nobody could have written as
  * Markdown, or what its parser fails at, shows as it is.
  */
-export const MarkdownPart = memo(function MarkdownPart({ text, notes = "" }: MarkdownPartProps) {
+export const MarkdownPart = memo(function MarkdownPart({
+  text,
+  notes = "",
+  isBelow = false,
+}: MarkdownPartProps) {
   // a long table that is being written keeps the page free: it is drawn as often as there is time
   const later = useDeferredValue(text);
   const shown = text.length > LONGEST_AT_ONCE ? later : text;
@@ -40,7 +46,7 @@ export const MarkdownPart = memo(function MarkdownPart({ text, notes = "" }: Mar
   if (!isParseable(shown)) return plain;
   return (
     <ErrorBoundary fallback={plain} resetKeys={[shown]}>
-      <Parsed text={shown} notes={shown.includes("[^") ? notes : ""} />
+      <Parsed text={shown} notes={shown.includes("[^") ? notes : ""} isBelow={isBelow} />
     </ErrorBoundary>
   );
 });
@@ -56,7 +62,10 @@ function isParseable(text: string): boolean {
 const isReadable = (words: string) =>
   words.length <= LONGEST_PARSED && (words.match(/[*_[\]]/g)?.length ?? 0) < MOST_MARKS;
 
-const Parsed = memo(function Parsed({ text, notes = "" }: MarkdownPartProps) {
+/** A heading stands first in its own part, and yet has something above it. */
+const ROOM_ABOVE = "[&>:is(h1,h2)]:mt-3! [&>:is(h3,h4,h5,h6)]:mt-2!";
+
+const Parsed = memo(function Parsed({ text, notes = "", isBelow = false }: MarkdownPartProps) {
   const open = use(LinkTarget);
   const marked = withFormulas(text);
   const formulas = useFormulas(hasFormulas(marked));
@@ -65,6 +74,7 @@ const Parsed = memo(function Parsed({ text, notes = "" }: MarkdownPartProps) {
     <AroundLink value={withLook}>
       <Markdown
         text={marked}
+        className={isBelow ? ROOM_ABOVE : ""}
         onLink={open}
         components={ELEMENTS}
         remarkPlugins={own}
