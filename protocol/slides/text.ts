@@ -1,3 +1,5 @@
+import { cssColor } from "./cssColor.ts";
+
 /**
  * What the text of a deck may hold: in boxes, shapes and cells. Editor, sanitiser, import and export all go by this one
  * table, since what one of them doesn't know is lost at the next edit. What isn't in it gets unwrapped: its words stay.
@@ -92,8 +94,10 @@ export function cleanSlideStyle(style: string): string {
     .split(";")
     .flatMap((declaration) => {
       const at = declaration.indexOf(":");
-      const name = declaration.slice(0, at).trim().toLowerCase();
+      const said = declaration.slice(0, at).trim().toLowerCase();
       const value = declaration.slice(at + 1).trim();
+      // people who mean a colour write it shorter
+      const name = said === "background" && cssColor(value) ? "background-color" : said;
       const isKept = at > 0 && value && SLIDE_TEXT_STYLES.includes(name) && STYLE_VALUE.test(value);
       return isKept && !value.includes("/*") ? [`${name}: ${value}`] : [];
     })

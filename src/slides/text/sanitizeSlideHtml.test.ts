@@ -9,6 +9,7 @@ it.each([
   ['<p onclick="x()" style="background: url(https://x)">a<script>b</script><!-- c --></p>', "<p>a</p>"],
   ['<a href=" javascript:x()">a</a><a href="#page-2">b</a>', '<a>a</a><a href="#page-2">b</a>'],
   ['<section><img src="x" onerror="y()"><b>a</b></section>', "<b>a</b>"],
+  ['<b style="background: #fefcbf">a</b>', '<b style="background-color: #fefcbf">a</b>'],
   ["<constructor id=a>a</constructor>", "a"],
   ['<svg><a href="#">a</a></svg>', "a"],
   ['<input type="password" checked="">', '<input type="checkbox" checked="">'],

@@ -88,13 +88,22 @@ const PIXELS: Readonly<Record<string, number>> = {
   "xx-large": 32,
 };
 const OF_PAGE = 12;
+/** Files know only bold letters and others. */
+const SEMIBOLD = 600;
 
 /** Sizes in points, and colours by their digits: people who write HTML have many other words for both. */
 function plainLooks(around: HTMLElement, size: number): void {
   for (const element of around.children as HTMLCollectionOf<HTMLElement>) {
     const { style } = element;
+    if (element.tagName === "CODE") {
+      style.fontFamily ||= CODE_FONT;
+      style.fontSize ||= "0.9em";
+    }
     const own = pointsOfLetters(style.fontSize, size);
     if (own) style.fontSize = `${own}pt`;
+    const spacing = /^(-?[\d.]+)em$/.exec(style.letterSpacing)?.[1];
+    if (spacing) style.letterSpacing = `${Number(spacing) * (own ?? size)}pt`;
+    if (Number(style.fontWeight) >= SEMIBOLD) style.fontWeight = "bold";
     if (style.color) style.color = plainColor(style.color);
     if (style.backgroundColor) style.backgroundColor = plainColor(style.backgroundColor);
     for (const name of ["color", "data-color", "data-bullet-color"]) {
