@@ -1,5 +1,7 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { TableField, TableRecord } from "#protocol/tables/model.ts";
+import { openTestTable } from "#src/tables/data/testing.ts";
+import { clearSelection } from "./clipboard/clipboard.ts";
 import { copiedCells } from "./clipboard/copyCells.ts";
 import { planPaste } from "./clipboard/planPaste.ts";
 import { parseTsv, readPaste } from "./clipboard/readPaste.ts";
@@ -132,6 +134,41 @@ test("a paste fills the rows that show, then makes new ones, and counts what it 
     // one is no number, and for another there is no column
     skipped: { readonly: 0, invalid: 2, rows: 1 },
   });
+});
+
+test.each([
+  [
+    "Rows",
+    [
+      [1, 1],
+      [3, 3],
+    ],
+    ["f0 f1 f2", "", "f0 f1 f2", ""],
+  ],
+  [
+    "Columns",
+    [
+      [0, 0],
+      [2, 2],
+    ],
+    ["f1", "f1", "f1", "f1"],
+  ],
+  [
+    "Cells",
+    [
+      [1, 2],
+      [0, 1],
+    ],
+    ["f0 f1 f2", "f2", "f2", "f0 f1 f2"],
+  ],
+] as const)("emptied %s %j leave what stands between them", async (type, ranges, left) => {
+  const { session, server } = openTestTable({ records: 4, fields: [{}, {}, {}] });
+  const surface = session.surface("pane");
+  await vi.waitFor(() => expect(surface.rows.count).toBe(4));
+  const { fields } = session.store.getState();
+  await clearSelection({ surface, fields } as never, { type, ranges });
+  const filled = (id: string) => fields.flatMap((field) => (server.cell(id, field.id) ? [field.id] : []));
+  await vi.waitFor(() => expect(server.ids.map((id) => filled(id).join(" "))).toEqual(left));
 });
 
 test.each([

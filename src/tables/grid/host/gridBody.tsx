@@ -86,7 +86,7 @@ import { GridOverlay, type OpenOverlay } from "./gridOverlay.tsx";
 import { lostWords, tellChange } from "#src/tables/data/notices.ts";
 import { refusalText } from "#src/tables/data/refusalText.ts";
 import { mayHideNewRecord } from "./rowCommands.ts";
-import { selectedCells, selectedRows } from "./selectedCells.ts";
+import { selectedFields, selectedRows } from "./selectedCells.ts";
 import { tellHiddenRecord } from "./hiddenRecord.ts";
 import { normalizeOpenableUrl } from "#src/tables/data/openableUrl.ts";
 import { insertSubRecord, mayHaveSubRecords, stayInPlace, subRecordMovePlan } from "./subRecords.ts";
@@ -518,12 +518,8 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
     onColumnStatisticClick: (column, at) =>
       mayLayOut && setOverlay({ kind: "statisticMenu", field: fields[column]!, at: inWindow(at) }),
     onGridContextMenu: (selection, at) => {
-      // columns have a menu before there is any row
-      const size = { rowCount: Math.max(1, rows.count), columnCount: fields.length };
-      const cells = selectedCells(selection, size);
-      if (!cells) return;
-      const [first, last] = cells.columns;
-      const chosen = fields.slice(first, last + 1);
+      const chosen = selectedFields(selection, fields);
+      if (chosen.length === 0) return;
       if (selection.type === "Columns") setOverlay({ kind: "fieldMenu", fields: chosen, at });
       else setOverlay({ kind: "recordMenu", selection, at });
     },

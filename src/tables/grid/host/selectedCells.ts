@@ -42,6 +42,14 @@ export function selectedRows(selection: SelectionValue, rowCount: number): Index
   return cells ? [cells.rows] : [];
 }
 
+/** The chosen columns without those between them. */
+export function selectedFields<Field>(selection: SelectionValue, fields: readonly Field[]): Field[] {
+  const cells = selectedCells(selection, { rowCount: 1, columnCount: fields.length });
+  if (!cells) return [];
+  const ranges = selection.type === "Columns" ? selection.ranges : [cells.columns];
+  return fields.filter((_, column) => ranges.some(([from, to]) => from <= column && column <= to));
+}
+
 export const countRows = (ranges: readonly IndexRange[]): number =>
   ranges.reduce((sum, [from, to]) => sum + to - from + 1, 0);
 

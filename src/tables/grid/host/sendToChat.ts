@@ -5,7 +5,7 @@ import { contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts"
 import { stableHash } from "#src/ui/colors.ts";
 import type { SelectionValue } from "../engine/types.ts";
 import type { GridPlace } from "./gridPlace.ts";
-import { selectedCells, selectedRows } from "./selectedCells.ts";
+import { selectedFields, selectedRows } from "./selectedCells.ts";
 
 const SEPARATOR = " · ";
 
@@ -64,8 +64,6 @@ export async function sendToChat(
   const recordIds: string[] = [];
   for (const [from, to] of selectedRows(selection, rows.count))
     recordIds.push(...(await rows.idsBetween(from, to)));
-  const cells = selectedCells(selection, { rowCount: rows.count, columnCount: fields.length });
-  const isRows = selection.type === "Rows" || !cells;
   const record: TableRecord | undefined = session.records.get(recordIds[0] ?? "");
   const { table, fields: all } = session.store.getState();
   const textOf = (field: TableField) => {
@@ -78,7 +76,7 @@ export async function sendToChat(
     tableName: table?.name ?? "",
     spaceId: table?.space_id ?? null,
     recordIds,
-    fields: isRows ? [] : fields.slice(cells.columns[0], cells.columns[1] + 1),
+    fields: selection.type === "Rows" ? [] : selectedFields(selection, fields),
     textOf,
     title: primary ? textOf(primary) : "",
     countLabel: i18n.t("table:selection.records", "记录：{{count}}", { count: recordIds.length }),

@@ -151,4 +151,7 @@ test("a menu acts on the selection under it, else on the cell, row or column tha
   expect(grid.now()).toEqual(["Rows", [[4, 4]], null]);
   grid.menu("ColumnHeader", 2, -1);
   expect(grid.now()).toEqual(["Columns", [[2, 2]], null]);
+  grid.click("ColumnHeader", 4, -1, "shift");
+  grid.menu("ColumnHeader", 3, -1);
+  expect(grid.now()[1]).toEqual([[2, 4]]);
 });

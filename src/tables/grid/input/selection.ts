@@ -233,8 +233,12 @@ export class SelectionTracker {
         const cell: CellAddress = [columnIndex, row];
         openWith(new GridSelection("Cells", [cell, cell]), cell);
       }
-    } else if (rowIndex === -1 && columnIndex >= 0)
-      openWith(new GridSelection("Columns", [[columnIndex, columnIndex]]), null);
+    } else if (rowIndex === -1 && columnIndex >= 0) {
+      const column: Pair = [columnIndex, columnIndex];
+      const isChosen = this.selection.isColumnSelection && this.selection.includes(column);
+      if (isChosen) open(this.selection, { x, y });
+      else openWith(new GridSelection("Columns", [column]), null);
+    }
   }
 
   private clickColumn(event: Modifiers, column: number) {

@@ -12,7 +12,7 @@ import type { SelectionValue } from "../../engine/types.ts";
 import { type GridPlace, recordAt } from "../gridPlace.ts";
 import { tellChange } from "#src/tables/data/notices.ts";
 import { putFilesInto } from "#src/tables/records/cellFiles.ts";
-import { selectedCells } from "../selectedCells.ts";
+import { selectedCells, selectedFields, selectedRows } from "../selectedCells.ts";
 import { copiedCells, joinedChoices } from "./copyCells.ts";
 import { withOwnFiles } from "./ownFiles.ts";
 import { planPaste } from "./planPaste.ts";
@@ -185,10 +185,13 @@ function repeated(rows: PastedRows, { height, width }: { height: number; width: 
 /** Empties what is chosen; what the table fills itself stays. */
 export async function clearSelection(place: GridPlace, selection: SelectionValue): Promise<void> {
   const { surface, fields } = place;
-  const cells = selectedCells(selection, { rowCount: surface.rows.count, columnCount: fields.length });
+  const { count } = surface.rows;
+  const cells = selectedCells(selection, { rowCount: count, columnCount: fields.length });
   if (!cells) return;
-  const chosen = fields.slice(cells.columns[0], cells.columns[1] + 1);
-  const records = await readRecords(surface, ...cells.rows);
+  const chosen = selectedFields(selection, fields);
+  const ranges = selection.type === "Rows" ? selectedRows(selection, count) : [cells.rows];
+  const records: TableRecord[] = [];
+  for (const range of ranges) records.push(...(await readRecords(surface, ...range)));
   const edits = records.flatMap((record) =>
     chosen.flatMap(({ id: fieldId, field_type }): CellEdit[] => {
       const base = record.fields[fieldId];
