@@ -124,8 +124,10 @@ export class GridCore implements GridInputState {
   real2RowIndex = (realIndex: number) => this.rows.real2RowIndex(realIndex);
 
   set(props: Partial<GridProps>) {
+    const { columns } = this.props;
     this.props = { ...this.props, ...props };
     this.layOut();
+    this.followColumns(columns);
     this.followRecords();
     this.measureActiveCell();
   }
@@ -249,6 +251,34 @@ export class GridCore implements GridInputState {
       rowHeight: coordInstance.getRowHeight(row),
     });
     if (Object.keys(place).length > 0) this.outside.scrollTo(place);
+  }
+
+  /** What the person is about to write or to empty stays meant for the same field. */
+  private followColumns(before: GridProps["columns"]) {
+    const { columns } = this.props;
+    const placeOf = (column: number) => columns.findIndex(({ id }) => id === before[column]?.id);
+    if (columns === before || before.every((_, column) => placeOf(column) === column)) return;
+    const { selection, activeCell } = this;
+    if (selection.isColumnSelection) {
+      const places = selection.flatten().flatMap((column): [number, number][] => {
+        const now = placeOf(column);
+        return now < 0 ? [] : [[now, now]];
+      });
+      const [first, ...others] = places;
+      const found = first ? new GridSelection("Columns", [first]) : NOTHING_SELECTED;
+      this.setSelection(others.reduce((chosen, place) => chosen.expand(place), found));
+    } else if (selection.isCellSelection) {
+      const corners = selection.ranges.map(([column, row]): [number, number] => [placeOf(column), row]);
+      this.setSelection(
+        corners.every(([column]) => column >= 0) ? selection.setRanges(corners) : NOTHING_SELECTED,
+      );
+    }
+    if (!activeCell) return;
+    const column = placeOf(activeCell[0]);
+    if (column < 0) return this.setActiveCell(null);
+    // without an end to what is being written there
+    this.activeCell = [column, activeCell[1]];
+    this.props.onActiveCellChanged?.(this.activeCell);
   }
 
   private followRecords() {

@@ -89,3 +89,26 @@ test("ticked rows stay ticked when others move them", () => {
     [3, 3],
   ]);
 });
+
+test("what is chosen stays the same fields when columns come, go and change places", () => {
+  const { core } = openGrid(["a", "b"]);
+  const show = (names: string) =>
+    core.set({ columns: Array.from(names, (id) => ({ id, name: id, width: 150, icon: "text" })) });
+  show("xyz");
+  core.select([1, 0]);
+  show("nzyx");
+  expect([core.activeCell, core.selection.ranges[0]]).toEqual([
+    [2, 0],
+    [2, 0],
+  ]);
+  show("zx");
+  expect([core.activeCell, core.selection.type]).toEqual([null, "None"]);
+  core.setSelection(new GridSelection("Columns", [[0, 1]]));
+  show("xyz");
+  expect(core.selection.ranges).toEqual([
+    [0, 0],
+    [2, 2],
+  ]);
+  show("y");
+  expect(core.selection.type).toBe("None");
+});
