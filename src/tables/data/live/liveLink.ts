@@ -30,13 +30,20 @@ import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { memberNames } from "../members.ts";
+import { tellConflicts } from "../notices.ts";
 import type { ServerListener, TableServer } from "../server.ts";
 import { isSilence } from "../session/outbox.ts";
 import type { OwnPlace, PeerCursor } from "../types.ts";
 import { createLiveTable, type LiveTable } from "./liveTable.ts";
-import { parseRecordDeletedNotices, tellDeletedBy, tellRefused, tellReturn } from "./returnNotices.ts";
+import {
+  parseRecordDeletedNotices,
+  tellDeletedBy,
+  tellNotTaken,
+  tellRefused,
+  tellReturn,
+} from "./returnNotices.ts";
 import { acquireTableUndoManager } from "./undoManager.ts";
-import { judgeReturn, type LiveWrite, sendByRequests, writtenIn } from "./unsentEdits.ts";
+import { judgeReturn, type LiveWrite, refusedOf, sendByRequests, writtenIn } from "./unsentEdits.ts";
 
 export interface LiveLinkOptions {
   table: Pick<TableInfo, "id" | "organization_id">;
@@ -227,6 +234,7 @@ export function openLiveLink({
     isLeaving = true;
     const left = unconfirmed;
     unconfirmed = [];
+    const { fields } = offline ?? look();
     offline = undefined;
     const hadTable = table !== undefined;
     const isRefused = lease?.provider.getState().status === CollabStatus.EDITS_REFUSED;
@@ -235,8 +243,10 @@ export function openLiveLink({
     if (isRefused) tellRefused([...leftBefore(), ...left], look().fields, memberNames());
     else if (left.length > 0)
       try {
-        await sendByRequests(requests, left);
+        const answers = await sendByRequests(requests, left);
         hasGone = true;
+        tellConflicts(answers.flatMap(({ conflicts }) => conflicts));
+        tellNotTaken(refusedOf(left, answers), fields, memberNames());
       } catch (error) {
         log.warn("edits of a closed table stay in the copy on this computer:", error);
       }

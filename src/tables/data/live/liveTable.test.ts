@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { applyUpdate, Doc, encodeStateAsUpdate, Map as SharedMap, snapshot } from "yjs";
-import type { TableDeltaPayload } from "#protocol/api/table.ts";
+import type { BulkAnswer, TableDeltaPayload } from "#protocol/api/table.ts";
 import { LIVE_POSITION, LIVE_RECORDS } from "#protocol/tables/liveTable.ts";
 import type { TableField, TableView } from "#protocol/tables/model.ts";
 import { allocatePositionIds } from "#protocol/tables/positions.ts";
@@ -9,7 +9,7 @@ import { createLiveTable } from "./liveTable.ts";
 import { parseRecordDeletedNotices } from "./returnNotices.ts";
 import { acquireTableUndoManager } from "./undoManager.ts";
 import { createUndoMarkerStack } from "./undoMarkers.ts";
-import { judgeReturn, writtenIn } from "./unsentEdits.ts";
+import { judgeReturn, type LiveWrite, refusedOf, writtenIn } from "./unsentEdits.ts";
 
 const IDS = ["r1", "r2", "r3"];
 
@@ -151,6 +151,19 @@ test("after a return people learn which of their words others have written over"
     inDeletedRecords: [{ recordId: "r3", fieldId: "f0", value: "Ann" }],
     inDeletedFields: [{ recordId: "r2", fieldId: "f1", value: 3 }],
   });
+});
+
+test("what the server doesn't take of edits that go another way is told with its reason", () => {
+  const updates = ["r1", "r2"].map((record_id) => ({ record_id, fields: { f0: `for ${record_id}` } }));
+  const writes: LiveWrite[] = [
+    { kind: "remove", request: { table_id: "t", record_ids: ["r3"] } },
+    { kind: "update", request: { updates } },
+  ];
+  const answer = (errors: object[]) => ({ errors }) as unknown as BulkAnswer;
+  const gone = { record_id: "r2", index: 1, code: "RECORD_GONE", message: "gone" };
+  expect(refusedOf(writes, [answer([]), answer([gone])])).toEqual([
+    { recordId: "r2", fieldId: "f0", value: "for r2", message: "gone" },
+  ]);
 });
 
 test("what an earlier window wrote without a connection is told from what the server has", async () => {

@@ -10,7 +10,7 @@ import { toast, type ToastOptions } from "#src/ui/toast.tsx";
 import { formatCellDisplayText } from "../cellDisplay.ts";
 import { lostWords } from "../notices.ts";
 import type { LostCell } from "../types.ts";
-import { judgeReturn, type LiveWrite, type ReturnOutcome } from "./unsentEdits.ts";
+import { judgeReturn, type LiveWrite, type refusedOf, type ReturnOutcome } from "./unsentEdits.ts";
 
 /** What people hear of edits that didn't last, since others were at work in the same place. */
 
@@ -55,6 +55,16 @@ export function tellRefused(writes: readonly LiveWrite[], fields: readonly Table
   const { overwritten } = judgeReturn(writes, { has: () => true, cell: () => undefined }, fields);
   const title = i18n.t("common:collab.statusEditsRefused", "仅可查看，你的修改未保存");
   warn(title, lostCells(overwritten, fields, names));
+}
+
+/** The table was closed to them meanwhile, and the server has taken the others. */
+export function tellNotTaken(
+  refused: ReturnType<typeof refusedOf>,
+  fields: readonly TableField[],
+  names: Names,
+): void {
+  for (const [message, cells] of Map.groupBy(refused, (cell) => cell.message))
+    warn(message, lostCells(cells, fields, names));
 }
 
 /** Says them, and copies them, for as long as the person leaves the notice there. Nothing where no words are lost. */

@@ -5,6 +5,7 @@ import type {
   BulkDeleteRequest,
   BulkUpdateRequest,
   MoveRecordsRequest,
+  RecordRefusal,
 } from "#protocol/api/table.ts";
 import { isSameCell } from "#protocol/tables/cells.ts";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
@@ -69,6 +70,36 @@ export async function sendByRequests(
   return answers;
 }
 
+/** What the server didn't take of them, for its reason. */
+export function refusedOf(
+  writes: readonly LiveWrite[],
+  answers: readonly BulkAnswer[],
+): (LostCell & Pick<RecordRefusal, "message">)[] {
+  return answers.flatMap(({ errors }, place) =>
+    errors.flatMap(({ record_id, message }) =>
+      cellsOf(writes[place]!)
+        .filter(({ recordId }) => recordId === record_id)
+        .map((cell) => ({ ...cell, message })),
+    ),
+  );
+}
+
+function cellsOf({ kind, request }: LiveWrite): LostCell[] {
+  const records =
+    kind === "create"
+      ? request.records.map((cells, index) => [request.record_ids![index]!, cells] as const)
+      : kind === "update"
+        ? request.updates.map(({ record_id, fields = {} }) => [record_id, fields] as const)
+        : [];
+  return records.flatMap(([recordId, cells]) =>
+    Object.entries(cells).map(([fieldId, value]) => ({
+      recordId,
+      fieldId,
+      value: value as CellValue | null,
+    })),
+  );
+}
+
 export interface ReturnOutcome {
   /** Somebody else's value stands there now. */
   overwritten: LostCell[];
@@ -86,16 +117,10 @@ export function judgeReturn(
 ): ReturnOutcome {
   const cells = new Map<string, LostCell>();
   const removed = new Set<string>();
-  const note = (recordId: string, values: Readonly<Record<string, unknown>> = {}) => {
-    for (const [fieldId, value] of Object.entries(values))
-      cells.set(`${recordId} ${fieldId}`, { recordId, fieldId, value: value as CellValue | null });
-  };
-  for (const { kind, request } of writes)
-    if (kind === "create")
-      request.records.forEach((values, index) => note(request.record_ids![index]!, values));
-    else if (kind === "update")
-      for (const { record_id, fields: values } of request.updates) note(record_id, values);
-    else if (kind === "remove") for (const id of request.record_ids) removed.add(id);
+  for (const write of writes) {
+    for (const cell of cellsOf(write)) cells.set(`${cell.recordId} ${cell.fieldId}`, cell);
+    if (write.kind === "remove") for (const id of write.request.record_ids) removed.add(id);
+  }
 
   const outcome: ReturnOutcome = { overwritten: [], kept: 0, inDeletedRecords: [], inDeletedFields: [] };
   for (const cell of cells.values()) {
