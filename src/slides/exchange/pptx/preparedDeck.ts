@@ -101,8 +101,9 @@ function plainLooks(around: HTMLElement, size: number): void {
     }
     const own = pointsOfLetters(style.fontSize, size);
     if (own) style.fontSize = `${own}pt`;
+    const letters = cssFontSizeToPt(style.fontSize) ?? size;
     const spacing = /^(-?[\d.]+)em$/.exec(style.letterSpacing)?.[1];
-    if (spacing) style.letterSpacing = `${Number(spacing) * (own ?? size)}pt`;
+    if (spacing) style.letterSpacing = `${Number(spacing) * letters}pt`;
     if (Number(style.fontWeight) >= SEMIBOLD) style.fontWeight = "bold";
     if (style.color) style.color = plainColor(style.color);
     if (style.backgroundColor) style.backgroundColor = plainColor(style.backgroundColor);
@@ -110,7 +111,7 @@ function plainLooks(around: HTMLElement, size: number): void {
       const said = element.getAttribute(name);
       if (said) element.setAttribute(name, plainColor(said));
     }
-    plainLooks(element, own ?? cssFontSizeToPt(style.fontSize) ?? size);
+    plainLooks(element, letters);
   }
 }
 

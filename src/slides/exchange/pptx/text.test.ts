@@ -81,6 +81,11 @@ it.each([
     '<div style="font-size: 20pt"><p style="font-size: 30pt">a</p><p><b style="font-size: 10pt">b</b></p></div>',
   ],
   [
+    "room between letters",
+    '<p style="font-size: 20px; letter-spacing: 0.1em">a</p>',
+    '<p style="font-size: 20px; letter-spacing: 1.5pt">a</p>',
+  ],
+  [
     "code and nearly bold letters",
     '<p style="font-size: 10pt"><code>a</code><b style="font-weight: 600">b</b></p>',
     '<p style="font-size: 10pt"><code style="font-family: Consolas; font-size: 9pt">a</code><b style="font-weight: bold">b</b></p>',
