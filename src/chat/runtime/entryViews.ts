@@ -15,6 +15,8 @@ export interface EntryViewProps {
   isLive: boolean;
   /** What the person looks at now: the answer's latest change, and the step that it stands at. */
   isInFocus: boolean;
+  /** Something stands below it in the same answer. */
+  isFollowed?: boolean;
 }
 
 const views = new Map<string, ComponentType<EntryViewProps>>();

@@ -41,13 +41,14 @@ export function BlockTimeline({ messages, blocks, results, ...rest }: BlockTimel
     );
   }, [blocks, messages, results]);
   const inFocus = [latestChange(items), rest.isLive && items.at(-1)];
-  const draw = ({ entry, messageId }: TurnEntry, isInFocus = false) => (
+  const draw = ({ entry, messageId }: TurnEntry, isInFocus = false, isFollowed = false) => (
     <EntryView
       key={entry.block_id}
       entry={entry}
       messageId={messageId}
       result={resultOf(results, entry)}
       isInFocus={isInFocus}
+      isFollowed={isFollowed}
       {...rest}
     />
   );
@@ -66,7 +67,7 @@ export function BlockTimeline({ messages, blocks, results, ...rest }: BlockTimel
           )}
         >
           {item.kind === "entry" ? (
-            draw(item, inFocus.includes(item))
+            draw(item, inFocus.includes(item), place < items.length - 1)
           ) : item.kind === "subagents" ? (
             <SubagentDispatchGroup id={item.key} calls={item.calls} results={results} {...rest} />
           ) : (

@@ -19,10 +19,14 @@ const CUT_OFF: Record<PartialReason, TextKey> = {
   message_stop_fallback: "chat:blockTimeline.text.truncated",
 };
 
-function TextView({ entry: { block, finalized, partial, partialReason }, tabScopeKey }: EntryViewProps) {
+function TextView({ entry, tabScopeKey, isFollowed = false }: EntryViewProps) {
+  const { block, finalized, partial, partialReason } = entry;
   const { t } = useTranslation("chat");
   const whole = isBlock(block, "text") ? block.text : "";
-  const text = useStreamingTextReveal(whole, !finalized, useIsSelecting());
+  const isSelecting = useIsSelecting();
+  const revealed = useStreamingTextReveal(whole, !finalized, isSelecting);
+  // what comes next has its place below the whole text
+  const text = isFollowed && !isSelecting ? whole : revealed;
   if (!whole.trim()) return null;
   return (
     <>

@@ -1,5 +1,7 @@
-import { act, renderHook } from "@testing-library/react";
+import { act, render, renderHook } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { entryViewOf } from "#src/chat/runtime/entryViews.ts";
+import "./plainViews.tsx";
 import { useStreamingTextReveal } from "./textReveal.ts";
 
 beforeEach(() => vi.useFakeTimers());
@@ -53,4 +55,25 @@ test("a window that nobody sees holds back no words", () => {
   act(() => vi.advanceTimersByTime(500));
   expect(result.current).toBe("All of the answer");
   vi.unstubAllGlobals();
+});
+
+test("words stand whole as soon as a step stands below them", () => {
+  const View = entryViewOf("text")!;
+  const draw = (text: string, isFollowed: boolean) => (
+    <View
+      entry={{ block_id: "b", block: { type: "text", text }, finalized: isFollowed } as never}
+      sessionId="s"
+      messageId="m"
+      tabScopeKey={null}
+      result={undefined}
+      isLive
+      isInFocus={false}
+      isFollowed={isFollowed}
+    />
+  );
+  const { container, rerender } = render(draw("I", false));
+  rerender(draw("I look into the file.", false));
+  expect(container.textContent).toBe("I");
+  rerender(draw("I look into the file.", true));
+  expect(container.textContent).toBe("I look into the file.");
 });
