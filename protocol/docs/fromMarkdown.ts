@@ -144,7 +144,7 @@ class BlockReader {
   private readFence(start: number, within: Place, blocks: DocumentNode[]): number {
     const line = withoutIndent(this.lines[start]!, within.indent);
     const [, signs = "", about = ""] = FENCE.exec(line)!;
-    const own = within.indent + indentOf(line);
+    const own = this.ownIndent(start, within);
     const isEnd = (candidate: string) => {
       const text = candidate.trim();
       return text.length >= signs.length && text === signs[0]!.repeat(text.length);
@@ -167,8 +167,9 @@ class BlockReader {
     return end;
   }
 
-  private readFormula(start: number, { indent }: Place, blocks: DocumentNode[]): number | undefined {
+  private readFormula(start: number, within: Place, blocks: DocumentNode[]): number | undefined {
     const first = this.lines[start]!.trim();
+    const indent = this.ownIndent(start, within);
     const [, onOneLine] = /^\$\$(.+)\$\$$/.exec(first) ?? [];
     const end = onOneLine ? start : this.findLine(start + 1, FORMULA_END);
     if (end < 0 || (!onOneLine && first.indexOf("$$", 2) > 0)) return undefined;
@@ -182,14 +183,15 @@ class BlockReader {
     return end + 1;
   }
 
-  private readQuote(start: number, { indent }: Place, blocks: DocumentNode[]): number {
-    const lines: string[] = [];
-    let end = start;
-    for (; end < this.lines.length; end++) {
-      const line = withoutIndent(this.lines[end]!, indent);
-      if (!/^ {0,3}>/.test(line) || (!isBlankLine(line) && indentOf(this.lines[end]!) < indent)) break;
-      lines.push(line.replace(/^ *> ?/, ""));
-    }
+  private readQuote(start: number, within: Place, blocks: DocumentNode[]): number {
+    const indent = this.ownIndent(start, within);
+    const belongs = (line: string) =>
+      /^ {0,3}>/.test(withoutIndent(line, indent)) && indentOf(line) >= within.indent;
+    let end = start + 1;
+    while (end < this.lines.length && belongs(this.lines[end]!)) end += 1;
+    const lines = this.lines
+      .slice(start, end)
+      .map((line) => withoutIndent(line, indent).replace(/^ *> ?/, ""));
     const content = new BlockReader(lines, this.definitions, this.quotes + 1).readAll();
     blocks.push({ type: "blockquote", content: content.length > 0 ? content : [paragraph("")] });
     return end;
@@ -311,7 +313,7 @@ class BlockReader {
     // what stands beside the marker is read as if it stood below
     const line = this.lines[start]!;
     const lineBreak = /\S {2,}$/.test(line) ? "  " : "";
-    this.lines[start] = " ".repeat(within.indent) + marker.text + lineBreak;
+    this.lines[start] = marker.text && " ".repeat(within.indent) + marker.text + lineBreak;
     const hasBlock = FENCE.test(marker.text) || marker.text.startsWith("$$");
     let place =
       (hasBlock && this.readSpecialBlock(start, within, content)) ||
@@ -331,6 +333,11 @@ class BlockReader {
       .slice(start, end)
       .map((line) => withoutIndent(line, indent))
       .join("\n");
+  }
+
+  /** In a list, a block may stand further to the right than its item. */
+  private ownIndent(start: number, { indent }: Place): number {
+    return Math.max(indent, indentOf(this.lines[start]!));
   }
 
   private findLine(from: number, pattern: RegExp): number {

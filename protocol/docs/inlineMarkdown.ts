@@ -257,10 +257,9 @@ class InlineReader {
   }
 
   private readEntity(): boolean {
-    const [whole, code, name = ""] = this.match(/&(?:#(\d{1,7}|x[\da-f]{1,6})|([a-z][a-z\d]{1,31}));/iy);
-    if (!whole) return false;
-    const sign = code ? signOf(Number(code.replace(/^x/i, "0x"))) : decodeNamedCharacterReference(name);
-    if (!sign) return false;
+    const [whole = ""] = this.match(new RegExp(ENTITY, "iy"));
+    const sign = withoutEntities(whole);
+    if (sign === whole) return false;
     this.addText(sign);
     return this.skip(whole);
   }
@@ -285,6 +284,7 @@ class InlineReader {
     const tag = parseHtmlOpenTag(this.text, this.place);
     if (!tag) return false;
     const written = this.text.slice(this.place, tag.endPos);
+    for (const [name, value] of Object.entries(tag.attrs)) tag.attrs[name] = withoutEntities(value);
     if (tag.tagName === "br") this.pieces.push({ type: "hardBreak" });
     else if (tag.tagName === "img") {
       const { src = "", alt = "", title = "", width = "", height = "" } = tag.attrs;
@@ -461,6 +461,16 @@ const LOOK_BACK = 100;
 
 const wordsOf = (node: DocumentNode) => node.text ?? String(node.attrs?.latex ?? node.attrs?.alt ?? "");
 const unescape = (text: string) => text.replace(/\\([!-/:-@[-`{-~])/g, "$1");
+
+const ENTITY = /&(?:#(\d{1,7}|x[\da-f]{1,6})|([a-z][a-z\d]{1,31}));/gi;
+
+/** Unknown ones stay as they are. */
+const withoutEntities = (text: string) =>
+  text.replace(ENTITY, (whole, code?: string, name = "") => {
+    const sign = code ? signOf(Number(code.replace(/^x/i, "0x"))) : decodeNamedCharacterReference(name);
+    return sign || whole;
+  });
+
 const signOf = (code: number) =>
   code > 0 && code <= 0x10ffff ? String.fromCodePoint(code).toWellFormed() : "";
 

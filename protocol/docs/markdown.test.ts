@@ -166,6 +166,21 @@ describe("Markdown is read", () => {
       ],
     ],
     [
+      "blocks to the right of their item",
+      "1.\n      > a\n      > b\n\n     $$\n     x\n     $$\n2.\n   2. c",
+      [
+        node(
+          "orderedList",
+          { start: 1 },
+          item({ type: "paragraph" }, node("blockquote", undefined, p("a b")), {
+            type: "mathematicsBlock",
+            attrs: { latex: "x" },
+          }),
+          item({ type: "paragraph" }, node("orderedList", { start: 2 }, item(p("c")))),
+        ),
+      ],
+    ],
+    [
       "what only looks like a table of ours",
       ":::kivdata{tableId='t'}\n:::",
       [p(":::kivdata{tableId='t'} :::")],
@@ -182,6 +197,11 @@ describe("Markdown is read", () => {
           " vector<b> <script>y</script> <constructor>z</constructor>",
         ),
       ],
+    ],
+    [
+      "an address in HTML",
+      '<a href="https://a.example/?b=1&amp;c=2">d</a>',
+      [p(linked("d", "https://a.example/?b=1&c=2"))],
     ],
     ["a fence that never ends", "```\na\n# b", [node("codeBlock", undefined, "a\n# b")]],
     [
@@ -253,6 +273,7 @@ test.each([
   ["loose lists", "- a\n\n".repeat(50_000)],
   ["wide gaps", `a${" ".repeat(200_000)}b`],
   ["pictures in the text", `![a](data:image/png;base64,${"A".repeat(8_000_000)})`],
+  ["a quote to the left of its item", "  - a\n   > b"],
   ["open blocks", "$$ a\n<table>\n".repeat(10_000)],
 ])("%s hold nobody up", (_, markdown) => {
   const started = performance.now();

@@ -7,6 +7,9 @@ export function cleanPastedHtml(html: string): string {
   if (html.includes("data-pm-slice")) return html;
   const { body } = new DOMParser().parseFromString(html, "text/html");
   for (const element of body.querySelectorAll("style, script, title, meta, link")) element.remove();
+  // their own look, which links have here by themselves
+  for (const word of body.querySelectorAll<HTMLElement>("a[href] [style]"))
+    for (const look of ["color", "text-decoration"]) word.style.removeProperty(look);
   makeOfficeLists(body);
   makeTodos(body);
   makeFormulas(body);
@@ -62,20 +65,31 @@ function readItem(paragraph: HTMLElement): Item | null {
 function makeTodos(body: HTMLElement): void {
   for (const list of body.querySelectorAll("ul")) {
     const items = [...list.children];
-    const boxes = items.map((item) =>
-      item.querySelector<HTMLInputElement>(
-        ":scope > input[type=checkbox], :scope > p > input[type=checkbox]",
-      ),
-    );
-    if (items.length === 0 || boxes.some((box) => !box)) continue;
+    const checks = items.map(readCheck);
+    if (items.length === 0 || checks.includes(null)) continue;
     list.dataset.type = "taskList";
     for (const [place, item] of items.entries()) {
+      const { isChecked, sign } = checks[place]!;
       item.setAttribute("data-type", "taskItem");
-      item.setAttribute("data-checked", String(boxes[place]!.hasAttribute("checked")));
-      boxes[place]!.remove();
+      item.setAttribute("data-checked", String(isChecked));
+      if (sign instanceof Text) sign.data = sign.data.replace(WRITTEN_BOX, "");
+      else sign?.remove();
     }
   }
 }
+
+/** Whether an item is done, and what says so: a box, a picture of one, or its signs. */
+function readCheck(item: Element): { isChecked: boolean; sign: ChildNode | null } | null {
+  const box = item.querySelector(":scope > input[type=checkbox], :scope > p > input[type=checkbox]");
+  if (box) return { isChecked: box.hasAttribute("checked"), sign: box };
+  if (item.getAttribute("role") === "checkbox")
+    return { isChecked: item.getAttribute("aria-checked") === "true", sign: item.querySelector("img") };
+  const first = (item.querySelector(":scope > p:first-child") ?? item).firstChild;
+  const [, check] = (first instanceof Text && WRITTEN_BOX.exec(first.data)) || [];
+  return check ? { isChecked: check !== " ", sign: first } : null;
+}
+
+const WRITTEN_BOX = /^\s*\[([ xX])\]\s+/;
 
 /** A drawn formula has what was written with it. */
 function makeFormulas(body: HTMLElement): void {
@@ -92,11 +106,25 @@ function makeFormulas(body: HTMLElement): void {
 /** Between blocks, a break stands for an empty one; alone in a block it only keeps that open. */
 function makeBlankLines(body: HTMLElement): void {
   for (const line of body.querySelectorAll("br")) {
-    const { parentElement: parent, previousElementSibling: before, nextElementSibling: after } = line;
-    if (parent?.matches("p, div, li, td, th") && parent.childNodes.length === 1) line.remove();
-    else if (before?.matches(BLOCKS) && after?.matches(BLOCKS))
-      line.replaceWith(body.ownerDocument.createElement("p"));
+    const parent = line.parentElement!;
+    const [before, after] = [besides(line, "previousSibling"), besides(line, "nextSibling")];
+    const isAlone = !before && !after;
+    if (isAlone && parent.matches("div")) parent.replaceWith(emptyLine(body));
+    else if (isAlone && parent.matches("p, li, td, th")) line.remove();
+    else if (isBlock(before) && isBlock(after)) line.replaceWith(emptyLine(body));
+    // some programs end with one
+    else if (isBlock(before) && !after) line.remove();
   }
 }
+
+function besides(node: Node, side: "previousSibling" | "nextSibling"): Node | null {
+  let next = node[side];
+  while (next instanceof Text && !next.data.trim()) next = next[side];
+  return next;
+}
+
+const emptyLine = (body: HTMLElement) => body.ownerDocument.createElement("p");
+
+const isBlock = (node: Node | null) => node instanceof Element && node.matches(BLOCKS);
 
 const BLOCKS = "p, div, ul, ol, table, blockquote, pre, h1, h2, h3, h4, h5, h6";

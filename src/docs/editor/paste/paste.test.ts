@@ -21,6 +21,18 @@ const CASES: [what: string, data: Record<string, string>, markdown: string][] = 
     "- [x] done\n- [ ] open",
   ],
   [
+    "to-dos with pictures of their boxes",
+    {
+      "text/html": `<ul><li role=checkbox aria-checked=true><img src="data:image/png;base64,AA=="><p>done</p></li><li role=checkbox aria-checked=false><img src="data:image/png;base64,AA=="><p>open</p></li></ul>`,
+    },
+    "- [x] done\n- [ ] open",
+  ],
+  [
+    "to-dos with written boxes",
+    { "text/html": "<ul><li>[x]  done</li><li><p>[ ] open</p></li></ul>" },
+    "- [x] done\n- [ ] open",
+  ],
+  [
     "a drawn formula",
     {
       "text/html": `<p>So <span class=katex><math><semantics><mi>x</mi><annotation encoding="application/x-tex">x^2</annotation></semantics></math><span>x2</span></span>.</p>`,
@@ -47,6 +59,17 @@ describe("what is pasted", () => {
     const editor = editorWith("");
     editor.view.dom.dispatchEvent(pasted(data));
     expect(markdownOf(editor)).toBe(markdown);
+  });
+
+  test.each([
+    ["between boxes", "<div>a</div><div><br></div><div>b</div>", ["a", "", "b"]],
+    ["between paragraphs", "<p>a</p><br><p>b</p>", ["a", "", "b"]],
+    ["behind the last one", "<p>a</p><p>b</p><br>", ["a", "b"]],
+    ["behind words", "<p>a</p>b<br>c", ["a", "bc"]],
+  ])("a blank line %s", (_where, html, lines) => {
+    const editor = editorWith("");
+    editor.view.dom.dispatchEvent(pasted({ "text/html": html }));
+    expect(editor.state.doc.children.map(({ textContent }) => textContent)).toEqual(lines);
   });
 
   test("stays as it is in code", () => {
