@@ -473,6 +473,7 @@ export function createGrid(
       editing.finish("save");
       endings.abort();
       size.end();
+      images.end();
       reader.end();
       cancelAnimationFrame(frame);
       clearTimeout(scrollEnd);
