@@ -13,7 +13,6 @@ import { ApiError } from "#src/services/api.ts";
 import { insideOf } from "./session/inside.ts";
 import { isSilence } from "./session/outbox.ts";
 import type { TableSession } from "./types.ts";
-import { changeQuery } from "./views.ts";
 
 /** What people change in the fields of a table. It shows at once, and goes back when the server refuses. */
 
@@ -87,20 +86,9 @@ export function convertField(
 }
 
 export async function removeField(session: TableSession, fieldId: string): Promise<void> {
-  const { server, fields, surfaces } = insideOf(session);
+  const { server, fields } = insideOf(session);
   const without = (list: readonly TableField[]) => list.filter(({ id }) => id !== fieldId);
   await fields.change(without, () => server.removeField(fieldId), without);
-  // saved views have forgotten it by themselves
-  for (const surface of surfaces.values()) {
-    const { draft, personal } = surface.store.getState();
-    const stays = (rule: { field_id: string }) => rule.field_id !== fieldId;
-    const { filters, sorts, groups } = draft ?? personal ?? {};
-    changeQuery(surface, {
-      ...(filters && { filters: filters.filter(stays) }),
-      ...(sorts && { sorts: sorts.filter(stays) }),
-      ...(groups && { groups: groups.filter(stays) }),
-    });
-  }
 }
 
 export function reorderFields(session: TableSession, fieldIds: readonly string[]): Promise<void> {

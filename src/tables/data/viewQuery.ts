@@ -4,7 +4,8 @@ import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { FilterRule, TableField, TableView, ViewRules } from "#protocol/tables/model.ts";
 import { takesList, takesNoValue } from "#protocol/tables/operators.ts";
 import { isEmptyValue } from "#protocol/tables/rules.ts";
-import type { SurfaceState, TableSurface } from "./types.ts";
+import { fieldNamed } from "./fieldLayout.ts";
+import type { SurfaceState, TableSurface, ViewDraft } from "./types.ts";
 
 /** What a surface asks of its view: the saved rules, over these the person's own view, then what isn't saved. */
 export function rulesOf(
@@ -82,6 +83,32 @@ export const finishedRules = (rules: readonly FilterRule[], fields: readonly Tab
     // "no option" and "not checked" are answers
     return fieldClass === "select" || fieldClass === "checkbox" || !isEmptyValue(value);
   });
+
+/** Null when nothing differs from the view. */
+export function withoutSaved(view: TableView | undefined, draft: ViewDraft | null): ViewDraft | null {
+  if (!draft) return null;
+  const saved = rulesOf(view, { personal: null, draft: null });
+  const changed = Object.entries(draft).filter(
+    ([name, value]) => !isSame(value, saved[name as keyof ViewRules]),
+  );
+  return changed.length > 0 ? Object.fromEntries(changed) : null;
+}
+
+/** Without what was asked of fields that have been deleted since, as the server does it with saved views. */
+export function withoutLostFields<Rules extends ViewDraft>(
+  rules: Rules,
+  fields: readonly TableField[],
+): Rules {
+  const stays = ({ field_id }: { field_id: string }) => fieldNamed(fields, field_id) !== undefined;
+  const { filters, sorts, groups } = rules;
+  if ([filters, sorts, groups].every((list) => !list || list.every(stays))) return rules;
+  return {
+    ...rules,
+    ...(filters && { filters: filters.filter(stays) }),
+    ...(sorts && { sorts: sorts.filter(stays) }),
+    ...(groups && { groups: groups.filter(stays) }),
+  };
+}
 
 /** Fields whose cells say where a record stands, or whether it shows; null: any may. */
 export function fieldsThatPlace(surface: TableSurface): ReadonlySet<string> | null {

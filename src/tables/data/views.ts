@@ -4,7 +4,7 @@ import type { ColumnMeta, TableView, ViewRules } from "#protocol/tables/model.ts
 import { keyedQueue } from "#src/services/flow.ts";
 import { insideOf, insideOfSurface } from "./session/inside.ts";
 import type { PersonalView, TableSearch, TableSession, TableSurface, ViewDraft } from "./types.ts";
-import { finishedRules, rulesOf, shownView, viewOf } from "./viewQuery.ts";
+import { finishedRules, rulesOf, shownView, viewOf, withoutSaved } from "./viewQuery.ts";
 
 export { queryOf, rulesOf, shownView, viewOf } from "./viewQuery.ts";
 
@@ -230,15 +230,5 @@ const withoutBegun = (surface: TableSurface, draft: ViewDraft): ViewDraft =>
   draft.filters
     ? { ...draft, filters: finishedRules(draft.filters, surface.session.store.getState().fields) }
     : draft;
-
-/** Null when nothing differs from the view. */
-function withoutSaved(view: TableView | undefined, draft: ViewDraft | null): ViewDraft | null {
-  if (!draft) return null;
-  const saved = rulesOf(view, { personal: null, draft: null });
-  const changed = Object.entries(draft).filter(
-    ([name, value]) => JSON.stringify(value) !== JSON.stringify(saved[name as keyof ViewRules]),
-  );
-  return changed.length > 0 ? Object.fromEntries(changed) : null;
-}
 
 export const newRuleId = newId;

@@ -67,7 +67,10 @@ export function openSession(
   const made = records.hold();
   const madeIds = new Set<string>();
 
-  const fields = overlaid<readonly TableField[]>([], () => change({ fields: fields.read() }));
+  const fields = overlaid<readonly TableField[]>([], () => {
+    change({ fields: fields.read() });
+    for (const surface of surfaces.values()) surface.fieldsChanged();
+  });
   const views = overlaid<readonly TableView[]>([], () => {
     change({ views: views.read() });
     for (const surface of surfaces.values()) surface.viewsChanged();

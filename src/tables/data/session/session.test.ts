@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { createDraft, createRecords, editCells, leaveDraft, moveRecords, removeRecords } from "../changes.ts";
+import { removeField } from "../fields.ts";
 import { openTestTable } from "../testing.ts";
 import { insideOf } from "./inside.ts";
 import {
@@ -55,6 +56,20 @@ test("a typed value shows at once, and of several quick ones only the last is se
   await Promise.all(others);
   expect([server.cell("r1", "f0"), session.pending.count]).toEqual(["c", 0]);
   expect(server.requests.filter((request) => request === "update")).toHaveLength(2);
+});
+
+test("what isn't saved of a query forgets the fields that somebody deletes", async () => {
+  const { session, surface } = await open();
+  const groups = ["f1", "f2"].map((field_id) => ({ field_id, direction: "asc" as const }));
+  const filters = [{ id: "rule", field_id: "f1", operator: "is_empty", value: null }];
+  changeQuery(surface, { groups, filters });
+  const kept = surface.store.getState().draft;
+  await removeField(session, "f0");
+  expect(surface.store.getState().draft).toBe(kept);
+  await removeField(session, "f1");
+  expect(surface.store.getState().draft).toEqual({ groups: [groups[1]] });
+  await removeField(session, "f2");
+  expect(surface.store.getState().draft).toBeNull();
 });
 
 test("what the server refuses goes back, and can be tried again", async () => {

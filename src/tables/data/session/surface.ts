@@ -7,7 +7,7 @@ import { openBoard } from "../rows/openBoard.ts";
 import { openCalendar } from "../rows/openCalendar.ts";
 import { createServerRows, type RowsQuery, type ServerRows } from "../rows/viewRows.ts";
 import type { SurfaceState, TableSurface } from "../types.ts";
-import { queryOf, rulesOf, viewOf } from "../viewQuery.ts";
+import { queryOf, rulesOf, viewOf, withoutLostFields, withoutSaved } from "../viewQuery.ts";
 import type { OpenSession } from "./openSession.ts";
 
 /** A surface with what its own room needs of it. */
@@ -18,6 +18,8 @@ export interface OpenSurface extends TableSurface {
   change(patch: Partial<SurfaceState>): void;
   /** The table's views are others now. */
   viewsChanged(): void;
+  /** So are its fields. */
+  fieldsChanged(): void;
   /** Something else answers now. What shows stays until it has. */
   startOver(): void;
   /** Records came, went or stand elsewhere. */
@@ -109,7 +111,21 @@ export function openSurface(id: string, session: OpenSession, onRead: () => void
       status: "loading",
     });
     if (id === PANE) keepLastView(session.tableId, viewId);
+    forgetLostFields();
     refresh();
+  }
+
+  function forgetLostFields(): void {
+    const fields = session.fields.stored();
+    if (fields.length === 0) return;
+    const { draft, personal, search } = store.getState();
+    const left = draft && withoutLostFields(draft, fields);
+    const isFieldLost = search?.fieldId && !fields.some((field) => field.id === search.fieldId);
+    change({
+      draft: left === draft ? draft : withoutSaved(viewOf(surface), left),
+      personal: personal && withoutLostFields(personal, fields),
+      search: isFieldLost ? { ...search, fieldId: null } : search,
+    });
   }
 
   const surface: OpenSurface = {
@@ -130,6 +146,7 @@ export function openSurface(id: string, session: OpenSession, onRead: () => void
       const last = id === PANE ? lastViewOf(session.tableId) : undefined;
       showView((views.find((view) => view.id === last) ?? views[0]!).id);
     },
+    fieldsChanged: forgetLostFields,
     startOver: () => parts.forEach((part) => part.startOver()),
     readAgain: () => parts.forEach((part) => part.readAgain()),
     placed: () => parts.forEach((part) => part.placed()),
