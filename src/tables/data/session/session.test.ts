@@ -59,12 +59,12 @@ test("a typed value shows at once, and of several quick ones only the last is se
 });
 
 test("what isn't saved of a query forgets the fields that somebody deletes", async () => {
-  const { session, surface } = await open();
+  const { session, surface } = await open({ fields: [{}, {}, {}, {}] });
   const groups = ["f1", "f2"].map((field_id) => ({ field_id, direction: "asc" as const }));
   const filters = [{ id: "rule", field_id: "f1", operator: "is_empty", value: null }];
   changeQuery(surface, { groups, filters });
   const kept = surface.store.getState().draft;
-  await removeField(session, "f0");
+  await removeField(session, "f3");
   expect(surface.store.getState().draft).toBe(kept);
   await removeField(session, "f1");
   expect(surface.store.getState().draft).toEqual({ groups: [groups[1]] });
