@@ -2,9 +2,7 @@ import { yXmlFragmentToProsemirrorJSON } from "@tiptap/y-tiptap";
 import { Doc, applyUpdate } from "yjs";
 import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
 import { documentToPlaintext } from "#protocol/docs/plaintext.ts";
-import { dropCopy, listCopiedDocuments, readCopyOf } from "#src/realtime/collabCopies.ts";
-import { holdsUnsentEdits } from "#src/realtime/collabDocument.ts";
-import { accounts } from "#src/services/accountsPort.ts";
+import { listUnsentCopies } from "#src/realtime/unsentCopies.ts";
 import { orNothing, unsentWork } from "#src/services/unsentWork.ts";
 import { bytesOf, deleteOfflineDraft, listOfflineDrafts } from "./offlineDrafts.ts";
 
@@ -52,24 +50,10 @@ async function listDrafts(): Promise<UnsentWords[]> {
 }
 
 /** Of documents that were edited offline. */
-async function listCopies(): Promise<UnsentWords[]> {
-  const userId = accounts().userId();
-  if (!userId) return [];
-  const found: UnsentWords[] = [];
-  for (const documentName of await listCopiedDocuments(userId)) {
-    const documentId = /^org\/[^/]+\/doc\/([^/]+)$/.exec(documentName)?.[1];
-    const copy = documentId && (await readCopyOf(documentName, userId));
-    if (!documentId || !copy || !holdsUnsentEdits(copy)) continue;
+const listCopies = async (): Promise<UnsentWords[]> =>
+  (await listUnsentCopies("doc")).map(({ id: documentId, copy, ...work }) => {
     const document = new Doc();
     for (const update of copy.updates) applyUpdate(document, update);
     const json = yXmlFragmentToProsemirrorJSON(document.getXmlFragment(SHARED_BODY)) as DocumentNode;
-    found.push({
-      documentId,
-      plaintext: documentToPlaintext(json),
-      bytes: copy.updates.reduce((sum, { length }) => sum + length, 0),
-      metadata: {},
-      clear: () => dropCopy(documentName, userId),
-    });
-  }
-  return found;
-}
+    return { documentId, plaintext: documentToPlaintext(json), ...work };
+  });

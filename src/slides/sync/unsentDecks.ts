@@ -3,9 +3,7 @@ import { readMeta, readPages } from "#protocol/slides/document.ts";
 import { wordsOfPage } from "#protocol/slides/words.ts";
 import { projectPageToSlidePage } from "#protocol/slides/record.ts";
 import type { SlidePage } from "#protocol/slides/model.ts";
-import { dropCopy, listCopiedDocuments, readCopyOf } from "#src/realtime/collabCopies.ts";
-import { holdsUnsentEdits } from "#src/realtime/collabDocument.ts";
-import { accounts } from "#src/services/accountsPort.ts";
+import { listUnsentCopies } from "#src/realtime/unsentCopies.ts";
 import i18n from "#src/services/i18n.ts";
 import { orNothing, type UnsentWork, unsentWork } from "#src/services/unsentWork.ts";
 import { dropLeftPages, listLeftPages } from "./leftPages.ts";
@@ -45,24 +43,10 @@ async function listLeft(): Promise<UnsentDeck[]> {
 }
 
 /** Of decks that were edited offline. */
-async function listCopies(): Promise<UnsentDeck[]> {
-  const userId = accounts().userId();
-  if (!userId) return [];
-  const found: UnsentDeck[] = [];
-  for (const documentName of await listCopiedDocuments(userId)) {
-    const id = /^org\/[^/]+\/slide\/([^/]+)$/.exec(documentName)?.[1];
-    const copy = id && (await readCopyOf(documentName, userId));
-    if (!id || !copy || !holdsUnsentEdits(copy)) continue;
+const listCopies = async (): Promise<UnsentDeck[]> =>
+  (await listUnsentCopies("slide")).map(({ copy, ...work }) => {
     const document = new Doc();
     for (const update of copy.updates) applyUpdate(document, update);
-    found.push({
-      id,
-      label: readMeta(document).name || i18n.t("kivslide:untitled"),
-      bytes: copy.updates.reduce((sum, { length }) => sum + length, 0),
-      pages: readPages(document),
-      metadata: {},
-      clear: () => dropCopy(documentName, userId),
-    });
-  }
-  return found;
-}
+    const label = readMeta(document).name || i18n.t("kivslide:untitled");
+    return { ...work, label, pages: readPages(document) };
+  });

@@ -2,8 +2,7 @@ import { cellText } from "#protocol/tables/cellText.ts";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
 import { liveKey } from "#protocol/tables/liveTable.ts";
 import type { CellValue, TableField } from "#protocol/tables/model.ts";
-import { dropCopy, listCopiedDocuments, readCopyOf } from "#src/realtime/collabCopies.ts";
-import { accounts } from "#src/services/accountsPort.ts";
+import { listUnsentCopies } from "#src/realtime/unsentCopies.ts";
 import i18n from "#src/services/i18n.ts";
 import { orNothing, type UnsentWork, unsentWork } from "#src/services/unsentWork.ts";
 import { readStructure } from "./live/keptStructures.ts";
@@ -28,27 +27,17 @@ export async function exportUnsentTables() {
   };
 }
 
-async function list(): Promise<UnsentTable[]> {
-  const userId = accounts().userId();
-  if (!userId) return [];
-  const found: UnsentTable[] = [];
-  for (const documentName of await listCopiedDocuments(userId)) {
-    const id = /^org\/[^/]+\/table\/([^/]+)$/.exec(documentName)?.[1];
-    const copy = id && (await readCopyOf(documentName, userId));
-    const records = copy ? unsentRecords(copy) : [];
-    if (!id || !copy || records.length === 0) continue;
-    const structure = await readStructure(id).catch(() => undefined);
-    found.push({
-      id,
-      label: structure?.table.name || i18n.t("context:label.untitledTable", "未命名表格"),
-      bytes: copy.updates.reduce((sum, { length }) => sum + length, 0),
-      records: records.map(({ cells }) => wordsOf(cells, structure?.fields ?? [])),
-      metadata: {},
-      clear: () => dropCopy(documentName, userId),
-    });
-  }
-  return found;
-}
+const list = async (): Promise<UnsentTable[]> =>
+  Promise.all(
+    (await listUnsentCopies("table")).map(async ({ copy, ...work }) => {
+      const structure = await readStructure(work.id).catch(() => undefined);
+      return {
+        ...work,
+        label: structure?.table.name || i18n.t("context:label.untitledTable", "未命名表格"),
+        records: unsentRecords(copy).map(({ cells }) => wordsOf(cells, structure?.fields ?? [])),
+      };
+    }),
+  );
 
 /** By the names of their fields, as far as these are known. */
 function wordsOf(cells: readonly [string, unknown][], fields: readonly TableField[]): Record<string, string> {
