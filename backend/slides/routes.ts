@@ -11,6 +11,7 @@ import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import type { ResourceRole } from "#protocol/api/resource.ts";
 import { keepDraft } from "../versions/drafts.ts";
 import { agentRoutes } from "./agents/routes.ts";
+import { deckWithInks } from "./agents/withInks.ts";
 import { createProject } from "./catalog/create.ts";
 import { slideKind } from "./catalog/kind.ts";
 import { placeOf, recordFor } from "./catalog/records.ts";
@@ -79,8 +80,12 @@ export const slides =
 
     api.on("POST", withSlash(SLIDE.CREATE), async (c) => {
       const who = sessions.actor(c.req);
-      const request = await readBody(c, requests.create, MAX_FONTS_BYTES);
-      const id = await createProject(backend, who, request as unknown as CreateSlideProjectRequest);
+      const request = (await readBody(
+        c,
+        requests.create,
+        MAX_FONTS_BYTES,
+      )) as unknown as CreateSlideProjectRequest;
+      const id = await createProject(backend, who, who.run ? deckWithInks(request) : request);
       return answer<typeof SLIDE.CREATE>(c, recordFor(backend, who.userId, id));
     });
 

@@ -1,3 +1,4 @@
+import { luminanceOf } from "#protocol/luminance.ts";
 import { CHOICE_COLOR_HEX_MAP } from "#protocol/tables/choiceColors.ts";
 
 /** The colours of choice chips, and the forms in which the colour picker works. */
@@ -106,12 +107,8 @@ export function normalizeHexPanel(typed: string): string | undefined {
 /** Whether black reads better on it than white does. */
 export function isLightHexColor(color: string): boolean {
   const { r, g, b } = hexToRgb(color);
-  const [red, green, blue] = [r, g, b].map((channel) => {
-    const part = channel / 255;
-    return part <= 0.04045 ? part / 12.92 : ((part + 0.055) / 1.055) ** 2.4;
-  }) as [number, number, number];
   // where the contrasts to black and to white are equal
-  return 0.2126 * red + 0.7152 * green + 0.0722 * blue > 0.179;
+  return luminanceOf([r, g, b]) > 0.179;
 }
 
 /** A text that is no hex colour counts as black. */

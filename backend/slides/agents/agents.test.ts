@@ -2,12 +2,16 @@ import { afterEach, expect, it } from "vitest";
 import { AGENT_RUN_HEADER } from "#protocol/api/notice.ts";
 import { SLIDE, type SlideEdit, type SlideProject } from "#protocol/api/slide.ts";
 import type { SlidePage } from "#protocol/slides/model.ts";
-import { projectPageToSlidePage } from "#protocol/slides/record.ts";
+import { projectPageToSlidePage, projectThemeToSlideTheme } from "#protocol/slides/record.ts";
 import { startTestBackend, type TestBackend } from "../../testing.ts";
 import { applyEdits } from "./applyEdits.ts";
+import { pageWithInks } from "./withInks.ts";
 
 const words = (id: string, content: string) => ({ id, type: "text", content: `<p>${content}</p>` });
 const page = (id: string, ...elements: object[]) => ({ id, elements });
+
+const NIGHT = { background: { type: "color", value: "#0f172a" } };
+const THEME = projectThemeToSlideTheme({});
 
 /** Each page as "one: a=Sea b=Land". */
 const tell = (pages: readonly { id: string; elements: readonly object[] }[]) =>
@@ -44,7 +48,7 @@ it.each<[string, SlideEdit[], string[]]>([
   ],
 ])("an agent's edits: %s", (_, edits, expected) => {
   const pages = [page("one", words("a", "A")), page("two", words("b", "B")), page("three", words("c", "C"))];
-  const { pages: edited } = applyEdits(pages.map(projectPageToSlidePage), edits, (id) => id === "b");
+  const { pages: edited } = applyEdits(pages.map(projectPageToSlidePage), edits, THEME, (id) => id === "b");
   expect(tell(edited)).toEqual(expected);
 });
 
@@ -56,13 +60,48 @@ it("an agent's edit changes the fields that it names, and leaves all others as t
     { op: "change_element", page: "one", element: "s", fields: { x: 9, text: "New" } },
     { op: "change_page", page: "one", fields: { turningMode: null, animations: [{ element: "s" }] } },
   ];
-  const [changed] = applyEdits([{ ...before, elements: [strange] }], edits, () => false).pages;
+  const [changed] = applyEdits([{ ...before, elements: [strange] }], edits, THEME, () => false).pages;
   expect(changed).toMatchObject({
     remark: "Slowly",
     animations: [{ elId: "s", type: "in", trigger: "click", effect: "fadeIn" }],
     elements: [{ x: 9, glow: 3, text: { content: "New", defaultColor: "#ffffff" } }],
   } satisfies Partial<Record<keyof SlidePage, unknown>>);
   expect(changed).not.toHaveProperty("turningMode");
+});
+
+it.each<[string, object, Record<string, unknown>, object]>([
+  ["the deck's colour", {}, { type: "text" }, { defaultColor: "#222222", defaultColorThemeKey: "tx1" }],
+  ["its own", NIGHT, { type: "text", default_color: "#000000" }, { defaultColor: "#000000" }],
+  ["the paper's on a dark page", NIGHT, { type: "text" }, { defaultColor: "#ffffff" }],
+  ["the deck's on a light box", NIGHT, { type: "text", fill: "#ffe4b5" }, { defaultColor: "#222222" }],
+  [
+    "light on a thin veil",
+    NIGHT,
+    { type: "text", fill: "rgba(255,255,255,0.1)" },
+    { defaultColor: "#ffffff" },
+  ],
+  [
+    "light in a dark shape",
+    {},
+    { type: "shape", fill: "#1e3a8a", text: "Go" },
+    { text: { defaultColor: "#ffffff" } },
+  ],
+  ["the deck's above a card", NIGHT, { type: "text", x: 310, y: 310 }, { defaultColor: "#222222" }],
+  ["light lines", NIGHT, { type: "line" }, { color: "#ffffff" }],
+  [
+    "light cells",
+    NIGHT,
+    { type: "table", data: [["1"]] },
+    { data: [[{ text: "1", style: { color: "#ffffff" } }]] },
+  ],
+  ["light charts", NIGHT, { type: "chart" }, { textColor: "#ffffff" }],
+])("what an agent writes without a colour gets %s", (_, page, element, expected) => {
+  const theme = projectThemeToSlideTheme({ fontColor: "#222222" });
+  const card = { type: "shape", x: 300, y: 300, width: 400, height: 300, fill: "#f5f5f5" };
+  const { elements } = projectPageToSlidePage(
+    pageWithInks({ ...page, elements: [card, { width: 100, height: 50, ...element }] }, theme),
+  );
+  expect(elements[1]).toMatchObject(expected);
 });
 
 let backend: TestBackend | undefined;

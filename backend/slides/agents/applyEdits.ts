@@ -1,12 +1,13 @@
 import type { SlideEdit } from "#protocol/api/slide.ts";
 import { createElementId, createPageId } from "#protocol/slides/ids.ts";
 import { normalizeSlidePageId } from "#protocol/slides/links.ts";
-import type { SlideElement, SlidePage } from "#protocol/slides/model.ts";
+import type { SlideElement, SlidePage, SlideTheme } from "#protocol/slides/model.ts";
 import { projectPageToSlidePage, slidePagesToProjectPages } from "#protocol/slides/record.ts";
 import { projectElementToSlideElement } from "#protocol/slides/records/elements.ts";
 import { isSame } from "#protocol/slides/same.ts";
 import { isRecord } from "#protocol/values.ts";
 import { slideFailure } from "../failures.ts";
+import { elementWithInk, pageWithInks } from "./withInks.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -20,6 +21,7 @@ export interface EditedDeck {
 export function applyEdits(
   before: readonly SlidePage[],
   edits: readonly SlideEdit[],
+  theme: SlideTheme,
   isBusy: (elementId: string) => boolean,
 ): EditedDeck {
   const pages = [...before];
@@ -27,7 +29,7 @@ export function applyEdits(
 
   for (const edit of edits) {
     if (edit.op === "add_page") {
-      const page = projectPageToSlidePage(withAnimationIds(edit.page));
+      const page = projectPageToSlidePage(pageWithInks(withAnimationIds(edit.page), theme));
       const isTaken = pages.some(({ id }) => id === page.id);
       insert(isTaken ? { ...page, id: createPageId() } : page, edit.after);
       continue;
@@ -43,7 +45,8 @@ export function applyEdits(
       pages.splice(at, 1);
       insert(page, edit.after);
     } else if (edit.op === "change_page") pages[at] = changePage(page, edit.fields);
-    else if (edit.op === "add_element") pages[at] = addElement(page, edit.element);
+    else if (edit.op === "add_element")
+      pages[at] = addElement(page, elementWithInk(edit.element, page, theme));
     else {
       const place = page.elements.findIndex(({ id }) => id === edit.element);
       const element = page.elements[place];

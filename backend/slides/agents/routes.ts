@@ -2,7 +2,8 @@ import type { Context } from "hono";
 import { z } from "zod";
 import type { ResourceRole } from "#protocol/api/resource.ts";
 import { SLIDE, type SlideEdit } from "#protocol/api/slide.ts";
-import { readPages } from "#protocol/slides/document.ts";
+import { readMeta, readPages } from "#protocol/slides/document.ts";
+import { projectThemeToSlideTheme } from "#protocol/slides/record.ts";
 import type { Backend } from "../../core/backend.ts";
 import { answer, languageOf, readBody, readQuery, route } from "../../core/http.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
@@ -52,7 +53,12 @@ export function agentRoutes(
         (document) => {
           const before = readPages(document);
           const written = elementsWrittenIn(project);
-          const edited = applyEdits(before, stored, (id) => written.has(id));
+          const edited = applyEdits(
+            before,
+            stored,
+            projectThemeToSlideTheme(readMeta(document).theme),
+            (id) => written.has(id),
+          );
           const known = new Set(before);
           const order = edited.pages.map(({ id }) => id);
           const touched = edited.pages.filter((each) => !known.has(each));

@@ -249,14 +249,17 @@ const ALWAYS = ["id", "type", "x", "y", "width", "height"];
 /** Drawings, which are made of the other fields. */
 const DRAWN = ["svg", "path", "viewBox", "rasterSrc"];
 
+const WORD_COLOR = ["defaultColor", "defaultColorThemeKey"];
+
 /** What goes without saying would fill the conversation. */
 function withoutDefaults(element: SlideElement): Record<string, unknown> {
   const standard = (projectElementToSlideElement({ type: element.type }) ?? {}) as Record<string, unknown>;
   const isDrawn = element.type === "latex" || (element.type === "shape" && element.pathFormula);
+  const isInDeckColor = element.type === "text" && element.defaultColorThemeKey === "tx1";
+  const unsaid = [...(isDrawn ? DRAWN : []), ...(isInDeckColor ? WORD_COLOR : [])];
   return Object.fromEntries(
     Object.entries(element).filter(
-      ([name, value]) =>
-        ALWAYS.includes(name) || (!isSame(value, standard[name]) && !(isDrawn && DRAWN.includes(name))),
+      ([name, value]) => ALWAYS.includes(name) || (!isSame(value, standard[name]) && !unsaid.includes(name)),
     ),
   );
 }

@@ -86,7 +86,7 @@ const WITHOUT_SHADOW: readonly SlideElementType[] = ["latex", "chart", "canvas"]
  * is filled in. Nothing for kinds that nobody knows here.
  */
 export function projectElementToSlideElement(loose: ProjectElement): SlideElement | undefined {
-  const fields = tidy(loose);
+  const fields = tidyElement(loose);
   const type = trimmed(fields["type"]);
   if (!isKnownElementType(type)) {
     console.warn(`[backend-adapter] 不支持的元素类型: ${String(fields["type"])}`);
@@ -102,7 +102,7 @@ export const elementToProjectElement = (element: SlideElement): SlideElement => 
 const COMMON = ["id", "type", "x", "y", "width", "height", "rotate", "opacity", "locked", "visible", "link"];
 
 /** What is null isn't there, and "font_size" means `fontSize`. */
-function tidy(loose: ProjectElement): Loose {
+export function tidyElement(loose: ProjectElement): Loose {
   const { props, ...own } = loose;
   const all = { ...own, ...record(props) };
   for (const name of COMMON) all[name] = own[name] ?? all[name];

@@ -12,6 +12,8 @@ export interface FormulaPanelProps {
   onInsert: (formula: { latex: string; color: string }) => Promise<void>;
 }
 
+/** Until the person chooses another one. */
+export const FORMULA_COLOR = "#111827";
 const MAX_LENGTH = 4096;
 const PREVIEW_AFTER_MS = 300;
 const PRESETS = {
@@ -24,7 +26,7 @@ const PRESETS = {
 export function FormulaPanel({ onInsert }: FormulaPanelProps) {
   const { t } = useTranslation("kivslide");
   const [latex, setLatex] = useState<string>(PRESETS.quadratic);
-  const [color, setColor] = useState("#111827");
+  const [color, setColor] = useState(FORMULA_COLOR);
   const [error, setError] = useState("");
   const [isBusy, setBusy] = useState(false);
   const preview = usePreview(latex, color);

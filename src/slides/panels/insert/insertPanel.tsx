@@ -11,7 +11,7 @@ import { renderLatexToSvg } from "../../elements/formulas/renderLatex.ts";
 import { useDeck } from "../../store/deckScope.tsx";
 import { editInStep } from "../../store/editInStep.ts";
 import { chartStartingData } from "./chartStart.ts";
-import { FormulaPanel } from "./formulaPanel.tsx";
+import { FORMULA_COLOR, FormulaPanel } from "./formulaPanel.tsx";
 import { insertMedia } from "./insertMedia.ts";
 import {
   createChartElement,
@@ -20,6 +20,8 @@ import {
   createShapeElement,
   createTableElement,
   createTextElement,
+  deckOnPage,
+  lightInkOf,
   placeFor,
 } from "./newElements.ts";
 import { ChartList, LineCatalog, ShapeGrid, TablePicker } from "./pickers.tsx";
@@ -40,13 +42,18 @@ export function InsertPanel({
     const { presentation, currentPage } = deck.store.getState();
     const page = currentPage();
     if (!presentation || !page) return;
-    const element = normalizeSlideElement(create(presentation));
+    const element = normalizeSlideElement(create(deckOnPage(presentation, page)));
     const place = placeFor(element, presentation, page.elements);
     editInStep(deck, ({ addElement }) => addElement({ ...element, ...place }));
   };
-  const insertFormula = async ({ latex, color }: { latex: string; color: string }) => {
+  const insertFormula = async ({ latex, color: chosen }: { latex: string; color: string }) => {
+    const { presentation, currentPage } = deck.store.getState();
+    const page = currentPage();
+    if (!presentation || !page) return;
+    const own = chosen === FORMULA_COLOR && lightInkOf(deckOnPage(presentation, page).theme);
+    const color = own || chosen;
     const drawing = await renderLatexToSvg(latex, { color });
-    insert((presentation) => createLatexElement(latex, color, drawing, presentation));
+    insert((here) => createLatexElement(latex, color, drawing, here));
   };
   const headingOf = (index: number) => t("insert.table.heading", "标题 {{index}}", { index });
 
@@ -109,7 +116,11 @@ export function InsertPanel({
         />
       )}
       {picker === "table" && (
-        <TablePicker onInsert={(rows, cols) => insert(() => createTableElement(rows, cols, {}, headingOf))} />
+        <TablePicker
+          onInsert={(rows, cols) =>
+            insert(({ theme }) => createTableElement(rows, cols, {}, headingOf, lightInkOf(theme)))
+          }
+        />
       )}
       {picker === "chart" && (
         <ChartList

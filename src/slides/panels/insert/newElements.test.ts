@@ -1,10 +1,18 @@
 import { expect, it } from "vitest";
 import { CHART_TYPES, type SlideElement } from "#protocol/slides/model.ts";
 import { normalizeSlideElement } from "#protocol/slides/normalize.ts";
-import { projectToPresentation } from "#protocol/slides/record.ts";
+import { projectPageToSlidePage, projectToPresentation } from "#protocol/slides/record.ts";
 import { chartStartingData } from "./chartStart.ts";
 import { LINE_PRESETS } from "./lines.ts";
-import { createChartElement, createLineElement, createTableElement, placeFor } from "./newElements.ts";
+import {
+  createChartElement,
+  createLineElement,
+  createTableElement,
+  createTextElement,
+  deckOnPage,
+  lightInkOf,
+  placeFor,
+} from "./newElements.ts";
 
 const deck = projectToPresentation({});
 
@@ -34,4 +42,12 @@ it("makes nothing that the deck would have to put right", () => {
     height: 108,
     colWidths: [1 / 3, 1 / 3, 1 / 3],
   });
+});
+
+it("writes light on a dark page", () => {
+  const page = projectPageToSlidePage({ background: { type: "color", value: "#101828" } });
+  const here = deckOnPage(deck, page);
+  expect(createTextElement("Hello", here).defaultColor).toBe("#ffffff");
+  expect(createChartElement("bar", chartStartingData("bar", String), here).textColor).toBe("#ffffff");
+  expect(lightInkOf(deck.theme)).toBeUndefined();
 });

@@ -1,4 +1,5 @@
 import { createElementId } from "#protocol/slides/ids.ts";
+import { groundOfPage, inkOn, isReadable } from "#protocol/slides/inks.ts";
 import type {
   Presentation,
   SlideChartElement,
@@ -6,9 +7,11 @@ import type {
   SlideElement,
   SlideLatexElement,
   SlideLineElement,
+  SlidePage,
   SlideShapeElement,
   SlideTableElement,
   SlideTextElement,
+  SlideTheme,
 } from "#protocol/slides/model.ts";
 import type { ShapeMenuPreset } from "#protocol/slides/shapes/shapes.ts";
 import { DEFAULT_ROW_HEIGHT, DEFAULT_TABLE_COLOR } from "#protocol/slides/tables.ts";
@@ -17,6 +20,16 @@ import type { LinePreset } from "./lines.ts";
 /** What people put onto a page, as it begins: large enough to be seen, in the colours of the deck. */
 
 type Deck = Pick<Presentation, "theme" | "canvasWidth" | "canvasHeight">;
+
+/** The deck as a page has it, on which its own colour for words may be lost. */
+export function deckOnPage(deck: Presentation, page: SlidePage): Presentation {
+  const { color } = inkOn(groundOfPage(page, deck.theme), deck.theme);
+  return { ...deck, theme: { ...deck.theme, fontColor: color } };
+}
+
+/** Charts and tables have a dark grey of their own, which is lost on dark pages. */
+export const lightInkOf = ({ fontColor }: SlideTheme) =>
+  isReadable(fontColor, "#ffffff") ? undefined : fontColor;
 type Size = Pick<SlideElement, "width" | "height">;
 
 const STEP = 20;
@@ -99,12 +112,14 @@ export function createTableElement(
   cols = 3,
   overrides: Partial<SlideTableElement> = {},
   headingOf = (column: number) => `标题 ${column}`,
+  color?: string,
 ): SlideTableElement {
   const cell = (row: number, column: number) => ({
     id: createElementId(),
     text: row === 0 ? headingOf(column + 1) : "",
     colspan: 1,
     rowspan: 1,
+    ...(color && { style: { color } }),
   });
   return {
     ...common(),
@@ -136,6 +151,7 @@ export const createChartElement = (
   height: 340,
   chartType,
   themeColors: [...theme.themeColors],
+  ...(lightInkOf(theme) && { textColor: lightInkOf(theme) }),
   ...start,
 });
 
