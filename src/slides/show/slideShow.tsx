@@ -74,6 +74,8 @@ export function SlideShow({
   const [place, setPlace] = useState(() => startShow(pages, startIndex));
   const screen = useRef<HTMLDivElement>(null);
   const size = useElementSize(screen);
+  // a page with much on it comes a moment after the dark screen, and no frame waits for all of it
+  const hasRoom = useDeferredValue(size.width > 0, false);
   const [isIdle, wake] = useIdle();
   useScreenStaysOn();
   const openLink = use(LinkContext);
@@ -151,7 +153,7 @@ export function SlideShow({
         else commands.next();
       }}
     >
-      {size.width > 0 &&
+      {hasRoom &&
         mounted.map((index) => {
           const page = pages[index]!;
           const isCurrent = index === at;
