@@ -77,9 +77,13 @@ export const PRIMARY_FIELD_ALLOWED_TYPES: readonly FieldType[] = [
 export const isPrimaryFieldAllowedType = (type: string) =>
   (PRIMARY_FIELD_ALLOWED_TYPES as readonly string[]).includes(type);
 
-/** A board can have a column for each value of such a field. */
+/** Many records share a value of such a field: it serves a board well. */
 export const makesColumns = ({ field_type }: { field_type: FieldType }) =>
   ["select", "multi_select", "user", "checkbox"].includes(classOfField(field_type));
+
+/** A board can have a column for each value of such a field, though maybe for each of its records. */
+export const canMakeColumns = ({ field_type }: { field_type: FieldType }) =>
+  classOfField(field_type) !== "attachment";
 
 /** The table fills these itself; what is written into them is ignored. */
 export const isSystemField = (type: FieldType) =>

@@ -2,7 +2,7 @@ import { ArrowUpDown, Calendar, Eye, Group, ListFilter } from "lucide-react";
 import { type ComponentProps, type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { GRID_MAX_GROUP_LEVELS, TABLE_LIMITS } from "#protocol/tables/limits.ts";
-import { classOfField, makesColumns } from "#protocol/tables/fieldTypes.ts";
+import { canMakeColumns, classOfField, makesColumns } from "#protocol/tables/fieldTypes.ts";
 import type { SortRule, TableField, TableView, ViewType } from "#protocol/tables/model.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { fieldsOnCards, orderedFields, shownFields } from "#src/tables/data/fieldLayout.ts";
@@ -69,7 +69,10 @@ export function QueryBar() {
         <FieldButton
           icon={<Group size={16} />}
           label={t("group.title", "分组")}
-          fields={ordered.filter(makesColumns)}
+          fields={[
+            ...ordered.filter(makesColumns),
+            ...ordered.filter((field) => canMakeColumns(field) && !makesColumns(field)),
+          ]}
           chosenId={groupOfBoard(view, surface.store.getState().draft)}
           onChoose={(id) =>
             isLocked

@@ -69,6 +69,8 @@ function valueOfColumn(
   switch (classOfField(field.field_type)) {
     case "checkbox":
       return group_value === "true";
+    case "number":
+      return Number(group_value);
     case "multi_select":
     case "user":
       return group_value.split(",");

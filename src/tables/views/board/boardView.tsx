@@ -2,7 +2,8 @@ import { DragOverlay, type Modifier, pointerWithin } from "@dnd-kit/core";
 import { useCallback, useLayoutEffect, useRef, useSyncExternalStore } from "react";
 import { createPortal } from "react-dom";
 import { useTranslation } from "react-i18next";
-import { isSystemField } from "#protocol/tables/fieldTypes.ts";
+import { classOfField, isSystemField } from "#protocol/tables/fieldTypes.ts";
+import { formatCellDisplayText } from "#src/tables/data/cellDisplay.ts";
 import type { BoardColumn as Column } from "#src/tables/data/types.ts";
 import { useRecord, useShownView, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { toggleGroup } from "#src/tables/data/views.ts";
@@ -44,10 +45,12 @@ function Board({ columns, scene }: { columns: readonly Column[]; scene: CardScen
   const hasFixedColumns = field !== undefined && isSystemField(field.field_type);
   const mayCarry = mayChange && !(hasFixedColumns && isSorted);
 
-  const nameOf = ({ value, label }: Column) =>
-    field?.field_type === "checkbox"
-      ? `${field.name} ${value === true ? "✓" : "✗"}`
-      : label || t("labels.ungrouped", "未分组");
+  const nameOf = ({ value, label }: Column) => {
+    if (field?.field_type === "checkbox") return `${field.name} ${value === true ? "✓" : "✗"}`;
+    const isFormatted = field && ["number", "date"].includes(classOfField(field.field_type));
+    const text = isFormatted ? formatCellDisplayText(value, field, scene.words) : label;
+    return text || t("labels.ungrouped", "未分组");
+  };
   const { carried, spoken, dnd, readKey, letGo } = useCarriedCard({
     board: box,
     columns,

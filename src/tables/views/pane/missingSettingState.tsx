@@ -10,7 +10,7 @@ import { FieldTypeIcon } from "#src/ui/fieldIcons.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { ViewTypeIcon } from "#src/ui/viewTypeIcon.tsx";
-import { completeConfig, type ViewSetting } from "./viewSettings.ts";
+import { completeConfig, fieldsFor, type ViewSetting } from "./viewSettings.ts";
 
 interface MissingSettingStateProps {
   view: TableView;
@@ -24,7 +24,7 @@ export function MissingSettingState({ view, setting }: MissingSettingStateProps)
   const panel = useFieldSettingsPanel();
   const fields = useTable((state) => state.fields);
   const rights = useTable((state) => state.rights);
-  const able = fields.filter(setting.takes);
+  const able = fieldsFor(setting, fields);
   const choose = async (id: string) => {
     try {
       await changeView(session, view.id, ({ config }) => ({

@@ -20,7 +20,7 @@ import { Select } from "#src/ui/select.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { ViewTypeIcon } from "#src/ui/viewTypeIcon.tsx";
 import { VIEW_TYPES } from "#protocol/tables/model.ts";
-import { completeConfig, missingSetting, settingsOf, type ViewSetting } from "./viewSettings.ts";
+import { completeConfig, fieldsFor, missingSetting, settingsOf, type ViewSetting } from "./viewSettings.ts";
 
 /** Name, type and what that type needs. The query and the visible fields are changed above the view itself. */
 export function ViewEditor({ view, onClose }: { view: TableView; onClose: () => void }) {
@@ -144,7 +144,7 @@ function SettingControl({ setting, config, onChange }: SettingControlProps) {
         />
       </Field>
     );
-  const able = fields.filter(setting.takes);
+  const able = fieldsFor(setting, fields);
   const chosen = able.find(({ id }) => id === value)?.id;
   return (
     <Field label={t(setting.label)} hint={able.length === 0 && setting.hint && t(setting.hint)}>

@@ -1,4 +1,5 @@
 import {
+  canMakeColumns,
   classOfField,
   isPrimaryFieldAllowedType,
   isSystemField,
@@ -13,6 +14,8 @@ export type ViewSetting = { key: string; label: TextKey } & (
       kind: "field";
       placeholder: TextKey;
       takes: (field: TableField) => boolean;
+      /** Those that serve well stand first, and only such a one is taken without asking. */
+      prefers?: (field: TableField) => boolean;
       /** The choice of no field; without it the view can't do without one. */
       none?: TextKey;
       /** Without one, the records' own titles serve. */
@@ -35,7 +38,8 @@ const SETTINGS: Partial<Record<ViewType, readonly ViewSetting[]>> = {
       key: "group_by_field",
       label: "view:editor.kanban.groupLabel",
       placeholder: "view:editor.kanban.groupPlaceholder",
-      takes: makesColumns,
+      takes: canMakeColumns,
+      prefers: makesColumns,
       hint: "view:editor.kanban.groupEmpty",
     },
     {
@@ -158,6 +162,12 @@ const SETTINGS: Partial<Record<ViewType, readonly ViewSetting[]>> = {
 /** A form has its own in its designer, a grid none. */
 export const settingsOf = (type: ViewType): readonly ViewSetting[] => SETTINGS[type] ?? [];
 
+/** The fields that a setting can be given. */
+export const fieldsFor = (
+  { takes, prefers = takes }: ViewSetting & { kind: "field" },
+  fields: readonly TableField[],
+): TableField[] => fields.filter(takes).sort((one, other) => Number(prefers(other)) - Number(prefers(one)));
+
 /**
  * What is missing in a view's config, from the fields that the table has: a new view shows something at once. No field
  * serves two settings while another one would do.
@@ -171,8 +181,8 @@ export function completeConfig(
   const used = new Set<unknown>();
   for (const setting of settingsOf(type)) {
     if (setting.kind !== "field" || setting.none) continue;
-    const able = fields.filter(setting.takes);
-    const isSet = able.some(({ id }) => id === next[setting.key]);
+    const able = fields.filter(setting.prefers ?? setting.takes);
+    const isSet = fields.some((field) => field.id === next[setting.key] && setting.takes(field));
     const found = able.find(({ id }) => !used.has(id)) ?? able[0];
     if (!isSet && found) next[setting.key] = found.id;
     used.add(next[setting.key]);
