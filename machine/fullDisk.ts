@@ -12,7 +12,8 @@ export function isDiskFull(error: unknown): boolean {
  */
 export function surviveFullDisk(): void {
   process.on("uncaughtException", (error) => {
+    // which ends the program, as if nobody had listened
+    if (!isDiskFull(error)) throw error;
     console.error(error);
-    if (!isDiskFull(error)) process.exit(1);
   });
 }
