@@ -19,6 +19,7 @@ import { type CardScene, useCardScene } from "../cards/useCardScene.ts";
 import { ViewFrame } from "../cards/viewFrame.tsx";
 import type { ViewBodyProps } from "../pane/viewBody.tsx";
 import { CalendarDayMorePopover } from "./dayMorePopover.tsx";
+import { MonthPicker } from "./monthPicker.tsx";
 import {
   type CalendarEvent,
   calendarEvents,
@@ -106,7 +107,7 @@ function MonthHeader({ month, today, content: { ids, total }, onShow }: MonthHea
   return (
     <header className="flex h-9 shrink-0 items-center gap-1 pr-2 pb-1 pl-4">
       <h2 className="text-lg font-semibold" aria-live="polite">
-        {format(month, { month: "long", year: "numeric" })}
+        <MonthPicker month={month} name={format(month, { month: "long", year: "numeric" })} onShow={onShow} />
       </h2>
       {total > ids.length && (
         <span className="ml-2 text-muted">
