@@ -351,6 +351,9 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
       const beside = dropMode === "inside" ? {} : { anchorId: targetRowId, position: dropMode };
       const place = { ...beside, parentId: plan.newParentId, ...(parentFieldId && { parentFieldId }) };
       tell(moveRecords(session, [plan.recordId], place));
+      // it shows where it went
+      const { newParentId } = plan;
+      if (newParentId && !surface.store.getState().openRows.has(newParentId)) toggleRow(surface, newParentId);
     } else if (isMovable && !ids.includes(targetRowId)) {
       const isBehind = dropMode === "after" || (dropMode === "inside" && index > targetRowIndex);
       const depthAt = (row: number) => tree?.placeOf(rows.idAt(row) ?? "")?.depth ?? 0;
