@@ -148,3 +148,8 @@ registerResetAction("table-attachment-uploads", "reset", () => {
   const { uploads, abortUpload } = useTableAttachmentUploadStore.getState();
   for (const { id } of uploads) abortUpload(id);
 });
+registerResetAction("table-attachment-uploads", "reconnected", () => {
+  const { uploads } = useTableAttachmentUploadStore.getState();
+  const { retryTask } = useUploadQueueStore.getState();
+  for (const { id, status } of uploads) if (status === "error") void retryTask(id);
+});
