@@ -95,10 +95,12 @@ async function readFullStatus(git: GitRunner, repository: OpenedRepository): Pro
 
 function toEntries(entries: readonly StatusEntry[]): StatusEntries {
   const byPath = new Map<string, StatusEntries[string]>();
-  for (const { path, x, y, from } of entries) {
+  for (const { path, x, y, from, isSubmodule } of entries) {
     const staged = byPath.get(path);
+    const isRepository = isSubmodule || path.endsWith("/");
+    const entry = { x, y, ...(from && { from }), ...(isRepository && { isRepository }) };
     // git was told to forget a file that is still there: that is both deleted and new
-    byPath.set(path, staged ? { ...staged, y } : { x, y, ...(from && { from }) });
+    byPath.set(path, staged ? { ...staged, y } : entry);
   }
   return Object.fromEntries(byPath);
 }

@@ -57,8 +57,18 @@ export type FullStatus =
       isCut?: true;
     };
 
-/** By the file's path: the letters of git's short status for index and folder, and what a renamed one was called. */
-export type StatusEntries = Record<string, { x: string; y: string; from?: string }>;
+/** By the file's path: the letters of git's short status for index and folder. */
+export type StatusEntries = Record<
+  string,
+  {
+    x: string;
+    y: string;
+    /** What a renamed one was called. */
+    from?: string;
+    /** No file, but another repository within this one. */
+    isRepository?: true;
+  }
+>;
 
 export interface BranchMeta {
   /** Null without one: a single commit is checked out. */

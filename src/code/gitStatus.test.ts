@@ -23,11 +23,11 @@ const FIRST = { snapshot: INITIAL_GIT_STATUS, fingerprints: new Map<string, stri
 test.each([
   [{ x: "M", y: "M" }, ["M", "M", "M"]],
   [{ x: "M", y: " " }, ["M", "M", undefined]],
-  [{ x: "A", y: "M" }, ["M", "M", "M"]],
+  [{ x: "A", y: "M" }, ["M", "A", "M"]],
   [{ x: " ", y: "D" }, ["D", undefined, "D"]],
   [{ x: "?", y: "?" }, ["?", undefined, "?"]],
   [{ x: "U", y: "U" }, ["U", undefined, undefined]],
-  [{ x: "A", y: "A" }, ["A", undefined, undefined]],
+  [{ x: "U", y: "D" }, ["U", undefined, undefined]],
 ])("%o has these marks: all, staged, not staged", (entry, marks) => {
   const { snapshot } = withStatus(FIRST, "/", repository({ "a b": entry }), new Set());
   const { gitStatus, stagedStatus, unstagedStatus } = snapshot;

@@ -4,19 +4,21 @@ import { norvane } from "#src/bridge/host.ts";
 import { singleFlight } from "#src/services/flow.ts";
 import { normalizeSlashPath, pathBelow } from "#src/services/paths.ts";
 import { queryClient } from "#src/services/queryClient.ts";
-import { folderLetter, isStaged, isUnstaged, type StatusLetter } from "./git/fileStatus.ts";
+import { folderLetter, indexLetter, isStaged, isUnstaged, type StatusLetter } from "./git/fileStatus.ts";
 import { type FolderChange, watchFolders } from "./watch.ts";
 
 /** What git says of a folder. Whoever reads it gets another object after each change. */
 export interface CodeGitStatusSnapshot {
   /** By whole path, the letter of each changed file: as it lies in its folder. */
   gitStatus: ReadonlyMap<string, StatusLetter>;
-  /** Those of which something goes into the next commit. */
+  /** Those of which something goes into the next commit, with what becomes of them there. */
   stagedStatus: ReadonlyMap<string, StatusLetter>;
   /** Those of which something doesn't. A file with a conflict is in neither. */
   unstagedStatus: ReadonlyMap<string, StatusLetter>;
   /** By path below the root: what renamed files were called. */
   formerPaths: ReadonlyMap<string, string>;
+  /** By whole path: what is no file, but another repository within this one. */
+  repositories: ReadonlySet<string>;
   branch: string | null;
   branchMeta: BranchMeta;
   diffStat: { files: number; insertions: number; deletions: number } | null;
@@ -49,6 +51,7 @@ export const INITIAL_GIT_STATUS: CodeGitStatusSnapshot = {
   stagedStatus: new Map(),
   unstagedStatus: new Map(),
   formerPaths: new Map(),
+  repositories: new Set(),
   branch: null,
   branchMeta: DEFAULT_BRANCH_META,
   diffStat: null,
@@ -230,15 +233,17 @@ export function withStatus(
   const start = rootPath.endsWith("/") ? rootPath : `${rootPath}/`;
   const [gitStatus, stagedStatus, unstagedStatus] = [new Map(), new Map(), new Map()];
   const formerPaths = new Map<string, string>();
+  const repositories = new Set<string>();
   const fingerprints = new Map<string, string>();
   const contentRevisions = new Map<string, number>();
   const revision = lastContentRevision + 1;
   for (const [path, entry] of Object.entries(answer.status.entries)) {
     const letter = folderLetter(entry);
     gitStatus.set(start + path, letter);
-    if (isStaged(entry)) stagedStatus.set(start + path, letter);
+    if (isStaged(entry)) stagedStatus.set(start + path, indexLetter(entry));
     if (isUnstaged(entry)) unstagedStatus.set(start + path, letter);
     if (entry.from) formerPaths.set(path, entry.from);
+    if (entry.isRepository) repositories.add(start + path);
     const fingerprint = [entry.x, entry.y, entry.from, branchMeta.head].join("\0");
     fingerprints.set(path, fingerprint);
     const isSame = known.get(path) === fingerprint && changed !== "any" && !changed.has(path);
@@ -255,7 +260,7 @@ export function withStatus(
     snapshot: {
       // whoever draws a list draws it anew only when it has changed
       ...(isNew || !before.isGitRepo
-        ? { gitStatus, stagedStatus, unstagedStatus, formerPaths, contentRevisions }
+        ? { gitStatus, stagedStatus, unstagedStatus, formerPaths, repositories, contentRevisions }
         : before),
       branch,
       branchMeta: branchMeta ?? DEFAULT_BRANCH_META,

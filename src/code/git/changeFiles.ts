@@ -24,6 +24,8 @@ export interface GitChangeFile {
   conflict: boolean;
   /** What it was called. */
   from?: string;
+  /** No file, but another repository within this one. */
+  isRepository?: true;
 }
 
 export interface GitChangeGroup {
@@ -101,6 +103,7 @@ export function buildGitChangeFiles(
         untracked: isUntracked(entry),
         conflict: isUnmerged(entry),
         ...(entry.from && { from: entry.from }),
+        ...(entry.isRepository && { isRepository: true }),
       };
     })
     .toSorted((one, other) => compareNames(one.path, other.path));

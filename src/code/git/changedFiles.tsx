@@ -13,7 +13,9 @@ import { joinPath } from "./worktrees/location.ts";
 /** What has changed: what goes into the next commit first, then the rest. */
 export function ChangedFiles({ rootPath, spaceId, tabScopeKey, onOpenFile }: GitViewProps) {
   const { t } = useTranslation("kivcode");
-  const { gitStatus, stagedStatus, unstagedStatus, isCut } = useCodeGitStatus(rootPath, { assumeRepo: true });
+  const { gitStatus, stagedStatus, unstagedStatus, repositories, isCut } = useCodeGitStatus(rootPath, {
+    assumeRepo: true,
+  });
   const [selection, setSelection] = useState(NOTHING_SELECTED);
   const { stage, unstage, discard, dialog } = useChangeActions(rootPath);
 
@@ -61,10 +63,12 @@ export function ChangedFiles({ rootPath, spaceId, tabScopeKey, onOpenFile }: Git
       key.startsWith(start) ? relativePath(rootPath, key.slice(start.length)) : [],
     );
   };
+  /** What has gone, and other repositories, only have changes to show. */
+  const canBeEdited = (node: ChangesNode) =>
+    node.type === "file" && node.status !== "D" && !repositories.has(node.id);
   const open = (node: ChangesNode, stays: boolean) => {
     if (node.type === "directory") return;
-    // a file that has gone has nothing to be edited
-    if (node.status === "D")
+    if (!canBeEdited(node))
       openCodeChangesTab({ tabScopeKey, rootPath, spaceId, focusRelativePath: pathOf(node) });
     else onOpenFile(joinPath(rootPath, pathOf(node)), stays ? { stays } : { withChanges: true });
   };
@@ -85,8 +89,12 @@ export function ChangedFiles({ rootPath, spaceId, tabScopeKey, onOpenFile }: Git
         actionsOf={(node, section) => {
           const paths = meantBy(node, section);
           return [
-            ...(node.type === "file" && node.status !== "D" ? [openFileAction(() => open(node, true))] : []),
-            ...(section === "unstaged" ? [discard(paths), stage(paths)] : [unstage(paths)]),
+            ...(canBeEdited(node) ? [openFileAction(() => open(node, true))] : []),
+            // nothing is staged that a conflict could go back to
+            ...(section === "unstaged" && !(node.type === "file" && node.status === "U")
+              ? [discard(paths)]
+              : []),
+            section === "unstaged" ? stage(paths) : unstage(paths),
           ];
         }}
         className="flex-1"

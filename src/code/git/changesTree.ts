@@ -52,8 +52,11 @@ export function buildChangesTree(rootPath: string, files: readonly ChangedPath[]
   return arranged(top.children);
 }
 
-export const relativePath = (rootPath: string, path: string) =>
-  (pathBelow(rootPath, path) ?? path).replaceAll("\\", "/");
+export function relativePath(rootPath: string, path: string): string {
+  const start = `${rootPath.replace(/\/$/, "")}/`;
+  // names may hold what parts folders on other systems, or end with a blank
+  return path.startsWith(start) ? path.slice(start.length) : (pathBelow(rootPath, path) ?? path);
+}
 
 function arranged(nodes: readonly ChangesNode[]): ChangesNode[] {
   return nodes

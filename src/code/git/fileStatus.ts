@@ -20,11 +20,10 @@ export const isStaged = (entry: StatusEntry) => isGiven(entry.x) && !isUntracked
 export const isUnstaged = (entry: StatusEntry) =>
   isUntracked(entry) || (isGiven(entry.y) && !isUnmerged(entry));
 
-/** As the file lies in its folder now. */
-export const folderLetter = ({ x, y }: StatusEntry): StatusLetter => (isGiven(y) ? y : x) || "?";
+/** As the file lies in its folder now. Of a conflict git also says who added or deleted it, which would hide it. */
+export const folderLetter = (entry: StatusEntry): StatusLetter =>
+  isUnmerged(entry) ? "U" : (isGiven(entry.y) ? entry.y : entry.x) || "?";
 
 /** As the next commit has it. */
-export function indexLetter(entry: StatusEntry): StatusLetter {
-  if (isUnmerged(entry)) return "U";
-  return isGiven(entry.x) ? entry.x : folderLetter(entry);
-}
+export const indexLetter = (entry: StatusEntry): StatusLetter =>
+  isGiven(entry.x) && !isUnmerged(entry) ? entry.x : folderLetter(entry);

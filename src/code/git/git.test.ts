@@ -63,6 +63,7 @@ test("folders that hold nothing else stand in one row, before the files", () => 
   expect(shown(nodes)).toEqual(["0 a", "1 b/c", "2 9", "2 10", "2 x", "1 z"]);
   expect(shown(nodes, "a/b/c")).toEqual(["0 a", "1 b/c", "1 z"]);
   expect(directoriesAbove(nodes, "/r/a/b/c/x")).toEqual(["a", "a/b/c"]);
+  expect(shown(tree("a\\b ", "a/b"))).toEqual(["0 a", "1 b", "0 a\\b "]);
 });
 
 test("a range begins at the anchor of its own section", () => {

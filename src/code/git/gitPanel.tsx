@@ -84,19 +84,20 @@ export function GitPanel({ rootPath, spaceId, tabScopeKey, onOpenFile }: GitView
           isSelected={() => false}
           onPress={(node) => {
             if (node.type === "directory") return;
-            const file = byPath.get(node.path);
-            // a file that has gone has nothing to be edited
-            if (file?.status === "D")
+            if (!canBeEdited(byPath.get(node.path)))
               openCodeChangesTab({ tabScopeKey, rootPath, spaceId, focusRelativePath: node.path });
             else onOpenFile(joinPath(rootPath, node.path), { withChanges: true });
           }}
           actionsOf={(node) => {
             const [isStaged, isWhole] = stagingOf(factsOf(node));
+            // nothing is staged that a conflict could go back to
+            const discarded = pathsOf(node).filter((path) => !byPath.get(path)?.conflict);
             return [
-              ...(node.type === "file" && node.status !== "D"
+              ...(node.type === "file" && canBeEdited(byPath.get(node.path))
                 ? [openFileAction(() => onOpenFile(joinPath(rootPath, node.path), { stays: true }))]
                 : []),
-              ...(isWhole ? [] : [actions.discard(pathsOf(node)), actions.stage(allBelow(node))]),
+              ...(isWhole || discarded.length === 0 ? [] : [actions.discard(discarded)]),
+              ...(isWhole ? [] : [actions.stage(allBelow(node))]),
               ...(isStaged ? [actions.unstage(allBelow(node))] : []),
             ];
           }}
@@ -118,6 +119,9 @@ export function GitPanel({ rootPath, spaceId, tabScopeKey, onOpenFile }: GitView
     </div>
   );
 }
+
+/** What has gone, and other repositories, only have changes to show. */
+const canBeEdited = (file: GitChangeFile | undefined) => file?.status !== "D" && !file?.isRepository;
 
 function nodeOf({ key, files }: GitChangeGroup, topName: string): ChangesNode {
   const start = key === AT_THE_TOP ? 0 : key.length;

@@ -63,10 +63,12 @@ export function useGitRunner(rootPath: string) {
   return { actionKey, runGitAction };
 }
 
-const skippedText = (key: string, count: number) =>
-  key.startsWith("unstage")
+function skippedText(key: string, count: number): string {
+  if (key === "discard") return i18n.t("kivcode:discard.skipped", "子模块保持不变：{{count}}", { count });
+  return key.startsWith("unstage")
     ? i18n.t("kivcode:gitFlow.unstageSkippedDenied", "已取消暂存。无权访问而跳过的路径：{{count}}", { count })
     : i18n.t("kivcode:gitFlow.stageSkippedDenied", "已暂存。无权访问而跳过的路径：{{count}}", { count });
+}
 
 const notRefreshedText = (action: string) =>
   i18n.t("kivcode:gitFlow.actionSucceededRefreshFailed", "{{action}}，但 Git 状态未能刷新。", { action });

@@ -15,6 +15,7 @@ export interface ShownChange {
   added: number;
   deleted: number;
   from?: string | undefined;
+  isRepository?: true;
   diffMode?: DiffMode;
   commitHash?: string;
   baseCommitHash?: string;

@@ -178,8 +178,10 @@ export default function CodeChangesPane(props: CodeChangesPaneProps) {
     const [isStaged, isUnstaged] = [status.stagedStatus, status.unstagedStatus].map((map) => map.has(whole));
     const isNow = view !== "history";
     return [
-      ...(file.status === "D" ? [] : [openFileAction(() => openFile(file.path))]),
-      ...(isNow && isUnstaged ? [actions.discard([file.path]), actions.stage([file.path])] : []),
+      ...(file.status === "D" || file.isRepository ? [] : [openFileAction(() => openFile(file.path))]),
+      ...(isNow && isUnstaged ? [actions.discard([file.path])] : []),
+      // whoever has solved a conflict stages the file
+      ...(isNow && (isUnstaged || file.status === "U") ? [actions.stage([file.path])] : []),
       ...(isNow && isStaged && !isUnstaged ? [actions.unstage([file.path])] : []),
     ];
   };

@@ -118,6 +118,13 @@ test("no text is compared with none, and a repository within this one by its com
   });
   git.getFileAtHead.mockResolvedValue({ success: false, error: "bad file" });
   expect(await load("head")).toEqual({ left: "Subproject commit 1", right: "Subproject commit 2" });
+  git.getFileAtHead.mockResolvedValue({ success: true, content: "", isMissing: true });
+  readText.mockResolvedValue({ success: false, code: "EISDIR", error: "" });
+  git.rawDiff.mockResolvedValue({
+    success: true,
+    diff: "new file mode 160000\n@@ -0,0 +1 @@\n+Subproject commit 1\n",
+  });
+  expect(await load("head")).toEqual({ left: "", right: "Subproject commit 1" });
 });
 
 test("each state of a file is read once, those in sight first, and a failure not for good", async () => {

@@ -58,21 +58,20 @@ export async function loadDiffSides(request: DiffRequest): Promise<DiffSides> {
     branch: () => [atCommit(before, baseCommitHash), atCommit(path, commitHash)],
   };
   const [left, right] = await Promise.allSettled(sides[diffMode]());
-  const isReadable = left.status === "fulfilled" && right.status === "fulfilled";
-  if (isReadable && left.value !== right.value) {
-    const isBinary = left.value === null || right.value === null;
-    return { left: left.value ?? "", right: right.value ?? "", ...(isBinary && { isBinary }) };
-  }
+  const texts = [left, right].map((side) => (side.status === "fulfilled" ? side.value : null));
+  if (texts[0] != null && texts[1] != null && texts[0] !== texts[1])
+    return { left: texts[0], right: texts[1] };
   const words = await readGitsWords(request, path);
   const submodule = words && parseSubmoduleChange(words);
   if (submodule) return submodule;
   if (left.status === "rejected") throw left.reason;
   if (right.status === "rejected") throw right.reason;
-  const metadataChange = words && parseModeChange(words);
+  const isBinary = left.value === null || right.value === null;
+  const metadataChange = words && left.value === right.value && parseModeChange(words);
   return {
     left: left.value ?? "",
     right: right.value ?? "",
-    ...(left.value === null && { isBinary: true as const }),
+    ...(isBinary && { isBinary }),
     ...(metadataChange && { metadataChange }),
   };
 }
