@@ -134,15 +134,21 @@ export function AttachmentField({ recordId, field, value, disabled, onChange }: 
         </div>
       </DndProvider>
       {files.length > 1 && (
-        <Button
-          size="small"
-          variant="quiet"
-          icon={<Download size={14} />}
-          onClick={() => void downloadAttachmentsBatch(files, `${field.name}.zip`)}
-          className="mt-1 -ml-2"
-        >
-          {t("actions.downloadAll", "全部下载")}
-        </Button>
+        <div className="mt-1 -ml-2 flex gap-1">
+          <Button
+            size="small"
+            variant="quiet"
+            icon={<Download size={14} />}
+            onClick={() => void downloadAttachmentsBatch(files, `${field.name}.zip`)}
+          >
+            {t("actions.downloadAll", "全部下载")}
+          </Button>
+          {!disabled && (
+            <Button size="small" variant="quiet" icon={<X size={14} />} onClick={() => change(() => [])}>
+              {t("actions.removeAll", "移除全部")}
+            </Button>
+          )}
+        </div>
       )}
       <input
         ref={input}
