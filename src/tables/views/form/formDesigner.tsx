@@ -1,12 +1,4 @@
-import {
-  closestCenter,
-  type CollisionDetection,
-  DragOverlay,
-  type DragEndEvent,
-  type DragOverEvent,
-  pointerWithin,
-  useDroppable,
-} from "@dnd-kit/core";
+import { DragOverlay, type DragEndEvent, type DragOverEvent, useDroppable } from "@dnd-kit/core";
 import { SortableContext, verticalListSortingStrategy } from "@dnd-kit/sortable";
 import { type ReactNode, useState } from "react";
 import { createPortal } from "react-dom";
@@ -17,10 +9,9 @@ import { useOverlayContainer } from "#src/ui/overlayContainer.tsx";
 import { DndProvider, SortableItem } from "#src/ui/sortable.tsx";
 import { FormCanvas } from "./formCanvas.tsx";
 import { FormDesignerFieldCard } from "./formDesignerFieldCard.tsx";
-import { FormFieldSidebar, SIDEBAR } from "./formFieldSidebar.tsx";
+import { FormFieldSidebar } from "./formFieldSidebar.tsx";
+import { CANVAS, findPlace, SIDEBAR } from "./findPlace.ts";
 import type { FormViewController } from "./useFormView.ts";
-
-const CANVAS = "form-canvas";
 
 interface Carried {
   field: TableField;
@@ -136,10 +127,3 @@ function Fields({ children }: { children: ReactNode }) {
 
 /** Where it would go; the cards stay where they are. */
 const Line = () => <span aria-hidden className="absolute inset-x-0 -top-[7px] h-0.5 rounded-full bg-mark" />;
-
-/** A field counts before the list in which it stands. */
-const findPlace: CollisionDetection = (args) => {
-  const found = args.pointerCoordinates ? pointerWithin(args) : closestCenter(args);
-  const isList = ({ id }: { id: string | number }) => id === CANVAS || id === SIDEBAR;
-  return found.toSorted((one, other) => Number(isList(one)) - Number(isList(other)));
-};

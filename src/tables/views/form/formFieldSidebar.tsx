@@ -8,6 +8,7 @@ import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { FieldTypeIcon } from "#src/ui/fieldIcons.tsx";
 import { Tooltip } from "#src/ui/tooltip.tsx";
+import { SIDEBAR } from "./findPlace.ts";
 import type { FormFields } from "./formLayout.ts";
 
 interface FormFieldSidebarProps extends FormFields {
@@ -93,8 +94,6 @@ export function FormFieldSidebar(props: FormFieldSidebarProps) {
     </aside>
   );
 }
-
-export const SIDEBAR = "form-sidebar";
 
 function HiddenField({ field, onAdd }: { field: TableField; onAdd: () => void }) {
   const { setNodeRef, listeners } = useDraggable({
