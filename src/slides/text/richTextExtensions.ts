@@ -12,6 +12,7 @@ import { countMarkdownSignals } from "#protocol/docs/paste.ts";
 import { documentToHtml } from "#protocol/docs/toHtml.ts";
 import { SLIDE_LINK_TARGETS } from "#protocol/slides/text.ts";
 import { slideLooks } from "./looks.ts";
+import { cleanPastedHtml } from "./pastedHtml.ts";
 import { sanitizeSlideHtml } from "./sanitizeSlideHtml.ts";
 
 /** What can be written. All of it, unless the caller takes something out. */
@@ -110,7 +111,7 @@ const markdownClipboard = Extension.create({
   addProseMirrorPlugins: () => [
     new Plugin({
       props: {
-        transformPastedHTML: sanitizeSlideHtml,
+        transformPastedHTML: cleanPastedHtml,
         // null leaves it to the editor; Shift asks for the plain text
         clipboardTextParser: (text, $context, isPlain, view) => {
           if (isPlain || $context.parent.type.spec.code || countMarkdownSignals(text) === 0)

@@ -1,10 +1,13 @@
 import { escapeHtml } from "#protocol/docs/escape.ts";
+import { SLIDE_LIMITS } from "#protocol/api/slide.ts";
 import { createElementId } from "#protocol/slides/ids.ts";
+import { groundOfPage, inkOn } from "#protocol/slides/inks.ts";
 import type { SlideTextElement } from "#protocol/slides/model.ts";
 import { wordsOfHtml } from "#protocol/slides/words.ts";
 import type { Deck } from "../../store/deck.ts";
 import { editInStep } from "../../store/editInStep.ts";
-import { sanitizeSlideHtml } from "../../text/sanitizeSlideHtml.ts";
+import { cleanPastedHtml, pastedTable } from "../../text/pastedHtml.ts";
+import { createTableElement, deckOnPage, lightInkOf, placeFor } from "../../panels/insert/newElements.ts";
 
 const MOST_WIDTH = 640;
 const MARGIN = 40;
@@ -12,10 +15,12 @@ const HEIGHT = 120;
 /** In points, as in a new text box. */
 const FONT_SIZE = 24;
 
-/** As a new text box; false when there is nothing to see in it. */
+/** As a new text box, or as a table if it is one; false when there is nothing to see in it. */
 export function pasteText(deck: Deck, html: string, text: string): boolean {
-  const { presentation } = deck.store.getState();
-  const clean = html ? sanitizeSlideHtml(html).trim() : "";
+  const { presentation, currentPage } = deck.store.getState();
+  const rows = pastedTable({ html, text });
+  if (rows && pasteTable(deck, rows)) return true;
+  const clean = html ? cleanPastedHtml(html).trim() : "";
   const content = wordsOfHtml(clean) ? clean : text.trim() ? plainTextToHtml(text) : "";
   if (!presentation || !content) return false;
   const { canvasWidth, canvasHeight, theme } = presentation;
@@ -33,11 +38,31 @@ export function pasteText(deck: Deck, html: string, text: string): boolean {
     content,
     defaultFontName: theme.fontName || "Microsoft YaHei",
     defaultFontSize: FONT_SIZE,
-    defaultColor: theme.fontColor || "#1f2937",
+    defaultColor: inkOn(groundOfPage(currentPage() ?? {}, theme), theme).color || "#1f2937",
     verticalAlign: "top",
     autoFit: "resize",
   };
   editInStep(deck, ({ addElement }) => addElement(box));
+  return true;
+}
+
+/** False for one that is too large for a page. */
+function pasteTable(deck: Deck, rows: readonly string[][]): boolean {
+  const { presentation, currentPage } = deck.store.getState();
+  const page = currentPage();
+  const columns = rows[0]?.length ?? 0;
+  if (!presentation || !page || rows.length * columns > SLIDE_LIMITS.cellsOfTable) return false;
+  const color = lightInkOf(deckOnPage(presentation, page).theme);
+  const table = createTableElement(rows.length, columns, {}, undefined, color);
+  const filled = {
+    ...table,
+    width: Math.min(table.width, presentation.canvasWidth - 2 * MARGIN),
+    data: table.data.map((cells, row) =>
+      cells.map((cell, column) => ({ ...cell, text: rows[row]![column]! })),
+    ),
+  };
+  const place = placeFor(filled, presentation, page.elements);
+  editInStep(deck, ({ addElement }) => addElement({ ...filled, ...place }));
   return true;
 }
 

@@ -6,6 +6,7 @@ import {
   insertColumn,
   insertRow,
   mergeCells,
+  pasteCells,
   rangeBetween,
   splitCells,
   type TableChange,
@@ -75,4 +76,14 @@ it("keeps the look of a cell's words only where they have one", () => {
     text: "a",
     richText: "<p><strong>a</strong></p>",
   });
+});
+
+it("takes in the cells of a spreadsheet, and grows where they have no room", () => {
+  const cells = [
+    ["1", "2"],
+    ["3", "4"],
+  ];
+  expect(draw(pasteCells(table("a b / c d"), [1, 1], cells)?.data)).toBe("a b _ / c 1 2 / _ 3 4");
+  const large = Array.from({ length: 40 }, () => Array<string>(20).fill("x"));
+  expect(pasteCells(table("a b / c d"), [0, 0], large)).toBeUndefined();
 });

@@ -1,3 +1,4 @@
+import { SLIDE_LIMITS } from "#protocol/api/slide.ts";
 import type { Box } from "#protocol/slides/boxes.ts";
 import { createElementId } from "#protocol/slides/ids.ts";
 import type { SlideTableCell, SlideTableElement } from "#protocol/slides/model.ts";
@@ -43,6 +44,33 @@ export function insertColumn(table: SlideTableElement, at: number): TableChange 
     colWidths: normalizeColumnWidths(changed, changed.length)!,
     width: table.width + width,
   };
+}
+
+/**
+ * The words of other cells, from a place on. The table grows by what has no room in it; nothing where it would become
+ * larger than a table may be.
+ */
+export function pasteCells(
+  table: SlideTableElement,
+  [top, left]: CellPosition,
+  pasted: readonly (readonly string[])[],
+  /** Somebody else is writing there. */
+  isTaken: (cell: SlideTableCell) => boolean = () => false,
+): TableChange | undefined {
+  let grown = table;
+  const [height, width] = [top + pasted.length, left + (pasted[0]?.length ?? 0)];
+  const rows = Math.max(height, table.data.length);
+  if (rows * Math.max(width, table.data[0]?.length ?? 0) > SLIDE_LIMITS.cellsOfTable) return undefined;
+  while (grown.data.length < height) grown = { ...grown, ...insertRow(grown, grown.data.length) };
+  while (grown.data[0]!.length < width) grown = { ...grown, ...insertColumn(grown, grown.data[0]!.length) };
+  const range = { top, left, bottom: height - 1, right: width - 1 };
+  const data = changeCells(grown.data, range, (cell, row, column) => {
+    if (!isOpenCell(cell) || isTaken(cell)) return cell;
+    const { richText: _before, ...rest } = cell;
+    return { ...rest, text: pasted[row - top]![column - left]! };
+  });
+  const { colWidths, rowHeights, width: wide, height: high } = grown;
+  return { data, colWidths, width: wide, height: high, ...(rowHeights && { rowHeights }) };
 }
 
 /** Nothing when no row would be left. */

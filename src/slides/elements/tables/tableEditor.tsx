@@ -1,4 +1,5 @@
 import {
+  type ClipboardEvent,
   type KeyboardEvent,
   type MouseEvent,
   type RefObject,
@@ -9,11 +10,14 @@ import {
   useState,
 } from "react";
 import { useTranslation } from "react-i18next";
+import { escapeHtml } from "#protocol/docs/escape.ts";
 import type { SlideCellStyle, SlideTableCell, SlideTableElement } from "#protocol/slides/model.ts";
 import { readCellStyle } from "#protocol/slides/tables.ts";
+import { writeTsv } from "#src/services/pastedRows.ts";
 import { canvasToolsOf, mayWrite } from "../../canvas/canvasTools.ts";
 import { useDeck, useSlideEditorStore } from "../../store/deckScope.tsx";
 import { editInStep } from "../../store/editInStep.ts";
+import { pastedTable } from "../../text/pastedHtml.ts";
 import { ElementToolbar } from "../elementToolbar.tsx";
 import { CellEditor } from "./cellEditor.tsx";
 import { type CellPosition, cellAt, findNextTableCell, isOpenCell } from "./cells.ts";
@@ -23,6 +27,7 @@ import {
   insertRow,
   isWithin,
   originOf,
+  pasteCells,
   rangeBetween,
   type TableChange,
   type TableEdit,
@@ -124,20 +129,51 @@ export function TableEditor({ element }: TableEditorProps) {
 
   const isOthers = ({ id }: SlideTableCell) =>
     canvas.live.getState().peers.some((peer) => peer.editing === element.id && peer.cell === id);
+  const empty = () =>
+    change((table) => ({
+      data: changeCells(table.data, range, (each) => (isOthers(each) ? each : writtenCell(each, ""))),
+    }));
   /** While several cells are chosen, or one in which somebody else writes. */
   const pressKey = (event: KeyboardEvent) => {
     const isUndo = (event.ctrlKey || event.metaKey) && /^[zy]$/i.test(event.key);
     if (event.target !== holder.current || event.key === "Escape" || isUndo) return;
     event.stopPropagation();
-    if (/^(?:Delete|Backspace)$/.test(event.key))
-      change((table) => ({
-        data: changeCells(table.data, range, (each) => (isOthers(each) ? each : writtenCell(each, ""))),
-      }));
+    if (/^(?:Delete|Backspace)$/.test(event.key)) empty();
     else if (/^(?:Enter|Tab)$/.test(event.key)) {
       event.preventDefault();
       if (isSeveral) goTo(active);
       else move(event.key === "Enter" ? "down" : event.shiftKey ? "left" : "right");
     }
+  };
+  /** Cells that were copied elsewhere go into cells; all else is for the one in which somebody writes. */
+  const paste = (event: ClipboardEvent) => {
+    const [html, text] = ["text/html", "text/plain"].map((type) => event.clipboardData.getData(type));
+    const rows = pastedTable({ html: html!, text: text! });
+    if (!rows) return;
+    const last: CellPosition = [active[0] + rows.length - 1, active[1] + rows[0]!.length - 1];
+    let isPasted = false;
+    change((table) => {
+      const changes = pasteCells(table, active, rows, isOthers);
+      isPasted = changes !== undefined;
+      return changes;
+    });
+    if (!isPasted) return;
+    event.preventDefault();
+    event.stopPropagation();
+    setEnd(last);
+  };
+  /** Of a single cell its words are copied, as everywhere. */
+  const copy = (event: ClipboardEvent) => {
+    if (!isSeveral) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const rows = data.slice(range.top, range.bottom + 1).map((row) => row.slice(range.left, range.right + 1));
+    const html = rows.map(
+      (row) => `<tr>${row.map(({ text }) => `<td>${escapeHtml(text)}</td>`).join("")}</tr>`,
+    );
+    event.clipboardData.setData("text/plain", writeTsv(rows.map((row) => row.map(({ text }) => text))));
+    event.clipboardData.setData("text/html", `<table>${html.join("")}</table>`);
+    if (event.type === "cut") empty();
   };
   const tools = <TableTools table={element} range={range} onChange={change} onStyle={style} />;
 
@@ -150,6 +186,9 @@ export function TableEditor({ element }: TableEditorProps) {
       data-canvas-ui="true"
       tabIndex={-1}
       onKeyDown={pressKey}
+      onCopyCapture={copy}
+      onCutCapture={copy}
+      onPasteCapture={paste}
       onMouseDown={press}
       onMouseMove={drag}
       onPointerDown={(event) => event.stopPropagation()}

@@ -4,7 +4,7 @@ import { openTestTable } from "#src/tables/data/testing.ts";
 import { clearSelection } from "./clipboard/clipboard.ts";
 import { copiedCells } from "./clipboard/copyCells.ts";
 import { planPaste } from "./clipboard/planPaste.ts";
-import { parseTsv, readPaste } from "./clipboard/readPaste.ts";
+import { parseTsv, readPaste } from "#src/services/pastedRows.ts";
 import { fillValues } from "./fillValues.ts";
 import { normalizeOpenableUrl } from "#src/tables/data/openableUrl.ts";
 import { readCellText } from "#src/tables/data/readCellText.ts";

@@ -16,7 +16,7 @@ import { selectedCells, selectedFields, selectedRows } from "../selectedCells.ts
 import { copiedCells, joinedChoices } from "./copyCells.ts";
 import { withOwnFiles } from "./ownFiles.ts";
 import { planPaste } from "./planPaste.ts";
-import { type PastedRows, readPaste } from "./readPaste.ts";
+import { type PastedRows, readPaste } from "#src/services/pastedRows.ts";
 
 /** More freezes this program and the one that it is pasted into. */
 const MOST_CELLS = 500_000;

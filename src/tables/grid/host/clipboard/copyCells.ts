@@ -1,4 +1,5 @@
 import type { Cells, TableField, TableRecord } from "#protocol/tables/model.ts";
+import { writeTsv } from "#src/services/pastedRows.ts";
 import { listOf } from "#src/tables/data/listValues.ts";
 
 /** What a copied cell says as text: `readCellText` reads it back. */
@@ -27,7 +28,7 @@ export function copiedCells({ fields, records, hasHeader, textOf }: CopiedCells)
     (row) => `<tr>${row.map((cell) => `<td>${escaped(cell).replaceAll(">", "&gt;")}</td>`).join("")}</tr>`,
   );
   return {
-    text: lines.map((line) => line.map(quoted).join("\t")).join("\n"),
+    text: writeTsv(lines),
     html: `<table data-norvane-cells="${data}">${body.join("")}</table>`,
   };
 }
@@ -40,8 +41,6 @@ function copiedValue({ id, field_type, options }: TableField, { fields, table_id
 }
 
 const escaped = (text: string) => text.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
-
-const quoted = (cell: string) => (/^"|[\t\r\n]/.test(cell) ? `"${cell.replaceAll('"', '""')}"` : cell);
 
 /** Several choices in one cell: those with a comma of their own stand in quotation marks. */
 export const joinedChoices = (labels: readonly string[]): string =>

@@ -1,6 +1,6 @@
 import type { AttachmentReference, TableField } from "#protocol/tables/model.ts";
 import { copyFileInto } from "#src/tables/records/cellFiles.ts";
-import type { PastedCell, PastedRows } from "./readPaste.ts";
+import type { PastedCell, PastedRows } from "#src/services/pastedRows.ts";
 
 const isForeign = (value: unknown, tableId: string): boolean =>
   Array.isArray(value) &&

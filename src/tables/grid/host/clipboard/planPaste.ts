@@ -4,7 +4,7 @@ import { isSystemField } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue, TableField, TableRecord } from "#protocol/tables/model.ts";
 import type { CellEdit } from "#src/tables/data/types.ts";
 import { type PersonNamed, readCellText } from "#src/tables/data/readCellText.ts";
-import type { PastedCell, PastedRows } from "./readPaste.ts";
+import type { PastedCell, PastedRows } from "#src/services/pastedRows.ts";
 
 export interface PastePlan {
   updates: CellEdit[];

@@ -50,6 +50,12 @@ const toCells = (rows: readonly string[][]): PastedCell[][] =>
  */
 export const parseTsv = (text: string): string[][] => parseSeparated(text, "\t");
 
+/** For other programs, as `parseTsv` reads it. */
+export const writeTsv = (rows: readonly (readonly string[])[]): string =>
+  rows.map((row) => row.map(quoted).join("\t")).join("\n");
+
+const quoted = (cell: string) => (/^"|[\t\r\n]/.test(cell) ? `"${cell.replaceAll('"', '""')}"` : cell);
+
 function parseSeparated(text: string, separator: string): string[][] {
   const rows: string[][] = [];
   let row: string[] = [];
