@@ -18,6 +18,8 @@ export type SlideImageErrorHandler = (kind: "validation" | "upload" | "load", de
 const GAP = 20;
 
 export const isImageFile = ({ type }: File): boolean => isImageType(type);
+/** A film or a sound. */
+export const isMediaFile = ({ type }: File): boolean => /^(?:video|audio)\//.test(type);
 
 /**
  * Puts pictures beside each other on the page: they show at once, and are the deck's as soon as they are stored. All of

@@ -1,14 +1,20 @@
 import { type RefObject, useEffect, useEffectEvent, useState } from "react";
+import { loadAgain } from "#src/services/loadAgain.ts";
 import type { CanvasTools } from "../canvasTools.ts";
-import { insertImages, isImageFile, type SlideImageOptions } from "./insertImages.ts";
+import { insertImages, isImageFile, isMediaFile, type SlideImageOptions } from "./insertImages.ts";
 
-/** Takes pictures that are dropped on the canvas. */
+/** Takes pictures, films and sounds that are dropped on the canvas. */
 export function useImageFileDrop(
   container: RefObject<HTMLElement | null>,
   { tools, isEnabled = true, ...options }: SlideImageOptions & { tools: CanvasTools; isEnabled?: boolean },
 ): { isDragOver: boolean } {
   const [isDragOver, setIsDragOver] = useState(false);
-  const insert = useEffectEvent((files: File[]) => void insertImages(tools, files, options));
+  const insert = useEffectEvent(async (images: File[], films: File[]) => {
+    if (images.length > 0) await insertImages(tools, images, options);
+    if (films.length === 0) return;
+    const { insertMedia } = await loadAgain(() => import("../../panels/insert/insertMedia.ts"));
+    await insertMedia(tools.deck, films, options);
+  });
   useEffect(() => {
     const target = container.current;
     if (!target || !isEnabled) return undefined;
@@ -42,11 +48,12 @@ export function useImageFileDrop(
     on("drop", ({ dataTransfer }) => {
       depth = 0;
       setIsDragOver(false);
-      const files = Array.from(dataTransfer?.files ?? []).filter(isImageFile);
-      if (files.length === 0) return;
+      const files = Array.from(dataTransfer?.files ?? []);
+      const [images, films] = [files.filter(isImageFile), files.filter(isMediaFile)];
+      if (images.length + films.length === 0) return;
       // the keys that follow are about them
       target.focus({ preventScroll: true });
-      insert(files);
+      void insert(images, films);
     });
     return () => listening.abort();
   }, [container, isEnabled]);

@@ -17,11 +17,11 @@ export interface ChartOptionInput {
 /** What the charting library draws for a chart. The bars of "bar" stand, those of "column" lie. */
 export function buildChartOption(input: ChartOptionInput): EChartsCoreOption {
   const { chartType, data, options = {}, textColor, gridColor, chartTitle } = input;
-  const { legendPosition = "b", showLegend } = options;
+  const { legendPosition = "b" } = options;
   const palette = buildChartPalette(input.themeColors);
   const inColor = textColor ? { color: textColor } : {};
-  const isRound = chartType === "pie" || chartType === "ring";
-  const hasLegend = isRound ? showLegend !== false : (showLegend ?? data.legends.length > 1);
+  const isRound = isRoundChart(chartType);
+  const hasLegend = showsLegend(input);
   return {
     color: palette,
     animation: false,
@@ -50,6 +50,23 @@ export function buildChartOption(input: ChartOptionInput): EChartsCoreOption {
     ...contentOf(input, palette, axisStyles(textColor, gridColor)),
   };
 }
+
+const isRoundChart = (type: SlideChartType) => type === "pie" || type === "ring";
+
+/** Without a word about it, names stand beside a chart that has several. */
+export const showsLegend = ({
+  chartType,
+  data,
+  options,
+}: Pick<ChartOptionInput, "chartType" | "data" | "options">): boolean =>
+  options?.showLegend ?? (isRoundChart(chartType) || data.legends.length > 1);
+
+/** Parts of a whole say how large they are, unless somebody doesn't want it. */
+export const showsValues = ({
+  chartType,
+  options,
+}: Pick<ChartOptionInput, "chartType" | "options">): boolean =>
+  options?.showDataLabel ?? isRoundChart(chartType);
 
 /** Beside the title, where it stands at the top. */
 function legendPlacement(position: "t" | "b" | "l" | "r", hasTitle: boolean) {
@@ -93,7 +110,7 @@ function contentOf(
               value: series[0]?.[at] ?? 0,
               ...(palette[at] && { itemStyle: { color: palette[at] } }),
             })),
-            label: { show: options.showDataLabel !== false, formatter: "{b}: {d}%", ...inColor },
+            label: { show: showsValues({ chartType, options }), formatter: "{b}: {d}%", ...inColor },
           },
         ],
       };

@@ -10,11 +10,11 @@ import {
 import { Button } from "#src/ui/button.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { Select } from "#src/ui/select.tsx";
-import { buildChartPalette } from "../../elements/charts/chartOption.ts";
+import { buildChartPalette, showsLegend, showsValues } from "../../elements/charts/chartOption.ts";
 import { ColorSwatch } from "../controls.tsx";
 import { normalizeChartData } from "./chartData.ts";
 import { ChartDataDialog } from "./chartDataDialog.tsx";
-import { Setting, SettingSection, SwitchSetting } from "./settings.tsx";
+import { ColorSetting, Setting, SettingSection, SwitchSetting } from "./settings.tsx";
 import { useEditsOf } from "./useElementEdits.ts";
 
 const CAN_STACK: readonly SlideChartType[] = ["bar", "column", "line", "area"];
@@ -83,14 +83,19 @@ export function ChartSection({ element }: { element: SlideChartElement }) {
           ))}
         </div>
       </Setting>
+      <ColorSetting
+        label={t("toolbar.fontColor")}
+        color={element.textColor ?? "#333333"}
+        onChange={(textColor) => edit(() => ({ textColor }))}
+      />
       <SwitchSetting
         label={t("property.chart.values", "显示数值")}
-        isOn={options.showDataLabel ?? false}
+        isOn={showsValues(element)}
         onChange={(showDataLabel) => setOptions({ showDataLabel })}
       />
       <SwitchSetting
         label={t("property.chart.legend", "显示图例")}
-        isOn={options.showLegend ?? false}
+        isOn={showsLegend(element)}
         onChange={(showLegend) => setOptions({ showLegend })}
       />
       {CAN_STACK.includes(chartType) && (

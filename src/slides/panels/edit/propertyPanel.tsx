@@ -1,6 +1,7 @@
 import { FlipHorizontal2, FlipVertical2 } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { SlideElement } from "#protocol/slides/model.ts";
+import { DEFAULT_KEY_COLORS } from "#protocol/slides/themeColors.ts";
 import { FieldGrid, PanelButton } from "../controls.tsx";
 import { AlignSection } from "./alignSection.tsx";
 import { ChartSection } from "./chartSection.tsx";
@@ -100,6 +101,7 @@ function KindSections({ element }: { element: SlideElement }) {
   const { t } = useTranslation("kivslide");
   const edit = useElementEdits();
   const editShapes = useEditsOf("shape");
+  const editTexts = useEditsOf("text");
   const editOne = useEditOne();
   const frames = (
     <>
@@ -145,6 +147,19 @@ function KindSections({ element }: { element: SlideElement }) {
                     pattern: undefined,
                   }))
                 }
+              />
+            </SettingSection>
+          )}
+          {element.type === "text" && (
+            <SettingSection
+              title={t("property.fill", "填充")}
+              isOn={Boolean(element.fill) && element.fill !== "transparent"}
+              onToggle={(isOn) => editTexts(() => ({ fill: isOn ? DEFAULT_KEY_COLORS.bg2 : undefined }))}
+            >
+              <ColorSetting
+                label={t("property.color", "颜色")}
+                color={element.fill}
+                onChange={(fill) => editTexts(() => ({ fill }))}
               />
             </SettingSection>
           )}

@@ -5,7 +5,7 @@ import type { Presentation, SlideElement } from "#protocol/slides/model.ts";
 import { normalizeSlideElement } from "#protocol/slides/normalize.ts";
 import { cx } from "#src/ui/className.ts";
 import { canvasToolsOf } from "../../canvas/canvasTools.ts";
-import { insertImages } from "../../canvas/images/insertImages.ts";
+import { insertImages, isMediaFile } from "../../canvas/images/insertImages.ts";
 import type { SlideCanvasProps } from "../../canvas/slideCanvas.tsx";
 import { renderLatexToSvg } from "../../elements/formulas/renderLatex.ts";
 import { useDeck } from "../../store/deckScope.tsx";
@@ -98,8 +98,8 @@ export function InsertPanel({
           const chosen = Array.from(target.files ?? []);
           target.value = "";
           const options = { onUploadImage, onError: onImageError };
-          const { media = [], others = [] } = Object.groupBy(chosen, ({ type }) =>
-            /^(?:video|audio)\//.test(type) ? "media" : "others",
+          const { media = [], others = [] } = Object.groupBy(chosen, (file) =>
+            isMediaFile(file) ? "media" : "others",
           );
           if (media.length > 0) void insertMedia(deck, media, options);
           if (others.length > 0) void insertImages(canvasToolsOf(deck), others, options);
