@@ -68,8 +68,10 @@ test("Ctrl+C ends a flood, and another window types on where this one stood", as
   await type(page, "yes flood");
   await expect(screen(page)).toContainText("flood");
   await page.keyboard.press("Control+C");
-  await type(page, "clear; echo done-$((3+3))");
+  await type(page, "clear; echo done-$((3+3)); printf '🚀🚀z\\rXX\\n'");
   await expect(screen(page)).toContainText("done-6");
+  // a picture sign takes two columns, as programs expect it
+  await expect(screen(page)).toContainText("XX🚀z");
 
   const other = await context.newPage();
   await open(other, demo);

@@ -3,6 +3,7 @@ import "./terminal.css";
 import { FitAddon } from "@xterm/addon-fit";
 import { SearchAddon } from "@xterm/addon-search";
 import { SerializeAddon } from "@xterm/addon-serialize";
+import { Unicode11Addon } from "@xterm/addon-unicode11";
 import { Terminal } from "@xterm/xterm";
 import type { TerminalSize } from "#protocol/host/pty.ts";
 import { norvane } from "#src/bridge/host.ts";
@@ -53,7 +54,10 @@ function getOrCreateTerminalEntry(sessionId: string): TerminalCacheEntry {
     linkHandler: { activate: (_event, address) => openLink(address) },
   });
   const [fitAddon, searchAddon, serializeAddon] = [new FitAddon(), new SearchAddon(), new SerializeAddon()];
-  for (const addon of [fitAddon, searchAddon, serializeAddon]) terminal.loadAddon(addon);
+  for (const addon of [fitAddon, searchAddon, serializeAddon, new Unicode11Addon()])
+    terminal.loadAddon(addon);
+  // shells count two columns for a picture sign: with one, what follows it is drawn in the wrong place
+  terminal.unicode.activeVersion = "11";
 
   terminal.attachCustomKeyEventHandler(
     // where nobody reads it, Tab leads on to the buttons as everywhere
