@@ -1,4 +1,4 @@
-import type { TableField } from "./model.ts";
+import type { TableField, TableView } from "./model.ts";
 
 /** What the view of a form has in its `config`, beside what all views have. */
 export interface FormConfig {
@@ -24,3 +24,13 @@ export const isRequiredInForm = (
   { id, is_primary }: Pick<TableField, "id" | "is_primary">,
   { field_configs }: Pick<FormConfig, "field_configs">,
 ): boolean => is_primary || field_configs?.[id]?.required === true;
+
+/**
+ * Whether it is on a form that shows the others which the view shows. The title always; a link that the table got by
+ * itself only where somebody has chosen it: it tells strangers the names of all records.
+ */
+export const isOnForm = (
+  { id, is_primary, options }: Pick<TableField, "id" | "is_primary" | "options">,
+  { visible_fields }: Pick<TableView, "visible_fields">,
+  isShown: boolean,
+): boolean => is_primary || (isShown && (!options.isForSubRecords || visible_fields.includes(id)));

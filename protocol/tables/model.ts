@@ -68,6 +68,8 @@ export interface FieldOptions extends Partial<LinkOptions> {
   max_length?: number;
   /** Takes several people. */
   multiple?: boolean;
+  /** The table got this link by itself, for records that hang below others. */
+  isForSubRecords?: boolean;
   [other: string]: unknown;
 }
 

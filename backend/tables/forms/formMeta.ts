@@ -1,6 +1,6 @@
 import type { FormMeta, FormTableField } from "#protocol/api/form.ts";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
-import type { FormConfig } from "#protocol/tables/form.ts";
+import { type FormConfig, isOnForm } from "#protocol/tables/form.ts";
 import type { FieldOptions, TableView } from "#protocol/tables/model.ts";
 import type { Backend } from "../../core/backend.ts";
 import { fieldRecord, fieldsOf, hasHiddenFields, type StoredField } from "../fields.ts";
@@ -21,10 +21,17 @@ const CONFIG_KEYS = [
 export const configOf = ({ config }: TableView) => config as FormConfig;
 
 /** Those that people fill in. What not everybody may see is on no form. */
-export const formFields = ({ db }: Pick<Backend, "db">, view: TableView): StoredField[] =>
-  shownFields(fieldsOf(db, view.table_id), view).filter(
-    (field) => !isSystemField(field.field_type) && !hasHiddenFields([field]),
+export function formFields({ db }: Pick<Backend, "db">, view: TableView): StoredField[] {
+  const all = fieldsOf(db, view.table_id);
+  const shown = shownFields(all, view);
+  // those that the view hides come first: only the title does
+  return [...all.filter((field) => !shown.includes(field)), ...shown].filter(
+    (field) =>
+      isOnForm(field, view, shown.includes(field)) &&
+      !isSystemField(field.field_type) &&
+      !hasHiddenFields([field]),
   );
+}
 
 /** All that a stranger learns of the table. */
 export function formMeta(backend: Backend, view: TableView): FormMeta {

@@ -96,6 +96,20 @@ const submit = (
 ) => ask<FormSubmitAnswer>("POST", FORM.SUBMIT(id), { body: { fields: cells }, ...more });
 const records = async () => (await client.send(ann, "GET", RECORD.LIST(table.id))).data!.records;
 
+it("always asks for the title, and for the record above only where somebody wants that", async () => {
+  const [first] = await client.fill(ann, table, { 名称: "王芳" });
+  const body = { table_id: table.id, parent_record_id: first!.id };
+  const { parent_field_id } = (await client.send(ann, "POST", RECORD.CREATE_SUB_RECORD, body)).data!;
+  const { share_id } = await share();
+  const asked = async (...visible_fields: string[]) => {
+    await client.send(ann, "PATCH", VIEW.UPDATE(view.id), { visible_fields });
+    return (await ask<SharedForm>("GET", FORM.DETAIL(share_id))).data!.form_meta!.fields.map(({ id }) => id);
+  };
+  const { phone, files, person, link } = fields;
+  expect(await asked()).toEqual([title, phone, files, person, link].map(({ id }) => id));
+  expect(await asked(phone.id, parent_field_id)).toEqual([title.id, phone.id, parent_field_id]);
+});
+
 it("takes what strangers fill in on the form, and tells them nothing else of the table", async () => {
   const cover_file_id = await client.upload(ann, "cover");
   await configure({ success_message: "谢谢", redirect_url: "javascript:alert(1)", cover_file_id });

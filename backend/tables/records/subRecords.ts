@@ -9,9 +9,6 @@ import type { StoredField } from "../fields.ts";
 import { type Admitted, fieldsFor } from "../rights.ts";
 import { isParentField, parentFieldsOf } from "./parents.ts";
 
-/** Marks the field that the table got for it, until a view names it. */
-const OWN = "isForSubRecords";
-
 /** The field by which records hang below others: the given one, else the one in use; undefined when there is none. */
 export function findParentField(
   backend: Backend,
@@ -25,7 +22,8 @@ export function findParentField(
     return field;
   }
   const [named] = parentFieldsOf(backend.db, admitted.table.id, fields);
-  return named ?? fields.find((field) => isParentField(field) && field.options[OWN] === true);
+  // until a view names it, the one that the table got for it
+  return named ?? fields.find((field) => isParentField(field) && field.options.isForSubRecords);
 }
 
 /** Within the caller's transaction. */
@@ -36,7 +34,7 @@ export function addParentField(backend: Backend, admitted: Admitted, language: L
     [added] = addLinkField(backend, admitted, {
       name: freeName(fieldsFor(backend, { table, role: "manager" }), STARTING_TEXTS[language].parent),
       field_type: "link",
-      options: { foreignTableId: table.id, relationship: "ManyOne", isOneWay: true, [OWN]: true },
+      options: { foreignTableId: table.id, relationship: "ManyOne", isOneWay: true, isForSubRecords: true },
     });
     return [added!.id];
   });

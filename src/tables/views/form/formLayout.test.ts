@@ -10,6 +10,7 @@ const FIELDS = ["name", "mail", "note", "salary", "made"].map(
       is_primary: id === "name",
       field_type: id === "made" ? "created_time" : "text",
       visibility_roles: id === "salary" ? ["manager"] : [],
+      options: {},
     }) as unknown as TableField,
 );
 const VIEW = { visible_fields: [], field_order: [], column_meta: {} } as unknown as TableView;

@@ -1,6 +1,6 @@
 import type { FormMeta } from "#protocol/api/form.ts";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
-import type { FormConfig } from "#protocol/tables/form.ts";
+import { type FormConfig, isOnForm } from "#protocol/tables/form.ts";
 import type { TableField, TableView } from "#protocol/tables/model.ts";
 import {
   layoutInOrder,
@@ -24,8 +24,7 @@ const canBeOnForm = ({ field_type, visibility_roles }: TableField) =>
 export function splitFormFields(view: TableView, fields: readonly TableField[]): FormFields {
   const able = fields.filter(canBeOnForm);
   const shown = shownFields(fields, view);
-  // without a title nobody would find the record
-  const onForm = orderedFields(able, view).filter((field) => field.is_primary || shown.includes(field));
+  const onForm = orderedFields(able, view).filter((field) => isOnForm(field, view, shown.includes(field)));
   return {
     onForm,
     hidden: able.filter((field) => !onForm.includes(field)),
