@@ -25,5 +25,6 @@ export type DrawingFault = { page: string; element: string } & (
   | { kind: "overflow"; /** So many pixels more than its box has. */ missing: number }
   | { kind: "outside" }
   | { kind: "covered"; /** The element whose words lie over its own. */ by: string }
+  | { kind: "faint"; /** Of words that can hardly be told from what lies beneath them. */ color: string }
   | { kind: "missingPicture" }
 );

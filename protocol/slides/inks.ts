@@ -22,12 +22,18 @@ export function inkOn(ground: string | undefined, theme: SlideTheme): Ink {
 
 /** From this contrast on, small words are easy to read, too. */
 const READABLE = 4.5;
+/** Below this one, nobody sees them who doesn't look for them. */
+const VISIBLE = 2;
 
-export function isReadable(color: string, ground: string): boolean {
+export const isReadable = (color: string, ground: string): boolean => contrastOf(color, ground) >= READABLE;
+export const isVisible = (color: string, ground: string): boolean => !(contrastOf(color, ground) < VISIBLE);
+
+/** From 1 to 21; nothing where one of them can't be read. */
+function contrastOf(color: string, ground: string): number {
   const [ink, paper] = [paintOf(color), paintOf(ground)];
-  if (!ink || !paper) return false;
+  if (!ink || !paper) return NaN;
   const [one, other] = [luminanceOf(ink.channels) + 0.05, luminanceOf(paper.channels) + 0.05];
-  return Math.max(one, other) / Math.min(one, other) >= READABLE;
+  return Math.max(one, other) / Math.min(one, other);
 }
 
 type Page = Pick<SlidePage, "background">;

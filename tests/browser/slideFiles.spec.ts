@@ -114,6 +114,7 @@ async function deckPages(awayUrl: string) {
           width: 200,
           height: 40,
           defaultFontSize: 20,
+          defaultColor: "#fefefe",
           content: `<p>${long}</p>`,
         },
         {
@@ -187,6 +188,8 @@ test("a deck leaves as files that others open, and tells nobody else what stands
       kind: "overflow",
       missing: expect.any(Number),
     });
+    const faint = found!.faults.filter(({ kind }) => kind === "faint");
+    expect(faint).toEqual([{ page: "one", element: "full", kind: "faint", color: "#fefefe" }]);
 
     const pptx = await exported("pptx");
     expect(pptx.filename).toBe("季度_Q3.pptx");

@@ -326,6 +326,8 @@ function describeFault(fault: DrawingFault): string {
       return "it reaches beyond the page";
     case "covered":
       return `the text of ${fault.by} covers its own`;
+    case "faint":
+      return `its text in ${fault.color} can hardly be told from what lies beneath it`;
     case "missingPicture":
       return "its picture can't be loaded";
   }

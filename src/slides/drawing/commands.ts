@@ -42,7 +42,7 @@ export const drawingCommands = (
       page.hidden = page.dataset["pageId"] !== pageId;
   },
   mark,
-  findFaults: () => findFaults(document.body),
+  findFaults: () => findFaults(document.body, presentation),
 });
 
 const EXTENSIONS: Readonly<Record<string, string>> = {

@@ -1,4 +1,7 @@
 import type { DrawingFault } from "#protocol/slides/drawing.ts";
+import { groundOfElement, isVisible } from "#protocol/slides/inks.ts";
+import type { Presentation, SlidePage, SlideTheme } from "#protocol/slides/model.ts";
+import { normalizeHexColor } from "#protocol/slides/themeColors.ts";
 
 /** Rounding, and shadows of letters. */
 const TOLERATED_PX = 2;
@@ -10,10 +13,16 @@ interface Words {
 }
 
 /** What looks wrong on drawn pages, which have their ids in `data-page-id`. */
-export const findFaults = (root: ParentNode): DrawingFault[] =>
-  [...root.querySelectorAll<HTMLElement>("[data-page-id]")].flatMap(faultsOnPage);
+export const findFaults = (root: ParentNode, { pages, theme }: Presentation): DrawingFault[] =>
+  [...root.querySelectorAll<HTMLElement>("[data-page-id]")].flatMap((drawn) =>
+    faultsOnPage(
+      drawn,
+      pages.find(({ id }) => id === drawn.dataset["pageId"]),
+      theme,
+    ),
+  );
 
-function faultsOnPage(page: HTMLElement): DrawingFault[] {
+function faultsOnPage(page: HTMLElement, stored: SlidePage | undefined, theme: SlideTheme): DrawingFault[] {
   const pageId = page.dataset["pageId"]!;
   // what stands around it is as wide as the window
   const paper = page.querySelector(".kivslide-slide")!.getBoundingClientRect();
@@ -27,6 +36,8 @@ function faultsOnPage(page: HTMLElement): DrawingFault[] {
     if (words?.textContent?.trim()) {
       const missing = missingRoom(words);
       if (missing > TOLERATED_PX) found.push({ ...about, kind: "overflow", missing: Math.ceil(missing) });
+      const color = stored && faintColor(words, about.element, stored, theme);
+      if (color) found.push({ ...about, kind: "faint", color });
       texts.push({ id: about.element, box: boxOfWords(words) });
     }
     return found;
@@ -54,6 +65,23 @@ function missingRoom(words: HTMLElement): number {
   return writingMode.startsWith("vertical")
     ? words.scrollWidth - (box.clientWidth - parseFloat(paddingLeft) - parseFloat(paddingRight))
     : words.scrollHeight - (box.clientHeight - parseFloat(paddingTop) - parseFloat(paddingBottom));
+}
+
+/** Of words that are lost on what they lie on. */
+function faintColor(words: HTMLElement, id: string, page: SlidePage, theme: SlideTheme): string | undefined {
+  const elements = [...(page.masterElements ?? []), ...page.elements];
+  const at = elements.findIndex((element) => element.id === id);
+  const ground = at < 0 ? undefined : groundOfElement(elements[at]!, elements.slice(0, at), page, theme);
+  if (!ground) return undefined;
+  const texts = document.createTreeWalker(words, NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) {
+    const around = texts.currentNode.parentElement!;
+    // marked words have a ground of their own
+    if (!texts.currentNode.textContent?.trim() || around.closest("mark")) continue;
+    const { color } = getComputedStyle(around);
+    if (!isVisible(color, ground)) return normalizeHexColor(color);
+  }
+  return undefined;
 }
 
 /** Of the letters themselves: their box may be much larger. */
