@@ -114,6 +114,7 @@ test("readers outside get lists, cells and pictures that every program understan
   const markdown = [
     "1. a\n   - b\n     - [x] c\n\n   more\n\n   ```ts\n   x\n   ```\n2. d",
     "| e<br>f |\n| ---: |",
+    '<table>\n<tr>\n<td colspan="2">g<br>$h^2$</td>\n</tr>\n</table>',
     "![](https://files.example/1)",
   ].join("\n\n");
   const document = markdownToDocument(markdown);

@@ -125,7 +125,7 @@ function writeItemForAll(item: DocumentNode, marker: string, depth: number, opti
 function writeTable(table: DocumentNode, options: WriterOptions): string {
   const rows = (table.content ?? []).filter((row) => row.type === "tableRow").map((row) => row.content ?? []);
   if (rows.length === 0) return "";
-  if (rows.flat().some(hasSpan)) return writeHtmlTable(rows);
+  if (rows.flat().some(hasSpan)) return writeHtmlTable(rows, options);
 
   const width = Math.max(1, ...rows.map((row) => row.length));
   const line = (cells: string[]) => `| ${cells.join(" | ")} |`;
@@ -161,7 +161,7 @@ function lineBlocksOf({ content = [] }: DocumentNode): DocumentNode[] {
   });
 }
 
-function writeHtmlTable(rows: DocumentNode[][]): string {
+function writeHtmlTable(rows: DocumentNode[][], options: WriterOptions): string {
   const cells = (row: DocumentNode[]) =>
     row.map((cell) => {
       const tag = cell.type === "tableHeader" ? "th" : "td";
@@ -169,16 +169,21 @@ function writeHtmlTable(rows: DocumentNode[][]): string {
         const span = Number(cell.attrs?.[name]);
         return span > 1 ? ` ${name}="${Math.trunc(span)}"` : "";
       });
-      const words = lineBlocksOf(cell).map((block) => (block.content ?? []).map(writeInlineHtml).join(""));
-      return `<${tag}${spans.join("")}>${words.join(" ")}</${tag}>`;
+      const words = lineBlocksOf(cell).map((block) =>
+        (block.content ?? []).map((node) => writeInlineHtml(node, options)).join(""),
+      );
+      return `<${tag}${spans.join("")}>${words.join(options.whole ? "<br>" : " ")}</${tag}>`;
     });
   return ["<table>", ...rows.flatMap((row) => ["<tr>", ...cells(row), "</tr>"]), "</table>"].join("\n");
 }
 
-function writeInlineHtml(node: DocumentNode): string {
+function writeInlineHtml(node: DocumentNode, options: WriterOptions): string {
   if (node.type === "hardBreak") return "<br>";
+  // stored texts leave out what HTML has no elements for
+  if (options.whole && (node.type === "mathematics" || node.type === "emoji"))
+    return writeLeaf(node, options).replace(/</g, "\\lt ");
   if (node.type === "image") {
-    const source = imageSource(node);
+    const source = sourceOf(node, options);
     if (!isImageSource(source)) return "";
     return `<img src="${escapeHtml(source)}" alt="${escapeHtml(String(node.attrs?.alt ?? ""))}">`;
   }
@@ -338,10 +343,14 @@ function writeLeaf(node: DocumentNode, options: WriterOptions): string {
   return writeInline(content, options);
 }
 
-function writeImage(node: DocumentNode, { whole, assets }: WriterOptions): string {
-  const { alt, title, fileId, src } = node.attrs ?? {};
-  const stored = whole && !src ? assets?.[String(fileId)]?.url : undefined;
-  const source = stored ?? imageSource(node);
+function sourceOf(node: DocumentNode, { whole, assets }: WriterOptions): string {
+  const { fileId, src } = node.attrs ?? {};
+  return (whole && !src && assets?.[String(fileId)]?.url) || imageSource(node);
+}
+
+function writeImage(node: DocumentNode, options: WriterOptions): string {
+  const { alt, title } = node.attrs ?? {};
+  const source = sourceOf(node, options);
   if (!isImageSource(source)) return "";
   const beside = { before: "*", after: "*", isInLink: true, isAmongOthers: true };
   const text = escapeText(onOneLine(String(alt ?? "")), beside);
