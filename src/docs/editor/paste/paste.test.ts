@@ -1,5 +1,6 @@
+import type { Editor } from "@tiptap/core";
 import { describe, expect, test, vi } from "vitest";
-import { editorWith, markdownOf, putCaret } from "../testEditor.ts";
+import { editorWith, markdownOf, putCaret, select } from "../testEditor.ts";
 import { createPasteHandler } from "./pasteHandler.ts";
 
 const ITEM = (level: number, sign: string, text: string, list = "l0") =>
@@ -98,6 +99,27 @@ describe("what is pasted", () => {
     expect(addImages.mock.calls).toEqual(isUploaded ? [[[file], 1]] : []);
   });
 });
+
+test.each([
+  ["words of a list", "one", "one", "one"],
+  ["a line of code", "const", "const", "const"],
+  ["several blocks", "one", "const", "- one\n- two\n\n```\nconst\n```"],
+  ["the cells of a table", "A", "2", "A\tB\n1\t2"],
+])("%s are plain text for programs that take no more", (_what, from, to, text) => {
+  const editor = editorWith("- one\n- two\n\n```\nconst a\n```\n\n| A | B |\n| --- | --- |\n| 1 | 2 |");
+  select(editor, from, to);
+  if (from === "A") editor.commands.setCellSelection(cellsOf(editor));
+  expect(editor.view.serializeForClipboard(editor.state.selection.content()).text).toBe(text);
+});
+
+/** The first and the last one. */
+function cellsOf({ state }: Editor) {
+  const cells: number[] = [];
+  state.doc.descendants(
+    ({ type }, position) => void (/^table(Cell|Header)$/.test(type.name) && cells.push(position)),
+  );
+  return { anchorCell: cells[0]!, headCell: cells.at(-1)! };
+}
 
 function pasted(data: Record<string, string>, files: File[] = []): ClipboardEvent {
   const event = new Event("paste", { bubbles: true, cancelable: true });
