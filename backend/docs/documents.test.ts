@@ -437,6 +437,20 @@ describe("pictures and pages", () => {
     return (await ask<StoredFileRecord>(person, "POST", STORAGE.CONFIRM, { body: { object_key } })).file_id;
   }
 
+  it("come along, as a copy, when somebody takes them over from another document", async () => {
+    const picture = await upload(ann, GIF, "image/gif");
+    const pm_json = doc({ type: "paragraph", content: [{ type: "image", attrs: { fileId: picture } }] });
+    const [first, second] = [await create({ pm_json }), await create({ pm_json })];
+    const own = await eventually(async () => {
+      const { assets, content } = await read(second.id);
+      const [fileId] = Object.keys(assets);
+      expect(content!.description_json.content![0]!.content![0]!.attrs).toMatchObject({ fileId });
+      return assets[fileId!]!;
+    });
+    expect(Object.keys((await read(first.id)).assets)).toEqual([picture]);
+    expect((await fetch(own.url)).status).toBe(200);
+  });
+
   it("belong to the document into which their people put them, and to no other", async () => {
     const { id } = await create();
     await share(id, bob, "editor");

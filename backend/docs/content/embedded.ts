@@ -3,7 +3,8 @@ import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { Database } from "../../core/database.ts";
 import { ApiFailure } from "../../core/failure.ts";
-import { FILE_CONTEXT } from "../schema.ts";
+import { FILE_CONTEXT, findDocument } from "../schema.ts";
+import { bodyOf, nameOf } from "./body.ts";
 import { measurePicture } from "./pictures.ts";
 
 /** Which attribute of which block names something else. */
@@ -15,6 +16,7 @@ const isNaming = (name: string): name is keyof typeof NAMED => name in NAMED;
  * right to the tables counts for its readers.
  */
 export function takeIn(backend: Backend, documentId: string, userId: string, transaction: Transaction) {
+  const ofOthers = new Set<string>();
   for (const element of namingIn(transaction)) {
     const name = element.nodeName as keyof typeof NAMED;
     const id: unknown = element.getAttribute(NAMED[name]);
@@ -22,18 +24,44 @@ export function takeIn(backend: Backend, documentId: string, userId: string, tra
     if (name === "kivdataBlock")
       backend.db.run`INSERT OR IGNORE INTO document_tables (document_id, table_id, added_by)
         VALUES (${documentId}, ${id}, ${userId})`;
-    else takeFile(backend, documentId, userId, id);
+    else if (!takeFile(backend, documentId, userId, id)) ofOthers.add(id);
   }
+  for (const id of ofOthers) backend.db.afterCommit(() => void copyFile(backend, documentId, userId, id));
 }
 
-/** Somebody else's file stays theirs: it is as if it weren't there. */
-export function takeFile(backend: Backend, documentId: string, userId: string, fileId: string) {
+/** False for a file that is somebody else's, or another document's. */
+export function takeFile(backend: Backend, documentId: string, userId: string, fileId: string): boolean {
   try {
     const { content_type } = backend.storage.claim(fileId, userId, FILE_CONTEXT, documentId);
     if (content_type.startsWith("image/"))
       backend.db.afterCommit(() => void measurePicture(backend, documentId, fileId));
+    return true;
   } catch (error) {
     if (!(error instanceof ApiFailure)) throw error;
+    return false;
+  }
+}
+
+/** Words were copied from another document with their pictures. What this person can't read is as if it weren't there. */
+async function copyFile(backend: Backend, documentId: string, userId: string, fileId: string) {
+  const document = findDocument(backend.db, documentId);
+  if (!document) return;
+  try {
+    const { file_id: own, content_type } = await backend.storage.copy(
+      fileId,
+      userId,
+      FILE_CONTEXT,
+      documentId,
+      document.organization_id,
+    );
+    if (content_type.startsWith("image/")) await measurePicture(backend, documentId, own);
+    await backend.collaboration.documents("docs").change(nameOf(document), (shared) => {
+      for (const block of bodyOf(shared).toArray())
+        for (const element of namingBelow(block))
+          if (element.getAttribute("fileId") === fileId) element.setAttribute("fileId", own);
+    });
+  } catch (error) {
+    if (!(error instanceof ApiFailure)) console.error(`[backend] file ${fileId} can't be copied:`, error);
   }
 }
 

@@ -2,12 +2,17 @@ import { DOCUMENT, type DocumentAsset, type DocumentDetail } from "#protocol/api
 import { apiService } from "#src/services/api.ts";
 import { isWaiting, readWaitingPicture } from "./waitingPictures.ts";
 
+/** Those found for each open document: what somebody copies from one to another shows there at once. */
+const open = new Set<Map<string, DocumentAsset>>();
+
 export type Pictures = ReturnType<typeof createPictures>;
 
 /** Where the pictures of a document can be loaded from, by the ids of their files. */
 export function createPictures(documentId: string) {
   let first: Promise<Record<string, DocumentAsset>> = Promise.resolve({});
   const known = new Map<string, Promise<DocumentAsset>>();
+  const found = new Map<string, DocumentAsset>();
+  open.add(found);
   const made: string[] = [];
 
   async function find(fileId: string): Promise<DocumentAsset> {
@@ -16,7 +21,8 @@ export function createPictures(documentId: string) {
       if (!file) throw new Error("this picture is on another computer");
       return addressOf(file);
     }
-    return (await first)[fileId] ?? ask(fileId);
+    const own = (await first)[fileId];
+    return own ?? [...open].find((others) => others.has(fileId))?.get(fileId) ?? ask(fileId);
   }
 
   const ask = (fileId: string) => apiService.call(DOCUMENT.IMAGE_ASSET(documentId, fileId));
@@ -30,7 +36,10 @@ export function createPictures(documentId: string) {
   /** One that failed may be there the next time. */
   function remember(fileId: string, asset: Promise<DocumentAsset>) {
     known.set(fileId, asset);
-    asset.catch(() => known.delete(fileId));
+    asset.then(
+      (address) => found.set(fileId, address),
+      () => known.delete(fileId),
+    );
     return asset;
   }
 
@@ -49,6 +58,7 @@ export function createPictures(documentId: string) {
     /** What was uploaded here is at hand already. */
     know: (fileId: string, file: Blob) => void remember(fileId, Promise.resolve(addressOf(file))),
     end() {
+      open.delete(found);
       for (const url of made) URL.revokeObjectURL(url);
     },
   };
