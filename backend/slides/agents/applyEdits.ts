@@ -2,6 +2,7 @@ import type { SlideEdit } from "#protocol/api/slide.ts";
 import { createElementId, createPageId } from "#protocol/slides/ids.ts";
 import { normalizeSlidePageId } from "#protocol/slides/links.ts";
 import type { SlideElement, SlidePage, SlideTheme } from "#protocol/slides/model.ts";
+import { withPageLinks } from "#protocol/slides/pageLinks.ts";
 import { projectPageToSlidePage, slidePagesToProjectPages } from "#protocol/slides/record.ts";
 import { projectElementToSlideElement } from "#protocol/slides/records/elements.ts";
 import { isSame } from "#protocol/slides/same.ts";
@@ -57,7 +58,10 @@ export function applyEdits(
       else pages[at] = withoutElement(page, element.id);
     }
   }
-  return { pages, busy: [...busy] };
+  const known = new Set(before.map(({ id }) => id));
+  const linked = withPageLinks(before, pages);
+  // an agent that adds a page knows where it will stand
+  return { pages: pages.map((page, at) => (known.has(page.id) ? linked[at]! : page)), busy: [...busy] };
 
   function find(reference: string): number {
     const number = Number(normalizeSlidePageId(reference)?.slice("page-".length));

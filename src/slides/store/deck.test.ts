@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from "vitest";
-import type { SlideElement } from "#protocol/slides/model.ts";
+import type { SlideElement, SlideTextElement } from "#protocol/slides/model.ts";
 import { projectPageToSlidePage, projectToPresentation } from "#protocol/slides/record.ts";
 import { createDeck, type Deck } from "./deck.ts";
 
@@ -42,6 +42,26 @@ it("keeps the person's page in sight while pages move, come and go", () => {
   expect([pages(), now().saveStatus]).toEqual(["3", "idle"]);
   now().pastePageAfter(0);
   expect(now().pageCount()).toBe(2);
+});
+
+it("leads links to the same pages after these have moved", () => {
+  const text = {
+    id: "t",
+    type: "text",
+    content: '<p><a href="#page-3">End</a></p>',
+    link: { target: "page-2" },
+  };
+  now().addElement(projectPageToSlidePage({ elements: [text] }).elements[0]!);
+  const links = () => {
+    const { content, link } = now()
+      .presentation!.pages.flatMap(({ elements }) => elements)
+      .at(-1) as SlideTextElement;
+    return [/page-\d/.exec(content)![0], link!.target];
+  };
+  now().reorderPages(2, 0);
+  expect(links()).toEqual(["page-1", "page-3"]);
+  now().addPage(0);
+  expect(links()).toEqual(["page-1", "page-4"]);
 });
 
 it("takes a group for one thing", () => {

@@ -5,6 +5,7 @@ import {
   normalizeSlideLayout,
   normalizeTurningMode,
 } from "#protocol/slides/normalize.ts";
+import { withPageLinks } from "#protocol/slides/pageLinks.ts";
 import { writeOpenTexts } from "../text/flushEvent.ts";
 import { useSlidePageClipboard } from "./clipboard.ts";
 import { copyPage } from "./copies.ts";
@@ -37,7 +38,10 @@ export function pageActions({ get, set, editPages, editPage }: StoreTools): Page
     if (!get().presentation) return;
     writeOpenTexts();
     const place = Math.min(Math.max(at, 0), pages().length);
-    editPages(pages().toSpliced(place, 0, page), { currentPageIndex: place, ...NOTHING_CHOSEN });
+    editPages(withPageLinks(pages(), pages().toSpliced(place, 0, page)), {
+      currentPageIndex: place,
+      ...NOTHING_CHOSEN,
+    });
   }
 
   /** Sets a field of a page; undefined takes it away. */
@@ -59,7 +63,7 @@ export function pageActions({ get, set, editPages, editPage }: StoreTools): Page
     const before = get().currentPageIndex;
     if (pages().length < 2 || !pages()[index]) return;
     const current = before > index ? before - 1 : Math.min(before, pages().length - 2);
-    editPages(pages().toSpliced(index, 1), {
+    editPages(withPageLinks(pages(), pages().toSpliced(index, 1)), {
       currentPageIndex: current,
       ...(before === index && NOTHING_CHOSEN),
     });
@@ -87,7 +91,7 @@ export function pageActions({ get, set, editPages, editPage }: StoreTools): Page
         current === from
           ? to
           : current - Number(current > from && current <= to) + Number(current >= to && current < from);
-      editPages(pages().toSpliced(from, 1).toSpliced(to, 0, page), {
+      editPages(withPageLinks(pages(), pages().toSpliced(from, 1).toSpliced(to, 0, page)), {
         currentPageIndex: followed,
         ...NOT_WRITING,
       });
