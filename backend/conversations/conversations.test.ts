@@ -174,6 +174,10 @@ it("count what each person has not read, and tell all of their windows", async (
 
   await talk.need(ben, "POST", IM.READ(id), { seq: said[2]!.id + 1 });
   expect(await bell()).not.toContain("im_mention");
+  const slip = await talk.say(ann, id, "our secret", { metadata: { mentioned_user_ids: [ben.id] } });
+  await expect.poll(bell).toContain("im_mention");
+  await talk.need(ann, "DELETE", IM.RECALL(id, String(slip.id)));
+  expect(await bell()).not.toContain("im_mention");
 
   const receipts = IM.RECEIPTS(id, String(said[2]!.id));
   const { readers, unreaders } = await talk.need<MessageReceipts>(ann, "GET", receipts);

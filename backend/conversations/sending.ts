@@ -20,6 +20,7 @@ import { shownFacts } from "./conversationRecords.ts";
 import { addMessage, changeMessage, findMessage } from "./messageLog.ts";
 import { type ConversationRow, keyOf, type MessageRow, seqOf, SPAN } from "./schema.ts";
 import { requireMayWrite, requireOpen, requireSeat, type Seat } from "./seats.ts";
+import { withdrawMention } from "./unread.ts";
 
 /** What the storage calls the owner of a message's file: each has its own, by its `ref`. */
 export const FILE_CONTEXT = "im";
@@ -132,6 +133,7 @@ export function recallMessage(
       "im.message.deleted",
     );
     if (seat.conversation.shown_seq === seq) showLastOf(backend, no, seq);
+    withdrawMention(backend, seat.conversation, seq);
     return changed;
   });
   return { row: recalled, recalled: row.sender_id === seat.userId ? row.content : null };

@@ -167,6 +167,13 @@ export function settleMention(
   if (mention_seq > read_seq && mention_seq <= readSeq) withdraw(backend, member_id, mentionKey(id));
 }
 
+/** What was recalled stands in nobody's bell either. */
+export function withdrawMention(backend: Teller, { no, id }: ConversationRow, seq: number) {
+  const called = backend.db.all<{ member_id: string }>`SELECT member_id FROM conversation_members
+    WHERE no = ${no} AND mention_seq = ${seq} AND read_seq < ${seq}`;
+  for (const { member_id } of called) withdraw(backend, member_id, mentionKey(id));
+}
+
 /** Their other windows hear that this person has read. */
 export function tellOwnReading(
   { events }: Teller,

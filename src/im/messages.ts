@@ -5,6 +5,7 @@ import {
   type MessageRecord,
 } from "#protocol/api/im.ts";
 import { plainWords } from "#protocol/plainWords.ts";
+import { text } from "#protocol/values.ts";
 import i18n from "#src/services/i18n.ts";
 import { PREVIEW_LENGTH, QUOTE_LENGTH } from "./constants.ts";
 
@@ -123,7 +124,8 @@ export function resolveReplyPreviews(messages: readonly IMMessage[]): readonly I
 
 /** What a list shows of a message, without what its type puts in front: as the server says it of the last one. */
 export function previewOf({ content, metadata: { file_name = "", card } }: IMMessage): string {
-  const name = typeof card?.["name"] === "string" ? card["name"] : file_name;
+  // tasks have a title
+  const name = text(card?.["name"]) ?? text(card?.["title"]) ?? file_name;
   return (plainWords(content.slice(0, PREVIEW_LENGTH * 4)) || name).slice(0, PREVIEW_LENGTH);
 }
 

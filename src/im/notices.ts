@@ -1,4 +1,4 @@
-import { IM_LIMITS, MESSAGE_TYPE, type MentionNote, type UnreadUpdate } from "#protocol/api/im.ts";
+import { IM_LIMITS, type MentionNote, type UnreadUpdate } from "#protocol/api/im.ts";
 import { useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import { notificationEmitter } from "#src/notifications/notificationEmitter.ts";
 import { accounts } from "#src/services/accountsPort.ts";
@@ -25,12 +25,14 @@ export async function tellOfMessage(update: UnreadUpdate): Promise<void> {
   const conversation = find(conversationId);
   if (!conversation || conversation.is_muted) return;
   await delay(timeToRead(conversation) + ON_THE_WAY_MS);
-  // a newer one tells of itself
   const latest = find(conversationId);
-  if (!isSameAccount() || !latest || latest.last_seq !== (message_id ?? latest.last_seq)) return;
+  // a newer one tells of itself, and one that was recalled says nothing any more
+  const lastId = Number(latest?.last_message_reference?.norvane_message_id ?? 0);
+  if (!isSameAccount() || !latest || lastId !== (message_id ?? lastId)) return;
   if (isRead(conversationId, message_id)) return;
   await loadTexts(["kivchat"]);
-  const words = buildIMPreviewText(update.message_type ?? MESSAGE_TYPE.TEXT, preview, update.message_card);
+  const { last_message_type: type, last_message_preview: shown, last_message_card: card } = latest;
+  const words = buildIMPreviewText(type, shown, card);
   notificationEmitter.imMessage({
     title: titleOf(latest) || sender_name,
     body: isGroup(latest) && sender_name ? saidBy(sender_name, words) : words,

@@ -38,6 +38,11 @@ export const notificationEmitter = {
     });
   },
 
+  /** Whoever said them has recalled them. */
+  lastWordsAreGone(conversationId: string): void {
+    useNotificationStore.getState().withdraw(MESSAGE, conversationId);
+  },
+
   /** Its person has seen the conversation, or can't any more. */
   conversationIsRead(conversationId: string): void {
     const { withdraw, notifications, markRead } = useNotificationStore.getState();

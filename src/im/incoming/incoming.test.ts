@@ -53,6 +53,12 @@ test("a conversation follows what happens in it, and what can't be understood st
   expect(texts()).toEqual(["–", "right"]);
 });
 
+test("the list goes on showing somebody's last words when the system notes something", async () => {
+  await arrive(["im.message", messageOf(2)]);
+  await arrive(["im.message", messageOf(3, { message_type: 5, sender_type: "system", content: "" })]);
+  expect(im().conversations[0]).toMatchObject({ last_message_preview: "message 2", last_message_type: 1 });
+});
+
 describe("an agent's answer", () => {
   const piece = (stage: string, attempt: number, more: object = {}): [string, object] => [
     `im.agent.message.${stage}`,
@@ -93,8 +99,13 @@ test.each([
   await vi.runAllTimersAsync();
   await Promise.all(told);
   vi.useRealTimers();
-  const bodies = useNotificationStore.getState().notifications.map(({ body }) => body);
-  expect(bodies).toEqual(Array(count).fill("Ann：message 2"));
+  const bodies = () => useNotificationStore.getState().notifications.map(({ body }) => body);
+  expect(bodies()).toEqual(Array(count).fill("Ann：message 2"));
+  // the last one was recalled
+  const last_message_reference = { kind: "norvane_ref", message_ref: "m1", norvane_message_id: "1" };
+  const changes = { conversation_id: "c", organization_id: "o", last_message_reference };
+  await receivePersonalPublication({ type: "im.conversation.updated", data: changes });
+  expect(bodies()).toEqual([]);
 });
 
 test("somebody who changes their profile keeps the name that they carry in the organisation", async () => {

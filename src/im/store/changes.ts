@@ -1,3 +1,4 @@
+import { MESSAGE_TYPE } from "#protocol/api/im.ts";
 import { without } from "#src/services/byId.ts";
 import { byActivity, type IMConversation, mergeIMConversation } from "../conversations.ts";
 import { EMPTY_LOG, type Log } from "../log.ts";
@@ -103,9 +104,9 @@ export function lastMessageFields(message: IMMessage): Partial<IMConversation> {
   };
 }
 
-/** The server has told this window of the message before it told of the conversation. */
+/** The server has told this window of the message before it told of the conversation. What the system notes shows in no list. */
 function withNewest(state: IMData, conversationId: string, { messages, hasNewer }: Log): Partial<IMData> {
-  const newest = messages.at(-1);
+  const newest = messages.findLast(({ message_type: type }) => type !== MESSAGE_TYPE.SYSTEM);
   const conversation = state.conversations.find(({ id }) => id === conversationId);
   if (!newest || hasNewer || !conversation || newest.id <= conversation.last_seq) return {};
   return withConversation(state, conversationId, lastMessageFields(newest));
