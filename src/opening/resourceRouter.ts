@@ -167,11 +167,13 @@ async function openResource(
     return refused(i18n.t("chat:resourceLink.noSpace", "当前无工作空间上下文，无法在工作空间内打开"));
 
   const { title, ...facts } = meta ?? {};
+  // whoever has looked elsewhere since is led there again
+  const led = facts["recordId"] ? { opened_at: String(Date.now()) } : {};
   const tab = {
     type: handler.type,
     id,
     ...(typeof title === "string" && { title }),
-    meta: { ...facts, ...(spaceId && { spaceId }) },
+    meta: { ...led, ...facts, ...(spaceId && { spaceId }) },
   };
   const item = { ...tab, tabKey: contextRegistry.buildTabKey(tab.type, id) };
   const isOpened =

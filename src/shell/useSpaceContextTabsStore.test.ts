@@ -84,6 +84,12 @@ test("a table keeps what its tab knew; another resource shows what was given las
   expect(item("file:a")).toEqual({ tabKey: "file:a", type: "file", id: "a", title: "B" });
 });
 
+test("a link without a name leaves the open resource its own", () => {
+  tabs().openResourceTab(SCOPE, { type: "file", id: "a", title: "Plan", meta: { icon: "🚢", page: 1 } });
+  tabs().openResourceTab(SCOPE, { type: "file", id: "a", meta: { page: 2 } });
+  expect(item("file:a")).toMatchObject({ title: "Plan", meta: { icon: "🚢", page: 2 } });
+});
+
 test("a renamed resource keeps its place, stays active and remembers its first key", () => {
   open("a", "b", "c");
   tabs().setActiveKey(SCOPE, "file:b");

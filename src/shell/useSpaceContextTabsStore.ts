@@ -151,8 +151,16 @@ export const useSpaceContextTabsStore = create<TabsState>()((set, get) => {
       if (!silent && scope.activeKey !== item.tabKey) decide(scopeKey, "user", item.tabKey);
 
       change(scopeKey, (current) => {
-        const originTabKey = current.items[item.tabKey]?.originTabKey;
-        return withTab(current, { ...item, ...(originTabKey && { originTabKey }) }, !silent);
+        const { originTabKey, title: known, meta: before } = current.items[item.tabKey] ?? {};
+        const icon = before?.["icon"];
+        const next = {
+          ...item,
+          // links seldom tell how their resource is called and looks
+          ...(!item.title && known && { title: known }),
+          ...(icon !== undefined && { meta: { icon, ...item.meta } }),
+          ...(originTabKey && { originTabKey }),
+        };
+        return withTab(current, next, !silent);
       });
     },
 

@@ -12,6 +12,8 @@ export interface GridViewProps {
   isPaneActive: boolean;
   /** To which a link led. */
   recordId?: string | undefined;
+  /** Another one each time that a link leads here. */
+  openedAt?: string | undefined;
   /** Without its bar. */
   isEmbedded?: boolean;
 }
@@ -22,19 +24,19 @@ export function GridView({ isEmbedded = false, ...props }: GridViewProps) {
   return (
     <>
       <UndoKeys isPaneActive={props.isPaneActive} />
-      <GridBody recordId={props.recordId} found={null} />
+      <GridBody found={null} />
     </>
   );
 }
 
-function GridWithBar({ isPaneActive, recordId }: GridViewProps) {
+function GridWithBar({ isPaneActive, ...led }: GridViewProps) {
   const body = useRef<GridBodyHandle>(null);
   const [selection, setSelection] = useState(NOTHING);
   const [found, setFound] = useState<FoundCells | null>(null);
   return (
     <div className="flex min-h-0 flex-1 flex-col">
       <GridBar isPaneActive={isPaneActive} selection={selection} bodyRef={body} onFound={setFound} />
-      <GridBody ref={body} recordId={recordId} found={found} onSelectionChanged={setSelection} />
+      <GridBody ref={body} {...led} found={found} onSelectionChanged={setSelection} />
     </div>
   );
 }

@@ -35,6 +35,20 @@ const open = perSurface<readonly OpenRecord[]>([]);
 export const openRecord = (surface: TableSurface, recordId: string, focus: RecordFocus = {}): void =>
   open.write(surface, [{ kind: "record", recordId, ...focus }]);
 
+/** A link leads to its record once, however often the view is read or drawn anew after it. */
+export function isFirstLed({ memory }: TableSurface, recordId: string, openedAt = ""): boolean {
+  const link = `${recordId} ${openedAt}`;
+  const isFirst = memory.followed !== link;
+  memory.followed = link;
+  return isFirst;
+}
+
+/** For whoever was led to it, where its view doesn't show it. With its comments, for example, it may be open already. */
+export function openLedRecord(surface: TableSurface, recordId: string): void {
+  const isOpen = open.read(surface).some((one) => one.kind === "record" && one.recordId === recordId);
+  if (!isOpen) openRecord(surface, recordId);
+}
+
 export const openNewRecord = (surface: TableSurface, options: NewRecordOptions = {}): void =>
   open.write(surface, [{ kind: "new", ...options, fields: cellsOfNewRecord(surface, options.fields) }]);
 

@@ -54,7 +54,7 @@ import {
   followComingFiles,
   putFilesInto,
 } from "#src/tables/records/cellFiles.ts";
-import { openLinkedRecord, openRecord } from "#src/tables/records/openRecord.ts";
+import { isFirstLed, openLedRecord, openLinkedRecord, openRecord } from "#src/tables/records/openRecord.ts";
 import { addChoice } from "#src/tables/data/newChoice.ts";
 import { readEntered } from "#src/tables/data/readCellText.ts";
 import { useFieldSettingsPanel } from "#src/tables/panels/panelsStore.ts";
@@ -103,7 +103,9 @@ export interface GridBodyHandle {
 interface GridBodyProps {
   ref?: Ref<GridBodyHandle>;
   /** Gets the keyboard, wherever it stands. */
-  recordId: string | undefined;
+  recordId?: string | undefined;
+  /** Another one each time that a link leads here. */
+  openedAt?: string | undefined;
   /** By the search. */
   found: FoundCells | null;
   onSelectionChanged?: (selection: SelectionValue) => void;
@@ -113,7 +115,7 @@ const LOADING: GridCell = { type: "Text", data: "", displayData: "", readonly: t
 const NONE: ReadonlySet<never> = new Set<never>();
 
 /** Brings the table's rows and fields to the grid, and what people do there back to the table. */
-export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyProps) {
+export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }: GridBodyProps) {
   const { t } = useTranslation("table");
   const surface = useTableSurface();
   const { session, rows } = surface;
@@ -177,12 +179,12 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
   };
 
   const showLinked = useEffectEvent((id: string) => {
-    void rows.find(id).then((row) => row !== null && show(id));
+    void rows.find(id).then((row) => (row === null ? openLedRecord(surface, id) : show(id)));
   });
   const isRead = useSurface(({ status }) => status === "ready");
   useEffect(() => {
-    if (recordId && isRead) showLinked(recordId);
-  }, [recordId, isRead]);
+    if (recordId && isRead && isFirstLed(surface, recordId, openedAt)) showLinked(recordId);
+  }, [surface, recordId, openedAt, isRead]);
 
   const searchHits = useMemo(
     () => new Set(found?.hits.map((hit) => `${hit.id}-${hit.field_id}`)),

@@ -2,7 +2,7 @@ import { type ReactNode, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { useSurface, useTableSurface } from "#src/tables/data/scope.tsx";
 import { UndoKeys, ViewBar } from "#src/tables/grid/viewBar.tsx";
-import { openNewRecord, openRecord } from "#src/tables/records/openRecord.ts";
+import { isFirstLed, openNewRecord, openRecord } from "#src/tables/records/openRecord.ts";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -15,11 +15,18 @@ interface ViewFrameProps extends ViewBodyProps {
 }
 
 /** Around every view whose records aren't rows: its bar, and what shows until the records are there. */
-export function ViewFrame({ isPaneActive, recordId, isEmbedded, isRead, children }: ViewFrameProps) {
+export function ViewFrame({
+  isPaneActive,
+  recordId,
+  openedAt,
+  isEmbedded,
+  isRead,
+  children,
+}: ViewFrameProps) {
   const surface = useTableSurface();
   useEffect(() => {
-    if (recordId) openRecord(surface, recordId);
-  }, [surface, recordId]);
+    if (recordId && isFirstLed(surface, recordId, openedAt)) openRecord(surface, recordId);
+  }, [surface, recordId, openedAt]);
   return (
     <div className="flex min-h-0 flex-1 flex-col">
       {isEmbedded ? (

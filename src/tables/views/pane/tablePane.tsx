@@ -93,7 +93,7 @@ function OpenTable({
     <div ref={pane} className="relative flex min-h-0 flex-1 flex-col overflow-clip bg-surface">
       <TableBar onOpen={setSheet} onHistory={() => openTableHistory(surface)} />
       <ErrorBoundary variant="region" resetKeys={[shownId]}>
-        <ViewBody recordId={recordId} isPaneActive={isPaneActive} />
+        <ViewBody recordId={recordId} openedAt={openedAt} isPaneActive={isPaneActive} />
       </ErrorBoundary>
       <TableHistory />
       <OverlayContainerProvider containerRef={pane}>

@@ -13,6 +13,8 @@ export interface ViewBodyProps {
   isPaneActive: boolean;
   /** To which a link led. */
   recordId?: string | undefined;
+  /** Another one each time that a link leads here. */
+  openedAt?: string | undefined;
   /** In a document, whose block has the view's bar in its own line. */
   isEmbedded?: boolean;
 }
