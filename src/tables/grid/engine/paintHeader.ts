@@ -4,6 +4,7 @@ import { paintClippedText, paintWrappedText } from "../cells/text.ts";
 import type { Brush, FrameColumn, FramePart } from "./brush.ts";
 import { paintTick } from "./paintBody.ts";
 import { ADD_COLUMN_WIDTH, HEADER_MENU_GAP, HEADER_PADDING, SMALL_ICON } from "./sizes.ts";
+import type { HitRegionKind } from "./types.ts";
 
 /** The names of the columns, the box that selects all rows, and where a column is added. */
 export function paintColumnHeaderBand(brush: Brush): void {
@@ -31,9 +32,7 @@ function paintColumnHeaderCell(
   const isSelected =
     selection.type === "Columns" && selection.ranges.some(([start, end]) => start <= index && index <= end);
   const isHovered =
-    !frame.isInteracting &&
-    mouseState.columnIndex === index &&
-    (mouseState.type === "ColumnHeader" || mouseState.type === "ColumnHeaderMenu");
+    !frame.isInteracting && mouseState.columnIndex === index && HEADER_REGIONS.has(mouseState.type);
   const fill = isSelected
     ? theme.columnHeaderBgSelected
     : isHovered
@@ -74,6 +73,12 @@ function paintColumnHeaderCell(
     fill: theme.columnHeaderNameColor,
   });
 }
+
+const HEADER_REGIONS: ReadonlySet<HitRegionKind> = new Set<HitRegionKind>([
+  "ColumnHeader",
+  "ColumnHeaderMenu",
+  "ColumnDescription",
+]);
 
 function paintCornerCell({ ctx, frame }: Brush): void {
   const { coordInstance, selection, rowControls, theme } = frame;

@@ -267,7 +267,6 @@ export type HitRegionKind =
   | "ColumnHeader"
   | "ColumnHeaderMenu"
   | "ColumnDescription"
-  | "ColumnPrimaryIcon"
   | "ColumnResizeHandler"
   | "ColumnFreezeHandler"
   | "ColumnStatistic"

@@ -65,6 +65,7 @@ const top = (row: number) => 36 + row * 32;
 test.each([
   ["select all", 32, 18, "AllCheckbox"],
   ["a header", 290, 18, "ColumnHeader"],
+  ["the sign of its type", 80, 18, "ColumnHeader"],
   ["its menu", 350, 4, "ColumnHeaderMenu"],
   ["between two headers", 366, 18, "ColumnResizeHandler"],
   ["left of the first column", 66, 4, "ColumnHeader"],

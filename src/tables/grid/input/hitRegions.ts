@@ -127,12 +127,10 @@ const hitColumnHeader: HitTest = (inputs) => {
   if (hasMenu && x >= menuX && x <= menuX + SMALL_ICON)
     return { type: "ColumnHeaderMenu", ...span, y: 0, width: SMALL_ICON, height };
 
-  const icon = (left: number): Box => ({ x: left, y: top, width: SMALL_ICON, height: SMALL_ICON });
-  const description = icon(menuX - SMALL_ICON - HEADER_MENU_GAP / 2);
+  const left = menuX - SMALL_ICON - HEADER_MENU_GAP / 2;
+  const description: Box = { x: left, y: top, width: SMALL_ICON, height: SMALL_ICON };
   if (column.description && isWithinBox(inputs, description))
     return { type: "ColumnDescription", ...description };
-  const primary = icon(span.x + SMALL_ICON / 2);
-  if (column.isPrimary && isWithinBox(inputs, primary)) return { type: "ColumnPrimaryIcon", ...primary };
 
   const isAtEdge =
     (columnIndex !== 0 && x <= span.x + RESIZE_ZONE / 2) || (x >= right - RESIZE_ZONE / 2 && x <= right);

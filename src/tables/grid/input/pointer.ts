@@ -527,7 +527,6 @@ const POINTED_AT: ReadonlySet<HitRegionKind> = new Set<HitRegionKind>([
   "ColumnStatistic",
   "ColumnHeaderMenu",
   "ColumnDescription",
-  "ColumnPrimaryIcon",
   "RowGroupControl",
   "RowHeaderExpandHandler",
   "RowTreeExpandHandler",

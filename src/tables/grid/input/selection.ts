@@ -197,7 +197,8 @@ export class SelectionTracker {
 
   onSelectionClick(event: Modifiers, mouse: MouseState) {
     const { selectable } = this.grid;
-    if (mouse.type === "ColumnHeader" && this.selects("Column")) this.clickColumn(event, mouse.columnIndex);
+    const isHeader = mouse.type === "ColumnHeader" || mouse.type === "ColumnDescription";
+    if (isHeader && this.selects("Column")) this.clickColumn(event, mouse.columnIndex);
     else if (mouse.type === "RowHeaderCheckbox" && this.selects("Row"))
       this.clickRow(event, this.realRow(mouse));
     else if (mouse.type === "AllCheckbox" && this.selects("Row")) this.clickAll();
@@ -307,6 +308,7 @@ const HANDLED_BY_CLICKS: ReadonlySet<string> = new Set([
   "RowHeaderDragHandler",
   "RowHeaderCheckbox",
   "ColumnHeader",
+  "ColumnDescription",
   "AllCheckbox",
   "RowHeader",
   "AppendRow",
