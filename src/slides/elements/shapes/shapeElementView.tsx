@@ -1,6 +1,7 @@
 import { useId, useState } from "react";
 import { shadowToDropShadow } from "#protocol/slides/appearance.ts";
 import { cssColor } from "#protocol/slides/cssColor.ts";
+import { isVisible } from "#protocol/slides/inks.ts";
 import type { SlideShapeElement, SlideShapeText } from "#protocol/slides/model.ts";
 import { getPresetShapePath } from "#protocol/slides/shapes/shapes.ts";
 import { useAssetAddress } from "../assets.ts";
@@ -19,19 +20,19 @@ export interface ShapeElementViewProps {
 
 const ACCENT = "#5b9bd5";
 /** Of a shape in which nobody has written yet. */
-const NEW_TEXT: SlideShapeText = {
+const newText = ({ fill }: SlideShapeElement): SlideShapeText => ({
   content: "",
-  defaultColor: "#000000",
+  defaultColor: isVisible("#000000", fill) ? "#000000" : "#ffffff",
   defaultFontSize: 18,
   align: "center",
   verticalAlign: "middle",
-};
+});
 
 export function ShapeElementView({ element: stored, isSelected, isEditing }: ShapeElementViewProps) {
   const [keypointsOnTheWay, setKeypointsOnTheWay] = useState<number[]>();
   const element = keypointsOnTheWay ? { ...stored, keypoints: keypointsOnTheWay } : stored;
   const { id, width, height, viewBox, pathFormula, path, keypoints, shadow, gradient, pattern } = element;
-  const text = element.text ?? (isEditing ? NEW_TEXT : undefined);
+  const text = element.text ?? (isEditing ? newText(element) : undefined);
   // the same deck may be drawn many times, and what is defined in a hidden place would vanish everywhere
   const place = useId();
   const definition = (kind: string) => `${kind}-${id}${place}`;
