@@ -2,6 +2,7 @@ import type { BorderSide, SlideTableCell, SlideTableElement } from "#protocol/sl
 import {
   type CellPlace,
   DEFAULT_BORDER,
+  DEFAULT_TABLE_COLOR,
   getTableColumnCount,
   getTableThemeColors,
   getThemedCellStyle,
@@ -38,7 +39,7 @@ export function exportTableElement(
   const borders = normalizeTableBorders(table.borders, outline);
   const inner = [borders?.insideH, borders?.insideV].flatMap((side) => (side ? [side.width] : []));
   const hasInnerLines = (inner.length > 0 ? inner : [outline.width]).some((each) => each > 0);
-  const colors = getTableThemeColors(theme, outline.color, hasInnerLines);
+  const colors = getTableThemeColors(theme, DEFAULT_TABLE_COLOR, hasInnerLines);
 
   const cellSettings = (cell: SlideTableCell, row: number, column: number): TableCellSettings => {
     const style = readCellStyle(cell);
