@@ -93,6 +93,17 @@ test("what is discarded lies in the trash, and what was staged stands in its pla
   expect([trashed(project, "changed"), trashed(project, "new")]).toEqual(["later words", "new words"]);
   expect(read(project, "dir/other")).toBe("stays");
 
+  // another repository has work of its own, and keeps nobody from discarding the rest
+  project.shell("init", "-q", "inner");
+  project.write("inner/file", "work");
+  project.write("changed", "more words");
+  expect(await git.discard(root, ["changed", "inner"])).toEqual({
+    success: true,
+    skippedCount: 1,
+    skippedPaths: ["inner/"],
+  });
+  expect([read(project, "changed"), read(project, "inner/file")]).toEqual(["words", "work"]);
+
   project.write(".git/index.lock", "");
   expect(await git.discard(root, ["dir"])).toMatchObject({ success: false, code: "GIT_BUSY" });
   expect(read(project, "dir/other")).toBe("stays");

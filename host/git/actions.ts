@@ -53,19 +53,33 @@ export const discard = (git: GitRunner, repository: OpenedRepository, paths: rea
     if (found.some(({ isUnmerged }) => isUnmerged))
       throw new HostFailure("MERGE_CONFLICT", "A file with a conflict has no staged state to go back to.");
     // a repository within this one, with work of its own
-    const chosen = found.filter(({ isSubmodule }) => !isSubmodule);
-    const skippedPaths = found.filter(({ isSubmodule }) => isSubmodule).map(({ path }) => path);
-    const tracked = chosen.filter(({ x, y }) => x !== "?" && y !== "A").map(({ path }) => path);
+    const isRepository = ({ path, isSubmodule }: StatusEntry) => isSubmodule || path.endsWith("/");
+    const skippedPaths = found.filter(isRepository).map(({ path }) => path);
+    const chosen = found.filter((entry) => !isRepository(entry));
+    const isTracked = ({ x, y }: StatusEntry) => x !== "?" && y !== "A";
     // nothing goes into the trash for nothing
-    if (tracked.length > 0 && existsSync(join(repository.gitFolder, "index.lock")))
+    if (chosen.some(isTracked) && existsSync(join(repository.gitFolder, "index.lock")))
       throw new HostFailure("GIT_BUSY", "Another git process seems to be running in this repository.");
-    for (const { path, y } of chosen)
-      if (y !== "D") await trashAt({ root: repository.root, path: join(repository.root, path) });
+    const gone: StatusEntry[] = [];
+    let failure: unknown;
+    for (const entry of chosen) {
+      try {
+        if (entry.y !== "D")
+          await trashAt({ root: repository.root, path: join(repository.root, entry.path) });
+        gone.push(entry);
+      } catch (error) {
+        failure = error;
+        break;
+      }
+    }
+    // also where one couldn't go: those before it mustn't be missing
+    const tracked = gone.filter(isTracked).map(({ path }) => path);
     if (tracked.length > 0) await onPaths(act, ["restore", "--worktree"], tracked);
     written(
       repository.root,
-      chosen.map(({ path }) => path),
+      gone.map(({ path }) => path),
     );
+    if (failure) throw failure;
     return { skippedCount: skippedPaths.length, skippedPaths };
   });
 

@@ -66,6 +66,9 @@ export function ChangedFiles({ rootPath, spaceId, tabScopeKey, onOpenFile }: Git
   /** What has gone, and other repositories, only have changes to show. */
   const canBeEdited = (node: ChangesNode) =>
     node.type === "file" && node.status !== "D" && !repositories.has(node.id);
+  /** Nothing is staged that a conflict could go back to, and other repositories hold work of their own. */
+  const canBeDiscarded = (node: ChangesNode) =>
+    node.type === "directory" || (node.status !== "U" && !repositories.has(node.id));
   const open = (node: ChangesNode, stays: boolean) => {
     if (node.type === "directory") return;
     if (!canBeEdited(node))
@@ -90,10 +93,7 @@ export function ChangedFiles({ rootPath, spaceId, tabScopeKey, onOpenFile }: Git
           const paths = meantBy(node, section);
           return [
             ...(canBeEdited(node) ? [openFileAction(() => open(node, true))] : []),
-            // nothing is staged that a conflict could go back to
-            ...(section === "unstaged" && !(node.type === "file" && node.status === "U")
-              ? [discard(paths)]
-              : []),
+            ...(section === "unstaged" && canBeDiscarded(node) ? [discard(paths)] : []),
             section === "unstaged" ? stage(paths) : unstage(paths),
           ];
         }}

@@ -90,8 +90,7 @@ export function GitPanel({ rootPath, spaceId, tabScopeKey, onOpenFile }: GitView
           }}
           actionsOf={(node) => {
             const [isStaged, isWhole] = stagingOf(factsOf(node));
-            // nothing is staged that a conflict could go back to
-            const discarded = pathsOf(node).filter((path) => !byPath.get(path)?.conflict);
+            const discarded = pathsOf(node).filter((path) => canBeDiscarded(byPath.get(path)));
             return [
               ...(node.type === "file" && canBeEdited(byPath.get(node.path))
                 ? [openFileAction(() => onOpenFile(joinPath(rootPath, node.path), { stays: true }))]
@@ -122,6 +121,8 @@ export function GitPanel({ rootPath, spaceId, tabScopeKey, onOpenFile }: GitView
 
 /** What has gone, and other repositories, only have changes to show. */
 const canBeEdited = (file: GitChangeFile | undefined) => file?.status !== "D" && !file?.isRepository;
+/** Nothing is staged that a conflict could go back to, and other repositories hold work of their own. */
+const canBeDiscarded = (file: GitChangeFile | undefined) => !file?.conflict && !file?.isRepository;
 
 function nodeOf({ key, files }: GitChangeGroup, topName: string): ChangesNode {
   const start = key === AT_THE_TOP ? 0 : key.length;

@@ -179,7 +179,7 @@ export default function CodeChangesPane(props: CodeChangesPaneProps) {
     const isNow = view !== "history";
     return [
       ...(file.status === "D" || file.isRepository ? [] : [openFileAction(() => openFile(file.path))]),
-      ...(isNow && isUnstaged ? [actions.discard([file.path])] : []),
+      ...(isNow && isUnstaged && !file.isRepository ? [actions.discard([file.path])] : []),
       // whoever has solved a conflict stages the file
       ...(isNow && (isUnstaged || file.status === "U") ? [actions.stage([file.path])] : []),
       ...(isNow && isStaged && !isUnstaged ? [actions.unstage([file.path])] : []),
