@@ -103,8 +103,12 @@ async function readAnyKind({ path, name }: FileToRead): Promise<Read> {
   const text = decodeText(await readFile(path))?.text.replace(/^\uFEFF/, "");
   if (text === undefined) throw new Unread("FILE_KIND_UNSUPPORTED");
   if (/^\.x?html?$/.test(kind)) return htmlToDocument(text);
-  if (/^\.(md|markdown|mdown|mdx|qmd|rmd)$/.test(kind))
-    return { document: markdownToDocument(normalizeMarkdownMath(text)) };
+  if (/^\.(md|markdown|mdown|mdx|qmd|rmd)$/.test(kind)) {
+    const document = markdownToDocument(normalizeMarkdownMath(text));
+    const about = (document.content ?? []).filter(isAboutText).map(wordsOf).join("\n");
+    const [, , title = ""] = /^title:[ \t]*(["']?)(.*?)\1[ \t]*$/m.exec(about) ?? [];
+    return { document, title };
+  }
   return { document: linesToDocument(text) };
 }
 
@@ -120,7 +124,9 @@ async function readStart(path: string): Promise<string> {
 
 /** A heading above everything else, or one that says what the file is called, is its title and no part of the text. */
 function takeTitle(document: DocumentNode, names: string[]): { document: DocumentNode; title: string } {
-  const [first, ...others] = document.content ?? [];
+  const content = document.content ?? [];
+  const first = content.find((block, place) => !isAboutText(block, place));
+  const others = content.filter((block) => block !== first);
   const isTop = ({ type, attrs }: DocumentNode) => type === "heading" && (attrs?.level ?? 1) === 1;
   const words = first ? wordsOf(first).trim() : "";
   const isNamed = names.some((name) => lettersOf(name) === lettersOf(words));
@@ -129,6 +135,10 @@ function takeTitle(document: DocumentNode, names: string[]): { document: Documen
     ? { document: { ...document, content: others }, title: words }
     : { document, title: names[0]! };
 }
+
+/** What some programs write above a text: its title, its day, its tags. */
+const isAboutText = ({ type, attrs }: DocumentNode, place: number) =>
+  place === 0 && type === "codeBlock" && attrs?.language === "yaml";
 
 /** Not every sign can stand in the name of a file. */
 const lettersOf = (text: string) => text.replace(/[^\p{L}\p{N}]/gu, "");

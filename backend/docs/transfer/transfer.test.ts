@@ -76,6 +76,7 @@ it(
     expect(text).toContain("| 2 cm | 12,57 | 12,57 |");
     const { content, assets } = await read(id);
     expect(Object.keys(assets)).toHaveLength(1);
+    expect(JSON.stringify(content)).toContain('"alt":"Haus am Hang","width":227');
 
     for (const [format, name] of [
       ["docx", "again.docx"],
@@ -150,6 +151,14 @@ it("a window imports an uploaded file, also after a restart, and learns why anot
     status: "partial_ready",
     result_payload: { title: "Notes", markdown: "One red", skipped_images: 1 },
   });
+});
+
+it.each([
+  ['---\ntitle: "Rye bread"\n---\n\nFlour', "Rye bread"],
+  ["---\ntags: cake\n---\n\n# Plum cake\n\nEggs", "Plum cake"],
+  ["Salt", "recipe"],
+])("%j is called %s", async (text, title) => {
+  expect((await bringIn("recipe.md", Buffer.from(text))).data!.document.title).toBe(title);
 });
 
 it.each([

@@ -13,7 +13,9 @@ export async function wordToHtml(path: string): Promise<string> {
       convertImage: mammoth.images.imgElement(async (image) => {
         // one that only lies somewhere else isn't fetched, and counts as missing
         const data = await image.readAsBase64String().catch(() => null);
-        return { src: data === null ? "missing" : `data:${image.contentType};base64,${data}` };
+        const src = data === null ? "missing" : `data:${image.contentType};base64,${data}`;
+        const [, width = "", alt = ""] = SIZED.exec((image as { altText?: string }).altText ?? "") ?? [];
+        return { src, alt, ...(width && { width }) };
       }),
     });
     // ways between notes and their numbers
@@ -53,7 +55,7 @@ function asMammothReads(archive: Archive) {
       const bytes = Buffer.from((await archive.read(name)) ?? []);
       if (!encoding) return bytes;
       const text = bytes.toString(encoding as BufferEncoding);
-      return encoding.startsWith("utf") && name.endsWith(".xml") ? withKnownWords(text) : text;
+      return encoding.startsWith("utf") && name.endsWith(".xml") ? withSizes(withKnownWords(text)) : text;
     },
   };
 }
@@ -76,3 +78,23 @@ function asWords(formula: string, sign: string): string {
   const { start, end } = FORMULA_SIGNS;
   return latex && `<w:r><w:t xml:space="preserve">${start}${sign}${latex}${end}</w:t></w:r>`;
 }
+
+/** A picture's width would be passed over: it stands before the words that describe it. */
+const withSizes = (xml: string): string =>
+  xml.replace(
+    /(<wp:extent\b[^>]*?\scx="(\d+)"[^>]*>(?:(?!<wp:docPr\b)[^])*<wp:docPr\b)([^>]*?)(\/?>)/g,
+    (_, before: string, size: string, attributes: string, end: string) => {
+      const [alt] = ["descr", "title"].flatMap(
+        (name) => new RegExp(` ${name}="([^"]+)"`).exec(attributes)?.[1] ?? [],
+      );
+      const width = Math.round(Number(size) / UNITS_PER_PIXEL);
+      const described = ` descr="${width < FULL_WIDTH ? width : ""}${SIZE_SIGN}${alt ?? ""}"`;
+      return before + attributes.replace(/ descr="[^"]*"/, "") + described + end;
+    },
+  );
+
+const UNITS_PER_PIXEL = 9_525;
+/** Of a page's text. What is as wide as that stays so, however wide a document is. */
+const FULL_WIDTH = 560;
+const SIZE_SIGN = "\uE003";
+const SIZED = new RegExp(`^(?:(\\d*)${SIZE_SIGN})?([^]*)$`);
