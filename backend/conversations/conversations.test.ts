@@ -266,7 +266,10 @@ it("refuse what goes too far, with the reason", async () => {
   // whoever made the group keeps it tidy, and learns no more than they have read
   const recalled = await talk.need<RecalledMessage>(ann, "DELETE", IM.RECALL(id, bens));
   expect(recalled).toMatchObject({ recalled_content: null, message: { is_deleted: true, content: "" } });
-  expect((await talk.seen(ben, id)).last_message_preview).toBe("hi");
+  const preview = async () => (await talk.seen(ben, id)).last_message_preview;
+  expect(await preview()).toBe("hi");
+  await talk.say(ann, id, "***");
+  expect(await preview()).toBe("***");
 });
 
 it("are read in pages, from wherever somebody jumps to", async () => {

@@ -8,7 +8,9 @@ export function previewOf(
   length: number,
 ): string {
   // what is cut off anyway needn't be read
-  return cut(plainWords(content.slice(0, length * 4)) || nameOf(type, metadata), length);
+  const words = content.slice(0, length * 4).trim();
+  // some say nothing but signs
+  return cut(plainWords(words) || words || nameOf(type, metadata), length);
 }
 
 export const cardTypeOf = ({ type, metadata }: Pick<MessageRow, "type" | "metadata">): string =>

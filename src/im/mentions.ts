@@ -99,4 +99,5 @@ export function linkMentions(
   });
 }
 
-const CODE_OR_LINK = "```[^]*?(?:```|$)|`[^`\\n]+`|\\[[^\\]]*\\]\\([^)]*\\)|https?:\\/\\/\\S+";
+/** Where nothing may be put in. */
+export const CODE_OR_LINK = "```[^]*?(?:```|$)|`[^`\\n]+`|\\[[^\\]]*\\]\\([^)]*\\)|https?:\\/\\/\\S+";

@@ -126,7 +126,9 @@ export function resolveReplyPreviews(messages: readonly IMMessage[]): readonly I
 export function previewOf({ content, metadata: { file_name = "", card } }: IMMessage): string {
   // tasks have a title
   const name = text(card?.["name"]) ?? text(card?.["title"]) ?? file_name;
-  return (plainWords(content.slice(0, PREVIEW_LENGTH * 4)) || name).slice(0, PREVIEW_LENGTH);
+  const words = content.slice(0, PREVIEW_LENGTH * 4).trim();
+  // some say nothing but signs
+  return (plainWords(words) || words || name).slice(0, PREVIEW_LENGTH);
 }
 
 /** A message in a few words, for lists and notices. Its names must have loaded ("kivchat"). */

@@ -15,6 +15,7 @@ async function read(text: string) {
 test.each([
   ["a `List` or List<String>, vector<int> v", "a List or List<String>, vector<int> v"],
   ["if a<b and c>d", "if a<b and c>d"],
+  ["周一9~10点，周二11~12点 ~~or not~~", "周一9~10点，周二11~12点 or not"],
   ["Box<a> holds one, <b>bold</b> many", "Box<a> holds one, bold many"],
   ["Use <script> or <MyButton onClick={go}>", "Use <script> or <MyButton onClick={go}>"],
   ["| a |\n|---|\n| first<br>second<br/>third |", "a|first/ second/ third"],

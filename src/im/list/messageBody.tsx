@@ -11,7 +11,7 @@ import { tabScopeOf } from "../openLink.ts";
 import { IMAttachment } from "../files/attachment.tsx";
 import { IMMessageCard } from "./cards/messageCard.tsx";
 import { IMCollapsibleContent, isLong } from "./collapsible.tsx";
-import { isPlain, withTags } from "./plain.ts";
+import { asWritten, isPlain } from "./plain.ts";
 import { isTaskUpdate, TaskUpdate } from "./taskUpdate.tsx";
 
 /** The sheet on which one's own words stand. */
@@ -78,7 +78,7 @@ function Words({ message }: { message: IMMessage }) {
           <p className="[overflow-wrap:anywhere] whitespace-pre-line [unicode-bidi:plaintext]">{text}</p>
         ) : (
           <ChatMarkdown
-            text={sender_type === "agent" ? text : withTags(text)}
+            text={sender_type === "agent" ? text : asWritten(text)}
             tabScopeKey={tabScopeOf(conversationId)}
             isStreaming={isUnderWay(message)}
             // people break their lines where they want them

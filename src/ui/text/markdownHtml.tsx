@@ -1,7 +1,7 @@
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import ReactMarkdown, { type Components } from "react-markdown";
-import remarkGfm from "remark-gfm";
+import { GFM } from "./gfm.ts";
 import { remarkHtml } from "./html.ts";
 
 /** Plain HTML, as letters and documents take it from the clipboard. */
@@ -10,7 +10,7 @@ export function markdownToHtml(markdown: string): string {
   const root = createRoot(box);
   flushSync(() =>
     root.render(
-      <ReactMarkdown remarkPlugins={[remarkGfm, remarkHtml]} components={FOR_OTHERS}>
+      <ReactMarkdown remarkPlugins={[GFM, remarkHtml]} components={FOR_OTHERS}>
         {markdown}
       </ReactMarkdown>,
     ),

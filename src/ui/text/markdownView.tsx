@@ -2,11 +2,11 @@ import { Square, SquareCheck } from "lucide-react";
 import { type ComponentProps, type MouseEvent, use } from "react";
 import ReactMarkdown, { type Components, defaultUrlTransform } from "react-markdown";
 import rehypeSanitize, { defaultSchema } from "rehype-sanitize";
-import remarkGfm from "remark-gfm";
 import { cx } from "../className.ts";
 import { CodeBlock } from "../code.tsx";
 import { useKitTexts } from "../kitTexts.ts";
 import type { MarkdownProps } from "../markdown.tsx";
+import { GFM } from "./gfm.ts";
 import { remarkHtml, remarkStrayTags } from "./html.ts";
 import { AroundLink, LinkContext, openOutside } from "../linkContext.ts";
 import { Picture, WithinLink } from "../picture.tsx";
@@ -25,7 +25,7 @@ export default function MarkdownView({
   return (
     <LinkContext value={onLink}>
       <ReactMarkdown
-        remarkPlugins={[remarkGfm, htmlParser ? remarkStrayTags : remarkHtml, ...remarkPlugins]}
+        remarkPlugins={[GFM, htmlParser ? remarkStrayTags : remarkHtml, ...remarkPlugins]}
         remarkRehypeOptions={{
           // the cleaning sets its own prefix
           clobberPrefix: "",
