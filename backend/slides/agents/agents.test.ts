@@ -5,6 +5,7 @@ import type { SlidePage } from "#protocol/slides/model.ts";
 import { projectPageToSlidePage, projectThemeToSlideTheme } from "#protocol/slides/record.ts";
 import { startTestBackend, type TestBackend } from "../../testing.ts";
 import { applyEdits } from "./applyEdits.ts";
+import { inOwnWords } from "./ownWords.ts";
 import { pageWithInks } from "./withInks.ts";
 
 const words = (id: string, content: string) => ({ id, type: "text", content: `<p>${content}</p>` });
@@ -102,6 +103,33 @@ it.each<[string, object, Record<string, unknown>, object]>([
     pageWithInks({ ...page, elements: [card, { width: 100, height: 50, ...element }] }, theme),
   );
   expect(elements[1]).toMatchObject(expected);
+});
+
+it("words that a model puts into a box under another name are there", () => {
+  const edits: SlideEdit[] = [
+    {
+      op: "add_element",
+      page: "one",
+      element: { id: "b", type: "text", text: "Hello", font_size: 40, bold: true },
+    },
+    { op: "change_element", page: "one", element: "a", fields: { text: "Changed", color: "#ff0000" } },
+  ];
+  const before = [projectPageToSlidePage(page("one", words("a", "A")))];
+  expect(applyEdits(before, edits, THEME, () => false).pages[0]!.elements).toMatchObject([
+    { content: "<p>Changed</p>", defaultColor: "#ff0000" },
+    { content: "<p>Hello</p>", defaultFontSize: 40, defaultFontWeight: "bold" },
+  ]);
+});
+
+it.each([
+  ["Revenue\n+12 %", "<p>Revenue</p><p>+12 %</p>"],
+  ["• One\n• Two", "<ul><li><p>One</p></li><li><p>Two</p></li></ul>"],
+  ["A **bold** word", "<p>A <strong>bold</strong> word</p>"],
+  ["<p>One</p>\n<p>Two</p>", "<p>One</p>\n<p>Two</p>"],
+  ["Go", "Go"],
+])("lines that a model writes stay lines: %j", (text, content) => {
+  expect(inOwnWords("shape", { text })).toEqual({ text: content });
+  expect(inOwnWords("shape", { text: { content: text } })).toEqual({ text: { content } });
 });
 
 let backend: TestBackend | undefined;

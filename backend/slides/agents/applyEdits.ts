@@ -8,6 +8,7 @@ import { projectElementToSlideElement } from "#protocol/slides/records/elements.
 import { isSame } from "#protocol/slides/same.ts";
 import { isRecord } from "#protocol/values.ts";
 import { slideFailure } from "../failures.ts";
+import { inOwnWords } from "./ownWords.ts";
 import { elementWithInk, pageWithInks } from "./withInks.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -54,7 +55,10 @@ export function applyEdits(
       if (!element) throw slideFailure("ELEMENT_MISSING", { values: { id: edit.element, page: edit.page } });
       if (isBusy(element.id)) busy.add(element.id);
       else if (edit.op === "change_element")
-        pages[at] = { ...page, elements: page.elements.with(place, changeElement(element, edit.fields)) };
+        pages[at] = {
+          ...page,
+          elements: page.elements.with(place, changeElement(element, inOwnWords(element.type, edit.fields))),
+        };
       else pages[at] = withoutElement(page, element.id);
     }
   }

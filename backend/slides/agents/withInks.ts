@@ -13,6 +13,7 @@ import { projectElementToSlideElement, tidyElement } from "#protocol/slides/reco
 import { list } from "#protocol/slides/records/loose.ts";
 import { readCellStyle } from "#protocol/slides/tables.ts";
 import { isRecord } from "#protocol/values.ts";
+import { inOwnWords } from "./ownWords.ts";
 
 /**
  * Agents place words without seeing them, and often say nothing of their colour. They get that of the deck's words, or
@@ -55,9 +56,10 @@ export function elementWithInk(
   page: Pick<SlidePage, "background" | "elements">,
   theme: SlideTheme,
 ): Fields {
-  const element = projectElementToSlideElement(loose);
+  const tidy = tidyElement(loose);
+  const fields = inOwnWords(tidy["type"], tidy);
+  const element = projectElementToSlideElement(fields);
   if (!element) return loose;
-  const fields = tidyElement(loose);
   const ground = groundOfElement(element, page.elements, page, theme);
   const ink = inkOn(ground, theme);
   switch (element.type) {

@@ -1,0 +1,71 @@
+import { markdownToDocument } from "#protocol/docs/fromMarkdown.ts";
+import { countMarkdownSignals } from "#protocol/docs/paste.ts";
+import { documentToHtml } from "#protocol/docs/toHtml.ts";
+import { list } from "#protocol/slides/records/loose.ts";
+import { wordsOfHtml } from "#protocol/slides/words.ts";
+import { isRecord } from "#protocol/values.ts";
+
+type Fields = Readonly<Record<string, unknown>>;
+
+/** By the names that models often give them, as in web pages. */
+const FIELDS_OF_TEXT: Readonly<Record<string, string>> = {
+  text: "content",
+  html: "content",
+  fontSize: "defaultFontSize",
+  fontFamily: "defaultFontName",
+  fontName: "defaultFontName",
+  fontWeight: "defaultFontWeight",
+  color: "defaultColor",
+  textColor: "defaultColor",
+  align: "defaultTextAlign",
+  textAlign: "defaultTextAlign",
+};
+
+/**
+ * What a model says of an element, as decks have it. Words under another name would be lost without a sound, and those on
+ * several lines would run together.
+ */
+export function inOwnWords(type: unknown, fields: Fields): Fields {
+  if (type === "shape") return withLines(fields, "text");
+  if (type === "table" && Array.isArray(fields["data"]))
+    return { ...fields, data: fields["data"].map((row) => list(row).map(markedCell)) };
+  return type === "text" ? withLines(nameFields(fields), "content") : fields;
+}
+
+function nameFields(fields: Fields): Fields {
+  const named: Record<string, unknown> = {};
+  for (const [name, value] of Object.entries(fields)) {
+    const camel = name.replace(/_([a-z])/g, (_, letter: string) => letter.toUpperCase());
+    const own = Object.hasOwn(FIELDS_OF_TEXT, camel) ? FIELDS_OF_TEXT[camel]! : name;
+    if (own === name || !(own in fields)) named[own] = value;
+  }
+  if (named["bold"] === true || Number(named["defaultFontWeight"]) >= 600)
+    named["defaultFontWeight"] = "bold";
+  return named;
+}
+
+function withLines(fields: Fields, name: "text" | "content"): Fields {
+  const said = fields[name];
+  if (typeof said === "string") return { ...fields, [name]: linesToHtml(said) };
+  return isRecord(said) ? { ...fields, [name]: withLines(said, "content") } : fields;
+}
+
+/** Cells show their words as they are, unless these also say how they look. */
+function markedCell(cell: unknown): unknown {
+  if (typeof cell !== "string" || !/\*\*[^*\s][^*\n]*\*\*/.test(cell)) return cell;
+  const richText = linesToHtml(cell);
+  return { text: wordsOfHtml(richText), richText };
+}
+
+const HAS_LINES = /<(?:p|ul|ol|li|h[1-6]|div|br|table|blockquote|pre)\b/i;
+
+/** Plain text as paragraphs and lists; HTML with lines of its own stays as it is. */
+function linesToHtml(text: string): string {
+  if (HAS_LINES.test(text)) return text;
+  // as people write them where there are no lists
+  const listed = text.replace(/^([ \t]*)[•‣▪·][ \t]+/gm, "$1- ");
+  if (!/<\w/.test(text) && countMarkdownSignals(listed) > 0)
+    return documentToHtml(markdownToDocument(listed));
+  const lines = text.split(/\r?\n/);
+  return lines.length < 2 ? text : lines.map((line) => `<p>${line || "<br>"}</p>`).join("");
+}
