@@ -28,6 +28,7 @@ export interface GridFrameInputs
       | "searchHits"
       | "searchCursor"
       | "prefillingRowIndexes"
+      | "onInsertSubRecord"
     > {
   coordInstance: GridGeometry;
   /** Of the whole grid, with the summary below the rows. */

@@ -164,7 +164,7 @@ export function paintRowHoverIcons(brush: Brush): void {
   };
   inBody(brush, partOf(brush, 0), () => {
     icon("Detail", x);
-    if (frame.getRowTreeData?.(row.realIndex)) icon("Add", x - SMALL_ICON - 4);
+    if (frame.onInsertSubRecord && frame.getRowTreeData?.(row.realIndex)) icon("Add", x - SMALL_ICON - 4);
   });
 }
 

@@ -47,6 +47,7 @@ export interface HitInputs
       | "commentCountMap"
       | "getCellContent"
       | "getRowTreeData"
+      | "onInsertSubRecord"
     > {
   coordInstance: GridGeometry;
   /** With the summary below the rows. */
@@ -206,7 +207,9 @@ const hitRowHoverIcons: HitTest = (inputs) => {
   };
   return (
     found("RowHeaderExpandHandler", detail) ??
-    (tree ? found("RowTreeAddSubRecord", { ...detail, x: detail.x - 20 }) : undefined)
+    (tree && inputs.onInsertSubRecord
+      ? found("RowTreeAddSubRecord", { ...detail, x: detail.x - 20 })
+      : undefined)
   );
 };
 
