@@ -39,7 +39,7 @@ import { showOwnPlace } from "#src/tables/data/presence.ts";
 import { useShownView, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import type { FoundCells } from "#src/tables/data/search.ts";
 import { tableFontVariables } from "#src/tables/data/tableAppearance.ts";
-import type { RecordPlace, TableSurface } from "#src/tables/data/types.ts";
+import type { RecordPlace, TableSession, TableSurface } from "#src/tables/data/types.ts";
 import {
   changeColumn,
   changeLayout,
@@ -225,26 +225,28 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
   }
 
   /** The row in which a list goes on behind the last one. It counts once something is written there. */
-  const below = useRef<{ id: string; step: string } | null>(null);
+  const below = useRef<{ id: string; step: string; cellCount: number } | null>(null);
   const leaveBelow = () => {
     if (below.current) leaveDraft(session, below.current.id);
     below.current = null;
   };
   useEffect(() => {
-    if (below.current && hasCells(session.records.get(below.current.id))) leaveBelow();
+    if (below.current && countCells(session, below.current.id) > below.current.cellCount) leaveBelow();
   });
   const leaveAtEnd = useEffectEvent(leaveBelow);
   // and when the right to write there ends
   useEffect(() => (rights.records ? () => leaveAtEnd() : undefined), [rights.records]);
 
   function writeBelow(column: number): boolean {
-    const isInOrder = isMovable && !rows.tree && !mayHideNewRecord(surface, {});
+    const cells = cellsOfNewRecord(surface);
+    const isInOrder = isMovable && !rows.tree && !mayHideNewRecord(surface, cells);
     const last = rows.idAt(rows.count - 1);
-    if (!isInOrder || !last || !hasCells(session.records.get(last))) return false;
+    const cellCount = Object.keys(cells).length;
+    if (!isInOrder || !last || countCells(session, last) <= cellCount) return false;
     leaveBelow();
     const [id, step] = [newId(), newId()];
-    below.current = { id, step };
-    tellChange(createDraft(session, { id, fields: {} }, undefined, step));
+    below.current = { id, step, cellCount };
+    tellChange(createDraft(session, { id, fields: cells }, undefined, step));
     show(id, fields[column]?.id);
     return true;
   }
@@ -618,7 +620,8 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
   );
 }
 
-const hasCells = (record: TableRecord | undefined) => Object.keys(record?.fields ?? {}).length > 0;
+const countCells = ({ records }: TableSession, id: string) =>
+  Object.keys(records.get(id)?.fields ?? {}).length;
 
 function remember({ memory }: TableSurface, seen: Partial<TableSurface["memory"]>): void {
   Object.assign(memory, seen);

@@ -2,6 +2,7 @@ import { RECORD } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import { apiService } from "#src/services/api.ts";
+import { cellsOfNewRecord } from "#src/tables/data/cellsOfNewRecord.ts";
 import type { TableSurface, TreeRow } from "#src/tables/data/types.ts";
 import { changeView, toggleRow, viewOf } from "#src/tables/data/views.ts";
 
@@ -62,7 +63,7 @@ export function stayInPlace(
 export const mayHaveSubRecords = ({ rows }: TableSurface, recordId: string): boolean =>
   (rows.tree?.placeOf(recordId)?.depth ?? 0) < TABLE_LIMITS.depth - 1;
 
-/** An empty one below the record; answers its id. The first one of a table also makes the field that links them. */
+/** A new one below the record; answers its id. The first one of a table also makes the field that links them. */
 export async function insertSubRecord(surface: TableSurface, parentId: string): Promise<string> {
   const { session } = surface;
   const id = newId();
@@ -72,6 +73,7 @@ export async function insertSubRecord(surface: TableSurface, parentId: string): 
       id,
       table_id: session.tableId,
       parent_record_id: parentId,
+      data: cellsOfNewRecord(surface),
       ...(known && { parent_field_id: known }),
     },
   });
