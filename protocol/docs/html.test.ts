@@ -49,6 +49,14 @@ test("stored pictures are written for readers outside alone", () => {
   );
 });
 
+test("cells that reach down stay within the head of their table", () => {
+  const table = markdownToDocument(
+    '<table><tr><th rowspan="2">a</th><th>b</th></tr><tr><th>c</th></tr><tr><td>d</td><td>e</td></tr></table>',
+  );
+  const rows = documentToHtml(table, { whole: true }).replace(/<\/?(p|t[dh]|table)\b[^>]*>/g, "");
+  expect(rows).toBe("<thead><tr>ab</tr><tr>c</tr></thead><tbody><tr>de</tr></tbody>");
+});
+
 test("HTML from outside becomes simple Markdown", () => {
   const page = `<h2> A </h2><p>b <b>c</b><br>d</p><ol><li>e</li><li><a href="/f">f</a></li></ol><div><p></p><p></p></div>
     <pre><code>g\n</code></pre><table><tr><th>h</th><td>i</td></tr></table>`;

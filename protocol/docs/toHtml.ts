@@ -127,9 +127,19 @@ function writeTable({ content = [] }: DocumentNode, options: WriterOptions): str
     return `<tr>${written.join("")}</tr>`;
   });
   const hasHeader = content[0]?.content?.some(({ type }) => type === "tableHeader") ?? false;
-  const head = hasHeader ? `<thead>${rows.shift()}</thead>` : "";
+  const headRows = options.whole ? rowsJoined(content) : 1;
+  const head = hasHeader ? `<thead>${rows.splice(0, headRows).join("")}</thead>` : "";
   const body = rows.length > 0 || !hasHeader ? `<tbody>${rows.join("")}</tbody>` : "";
   return `<table>${head}${body}</table>`;
+}
+
+/** A cell can't go on from the head of a table into its body. */
+function rowsJoined(rows: DocumentNode[]): number {
+  let end = 1;
+  for (let row = 0; row < end && row < rows.length; row++)
+    for (const { attrs } of rows[row]!.content ?? [])
+      end = Math.max(end, row + (Number(attrs?.rowspan) || 1));
+  return end;
 }
 
 function writeImage({ attrs = {}, marks }: DocumentNode, { whole, assets }: WriterOptions): string {

@@ -55,7 +55,7 @@ function asMammothReads(archive: Archive) {
       const bytes = Buffer.from((await archive.read(name)) ?? []);
       if (!encoding) return bytes;
       const text = bytes.toString(encoding as BufferEncoding);
-      return encoding.startsWith("utf") && name.endsWith(".xml") ? withSizes(withKnownWords(text)) : text;
+      return encoding.startsWith("utf") && name.endsWith(".xml") ? withPictures(withKnownWords(text)) : text;
     },
   };
 }
@@ -79,20 +79,29 @@ function asWords(formula: string, sign: string): string {
   return latex && `<w:r><w:t xml:space="preserve">${start}${sign}${latex}${end}</w:t></w:r>`;
 }
 
-/** A picture's width would be passed over: it stands before the words that describe it. */
-const withSizes = (xml: string): string =>
-  xml.replace(
-    /(<wp:extent\b[^>]*?\scx="(\d+)"[^>]*>(?:(?!<wp:docPr\b)[^])*<wp:docPr\b)([^>]*?)(\/?>)/g,
-    (_, before: string, size: string, attributes: string, end: string) => {
-      const [alt] = ["descr", "title"].flatMap(
-        (name) => new RegExp(` ${name}="([^"]+)"`).exec(attributes)?.[1] ?? [],
-      );
+/** A picture's width would be passed over, so that it goes before the words that describe the picture. */
+const withPictures = (xml: string): string =>
+  xml
+    .replace(TOLD_TWICE, "$1")
+    // what floats beside a text comes to stand below it
+    .replace(/<w:drawing>(\s*<wp:anchor\b(?:(?!<\/w:drawing>)[^])*)<\/w:drawing>/g, "<w:pict>$1</w:pict>")
+    .replace(DESCRIBED, (_, before: string, size: string, attributes: string) => {
+      const [, alt = ""] = / descr="([^"]+)"/.exec(attributes) ?? / title="([^"]+)"/.exec(attributes) ?? [];
       const width = Math.round(Number(size) / UNITS_PER_PIXEL);
-      const described = ` descr="${width < FULL_WIDTH ? width : ""}${SIZE_SIGN}${alt ?? ""}"`;
-      return before + attributes.replace(/ descr="[^"]*"/, "") + described + end;
-    },
-  );
+      const described = `${width < FULL_WIDTH ? width : ""}${SIZE_SIGN}${alt}`;
+      return `${before}${attributes.replace(/ descr="[^"]*"/, "")} descr="${described}"`;
+    });
 
+const WITHIN = String.raw`(?:(?!</?mc:)[^])*`;
+/** Some files have each picture a second time, for programs of twenty years ago. */
+const TOLD_TWICE = new RegExp(
+  [
+    String.raw`<mc:AlternateContent>\s*<mc:Choice\b[^>]*>(${WITHIN}<pic:pic\b${WITHIN})</mc:Choice>\s*`,
+    String.raw`<mc:Fallback>${WITHIN}</mc:Fallback>\s*</mc:AlternateContent>`,
+  ].join(""),
+  "g",
+);
+const DESCRIBED = /(<wp:extent\b[^>]*?\scx="(\d+)"(?:(?!<wp:docPr\b)[^])*<wp:docPr\b)([^>]*[^>/])/g;
 const UNITS_PER_PIXEL = 9_525;
 /** Of a page's text. What is as wide as that stays so, however wide a document is. */
 const FULL_WIDTH = 560;
