@@ -145,6 +145,18 @@ test("branches, working trees and commits are listed with what belongs to them",
   expect(await git.listCommits(root, { skip: 1 })).toMatchObject({ commits: [{ hash: first }] });
 });
 
+test("working trees are folders with files: neither a bare repository nor the history of a submodule", async () => {
+  const { git, root, at, shell, commit } = await openRepository();
+  commit({ a: "1" });
+  shell("clone", "-q", "--bare", root, at("bare.git"));
+  shell("-C", at("bare.git"), "worktree", "add", "-q", at("tree"), "main");
+  shell("-c", "protocol.file.allow=always", "submodule", "--quiet", "add", at("bare.git"), "sub");
+  for (const name of ["tree", "sub"])
+    expect(await git.listWorktrees(at(name))).toMatchObject({
+      worktrees: [{ path: at(name), branch: "main", isCurrent: true }],
+    });
+});
+
 test("a plain folder, a closed one, and one that claims another's history are no repositories", async () => {
   const project = await openRepository();
   const { git } = project;

@@ -91,6 +91,7 @@ export async function listBranches(git: GitRunner, repository: OpenedRepository)
   }));
 }
 
+/** Where people can work: a repository without files of its own only has the others. */
 export async function listWorktrees(git: GitRunner, repository: OpenedRepository): Promise<GitWorktree[]> {
   const list = ["worktree", "list", "--porcelain"];
   const { output } = await git.look(repository, [...list, "-z"]).catch(() =>
@@ -100,7 +101,7 @@ export async function listWorktrees(git: GitRunner, repository: OpenedRepository
       .then((found) => ({ output: Buffer.from(String(found.output).replaceAll("\n", "\0")) })),
   );
   const blocks = String(output).split("\0\0").filter(Boolean);
-  return Promise.all(
+  const worktrees = await Promise.all(
     blocks.map(async (block, at) => {
       const words = new Map(
         block.split("\0").map((line): [string, string] => {
@@ -108,7 +109,10 @@ export async function listWorktrees(git: GitRunner, repository: OpenedRepository
           return end < 0 ? [line, ""] : [line.slice(0, end), line.slice(end + 1)];
         }),
       );
-      const path = words.get("worktree") ?? "";
+      if (words.has("bare")) return [];
+      const named = words.get("worktree") ?? "";
+      // of a submodule git names the folder with its history
+      const path = at === 0 && (await realPath(named)) === repository.gitFolder ? repository.top : named;
       return {
         path,
         branch: words.get("branch")?.replace(/^refs\/heads\//, "") ?? null,
@@ -120,6 +124,7 @@ export async function listWorktrees(git: GitRunner, repository: OpenedRepository
       };
     }),
   );
+  return worktrees.flat();
 }
 
 export async function listCommits(
