@@ -77,15 +77,30 @@ const isCut = (answer: Answer) => answer.success && answer.isCut === true;
 const isSecret = (path: string) => secretKindOfName(fileNameOf(path)) !== undefined;
 
 function withoutSecrets(diff: string, files: string[], isCutShort: boolean) {
-  const secretFiles = files.filter(isSecret);
-  const parts = diff.split(/^(?=diff --git )/m);
-  const shown = parts.filter((part) => !secretFiles.some((path) => part.split("\n", 1)[0]!.includes(path)));
+  // "cc": of a file with a conflict
+  const parts = diff.split(/^(?=diff --(?:git|cc) )/m);
+  const hidden = new Set(files.filter(isSecret));
+  const shown = parts.filter((part) => {
+    const names = namesOfPart(part);
+    const isHidden = names.some(isSecret);
+    // under its new name a file holds the same keys
+    if (isHidden) for (const name of names) hidden.add(name);
+    return !isHidden;
+  });
   return {
     files,
-    secretFiles,
+    secretFiles: files.filter((path) => hidden.has(path)),
     diff: shown.join("").trimEnd(),
     ...(isCutShort && { truncated: true as const }),
   };
+}
+
+/** What the file was called and is called, where any of its lines show. */
+function namesOfPart(part: string): string[] {
+  const [head = ""] = part.split(/^@@/m, 1);
+  return Array.from(head.matchAll(/^(?:---|\+\+\+) (.+?)\t?$/gm), ([, name = ""]) =>
+    unquoted(name).replace(/^[ab]\//, ""),
+  );
 }
 
 /** Of all new files together. */
