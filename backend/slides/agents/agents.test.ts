@@ -5,7 +5,7 @@ import type { SlidePage } from "#protocol/slides/model.ts";
 import { projectPageToSlidePage, projectThemeToSlideTheme } from "#protocol/slides/record.ts";
 import { startTestBackend, type TestBackend } from "../../testing.ts";
 import { applyEdits } from "./applyEdits.ts";
-import { inOwnWords } from "./ownWords.ts";
+import { changesInOwnWords } from "./ownWords.ts";
 import { pageWithInks } from "./withInks.ts";
 
 const words = (id: string, content: string) => ({ id, type: "text", content: `<p>${content}</p>` });
@@ -124,12 +124,65 @@ it("words that a model puts into a box under another name are there", () => {
 it.each([
   ["Revenue\n+12 %", "<p>Revenue</p><p>+12 %</p>"],
   ["• One\n• Two", "<ul><li><p>One</p></li><li><p>Two</p></li></ul>"],
+  ["Costs\n**-3 %**", "<p>Costs<br><strong>-3 %</strong></p>"],
+  ["| A | B |\n|---|---|\n| 1 | 2 |", expect.stringMatching(/^<table.*<td>.*2/)],
   ["A **bold** word", "<p>A <strong>bold</strong> word</p>"],
   ["<p>One</p>\n<p>Two</p>", "<p>One</p>\n<p>Two</p>"],
   ["Go", "Go"],
 ])("lines that a model writes stay lines: %j", (text, content) => {
-  expect(inOwnWords("shape", { text })).toEqual({ text: content });
-  expect(inOwnWords("shape", { text: { content: text } })).toEqual({ text: { content } });
+  expect(changesInOwnWords("shape", { text })).toEqual({ text: content });
+  expect(changesInOwnWords("shape", { text: { content: text } })).toEqual({ text: { content } });
+});
+
+it.each<[object, object]>([
+  [
+    { type: "circle", fill: "#ff0000" },
+    { type: "shape", pathFormula: "ellipse" },
+  ],
+  [
+    { type: "heading", text: "Hi" },
+    { type: "text", content: "<p>Hi</p>", textType: "title" },
+  ],
+  [{ type: "line", x: 10, y: 20, width: 0, height: 300 }, { height: 302.667 }],
+  [
+    { type: "table", headers: ["A"], rows: [["1"]] },
+    { data: [[{ text: "A" }], [{ text: "1" }]], theme: { headerRow: true } },
+  ],
+  [
+    {
+      type: "chart",
+      chartType: "doughnut",
+      data: { labels: ["a", "b"], datasets: [{ label: "Share", data: [1, 2] }] },
+    },
+    { chartType: "ring", data: { labels: ["a", "b"], legends: ["Share"], series: [[1, 2]] } },
+  ],
+  [
+    {
+      type: "chart",
+      chartType: "pie",
+      data: [
+        { name: "a", value: 3 },
+        { name: "b", value: 4 },
+      ],
+    },
+    { data: { labels: ["a", "b"], series: [[3, 4]] } },
+  ],
+  [
+    { type: "shape", fill: "linear-gradient(90deg, #ff0000, #0000ff 80%)" },
+    { gradient: { rotate: 0, colors: [{ color: "#ff0000" }, { color: "#0000ff" }] } },
+  ],
+])("an element that a model describes as elsewhere is what it means: %j", (element, expected) => {
+  expect(projectPageToSlidePage(pageWithInks({ elements: [element] }, THEME)).elements[0]).toMatchObject(
+    expected,
+  );
+});
+
+it("a page gets the ground that a model names in its own way, and none loses an element in silence", () => {
+  const ground = (background: unknown) =>
+    projectPageToSlidePage(pageWithInks({ background }, THEME)).background;
+  expect(ground("#123456")).toEqual({ type: "solid", color: "#123456" });
+  expect(ground({ type: "gradient", colors: ["#000000", "#ffffff"] })).toMatchObject({ type: "gradient" });
+  expect(() => pageWithInks({ elements: [{ type: "hologram" }] }, THEME)).toThrow("ELEMENT_KIND_UNKNOWN");
 });
 
 let backend: TestBackend | undefined;

@@ -8,7 +8,7 @@ import { projectElementToSlideElement } from "#protocol/slides/records/elements.
 import { isSame } from "#protocol/slides/same.ts";
 import { isRecord } from "#protocol/values.ts";
 import { slideFailure } from "../failures.ts";
-import { inOwnWords } from "./ownWords.ts";
+import { changesInOwnWords } from "./ownWords.ts";
 import { elementWithInk, pageWithInks } from "./withInks.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -46,7 +46,7 @@ export function applyEdits(
       if (edit.after && pages[find(edit.after)] === page) continue;
       pages.splice(at, 1);
       insert(page, edit.after);
-    } else if (edit.op === "change_page") pages[at] = changePage(page, edit.fields);
+    } else if (edit.op === "change_page") pages[at] = changePage(page, pageWithInks(edit.fields, theme));
     else if (edit.op === "add_element")
       pages[at] = addElement(page, elementWithInk(edit.element, page, theme));
     else {
@@ -57,7 +57,10 @@ export function applyEdits(
       else if (edit.op === "change_element")
         pages[at] = {
           ...page,
-          elements: page.elements.with(place, changeElement(element, inOwnWords(element.type, edit.fields))),
+          elements: page.elements.with(
+            place,
+            changeElement(element, changesInOwnWords(element.type, edit.fields)),
+          ),
         };
       else pages[at] = withoutElement(page, element.id);
     }

@@ -1,9 +1,11 @@
 import { markdownToDocument } from "#protocol/docs/fromMarkdown.ts";
 import { countMarkdownSignals } from "#protocol/docs/paste.ts";
 import { documentToHtml } from "#protocol/docs/toHtml.ts";
-import { list } from "#protocol/slides/records/loose.ts";
+import type { SlideElementType } from "#protocol/slides/model.ts";
 import { wordsOfHtml } from "#protocol/slides/words.ts";
 import { isRecord } from "#protocol/values.ts";
+import { cellsOf, chartInOwnWords } from "./ownData.ts";
+import { lineInOwnWords, shapeInOwnWords, withOwnKind } from "./ownLooks.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -22,14 +24,35 @@ const FIELDS_OF_TEXT: Readonly<Record<string, string>> = {
 };
 
 /**
- * What a model says of an element, as decks have it. Words under another name would be lost without a sound, and those on
- * several lines would run together.
+ * What a model says of an element, as decks have it: it may have learned other names. Words under such a name would be
+ * lost without a sound, and those on several lines would run together.
  */
-export function inOwnWords(type: unknown, fields: Fields): Fields {
-  if (type === "shape") return withLines(fields, "text");
-  if (type === "table" && Array.isArray(fields["data"]))
-    return { ...fields, data: fields["data"].map((row) => list(row).map(markedCell)) };
-  return type === "text" ? withLines(nameFields(fields), "content") : fields;
+export function inOwnWords(loose: Fields): Fields {
+  const fields = withOwnKind(loose);
+  switch (fields["type"]) {
+    case "text":
+      return withLines(nameFields(fields), "content");
+    case "shape":
+      return withLines(shapeInOwnWords(fields), "text");
+    case "line":
+      return lineInOwnWords(fields);
+    case "chart":
+      return chartInOwnWords(fields);
+    case "table":
+      return { ...fields, data: cellsOf(fields).map((row) => row.map(markedCell)) };
+    default:
+      return fields;
+  }
+}
+
+/** The same for some fields of an element that is there. */
+export function changesInOwnWords(type: SlideElementType, fields: Fields): Fields {
+  if (type === "text") return withLines(nameFields(fields), "content");
+  if (type === "shape") return withLines(shapeInOwnWords(fields), "text");
+  if (type === "chart" && fields["data"]) return chartInOwnWords(fields);
+  return type === "table" && (fields["data"] ?? fields["rows"])
+    ? { ...fields, data: cellsOf(fields).map((row) => row.map(markedCell)) }
+    : fields;
 }
 
 function nameFields(fields: Fields): Fields {
@@ -64,8 +87,11 @@ function linesToHtml(text: string): string {
   if (HAS_LINES.test(text)) return text;
   // as people write them where there are no lists
   const listed = text.replace(/^([ \t]*)[•‣▪·][ \t]+/gm, "$1- ");
-  if (!/<\w/.test(text) && countMarkdownSignals(listed) > 0)
-    return documentToHtml(markdownToDocument(listed));
+  if (!/<\w/.test(text) && countMarkdownSignals(listed) > 0) {
+    // else Markdown joins lines
+    const broken = listed.replace(/(\S)\r?\n(?=\S)/g, "$1  \n");
+    return documentToHtml(markdownToDocument(broken));
+  }
   const lines = text.split(/\r?\n/);
   return lines.length < 2 ? text : lines.map((line) => `<p>${line || "<br>"}</p>`).join("");
 }

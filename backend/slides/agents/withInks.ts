@@ -7,12 +7,15 @@ import {
   type Ink,
   paintedWith,
 } from "#protocol/slides/inks.ts";
+import { isKnownElementType } from "#protocol/slides/elementFields.ts";
 import type { SlideElement, SlidePage, SlideTheme } from "#protocol/slides/model.ts";
 import { projectPageToSlidePage, projectThemeToSlideTheme } from "#protocol/slides/record.ts";
 import { projectElementToSlideElement, tidyElement } from "#protocol/slides/records/elements.ts";
 import { list } from "#protocol/slides/records/loose.ts";
-import { readCellStyle } from "#protocol/slides/tables.ts";
+import { DEFAULT_TABLE_COLOR, readCellStyle } from "#protocol/slides/tables.ts";
 import { isRecord } from "#protocol/values.ts";
+import { slideFailure } from "../failures.ts";
+import { backgroundInOwnWords } from "./ownLooks.ts";
 import { inOwnWords } from "./ownWords.ts";
 
 /**
@@ -35,14 +38,17 @@ function themeWithInk(loose: unknown): SlideTheme {
   return isSaid ? theme : { ...theme, fontColor: inkOn(groundOfPage({}, theme), theme).color };
 }
 
-export function pageWithInks(page: Fields, theme: SlideTheme): Fields {
-  const { elements } = page;
+export function pageWithInks(loose: Fields, theme: SlideTheme): Fields {
+  const { elements } = loose;
+  const page = loose["background"]
+    ? { ...loose, background: backgroundInOwnWords(loose["background"]) }
+    : loose;
   if (!Array.isArray(elements)) return page;
   const { background } = projectPageToSlidePage({ ...page, elements: [] });
   const beneath = new Array<SlideElement>();
-  const inked = elements.map((loose: unknown) => {
-    if (!isRecord(loose)) return loose;
-    const drawn = elementWithInk(loose, { elements: beneath, ...(background && { background }) }, theme);
+  const inked = elements.map((each: unknown) => {
+    if (!isRecord(each)) return each;
+    const drawn = elementWithInk(each, { elements: beneath, ...(background && { background }) }, theme);
     const element = projectElementToSlideElement(drawn);
     if (element) beneath.push(element);
     return drawn;
@@ -56,10 +62,9 @@ export function elementWithInk(
   page: Pick<SlidePage, "background" | "elements">,
   theme: SlideTheme,
 ): Fields {
-  const tidy = tidyElement(loose);
-  const fields = inOwnWords(tidy["type"], tidy);
-  const element = projectElementToSlideElement(fields);
-  if (!element) return loose;
+  const fields = inOwnWords(tidyElement(loose));
+  const element = isKnownElementType(fields["type"]) && projectElementToSlideElement(fields);
+  if (!element) throw slideFailure("ELEMENT_KIND_UNKNOWN", { values: { kind: String(loose["type"]) } });
   const ground = groundOfElement(element, page.elements, page, theme);
   const ink = inkOn(ground, theme);
   switch (element.type) {
@@ -81,7 +86,11 @@ export function elementWithInk(
         ...fields,
       };
     case "table":
-      return { ...fields, data: list(fields["data"]).map((row) => list(row).map(cellOn(ground, theme))) };
+      return {
+        ...(element.data.length > 1 && { theme: tableTheme(theme) }),
+        ...fields,
+        data: list(fields["data"]).map((row) => list(row).map(cellOn(ground, theme))),
+      };
     default:
       return fields;
   }
@@ -89,6 +98,13 @@ export function elementWithInk(
 
 const wordsIn = (fields: Fields, { color, key }: Ink) =>
   fields["defaultColor"] ? {} : { defaultColor: color, defaultColorThemeKey: key };
+
+/** As people get it, but in a colour of the deck on which the white words of its head can be read. */
+const tableTheme = ({ themeColors }: SlideTheme) => ({
+  color: themeColors.find((color) => isReadable("#ffffff", color)) ?? DEFAULT_TABLE_COLOR,
+  headerRow: true,
+  stripedRows: true,
+});
 
 /** Charts and tables have a dark grey of their own. */
 const PLAIN = "#333333";

@@ -51,7 +51,7 @@ const inputs = {
       .array(fields)
       .min(1)
       .describe(
-        "Each {elements, background?, notes?, turningMode?}. An element has type (text, image, shape, line, table, chart, latex), x, y, width, height in pixels, and its own fields: text has content (HTML), defaultFontSize (points), defaultColor; image has src (a file or address); shape has pathFormula (rect, roundRect, ellipse, triangle, rightArrow, chevron, star5 …), fill, text; line has start, end; table has data (rows of texts); chart has chartType, data {labels, legends, series}.",
+        "Each {elements, background?, notes?, turningMode?}. An element has type (text, image, shape, line, table, chart, latex), x, y, width, height in pixels, and its own fields: text has content (HTML), defaultFontSize (points), defaultColor; image has src (a file or address); shape has pathFormula (rect, roundRect, ellipse, triangle, rightArrow, chevron, star5 …), fill, text; line has start, end ([x, y], from its own x, y); table has data (rows of texts, the first with the names of the columns); chart has chartType (bar stands, column lies, line, area, pie, ring, radar, scatter), data {labels, legends, series}. What says no colour gets one that can be read.",
       ),
   }),
   edit: z.object({

@@ -1,0 +1,43 @@
+import { list, type Loose, number, record } from "#protocol/slides/records/loose.ts";
+
+/** Numbers and cells as models know them from other libraries, in the form that decks have. */
+
+const CHART_TYPES: Readonly<Record<string, string>> = {
+  doughnut: "ring",
+  donut: "ring",
+  horizontalbar: "column",
+  "horizontal-bar": "column",
+};
+
+/** "labels" beside "datasets" or "series" of objects, or a list of names with their values. */
+export function chartInOwnWords(fields: Loose): Loose {
+  const type = String(fields["chartType"] ?? "").toLowerCase();
+  const source = fields["data"] ?? fields;
+  const { labels, categories, datasets, series } = record(source) ?? {};
+  const given: readonly unknown[] = Array.isArray(source) ? [{ data: source }] : list(datasets ?? series);
+  const sets = given.map(record).filter((set) => set !== undefined);
+  const named = { ...fields, ...(Object.hasOwn(CHART_TYPES, type) && { chartType: CHART_TYPES[type] }) };
+  if (sets.length === 0) {
+    if (!categories || labels) return named;
+    return { ...named, data: { ...record(source), labels: categories } };
+  }
+  const valuesOf = (set: Loose) => list(set["data"] ?? set["values"]);
+  const names = valuesOf(sets[0]!).flatMap(
+    (value) => record(value)?.["name"] ?? record(value)?.["label"] ?? [],
+  );
+  const legends = sets.map((set) => set["label"] ?? set["name"] ?? "").filter(Boolean);
+  return {
+    ...named,
+    data: {
+      labels: labels ?? categories ?? names,
+      ...(legends.length === sets.length && { legends }),
+      series: sets.map((set) => valuesOf(set).map((value) => number(record(value)?.["value"] ?? value) ?? 0)),
+    },
+  };
+}
+
+/** The names of the columns may stand by themselves. */
+export function cellsOf({ data, headers, rows }: Loose): unknown[][] {
+  const cells = list(data ?? rows).map((row) => [...list(row)]);
+  return Array.isArray(headers) ? [headers, ...cells] : cells;
+}
