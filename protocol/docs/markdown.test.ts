@@ -110,6 +110,12 @@ test.each<[what: string, block: DocumentNode, markdown: string]>([
   expect(documentToMarkdown(doc(block))).toBe(markdown);
 });
 
+test("words in joined cells stay together for them, whatever colours they have", () => {
+  const cell = node("tableCell", { colspan: 2 }, p(text("a", "bold"), text("b", "bold", "underline")));
+  const table = node("table", undefined, node("tableRow", undefined, cell));
+  expect(documentToMarkdown(doc(table), { whole: true })).toContain("<strong>ab</strong>");
+});
+
 test("readers outside get lists, cells and pictures that every program understands", () => {
   const markdown = [
     "1. a\n   - b\n     - [x] c\n\n   more\n\n   ```ts\n   x\n   ```\n2. d",

@@ -172,9 +172,16 @@ function writeHtmlTable(rows: DocumentNode[][], options: WriterOptions): string 
       const words = lineBlocksOf(cell).map((block) =>
         (block.content ?? []).map((node) => writeInlineHtml(node, options)).join(""),
       );
-      return `<${tag}${spans.join("")}>${words.join(options.whole ? "<br>" : " ")}</${tag}>`;
+      const inner = options.whole ? withoutSeams(words.join("<br>")) : words.join(" ");
+      return `<${tag}${spans.join("")}>${inner}</${tag}>`;
     });
   return ["<table>", ...rows.flatMap((row) => ["<tr>", ...cells(row), "</tr>"]), "</table>"].join("\n");
+}
+
+/** Words that differ only in what isn't written here are one: whoever looks for them finds them so. */
+function withoutSeams(html: string): string {
+  const joined = html.replace(/<\/(code|strong|em|del)><\1>/g, "");
+  return joined === html ? html : withoutSeams(joined);
 }
 
 function writeInlineHtml(node: DocumentNode, options: WriterOptions): string {
