@@ -18,6 +18,11 @@ test.each<[what: string, document: unknown, words: string]>([
   ["nothing", null, ""],
   ["an empty document", { type: "doc", content: [] }, ""],
   [
+    "gaps",
+    { content: [null, { type: "math", content: [null] }, { ...p("a"), content: [null, text("a")] }] },
+    "a",
+  ],
+  [
     "unknown nodes",
     { content: [{ type: "callout", content: [p("a"), text("b"), { type: "poll" }] }] },
     "a\nb",

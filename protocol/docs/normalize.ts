@@ -38,7 +38,7 @@ function withBlockIds(document: DocumentNode): DocumentNode {
 
 /** Puts each node where the schema allows it. The content may come from anywhere. */
 export function fitToSchema(document: DocumentNode): DocumentNode {
-  const content = Array.isArray(document.content) ? document.content : [];
+  const content = childrenOf(document);
   return content.length > 0 ? { type: "doc", content: blocksOf(content, 0) } : EMPTY_DOCUMENT;
 }
 

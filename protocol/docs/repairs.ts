@@ -21,6 +21,7 @@ export function normalizeMathNodes(
       changed: true,
     };
   }
+  if (node.type === "mathematics") return { node, changed: false };
   const children = node.content?.map((child) => normalizeMathNodes(child, node.type));
   if (!children?.some(({ changed }) => changed)) return { node, changed: false };
   return { node: { ...node, content: children.map((child) => child.node) }, changed: true };
@@ -54,7 +55,7 @@ export function repairDirectiveParagraphs(document: unknown): { pmJson: Document
 function directiveText(block: DocumentNode | undefined): string {
   if (block?.type !== "paragraph" || !Array.isArray(block.content)) return "";
   return block.content
-    .map((child) => (child.type === "hardBreak" ? "\n" : (child.text ?? "")))
+    .map((child: DocumentNode | null) => (child?.type === "hardBreak" ? "\n" : (child?.text ?? "")))
     .join("")
     .trim();
 }
