@@ -191,7 +191,7 @@ export interface TreeRow {
   hasChildren: boolean;
   isOpen: boolean;
   parentId: string | null;
-  /** Counted from 1 among those that hang below nothing. */
+  /** Counted from 1 among those of its group that hang below nothing. */
   rootNumber: number;
 }
 

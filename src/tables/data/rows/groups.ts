@@ -27,6 +27,17 @@ export function placeGroups({ fields, nodes }: GroupTree): GroupPlace[] {
   return places;
 }
 
+/** A row counted from 1 within its innermost group. */
+export function numberInGroup(groups: readonly GroupPlace[], place: number): number {
+  let [first, behind] = [0, groups.length];
+  while (first < behind) {
+    const middle = (first + behind) >> 1;
+    if (groups[middle]!.place <= place) first = middle + 1;
+    else behind = middle;
+  }
+  return place + 1 - (groups[first - 1]?.place ?? 0);
+}
+
 /** The places of the rows that don't show. */
 export const foldedPlaces = (groups: readonly GroupPlace[], folded: ReadonlySet<string>) =>
   groups.filter(({ path }) => folded.has(path)).map(({ place, count }) => [place, place + count] as const);

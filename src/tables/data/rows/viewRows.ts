@@ -12,7 +12,7 @@ import { createPages, type Pages } from "#src/services/pages.ts";
 import { isSilence, type Placement } from "../session/outbox.ts";
 import type { RecordHold, Records } from "../session/recordCache.ts";
 import type { GroupNodes, SurfaceState, TreeData, TreeRow, ViewRows } from "../types.ts";
-import { foldedPlaces, type GroupPlace, groupRows, placeGroups } from "./groups.ts";
+import { foldedPlaces, type GroupPlace, groupRows, numberInGroup, placeGroups } from "./groups.ts";
 import { type InsertedRows, layRows, type RowLayout } from "./layout.ts";
 
 /** The rows of a view that the server evaluates, page by page. */
@@ -500,7 +500,7 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
       hasChildren: place.has_children,
       isOpen: shown().openRows.has(id),
       parentId: place.parent_id,
-      rootNumber: place.root + 1,
+      rootNumber: numberInGroup(reading.groups?.places ?? [], place.root),
     };
   }
 }
