@@ -508,8 +508,9 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
       if (id) openRecord(surface, id, { withComments: true });
     },
     onReadonlyCellOpen: ([, row]) => {
-      const id = rows.idAt(row);
-      if (id) openRecord(surface, id);
+      // one that is still on its way, or was deleted a moment ago, has nothing to show
+      const record = recordAt(place, row);
+      if (record) openRecord(surface, record.id);
     },
     onCellPreview: openPart,
     onTreeToggle: (row) => {
