@@ -1,17 +1,17 @@
 import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { openCodeChangesTab } from "../changesTab.ts";
 import { useCodeGitStatus } from "../gitStatus.ts";
-import type { GitViewProps } from "../pane/gitViews.ts";
+import type { GitViewProps, OpenFileHow } from "../pane/gitViews.ts";
 import { ChangesFileTree, type ChangesTreeSection } from "./changesFileTree.tsx";
 import { changeKey, type ChangeSection, NOTHING_SELECTED, reduceChangeSelection } from "./changeSelection.ts";
 import { buildChangesTree, type ChangesNode, relativePath } from "./changesTree.ts";
 import type { StatusLetter } from "./fileStatus.ts";
+import { openChange } from "./openChange.ts";
 import { openFileAction, useChangeActions } from "./useGitActions.tsx";
-import { joinPath } from "./worktrees/location.ts";
 
 /** What has changed: what goes into the next commit first, then the rest. */
-export function ChangedFiles({ rootPath, spaceId, tabScopeKey, onOpenFile }: GitViewProps) {
+export function ChangedFiles(props: GitViewProps) {
+  const { rootPath } = props;
   const { t } = useTranslation("kivcode");
   const { gitStatus, stagedStatus, unstagedStatus, repositories, isCut } = useCodeGitStatus(rootPath, {
     assumeRepo: true,
@@ -63,18 +63,13 @@ export function ChangedFiles({ rootPath, spaceId, tabScopeKey, onOpenFile }: Git
       key.startsWith(start) ? relativePath(rootPath, key.slice(start.length)) : [],
     );
   };
-  /** What has gone, and other repositories, only have changes to show. */
   const canBeEdited = (node: ChangesNode) =>
     node.type === "file" && node.status !== "D" && !repositories.has(node.id);
   /** Nothing is staged that a conflict could go back to, and other repositories hold work of their own. */
   const canBeDiscarded = (node: ChangesNode) =>
     node.type === "directory" || (node.status !== "U" && !repositories.has(node.id));
-  const open = (node: ChangesNode, stays: boolean) => {
-    if (node.type === "directory") return;
-    if (!canBeEdited(node))
-      openCodeChangesTab({ tabScopeKey, rootPath, spaceId, focusRelativePath: pathOf(node) });
-    else onOpenFile(joinPath(rootPath, pathOf(node)), stays ? { stays } : { withChanges: true });
-  };
+  const open = (node: ChangesNode, how?: OpenFileHow) =>
+    node.type === "file" && void openChange(props, { path: pathOf(node), status: node.status }, how);
   if (gitStatus.size === 0)
     return <p className="px-4 py-2 text-muted">{t("gitFlow.clean", "所有更改都已提交")}</p>;
   return (
@@ -87,12 +82,12 @@ export function ChangedFiles({ rootPath, spaceId, tabScopeKey, onOpenFile }: Git
           setSelection((before) =>
             reduceChangeSelection(before, { mode, section, path: node.id, orderedPaths }),
           );
-          if (mode === "replace") open(node, false);
+          if (mode === "replace") open(node);
         }}
         actionsOf={(node, section) => {
           const paths = meantBy(node, section);
           return [
-            ...(canBeEdited(node) ? [openFileAction(() => open(node, true))] : []),
+            ...(canBeEdited(node) ? [openFileAction(() => open(node, { stays: true }))] : []),
             ...(section === "unstaged" && canBeDiscarded(node) ? [discard(paths)] : []),
             section === "unstaged" ? stage(paths) : unstage(paths),
           ];

@@ -1,4 +1,5 @@
 import { fnv1aHex } from "#src/services/fnv1a.ts";
+import { tabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { beforeEach, expect, test, vi } from "vitest";
 import { buildGitChangeFiles, groupGitChangeFiles, parseNumstat } from "./changeFiles.ts";
 import { buildChangesTree, directoriesAbove, flattenChangesTree } from "./changesTree.ts";
@@ -6,6 +7,7 @@ import { NOTHING_SELECTED, reduceChangeSelection } from "./changeSelection.ts";
 import { checkoutSessionBranch } from "./checkout.ts";
 import { redactGitErrorText } from "./failureLog.ts";
 import { formatGitError } from "./gitErrors.ts";
+import { openChange } from "./openChange.ts";
 
 test.each([
   ["3\t2\tsrc/a b.ts", "src/a b.ts", 3, 2],
@@ -64,6 +66,27 @@ test("folders that hold nothing else stand in one row, before the files", () => 
   expect(shown(nodes, "a/b/c")).toEqual(["0 a", "1 b/c", "1 z"]);
   expect(directoriesAbove(nodes, "/r/a/b/c/x")).toEqual(["a", "a/b/c"]);
   expect(shown(tree("a\\b ", "a/b"))).toEqual(["0 a", "1 b", "0 a\\b "]);
+});
+
+test("only files open in the editor; a link to a folder and what has gone show what changed", async () => {
+  window.Norvane = {
+    fileSystem: {
+      pathExists: async (path) => {
+        const isDirectory = path === "/r/link";
+        return { success: true, exists: path !== "/r/gone", isDirectory, isFile: !isDirectory };
+      },
+    },
+  };
+  const onOpenFile = vi.fn();
+  const view = { rootPath: "/r", spaceId: null, tabScopeKey: "desktop", onOpenFile };
+  for (const [path, status] of [
+    ["link", "?"],
+    ["gone", "D"],
+    ["file", "M"],
+  ] as const)
+    await openChange(view, { path, status });
+  expect(onOpenFile.mock.calls).toEqual([["/r/file", { withChanges: true }]]);
+  expect(tabScope("desktop").items["codechanges:/r"]?.meta?.["requestedRelativePath"]).toBe("gone");
 });
 
 test("a range begins at the anchor of its own section", () => {

@@ -6,7 +6,6 @@ import { Button } from "#src/ui/button.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { MenuEntries } from "#src/ui/menuEntries.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
-import { openCodeChangesTab } from "../changesTab.ts";
 import { useCodeGitStatus } from "../gitStatus.ts";
 import type { GitViewProps } from "../pane/gitViews.ts";
 import { useBranchMenu } from "./branches/useBranchMenu.tsx";
@@ -14,12 +13,13 @@ import { AT_THE_TOP, type GitChangeFile, type GitChangeGroup } from "./changeFil
 import { ChangesFileTree } from "./changesFileTree.tsx";
 import type { ChangesNode } from "./changesTree.ts";
 import { ChangedLineCount } from "./marks.tsx";
+import { openChange } from "./openChange.ts";
 import { openFileAction, useChangeActions } from "./useGitActions.tsx";
 import { useGitChanges } from "./useGitChanges.ts";
-import { joinPath } from "./worktrees/location.ts";
 
 /** The branch, how much goes into the next commit, and what has changed by the folders at the top. */
-export function GitPanel({ rootPath, spaceId, tabScopeKey, onOpenFile }: GitViewProps) {
+export function GitPanel(props: GitViewProps) {
+  const { rootPath, spaceId, tabScopeKey } = props;
   const { t } = useTranslation("kivcode");
   const status = useCodeGitStatus(rootPath, { assumeRepo: true });
   const { branch, branchMeta, changeRevision, isCut, isOutdated } = status;
@@ -82,18 +82,13 @@ export function GitPanel({ rootPath, spaceId, tabScopeKey, onOpenFile }: GitView
           aria-label={t("sidebar.gitSection", "Git")}
           sections={sections}
           isSelected={() => false}
-          onPress={(node) => {
-            if (node.type === "directory") return;
-            if (!canBeEdited(byPath.get(node.path)))
-              openCodeChangesTab({ tabScopeKey, rootPath, spaceId, focusRelativePath: node.path });
-            else onOpenFile(joinPath(rootPath, node.path), { withChanges: true });
-          }}
+          onPress={(node) => node.type === "file" && void openChange(props, node)}
           actionsOf={(node) => {
             const [isStaged, isWhole] = stagingOf(factsOf(node));
             const discarded = pathsOf(node).filter((path) => canBeDiscarded(byPath.get(path)));
             return [
               ...(node.type === "file" && canBeEdited(byPath.get(node.path))
-                ? [openFileAction(() => onOpenFile(joinPath(rootPath, node.path), { stays: true }))]
+                ? [openFileAction(() => void openChange(props, node, { stays: true }))]
                 : []),
               ...(isWhole || discarded.length === 0 ? [] : [actions.discard(discarded)]),
               ...(isWhole ? [] : [actions.stage(allBelow(node))]),
@@ -119,7 +114,6 @@ export function GitPanel({ rootPath, spaceId, tabScopeKey, onOpenFile }: GitView
   );
 }
 
-/** What has gone, and other repositories, only have changes to show. */
 const canBeEdited = (file: GitChangeFile | undefined) => file?.status !== "D" && !file?.isRepository;
 /** Nothing is staged that a conflict could go back to, and other repositories hold work of their own. */
 const canBeDiscarded = (file: GitChangeFile | undefined) => !file?.conflict && !file?.isRepository;
