@@ -64,7 +64,7 @@ pre { padding: 16px; overflow-x: auto; background: var(--back); border: 1px soli
 code { font: 0.875em/1.6 ui-monospace, "Cascadia Code", Menlo, Consolas, monospace; }
 :not(pre) > code { padding: 2px 5px; background: var(--back); border-radius: 4px; }
 table { display: block; width: max-content; max-width: 100%; margin: 1em 0; overflow-x: auto; border-collapse: collapse; }
-th, td { min-width: 80px; padding: 4px 12px; border: 1px solid var(--line); text-align: start; vertical-align: top; overflow-wrap: break-word; }
+th, td { min-width: 112px; padding: 4px 12px; border: 1px solid var(--line); text-align: start; vertical-align: top; }
 th { background: var(--back); }
 mark { padding: 0 2px; color: inherit; background: hsl(45 95% 60% / 0.4); border-radius: 2px; }
 .task-list { padding: 0; list-style: none; }

@@ -1,20 +1,17 @@
 import { html, raw } from "hono/html";
-import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import type { ShareLink } from "#protocol/api/resource.ts";
-import type { ViewRecordsResponse } from "#protocol/api/table.ts";
 import { CHOICE_COLOR_HEX_MAP } from "#protocol/tables/choiceColors.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
-import type { CellValue, TableRecord, TableView } from "#protocol/tables/model.ts";
-import { shownText } from "#protocol/tables/shownText.ts";
+import type { CellValue, TableView } from "#protocol/tables/model.ts";
 import type { Backend } from "../core/backend.ts";
 import { PALETTE } from "../core/quietPage.ts";
-import { profilesIn } from "../organizations/profiles.ts";
 import { viewsOf } from "./catalog/viewRows.ts";
 import { fieldsOf, hasHiddenFields, type StoredField } from "./fields.ts";
 import type { ViewQuestion } from "./query/asked.ts";
 import { shownFields } from "./query/shownFields.ts";
 import { findTable } from "./schema.ts";
+import { askForRecords, createCellTexts, listOf } from "./tableTexts.ts";
 
 /** Loads nothing: whoever reads it tells nobody. */
 const HEADERS = {
@@ -34,7 +31,7 @@ export async function publicPage(
   link: ShareLink,
   { part, language }: { part: number; language: string },
 ): Promise<Response> {
-  const { db, reader } = backend;
+  const { db } = backend;
   const table = findTable(db, id)!;
   const [view] = viewsOf(db, id) as [TableView, ...TableView[]];
   const fields = shownFields(
@@ -48,16 +45,14 @@ export async function publicPage(
     role: "viewer",
     query: { fields: fields.map((field) => field.id), page_size: TABLE_LIMITS.page, page: part },
   };
-  const answer = new TextDecoder().decode(await reader("tables").ask("viewRecords", question));
-  const page = (JSON.parse(answer) as ApiEnvelope<ViewRecordsResponse>).data!;
-  const records = page.records as TableRecord[];
-  const parts = Math.max(1, Math.ceil(page.total / TABLE_LIMITS.page));
+  const { records, total } = await askForRecords(backend, question);
+  const parts = Math.max(1, Math.ceil(total / TABLE_LIMITS.page));
   // it has become shorter
   if (part > parts) return publicPage(backend, id, link, { part: parts, language });
   const drawCell = createCells(backend, table.organization_id, fields, records, language);
 
   const first = (part - 1) * TABLE_LIMITS.page;
-  const shown = parts > 1 ? `${first + 1}–${first + records.length} / ${page.total}` : page.total;
+  const shown = parts > 1 ? `${first + 1}–${first + records.length} / ${total}` : total;
   const text = await html`<!doctype html>
     <html>
       <head>
@@ -105,24 +100,10 @@ const partsAround = (part: number, parts: number): number[] =>
 const drawPart = (other: number, part: number) =>
   other === part ? html`<b aria-current="page">${other}</b>` : html`<a href="?page=${other}">${other}</a>`;
 
-/** People show by the names that they have in the organisation. */
-function createCells(
-  { db }: Backend,
-  organizationId: string,
-  fields: readonly StoredField[],
-  records: readonly TableRecord[],
-  language: string,
-) {
-  const people = fields.filter(({ field_type }) => classOfField(field_type) === "user");
-  const ids = records.flatMap(({ fields: cells }) => people.flatMap(({ id }) => listOf(cells[id])));
-  const profiles = profilesIn(db, organizationId, [...new Set(ids)]);
-  const names = new Map(profiles.map(({ id, nickname }) => [id, nickname]));
+function createCells(...about: Parameters<typeof createCellTexts>) {
+  const textOf = createCellTexts(...about);
   return (field: StoredField, value: CellValue | undefined) => {
-    const text = people.includes(field)
-      ? listOf(value)
-          .map((id) => names.get(id) ?? "")
-          .join(", ")
-      : shownText(field, value, language);
+    const text = textOf(field, value);
     const { field_type, options } = field;
     if (field_type === "url" && isWebAddress(text))
       return html`<a href="${text}" rel="noopener noreferrer">${text}</a>`;
@@ -135,9 +116,6 @@ function createCells(
     return html`<span>${text}</span>`;
   };
 }
-
-const listOf = (value: CellValue | undefined) =>
-  [value ?? []].flat().filter((item) => typeof item === "string");
 
 const isWebAddress = (text: string) => /^https?:$/.test(URL.parse(text)?.protocol ?? "");
 

@@ -14,6 +14,7 @@ import {
 } from "#protocol/api/document.ts";
 import { HOST_HEADER, HOST_KEY_FILE, HOST_KEY_HEADER } from "#protocol/api/notice.ts";
 import { withQuery } from "#protocol/api/path.ts";
+import { FIELD, type FieldList, RECORD, TABLE } from "#protocol/api/table.ts";
 import { type PresignAnswer, STORAGE, type StoredFileRecord } from "#protocol/api/storage.ts";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { PATIENCE_MS, TEST_TIMEOUT_MS } from "../../../tests/patience.ts";
@@ -102,6 +103,32 @@ it(
   },
   4 * TEST_TIMEOUT_MS,
 );
+
+it("tables that stand in a document go out with their first rows", async () => {
+  const table = await ask<{ id: string }>("POST", TABLE.CREATE, {
+    organization_id: organizationId,
+    name: "Boats",
+  });
+  const { fields } = await ask<FieldList>("GET", FIELD.LIST(table.id));
+  const name = (boat: number) => ({ [fields[0]!.id]: `Boat | ${boat}` });
+  const records = Array.from({ length: 201 }, (_, boat) => name(boat));
+  await ask("POST", RECORD.BULK_CREATE, { table_id: table.id, records });
+  const pm_json = {
+    type: "doc",
+    content: [{ type: "kivdataBlock", attrs: { tableId: table.id, title: "x" } }],
+  };
+  const { document } = await ask<DocumentAnswer>("POST", DOCUMENT.CREATE, {
+    organization_id: organizationId,
+    title: "",
+    pm_json,
+  });
+  const { content } = await ask<TextExport>(
+    "GET",
+    withQuery(DOCUMENT.TEXT_EXPORT(document.id), { format: "markdown" }),
+  );
+  expect(content).toMatch(/^\*\*Boats\*\*\n\n\| .+ \|\n\| --- \|\n\| Boat \\\| 0 \|\n/);
+  expect(content).toMatch(/\| Boat \\\| 199 \|\n\n1–200 \/ 201\n$/);
+});
 
 it("pictures that a Word document only names aren't fetched", async () => {
   const files = unzipSync(sample("worksheet.docx"));

@@ -96,8 +96,8 @@ export function transfer(backend: Backend) {
 
   api.get(route(DOCUMENT.EXPORT, "id"), async (c) => {
     const { format } = readQuery(c, requests.export);
-    const { document } = admitToDocument(backend, c, "viewer");
-    const file = await exportFile(backend, document, format);
+    const { who, document } = admitToDocument(backend, c, "viewer");
+    const file = await exportFile(backend, document, { format, who, language: languageOf(c) });
     const name = encodeURIComponent(fileName(document, format)).replace(
       /['()*]/g,
       (sign) => `%${sign.charCodeAt(0).toString(16)}`,
@@ -110,8 +110,8 @@ export function transfer(backend: Backend) {
 
   api.get(route(DOCUMENT.TEXT_EXPORT, "id"), async (c) => {
     const { format } = readQuery(c, requests.textExport);
-    const { document } = admitToDocument(backend, c, "viewer");
-    const file = await exportFile(backend, document, format);
+    const { who, document } = admitToDocument(backend, c, "viewer");
+    const file = await exportFile(backend, document, { format, who, language: languageOf(c) });
     return answer<typeof DOCUMENT.TEXT_EXPORT>(c, {
       content: new TextDecoder().decode(file),
       mime_type: TYPES[format],

@@ -90,7 +90,8 @@ img, tr, math { break-inside: avoid; }
 p { orphans: 2; widows: 2; }
 pre { white-space: pre-wrap; overflow-x: visible; }
 table { display: table; width: 100%; }
-th, td { min-width: 0; }
+th, td { min-width: 5.5em; }
+table:has(tr > :nth-child(8)) :is(th, td) { min-width: 0; padding: 4px 6px; font-size: 0.85em; }
 thead { display: table-header-group; }
 `;
 
