@@ -1,9 +1,9 @@
 import { type Document, isTransactionOrigin } from "@hocuspocus/server";
 import { type Transaction, encodeStateAsUpdate } from "yjs";
-import type { CollabAttendant } from "../core/collaborationDesk.ts";
+import type { CollabAttendant, CollabEditor } from "../core/collaborationDesk.ts";
 import { COMPACT_AFTER_EDITS, DOCUMENT_BYTES } from "./limits.ts";
 import type { DocumentStorage } from "./storage.ts";
-import type { Visit } from "./visits.ts";
+import { tell, type Visit } from "./visits.ts";
 
 interface Reports {
   /** The newest edits exist in memory only. */
@@ -90,7 +90,7 @@ export function createKeeper(
     kept.unheard.push(transaction);
     if (kept.isBehind) return;
     try {
-      storage.append(document.name, edit, () => tell(document, kept));
+      storage.append(document.name, edit, () => tellArea(document, kept));
       kept.unheard = [];
       kept.edits++;
       kept.isBeingEdited = true;
@@ -101,7 +101,7 @@ export function createKeeper(
 
   function store(document: Document, kept: Kept) {
     try {
-      storage.replace(document.name, encodeStateAsUpdate(document), () => tell(document, kept));
+      storage.replace(document.name, encodeStateAsUpdate(document), () => tellArea(document, kept));
       kept.isBeingEdited ||= kept.unheard.length > 0;
       kept.unheard = [];
       kept.edits = 0;
@@ -113,7 +113,7 @@ export function createKeeper(
     onCaughtUp(document);
   }
 
-  function tell(document: Document, { unheard }: Kept) {
+  function tellArea(document: Document, { unheard }: Kept) {
     const { edited } = attendant() ?? {};
     for (const transaction of unheard)
       edited?.(document.name, document, transaction, editorOf(transaction.origin));
@@ -139,7 +139,9 @@ function tellSafely(document: Document, tell: () => void) {
 }
 
 /** The person whose window sent the edit; null for the backend itself. */
-function editorOf(origin: unknown) {
-  const isSent = isTransactionOrigin(origin) && origin.source === "connection";
-  return isSent ? (origin.connection as Visit).context.who : null;
+function editorOf(origin: unknown): CollabEditor | null {
+  if (!isTransactionOrigin(origin) || origin.source !== "connection") return null;
+  const visit = origin.connection as Visit;
+  const { who, language } = visit.context;
+  return { ...who, language, tell: (message) => tell(visit, message) };
 }

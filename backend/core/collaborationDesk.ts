@@ -8,6 +8,13 @@ export type CollabRight = "write" | "read" | CollabCloseName;
 /** Nothing for documents that aren't the area's: these are judged by the organisation in their name. */
 export type CollabJudge = (who: Identity, documentName: string) => CollabRight | undefined;
 
+/** Whose window sent an edit. */
+export interface CollabEditor extends Identity {
+  language: string;
+  /** Reaches this window only, before it hears that its edit has arrived. */
+  tell(message: { type: string; [field: string]: unknown }): void;
+}
+
 /** What an area does beside the documents of its kind. */
 export interface CollabAttendant {
   /** Somebody opens it, and what was stored is in it. What is changed here is stored, too. */
@@ -17,7 +24,7 @@ export interface CollabAttendant {
    * told, and all is tried again. `who` is null where the backend itself changed something; then
    * `transaction.origin` is what it gave to `change`.
    */
-  edited?(documentName: string, document: Doc, transaction: Transaction, who: Identity | null): void;
+  edited?(documentName: string, document: Doc, transaction: Transaction, who: CollabEditor | null): void;
   /** Edits have paused for 5 seconds, or gone on for a minute, or everybody has left. */
   stored?(documentName: string, document: Doc): void;
   /** The last one who had it open has left, though somebody may just be coming back. */

@@ -54,11 +54,11 @@ export function editsIn(db: Database, table: TableRow, document: Doc, transactio
   return edits;
 
   function cellsOf(record: SharedMap<unknown>, keys: Iterable<string>): Record<string, unknown> {
+    // those of a field that was just deleted keep their key, and are refused like any that don't exist
     return Object.fromEntries(
-      [...keys].flatMap((key) => {
-        const fieldId = fieldIds.get(key);
-        return fieldId === undefined ? [] : [[fieldId, record.get(key) ?? null]];
-      }),
+      [...keys].flatMap((key) =>
+        key === LIVE_POSITION ? [] : [[fieldIds.get(key) ?? key, record.get(key) ?? null]],
+      ),
     );
   }
 }

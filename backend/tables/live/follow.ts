@@ -2,12 +2,14 @@ import type { Doc } from "yjs";
 import { TABLE_EVENT, type TableDeltaPayload, type TableFieldPayload } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
-import { type RecordDeletedNotice, RECORDS_DELETED } from "#protocol/tables/liveTable.ts";
+import { CELLS_REFUSED, type RecordDeletedNotice, RECORDS_DELETED } from "#protocol/tables/liveTable.ts";
 import { roleOn } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
 import { inSlices } from "../../core/slices.ts";
 import { profilesIn } from "../../organizations/profiles.ts";
+import { fieldsOf } from "../fields.ts";
 import { lastDeletion } from "../records/history.ts";
+import { explained } from "../records/refusals.ts";
 import { writeRecords } from "../records/writeRecords.ts";
 import { placeOf } from "../rights.ts";
 import { findTable, type TableRow } from "../schema.ts";
@@ -65,10 +67,15 @@ export function followLiveTables(backend: Backend) {
       const { userId } = editor;
       const { touched, late, ...changes } = editsIn(db, table, document, transaction);
       if (touched.length === 0) return;
-      writeRecords(backend, table, changes, { who: { userId }, via: "document" });
+      const { refused } = writeRecords(backend, table, changes, { who: { userId }, via: "document" });
       db.afterCommit(() => {
         fillIn(db, table, document, touched);
         if (late.length > 0) tellOfDeletions(table, late, userId);
+        if (refused.length > 0)
+          editor.tell({
+            type: CELLS_REFUSED,
+            errors: explained(refused, fieldsOf(db, table.id), editor.language),
+          });
       });
     },
 

@@ -5,6 +5,7 @@ import { FIELD, RECORD, TABLE, UNDO_REDO } from "#protocol/api/table.ts";
 import { COLLAB_PATH, sharedName } from "#protocol/collab.ts";
 import { newId } from "#protocol/ids.ts";
 import {
+  CELLS_REFUSED,
   LIVE_META,
   LIVE_POSITION,
   LIVE_RECORDS,
@@ -170,6 +171,36 @@ it("brings what was written while nobody had it open, and while somebody had no 
 
   await expectEqual(table, window);
   expect((await rowsOf(table)).map(({ fields }) => fields[name.id])).toEqual(["offline", "meanwhile"]);
+});
+
+it("tells the window that wrote them which cells it didn't take, and nobody else", async () => {
+  const table = await client.createTable(ann);
+  const [name] = (await client.fieldsOf(ann, table)) as [TableField];
+  const amount = (await client.createField(ann, table, { name: "Amount", field_type: "number" })).data!;
+  const old = (await client.createField(ann, table, { name: "Old", field_type: "text" })).data!;
+  const [record] = await client.fill(ann, table, { Amount: 1 });
+  const [window, other] = [open(ann, table), open(ann, table)];
+  await Promise.all([window.synced(), other.synced()]);
+  const heard: unknown[] = [];
+  for (const who of [window, other])
+    who.provider.onStatelessEvent(CELLS_REFUSED, ({ errors }) => heard.push(who === window, errors));
+  await client.send(ann, "DELETE", FIELD.DELETE(old.id));
+  window.edit(() => {
+    const cells = window.records().get(record!.id)!;
+    cells.set(liveKey(name.id), "fits");
+    cells.set(liveKey(amount.id), "many");
+    cells.set(liveKey(old.id), "late");
+  });
+  await window.synced();
+  expect(heard).toEqual([
+    true,
+    [
+      expect.objectContaining({ record_id: record!.id, field_id: amount.id, code: "invalid_number" }),
+      expect.objectContaining({ field_id: liveKey(old.id), code: "FIELD_GONE" }),
+    ],
+  ]);
+  await expectEqual(table, window);
+  expect([window.cell(record!.id, name), window.cell(record!.id, amount)]).toEqual(["fits", 1]);
 });
 
 it("takes a deletion back as a whole, and tells who writes a single cell into a deleted record", async () => {

@@ -1,3 +1,4 @@
+import type { RecordRefusal } from "#protocol/api/table.ts";
 import { textIn } from "../../core/failure.ts";
 import type { StoredField } from "../fields.ts";
 import type { Refusal } from "./checkCells.ts";
@@ -39,3 +40,10 @@ export function refusalText(
   const name = fields.find(({ id }) => id === field_id)?.name;
   return name ? `${name}: ${reason}` : reason;
 }
+
+export const explained = (
+  refused: readonly Refusal[],
+  fields: readonly StoredField[],
+  language: string,
+): RecordRefusal[] =>
+  refused.map((refusal) => ({ ...refusal, message: refusalText(refusal, fields, language) }));

@@ -1,12 +1,6 @@
 import type { Context } from "hono";
 import { z } from "zod";
-import {
-  type BulkAnswer,
-  type FieldKeyType,
-  RECORD,
-  type RecordRefusal,
-  UNDO_REDO,
-} from "#protocol/api/table.ts";
+import { type BulkAnswer, type FieldKeyType, RECORD, UNDO_REDO } from "#protocol/api/table.ts";
 import { languageFrom } from "#protocol/language.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { TableRecord } from "#protocol/tables/model.ts";
@@ -22,7 +16,7 @@ import { goneRecords } from "./history.ts";
 import { moveRecords, refuseBranches } from "./moveRecords.ts";
 import { namedCells } from "./names.ts";
 import { placeNew } from "./place.ts";
-import { refusalText } from "./refusals.ts";
+import { explained } from "./refusals.ts";
 import { addParentField, findParentField } from "./subRecords.ts";
 import { takeBackLast, undoStacks } from "./undo.ts";
 import { takeHalfChangesBack } from "./wholeWork.ts";
@@ -251,7 +245,7 @@ export function recordRoutes(backend: Backend) {
     });
 
   function theOnlyOne(c: Context, admitted: Admitted, { created, refused }: WrittenRecords): TableRecord {
-    const errors = explained(c, admitted, refused);
+    const errors = explained(refused, fieldsFor(backend, admitted), languageOf(c));
     if (errors.length > 0) throw failure("VALIDATION_ERROR", { data: { errors } });
     return recordsOf(admitted, created)[0]!;
   }
@@ -274,19 +268,13 @@ export function recordRoutes(backend: Backend) {
     return {
       ...versionsOf(written),
       success_count: ids.length + written.removed.length,
-      errors: explained(c, admitted, written.refused),
+      errors: explained(written.refused, fieldsFor(backend, admitted), languageOf(c)),
       records: recordsOf(admitted, ids),
       conflicts: written.conflicts,
       deleted_record_ids: written.removed,
       failed_record_ids: [],
     };
   }
-
-  const explained = (c: Context, admitted: Admitted, refused: WrittenRecords["refused"]): RecordRefusal[] =>
-    refused.map((refusal) => ({
-      ...refusal,
-      message: refusalText(refusal, fieldsFor(backend, admitted), languageOf(c)),
-    }));
 }
 
 const versionsOf = ({ version, previousVersion }: WrittenRecords) => ({

@@ -1,3 +1,4 @@
+import type { RecordRefusal } from "#protocol/api/table.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import type { ChangeAnswer } from "#src/tables/data/types.ts";
@@ -14,17 +15,22 @@ const GONE = new Set<string>(["RECORD_GONE", "FIELD_GONE"]);
  * no longer see that finds what they had `typed` in the notice.
  */
 export function tellChange(change: Promise<ChangeAnswer>, typed = ""): void {
-  const failed = i18n.t("table:error.cellUpdateFailed", "单元格保存失败");
   change.then(
     ({ refused, conflicts }) => {
       const [first] = refused;
       if (first && typed && GONE.has(first.code)) toast.error(first.message, lostWords(typed));
-      else if (first) toast.error(failed, { description: first.message });
+      else if (first) tellRefusal(first);
       tellConflicts(conflicts);
     },
-    (error: unknown) => toast.error(failureText(error, failed), typed ? lostWords(typed) : {}),
+    (error: unknown) => toast.error(failureText(error, notSaved()), typed ? lostWords(typed) : {}),
   );
 }
+
+const notSaved = () => i18n.t("table:error.cellUpdateFailed", "单元格保存失败");
+
+/** The cell itself bears a sign with what the person wrote. */
+export const tellRefusal = ({ message }: Pick<RecordRefusal, "message">) =>
+  toast.error(notSaved(), { description: message });
 
 /** For a notice that is all that is left of them: it stays until the person closes it. */
 export const lostWords = (words: string) => ({ description: words, duration: 0 });

@@ -111,8 +111,8 @@ export interface ServerListener {
   onComments(recordId: string): void;
   /** Something else answers from now on: what is held counts as older than whatever comes. */
   onReplaced(version: number): void;
-  /** What the person wrote without a connection, and others in the same cells. */
-  onLost(cells: readonly LostCell[]): void;
+  /** What the person wrote, and what doesn't stand there for this reason. */
+  onLost(cells: readonly LostCell[], reason: string): void;
 }
 
 /** A table may be readable only through the document that shows it: then each request names that one. */

@@ -2,9 +2,10 @@ import {
   type CollabAuthPreflight,
   RECORD_COMMENT_MESSAGE,
   type RecordCommentMessage,
+  type RecordRefusal,
 } from "#protocol/api/table.ts";
 import { sharedName } from "#protocol/collab.ts";
-import { RECORDS_DELETED } from "#protocol/tables/liveTable.ts";
+import { CELLS_REFUSED, RECORDS_DELETED } from "#protocol/tables/liveTable.ts";
 import type { TableField, TableInfo, TableView } from "#protocol/tables/model.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import {
@@ -30,20 +31,29 @@ import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { memberNames } from "../members.ts";
-import { tellConflicts } from "../notices.ts";
+import { tellConflicts, tellRefusal } from "../notices.ts";
 import type { ServerListener, TableServer } from "../server.ts";
 import { isSilence } from "../session/outbox.ts";
 import type { OwnPlace, PeerCursor } from "../types.ts";
 import { createLiveTable, type LiveTable } from "./liveTable.ts";
 import {
   parseRecordDeletedNotices,
+  tellDeletedFields,
   tellDeletedBy,
   tellNotTaken,
   tellRefused,
   tellReturn,
 } from "./returnNotices.ts";
 import { acquireTableUndoManager } from "./undoManager.ts";
-import { judgeReturn, type LiveWrite, refusedOf, sendByRequests, writtenIn } from "./unsentEdits.ts";
+import {
+  cellKey,
+  judgeReturn,
+  type LiveWrite,
+  refusedOf,
+  sendByRequests,
+  takenOut,
+  writtenIn,
+} from "./unsentEdits.ts";
 
 export interface LiveLinkOptions {
   table: Pick<TableInfo, "id" | "organization_id">;
@@ -94,6 +104,8 @@ export function openLiveLink({
   let unconfirmed: LiveWrite[] = [];
   /** Made without a connection: whether they last shows after the return. */
   let offline: { writes: LiveWrite[]; fields: readonly TableField[] } | undefined;
+  /** Cells of which the person has heard that they weren't taken. */
+  let told = new Set<string>();
   /** What an earlier window has left on this computer; looked through once. */
   let copy: CopyContent | undefined;
   let [isConnecting, isAwayTooLong, isLeaving, hasEnded] = [false, false, false, false];
@@ -157,6 +169,7 @@ export function openLiveLink({
         for (const { deleted_by_name } of parseRecordDeletedNotices(notices, own.id, seenNotices))
           tellDeletedBy(deleted_by_name);
       }),
+      provider.onStatelessEvent(CELLS_REFUSED, ({ errors }) => tellTakenOut(errors as RecordRefusal[])),
       provider.onStatelessEvent(RECORD_COMMENT_MESSAGE, (message) =>
         listener.onComments((message as unknown as RecordCommentMessage).record_id),
       ),
@@ -206,8 +219,28 @@ export function openLiveLink({
     listener.onReplaced(table.version());
   }
 
+  /** Before the edits are confirmed: the window knew less of a field than the server. */
+  function tellTakenOut(errors: readonly RecordRefusal[]): void {
+    const { fields } = offline ?? look();
+    const writes = [...(copy ? writtenIn(copy, fields) : []), ...unconfirmed];
+    const cells = takenOut(writes, errors);
+    for (const cell of cells) told.add(cellKey(cell));
+    const hasField = ({ code }: (typeof cells)[number]) => code !== "FIELD_GONE";
+    tellDeletedFields(
+      cells.filter((cell) => !hasField(cell)),
+      fields,
+      memberNames(),
+    );
+    const standing = cells.filter(hasField);
+    const [first] = standing;
+    if (first) tellRefusal(first);
+    for (const [message, own] of Map.groupBy(standing, (cell) => cell.message)) listener.onLost(own, message);
+  }
+
   function confirmed(): void {
     unconfirmed = [];
+    const heard = told;
+    told = new Set();
     if (!offline && !copy) return;
     const { fields } = offline ?? look();
     const made = offline?.writes ?? [];
@@ -216,9 +249,13 @@ export function openLiveLink({
     later(() => {
       const writes = [...leftBefore(), ...made];
       if (!table || writes.length === 0) return;
-      const outcome = judgeReturn(writes, table, look().fields);
+      const outcome = judgeReturn(writes, table, look().fields, heard);
       tellReturn(outcome, fields, memberNames());
-      listener.onLost(outcome.overwritten);
+      if (outcome.overwritten.length > 0)
+        listener.onLost(
+          outcome.overwritten,
+          i18n.t("table:collab.overwritten", "其他人也改了这里，你的内容未保存"),
+        );
     }, wait);
   }
 

@@ -9,7 +9,7 @@ import { createLiveTable } from "./liveTable.ts";
 import { parseRecordDeletedNotices } from "./returnNotices.ts";
 import { acquireTableUndoManager } from "./undoManager.ts";
 import { createUndoMarkerStack } from "./undoMarkers.ts";
-import { judgeReturn, type LiveWrite, refusedOf, writtenIn } from "./unsentEdits.ts";
+import { cellKey, judgeReturn, type LiveWrite, refusedOf, takenOut, writtenIn } from "./unsentEdits.ts";
 
 const IDS = ["r1", "r2", "r3"];
 
@@ -163,6 +163,22 @@ test("what the server doesn't take of edits that go another way is told with its
   const gone = { record_id: "r2", index: 1, code: "RECORD_GONE", message: "gone" };
   expect(refusedOf(writes, [answer([]), answer([gone])])).toEqual([
     { recordId: "r2", fieldId: "f0", value: "for r2", message: "gone" },
+  ]);
+});
+
+test("what the server takes out again is told once, as it was written last", () => {
+  const write = (fields: Record<string, string>): LiveWrite => ({
+    kind: "update",
+    request: { updates: [{ record_id: "r1", fields }] },
+  });
+  const writes = [write({ "f-0": "first", f1: "kept" }), write({ "f-0": "last" })];
+  const refusal = { record_id: "r1", field_id: "f0", code: "FIELD_GONE", message: "gone" } as const;
+  const notOwn = { ...refusal, record_id: "r2" };
+  const [cell, ...others] = takenOut(writes, [refusal, notOwn]);
+  expect([cell, others]).toMatchObject([{ fieldId: "f-0", value: "last", message: "gone" }, []]);
+  const there = { has: () => true, cell: () => undefined };
+  expect(judgeReturn(writes, there, [], new Set([cellKey(cell!)])).inDeletedFields).toEqual([
+    { recordId: "r1", fieldId: "f1", value: "kept" },
   ]);
 });
 

@@ -42,10 +42,17 @@ export function tellReturn(
       kept > 0 ? t("table:collab.conflictReplayedSuffix", "，已同步的修改：{{count}}", { count: kept }) : "";
     warn(`${discarded}${replayed}`);
   }
-  if (inDeletedFields.length > 0)
-    warn(deletedFieldsText(inDeletedFields, known), lostCells(inDeletedFields, known, names));
+  tellDeletedFields(inDeletedFields, known, names);
   const [first] = inDeletedRecords;
   if (first) void tellDeletedRecord(first.recordId, lostCells(inDeletedRecords, known, names));
+}
+
+export function tellDeletedFields(
+  cells: readonly LostCell[],
+  known: readonly TableField[],
+  names: Names,
+): void {
+  if (cells.length > 0) warn(deletedFieldsText(cells, known), lostCells(cells, known, names));
 }
 
 /** This person may only read by now. What they wrote before they heard of it is nowhere but in this notice. */

@@ -84,6 +84,28 @@ export function refusedOf(
   );
 }
 
+/** What the server has taken out of the document again, as the person wrote it last. */
+export function takenOut(
+  writes: readonly LiveWrite[],
+  errors: readonly Omit<RecordRefusal, "index">[],
+): (LostCell & Pick<RecordRefusal, "message" | "code">)[] {
+  const cells = [...lastCells(writes).values()];
+  return errors.flatMap(({ record_id, field_id, code, message }) =>
+    cells
+      .filter(({ recordId, fieldId }) => recordId === record_id && isOfField(fieldId, field_id))
+      .map((cell) => ({ ...cell, code, message })),
+  );
+}
+
+/** A field that was deleted meanwhile is known by its key alone. */
+const isOfField = (fieldId: string, refused: string | undefined) =>
+  refused === undefined || liveKey(fieldId) === liveKey(refused);
+
+const lastCells = (writes: readonly LiveWrite[]) =>
+  new Map(writes.flatMap(cellsOf).map((cell) => [cellKey(cell), cell]));
+
+export const cellKey = ({ recordId, fieldId }: Omit<LostCell, "value">) => `${recordId} ${fieldId}`;
+
 function cellsOf({ kind, request }: LiveWrite): LostCell[] {
   const records =
     kind === "create"
@@ -109,23 +131,24 @@ export interface ReturnOutcome {
   inDeletedFields: LostCell[];
 }
 
-/** What has become of edits that were made without a connection, once everybody's are together. */
+/**
+ * What has become of edits that were made without a connection, once everybody's are together. Of those that are `told`
+ * (by `cellKey`) the person has heard already.
+ */
 export function judgeReturn(
   writes: readonly LiveWrite[],
   table: Pick<LiveTable, "has" | "cell">,
   fields: readonly TableField[],
+  told: ReadonlySet<string> = new Set(),
 ): ReturnOutcome {
-  const cells = new Map<string, LostCell>();
-  const removed = new Set<string>();
-  for (const write of writes) {
-    for (const cell of cellsOf(write)) cells.set(`${cell.recordId} ${cell.fieldId}`, cell);
-    if (write.kind === "remove") for (const id of write.request.record_ids) removed.add(id);
-  }
+  const removed = new Set(
+    writes.flatMap(({ kind, request }) => (kind === "remove" ? request.record_ids : [])),
+  );
 
   const outcome: ReturnOutcome = { overwritten: [], kept: 0, inDeletedRecords: [], inDeletedFields: [] };
-  for (const cell of cells.values()) {
+  for (const [key, cell] of lastCells(writes)) {
     const { recordId, fieldId, value } = cell;
-    if (removed.has(recordId)) continue;
+    if (removed.has(recordId) || told.has(key)) continue;
     const field = fields.find(({ id }) => id === fieldId);
     if (!table.has(recordId)) outcome.inDeletedRecords.push(cell);
     else if (!field) outcome.inDeletedFields.push(cell);

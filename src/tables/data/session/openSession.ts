@@ -6,7 +6,6 @@ import { accounts } from "#src/services/accountsPort.ts";
 import { ApiError } from "#src/services/api.ts";
 import { changeOnly } from "#src/services/changeOnly.ts";
 import { singleFlight } from "#src/services/flow.ts";
-import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { tellComments } from "../commentChanges.ts";
 import { trackMutationLatency } from "../diagnostics.ts";
@@ -128,10 +127,7 @@ export function openSession(
       for (const surface of surfaces.values()) surface.startOver();
       void loadUndo().catch(warn);
     },
-    onLost(cells) {
-      if (cells.length > 0)
-        pending.reject(cells, i18n.t("table:collab.overwritten", "其他人也改了这里，你的内容未保存"));
-    },
+    onLost: (cells, reason) => pending.reject(cells, reason),
   });
   const onVisible = () => {
     if (document.visibilityState === "visible") changes.ask();

@@ -49,7 +49,7 @@ export interface Outbox extends PendingChanges {
   /** Settles when nothing is under way. */
   idle(): Promise<void>;
   discardAll(): void;
-  /** They were written, and others have written over them: each keeps a sign with what had stood there. */
+  /** They were written, and didn't last: each keeps a sign with what had stood there. */
   reject(cells: readonly LostCell[], message: string): void;
 }
 

@@ -18,10 +18,11 @@ function show(cellErrors: PlacedCellError[], scrollLeft = 0) {
 
 test("each cell's sign shows what went wrong there, until something else is pressed", () => {
   const onRetry = vi.fn();
-  const [first, second] = show([errorAt(1, 1, { onRetry }), errorAt(2, 1)]);
+  const [first, second] = show([errorAt(1, 1, { onRetry }), errorAt(2, 1, { typed: "as typed" })]);
   fireEvent.click(first!);
   fireEvent.click(second!);
-  expect(screen.getByRole("tooltip").textContent).toContain("2, 1");
+  expect(screen.getByRole("tooltip").textContent).toContain("2, 1as typed");
+  expect(screen.getByRole("tooltip").querySelectorAll("button")).toHaveLength(1);
   fireEvent.click(second!);
   expect(screen.queryByRole("tooltip")).toBeNull();
 

@@ -3,11 +3,12 @@ import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
+import { CopyButton } from "#src/ui/copy.tsx";
 import type { CellAddress, CellError, GridGeometry, ScrollState } from "../engine/types.ts";
 import type { GridOverlayState } from "../input/createGrid.ts";
 import { boxInSight } from "./boxInSight.ts";
 
-export interface PlacedCellError extends Pick<CellError, "errorMsg" | "onRetry" | "onDismiss"> {
+export interface PlacedCellError extends Pick<CellError, "errorMsg" | "typed" | "onRetry" | "onDismiss"> {
   /** Column and linear row. */
   cellItem: CellAddress;
   /** The sign stands at the cell's beginning: a number whose last digits are hidden reads as another one. */
@@ -54,7 +55,7 @@ export function ErrorIndicator({ cellErrors, coordInstance, scrollState }: Error
   const title = t("cellError.title", "错误");
   return (
     <div ref={layer} data-grid-overlay="cell-errors" className="pointer-events-none absolute inset-0">
-      {cellErrors.map(({ cellItem, isAtStart, errorMsg, onRetry, onDismiss }) => {
+      {cellErrors.map(({ cellItem, isAtStart, errorMsg, typed, onRetry, onDismiss }) => {
         const box = boxInSight(cellItem, coordInstance, scrollState);
         if (!box) return null;
         const key = `error-${cellItem[0]}-${cellItem[1]}`;
@@ -93,6 +94,14 @@ export function ErrorIndicator({ cellErrors, coordInstance, scrollState }: Error
                 >
                   <div className="font-semibold">{title}</div>
                   <div className="break-words select-text">{errorMsg}</div>
+                  {typed && (
+                    <div className="mt-2 flex items-start gap-1">
+                      <div className="max-h-30 min-w-0 flex-1 overflow-y-auto break-words whitespace-pre-wrap text-muted select-text">
+                        {typed}
+                      </div>
+                      <CopyButton text={typed} />
+                    </div>
+                  )}
                   {(onRetry || onDismiss) && (
                     <div className="mt-2 flex justify-end gap-2">
                       {onDismiss && (

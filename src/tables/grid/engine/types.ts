@@ -534,6 +534,8 @@ export interface CellError {
   recordId: string;
   fieldId: string;
   errorMsg: string;
+  /** What the person wrote there, which can be copied from behind the sign. */
+  typed?: string;
   onRetry?(): void;
   onDismiss?(): void;
 }

@@ -26,6 +26,7 @@ import {
   moveRecords,
 } from "#src/tables/data/changes.ts";
 import { markScrollActivity } from "#src/tables/data/diagnostics.ts";
+import { formatCellDisplayText } from "#src/tables/data/cellDisplay.ts";
 import { cellsOfNewRecord } from "#src/tables/data/cellsOfNewRecord.ts";
 import {
   columnWidth,
@@ -85,6 +86,7 @@ import { countGrouped, groupCollection, groupPoints } from "./groups.ts";
 import { GridOverlay, type OpenOverlay } from "./gridOverlay.tsx";
 import { lostWords, tellChange } from "#src/tables/data/notices.ts";
 import { refusalText } from "#src/tables/data/refusalText.ts";
+import { useRecordWords } from "#src/tables/data/useRecordWords.ts";
 import { mayHideNewRecord } from "./rowCommands.ts";
 import { selectedFields, selectedRows } from "./selectedCells.ts";
 import { tellHiddenRecord } from "./hiddenRecord.ts";
@@ -129,6 +131,7 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
   const comments = useRecordCommentCounts();
   const openLink = use(LinkContext);
   const { scene, people: members, personNamed, contentOf } = useCellScene();
+  const words = useRecordWords();
   const isDark = useIsDark();
   const grid = useRef<GridHandle>(null);
   const box = useRef<HTMLDivElement>(null);
@@ -271,9 +274,11 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
     if (!refusal) return;
     const reason = refusalText(refusal);
     toast.error(t("error.validationFailed", "内容不符合字段要求"), { description: reason });
-    // what was typed can still be read behind the sign
-    const errorMsg = typeof value === "string" ? `${reason}: ${value}` : reason;
-    setRefusals((all) => [...all, { recordId, fieldId: field.id, errorMsg, onDismiss: dismiss }]);
+    const typed = typeof value === "string" ? value : "";
+    setRefusals((all) => [
+      ...all,
+      { recordId, fieldId: field.id, errorMsg: reason, typed, onDismiss: dismiss },
+    ]);
   }
 
   /** Its row or column has gone while somebody wrote: what they wrote isn't lost with it. */
@@ -397,15 +402,19 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
   const font = tableFontVariables(appearance) as CSSProperties;
   if (!view) return <div ref={box} className="flex-1" style={font} />;
 
-  const errors: CellError[] = session.pending
+  const errors = session.pending
     .problems()
-    .map(({ recordId, fieldId, message, retry, dismiss }) => ({
-      recordId,
-      fieldId,
-      errorMsg: message,
-      onRetry: retry,
-      onDismiss: dismiss,
-    }));
+    .map(({ recordId, fieldId, message, value, retry, dismiss }): CellError => {
+      const field = fields.find(({ id }) => id === fieldId);
+      return {
+        recordId,
+        fieldId,
+        errorMsg: message,
+        typed: field ? formatCellDisplayText(value, field, words) : "",
+        onRetry: retry,
+        onDismiss: dismiss,
+      };
+    });
   const draftRow = draftId === null ? undefined : rows.indexOf(draftId);
   const mayDrag = rights.records && (isMovable || rows.tree !== null);
 
