@@ -121,6 +121,21 @@ it("words that a model puts into a box under another name are there", () => {
   ]);
 });
 
+it("words stay in sight when a page gets dark, and go back with it", () => {
+  const red = { ...words("b", "B"), defaultColor: "#ef4444" };
+  const theme = { type: "theme", value: "#ffffff", theme: { key: "bg1", color: "#ffffff" } };
+  const pages = [projectPageToSlidePage({ id: "one", background: theme, elements: [words("a", "A"), red] })];
+  const after = (before: SlidePage[], background: string) =>
+    applyEdits(before, [{ op: "change_page", page: "one", fields: { background } }], THEME, () => false)
+      .pages;
+  const night = after(pages, "#0f172a");
+  const colors = (page: SlidePage) =>
+    page.elements.map((element) => (element.type === "text" ? element.defaultColor : ""));
+  expect(night[0]!.background).toEqual({ type: "solid", color: "#0f172a" });
+  expect(colors(night[0]!)).toEqual(["#ffffff", "#ef4444"]);
+  expect(colors(after(night, "#ffffff")[0]!)).toEqual(["#333333", "#ef4444"]);
+});
+
 it.each([
   ["Revenue\n+12 %", "<p>Revenue</p><p>+12 %</p>"],
   ["• One\n• Two", "<ul><li><p>One</p></li><li><p>Two</p></li></ul>"],

@@ -2,6 +2,7 @@ import type { SlideEdit } from "#protocol/api/slide.ts";
 import { createElementId, createPageId } from "#protocol/slides/ids.ts";
 import { normalizeSlidePageId } from "#protocol/slides/links.ts";
 import type { SlideElement, SlidePage, SlideTheme } from "#protocol/slides/model.ts";
+import { withBackground } from "#protocol/slides/pageBackground.ts";
 import { withPageLinks } from "#protocol/slides/pageLinks.ts";
 import { projectPageToSlidePage, slidePagesToProjectPages } from "#protocol/slides/record.ts";
 import { projectElementToSlideElement } from "#protocol/slides/records/elements.ts";
@@ -46,7 +47,8 @@ export function applyEdits(
       if (edit.after && pages[find(edit.after)] === page) continue;
       pages.splice(at, 1);
       insert(page, edit.after);
-    } else if (edit.op === "change_page") pages[at] = changePage(page, pageWithInks(edit.fields, theme));
+    } else if (edit.op === "change_page")
+      pages[at] = changePage(page, pageWithInks(edit.fields, theme), theme);
     else if (edit.op === "add_element")
       pages[at] = addElement(page, elementWithInk(edit.element, page, theme));
     else {
@@ -107,12 +109,15 @@ function changeElement(element: SlideElement, fields: Fields): SlideElement {
     : next;
 }
 
-function changePage(page: SlidePage, fields: Fields): SlidePage {
+function changePage(page: SlidePage, fields: Fields, theme: SlideTheme): SlidePage {
   const [record] = slidePagesToProjectPages([page]);
   // elements have edits of their own
-  const { elements: _elements, id: _id, ...own } = withAnimationIds(fields);
+  const { elements: _elements, id: _id, background, ...own } = withAnimationIds(fields);
   const next = projectPageToSlidePage({ ...merge(record!, own), id: page.id, elements: page.elements });
-  return { ...takeChanges(page, projectPageToSlidePage(record!), next), elements: page.elements };
+  const changed = { ...takeChanges(page, projectPageToSlidePage(record!), next), elements: page.elements };
+  if (background === undefined) return changed;
+  // of another kind, nothing of the one before has a meaning
+  return withBackground(changed, projectPageToSlidePage({ background }).background, theme);
 }
 
 /** Only what an edit has changed, so that nothing else is written as this version would write it. */

@@ -5,6 +5,7 @@ import {
   normalizeSlideLayout,
   normalizeTurningMode,
 } from "#protocol/slides/normalize.ts";
+import { withBackground } from "#protocol/slides/pageBackground.ts";
 import { withPageLinks } from "#protocol/slides/pageLinks.ts";
 import { writeOpenTexts } from "../text/flushEvent.ts";
 import { useSlidePageClipboard } from "./clipboard.ts";
@@ -97,7 +98,12 @@ export function pageActions({ get, set, editPages, editPage }: StoreTools): Page
       });
     },
 
-    updatePageBackground: (index, background) => setField(index, "background", background),
+    updatePageBackground(index, background) {
+      const theme = get().presentation?.theme;
+      editPage(index, (page) =>
+        !theme || page.background === background ? undefined : withBackground(page, background, theme),
+      );
+    },
     updatePageRemark: (index, remark) => setField(index, "remark", remark || undefined),
     updatePageLayout: (index, layout) => setField(index, "layout", normalizeSlideLayout(layout)),
     updatePageTurningMode: (index, mode) => setField(index, "turningMode", normalizeTurningMode(mode)),
