@@ -22,13 +22,14 @@ export function tellNew(backend: Backend, no: number, userIds: readonly string[]
   }
 }
 
-/** Tells all people of a conversation what is another now, which is the same for each of them. */
+/** Tells the people of a conversation what is another now, which is the same for each of them. */
 export function tellUpdate(
   { db, events }: Backend,
   no: number,
   changes: Omit<ConversationUpdate, "organization_id">,
+  isFor: (member: MemberRow) => boolean = () => true,
 ) {
-  const people = membersOf(db, no).filter(({ is_agent }) => !is_agent);
+  const people = membersOf(db, no).filter((member) => !member.is_agent && isFor(member));
   for (const [organization_id, alike] of Map.groupBy(people, (person) => person.organization_id)) {
     const audience = { userIds: alike.map(({ member_id }) => member_id) };
     const payload = { ...changes, organization_id };

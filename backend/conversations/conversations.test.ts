@@ -285,6 +285,14 @@ it("are read in pages, from wherever somebody jumps to", async () => {
   expect(around).toMatchObject({ has_more: false, has_newer: true });
   await talk.need(ben, "PATCH", IM.MINE(id), { clear_history: true });
   expect([await talk.words(ben, id), (await talk.words(ann, id)).length]).toEqual([[], 50]);
+  // what stands above a recalled message is the last word again, but not for whoever has cleared it away
+  const windows = [listen(ann), listen(ben)];
+  await talk.need(ann, "DELETE", IM.RECALL(id, String((await talk.say(ann, id, "slip")).id)));
+  const previews = windows.map(({ heard, stop }) => {
+    stop();
+    return heard.findLast(({ type }) => type === "im.conversation.updated")?.payload["last_message_preview"];
+  });
+  expect(previews).toEqual(["120", ""]);
 });
 
 it("go with their organization", async () => {

@@ -18,7 +18,7 @@ import { tellUpdate } from "./changes.ts";
 import { conversationFailure } from "./failures.ts";
 import { shownFacts } from "./conversationRecords.ts";
 import { addMessage, changeMessage, findMessage } from "./messageLog.ts";
-import { type ConversationRow, keyOf, type MessageRow, seqOf, SPAN } from "./schema.ts";
+import { type ConversationRow, keyOf, type MemberRow, type MessageRow, seqOf, SPAN } from "./schema.ts";
 import { requireMayWrite, requireOpen, requireSeat, type Seat } from "./seats.ts";
 import { withdrawMention } from "./unread.ts";
 
@@ -331,10 +331,14 @@ function showLastOf(backend: Backend, no: number, before: number) {
   tellShown(backend, no);
 }
 
-/** Windows that don't show the conversation still have its last words in their list. */
+/**
+ * Windows that don't show the conversation still have its last words in their list; not those of people who came later, or
+ * have cleared them away.
+ */
 function tellShown(backend: Backend, no: number) {
-  const conversation = backend.db.get<ConversationRow>`SELECT * FROM conversations WHERE no = ${no}`!;
-  const { id, shown_seq, joined_seq } = conversation;
-  const row = shown_seq > joined_seq ? findMessage(backend.db, no, shown_seq) : undefined;
-  tellUpdate(backend, no, { conversation_id: id, ...shownFacts(row) });
+  const { id, shown_seq } = backend.db.get<ConversationRow>`SELECT * FROM conversations WHERE no = ${no}`!;
+  const row = shown_seq > 0 ? findMessage(backend.db, no, shown_seq) : undefined;
+  const isReader = ({ from_seq, cleared_seq }: MemberRow) => shown_seq > Math.max(from_seq, cleared_seq);
+  tellUpdate(backend, no, { conversation_id: id, ...shownFacts(row) }, isReader);
+  tellUpdate(backend, no, { conversation_id: id, ...shownFacts(undefined) }, (member) => !isReader(member));
 }

@@ -24,6 +24,7 @@ import { IMEmojiPicker } from "../emoji/emojiPicker.tsx";
 import { LIKE } from "../emoji/emojis.ts";
 import { useFileEntries } from "../files/fileEntries.tsx";
 import { MessageHandlersContext } from "../handlers.ts";
+import { asWritten } from "../list/plain.ts";
 import { ScrollLockContext } from "../list/scrollLock.tsx";
 import type { IMMessage } from "../messages.ts";
 import { toggleReaction } from "../toggleReaction.ts";
@@ -77,7 +78,8 @@ export function MessageActions({ message, takesFocus, onOpenChange }: MessageAct
       icon: <Copy />,
       onSelect: () =>
         void copyText(words, {
-          isMarkdown: true,
+          // letters and documents would lose signs that people mean as such
+          isMarkdown: message.sender_type === "agent" || asWritten(words) === words,
           done: t("copyTextSuccess", "已复制"),
           failed: t("copyTextFailed", "复制失败"),
         }),
