@@ -36,6 +36,10 @@ test("all fields that are switched on show, and later ones too, whatever was sai
   const view = layout({ visible_fields: ["a"], column_meta: { b: { hidden: true, width: 90 } } });
   const show = (ids: string) => layoutShowing(view, FIELDS, new Set(ids));
   expect(show("abcd")).toEqual({ visible_fields: [], column_meta: { b: { width: 90 } } });
+  // who only gives a column another width keeps it
+  expect(layoutShowing(layout({ column_meta: { b: { width: 90 } } }), FIELDS, new Set("a"))).toEqual({
+    visible_fields: ["a"],
+  });
   expect(shownFields(FIELDS, { ...view, ...show("ab") }).map(({ id }) => id)).toEqual(["a", "b"]);
 });
 

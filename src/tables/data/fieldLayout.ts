@@ -1,6 +1,6 @@
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { TableField, TableView } from "#protocol/tables/model.ts";
-import { without } from "#src/services/byId.ts";
+import { keepEntries } from "#src/services/byId.ts";
 
 type Layout = Pick<TableView, "visible_fields" | "field_order" | "column_meta">;
 
@@ -44,14 +44,9 @@ export function fieldsOnCards(fields: readonly TableField[], view: TableView): T
 }
 
 /** Fields of a view in another order. Places that agents or older views gave single columns would win over it. */
-export const layoutInOrder = (
-  { column_meta }: Pick<Layout, "column_meta">,
-  field_order: string[],
-): Pick<Layout, "field_order" | "column_meta"> => ({
+export const layoutInOrder = ({ column_meta }: Pick<Layout, "column_meta">, field_order: string[]) => ({
   field_order,
-  column_meta: Object.fromEntries(
-    Object.entries(column_meta).map(([id, meta]) => [id, without(meta, "order")]),
-  ),
+  ...columnsWithout(column_meta, ["order"]),
 });
 
 /**
@@ -62,14 +57,23 @@ export const layoutShowing = (
   { column_meta }: Pick<Layout, "column_meta">,
   fields: readonly Pick<TableField, "id">[],
   shown: ReadonlySet<string>,
-): Pick<Layout, "visible_fields" | "column_meta"> => ({
+) => ({
   visible_fields: fields.every(({ id }) => shown.has(id))
     ? []
     : fields.flatMap(({ id }) => (shown.has(id) ? id : [])),
-  column_meta: Object.fromEntries(
-    Object.entries(column_meta).map(([id, meta]) => [id, without(without(meta, "hidden"), "visible")]),
-  ),
+  ...columnsWithout(column_meta, ["hidden", "visible"]),
 });
+
+/** Nothing where no column says any of it: others may be changing their widths at this moment. */
+function columnsWithout(
+  column_meta: Layout["column_meta"],
+  names: readonly string[],
+): Partial<Pick<Layout, "column_meta">> {
+  const columns = Object.entries(column_meta);
+  if (!columns.some(([, meta]) => names.some((name) => name in meta))) return {};
+  const left = columns.map(([id, meta]) => [id, keepEntries(meta, (name) => !names.includes(name))] as const);
+  return { column_meta: Object.fromEntries(left) };
+}
 
 export function columnWidth(
   { column_meta, config }: Pick<TableView, "column_meta" | "config">,

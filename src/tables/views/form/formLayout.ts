@@ -51,7 +51,10 @@ export function layoutOfForm(
   onForm: readonly string[],
 ): FormLayout {
   const order = orderedFields(fields, view).map(({ id }) => id);
-  const { field_order, column_meta } = layoutInOrder(view, mergeVisibleFieldOrder(order, onForm, onForm));
+  const { field_order, column_meta = view.column_meta } = layoutInOrder(
+    view,
+    mergeVisibleFieldOrder(order, onForm, onForm),
+  );
   const shown = onForm.flatMap((id) => {
     if (!column_meta[id]) return [];
     // marks of single columns would win over the list
