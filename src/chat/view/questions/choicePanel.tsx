@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ChoiceQuestion } from "#protocol/agent/interactions.ts";
 import { submitAskUserAnswerForSession } from "#src/chat/runtime/answerQuestion.ts";
@@ -9,12 +8,13 @@ import { useShortcut } from "#src/ui/shortcuts.ts";
 import { focusAfterPress } from "../focusAfterPress.ts";
 import { QuestionCard } from "./questionCard.tsx";
 import { answersOf, areAnswered, type Given, type GivenById, NOTHING, OWN_WORDS } from "./choiceAnswers.ts";
+import { useHalfAnswer } from "./useHalfAnswer.ts";
 
 /** One or more questions with their options, and room for an answer of one's own. */
 export function ChoicePanel({ question }: { question: Extract<PendingAskUser, { kind: "choice" }> }) {
   const { t } = useTranslation("chat");
   const { questions, title, message, sessionId } = question;
-  const [given, setGiven] = useState<GivenById>({});
+  const [given, setGiven] = useHalfAnswer<GivenById>(question, () => ({}));
   const [first] = questions;
   const heading = title || first?.prompt || t("askUser.fieldsTitle", "请填写以下信息");
   const give = ({ id }: ChoiceQuestion, answer: Given) => setGiven((before) => ({ ...before, [id]: answer }));

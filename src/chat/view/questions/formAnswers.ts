@@ -91,6 +91,19 @@ export function answeredValues(
   );
 }
 
+/** What may wait on this computer until it is sent: no secrets, and no files that are still on their way. */
+export const keptValues = (fields: readonly FormField[], values: FieldValues): FieldValues =>
+  Object.fromEntries(
+    fields.flatMap(({ key, type, look, fields: nested }): [string, FieldValue | undefined][] => {
+      const value = values[key];
+      if (look.isSecret) return [];
+      if (type === "group") return [[key, keptValues(nested, groupOf(value))]];
+      if (type !== "upload") return [[key, value]];
+      const stored = attachmentsOf(value).filter(({ fileId }) => fileId);
+      return [[key, stored.map(({ file: _file, ...facts }) => facts)]];
+    }),
+  );
+
 /** All files among the answers, in groups, too. */
 export const filesIn = (value: FieldValue | undefined): readonly ChatAttachment[] => [
   ...attachmentsOf(value),

@@ -2,6 +2,7 @@ import { act, fireEvent, render, screen } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
 import { submitAskUserFieldValuesForSession } from "#src/chat/runtime/answerQuestion.ts";
 import { uploadChatAttachment } from "#src/chat/runtime/chatAttachments.ts";
+import { closeQuestion } from "#src/chat/runtime/sessionQuestions.ts";
 import type { PendingAskUser } from "#src/chat/runtime/types.ts";
 import { FormPanel } from "./formPanel.tsx";
 
@@ -18,6 +19,7 @@ vi.mock("#src/chat/runtime/chatAttachments.ts", async (original) => ({
 const sent = vi.mocked(submitAskUserFieldValuesForSession);
 const upload = vi.mocked(uploadChatAttachment);
 let now = 0;
+let asked = 0;
 
 beforeEach(() => {
   vi.clearAllMocks();
@@ -27,11 +29,19 @@ beforeEach(() => {
 const PICTURE = { key: "picture", type: "upload", label: "Picture", required: true };
 
 function ask(form: object) {
-  const question = { kind: "form", sessionId: "s", formMode: "fields", submitLabel: "Send", ...form };
-  const { container } = render(
+  const question = {
+    kind: "form",
+    sessionId: "s",
+    interruptId: `question ${++asked}`,
+    formMode: "fields",
+    submitLabel: "Send",
+    ...form,
+  };
+  const { container, unmount } = render(
     <FormPanel question={question as Extract<PendingAskUser, { kind: "form" }>} />,
   );
   return {
+    unmount,
     choose: () =>
       fireEvent.change(container.querySelector("input[type=file]")!, {
         target: { files: [new File(["x"], "cat.png", { type: "image/png" })] },
@@ -86,4 +96,25 @@ test("an add-on that is taken away blocks nothing, sends nothing and keeps what 
   fireEvent.click(chip);
   send();
   expect(sent).toHaveBeenLastCalledWith("s", {}, []);
+});
+
+test("whoever looks elsewhere finds their answers again, but no secret that lay on the disk meanwhile", () => {
+  const form = {
+    interruptId: "shop",
+    fields: [
+      { key: "shop", type: "input", label: "Shop", default: "Corner" },
+      { key: "password", type: "input", label: "Password", config: { type: "password" } },
+    ],
+  };
+  const { unmount } = ask(form);
+  fireEvent.change(screen.getByLabelText("Shop"), { target: { value: "Bakery" } });
+  fireEvent.change(screen.getByLabelText("Password"), { target: { value: "sesame" } });
+  unmount();
+  expect(JSON.stringify({ ...localStorage })).not.toContain("sesame");
+  ask(form);
+  expect(screen.getByLabelText("Shop")).toHaveProperty("value", "Bakery");
+  expect(screen.getByLabelText("Password")).toHaveProperty("value", "");
+
+  closeQuestion("s", "shop");
+  expect(JSON.stringify({ ...localStorage })).not.toContain("Bakery");
 });

@@ -1,4 +1,4 @@
-import { Fragment, useMemo, useState } from "react";
+import { Fragment, useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import {
   submitAskUserFieldValuesForSession,
@@ -15,41 +15,65 @@ import {
   type FieldValues,
   filesIn,
   isUploading,
+  keptValues,
   shownFields,
 } from "./formAnswers.ts";
 import { type FormAddon, type FormField, readAddons, readFields } from "./formFields.ts";
 import { QuestionCard } from "./questionCard.tsx";
+import { useHalfAnswer } from "./useHalfAnswer.ts";
 
 type FormQuestion = Extract<PendingAskUser, { kind: "form" }>;
+
+interface FormAnswer {
+  values: FieldValues;
+  /** The keys of what the person has added. */
+  added: readonly string[];
+  /** Where one text takes the place of the fields. */
+  words: string;
+}
 
 /** Several fields at once, and more that the person can add. */
 export function FormPanel({ question }: { question: FormQuestion }) {
   const { t } = useTranslation("chat");
   const own = useMemo(() => readFields(question.fields), [question.fields]);
   const addons = useMemo(() => readAddons(question.addons), [question.addons]);
-  const [values, setValues] = useState<FieldValues>(() =>
-    Object.fromEntries(
-      [...addons.flatMap(({ fields }) => fields), ...own].map(({ key, initial }) => [key, initial]),
-    ),
-  );
-  const [added, setAdded] = useState<ReadonlySet<string>>(
-    () => new Set(addons.flatMap(({ key, isOnAtFirst }) => (isOnAtFirst ? key : []))),
+  const possible = [...addons.flatMap((addon) => addon.fields), ...own];
+  const [{ values, added, words }, setAnswer] = useHalfAnswer<FormAnswer>(
+    question,
+    () => ({
+      values: Object.fromEntries(possible.map(({ key, initial }) => [key, initial])),
+      added: addons.flatMap(({ key, isOnAtFirst }) => (isOnAtFirst ? key : [])),
+      words: "",
+    }),
+    (answer) => ({ ...answer, values: keptValues(possible, answer.values) }),
   );
   if (question.formMode === "text_fallback")
-    return <TextPanel question={question} fields={own} addons={addons} />;
+    return (
+      <TextPanel
+        question={question}
+        fields={own}
+        addons={addons}
+        words={words}
+        onChange={(next) => setAnswer((before) => ({ ...before, words: next }))}
+      />
+    );
 
-  const active = addons.filter(({ key }) => added.has(key));
+  const active = addons.filter(({ key }) => added.includes(key));
   const fields = [...own, ...active.flatMap((addon) => addon.fields)];
   const shown = shownFields(fields, values);
   const list = {
     values,
     around: answersAround(fields, shown, values),
-    onChange: (change: (before: FieldValues) => FieldValues) => setValues(change),
+    onChange: (change: (before: FieldValues) => FieldValues) =>
+      setAnswer((before) => ({ ...before, values: change(before.values) })),
   };
   const toggle = (key: string) =>
-    setAdded((before) =>
-      before.has(key) ? new Set([...before].filter((each) => each !== key)) : new Set([...before, key]),
-    );
+    setAnswer((before) => ({
+      ...before,
+      added: before.added.includes(key)
+        ? before.added.filter((each) => each !== key)
+        : [...before.added, key],
+    }));
   return (
     <QuestionCard
       question={question}
@@ -81,7 +105,7 @@ export function FormPanel({ question }: { question: FormQuestion }) {
         {addons.length > 0 && (
           <div className="flex flex-wrap gap-1.5">
             {addons.map(({ key, label }) => (
-              <ToggleChip key={key} isOn={added.has(key)} onToggle={() => toggle(key)}>
+              <ToggleChip key={key} isOn={added.includes(key)} onToggle={() => toggle(key)}>
                 {label}
               </ToggleChip>
             ))}
@@ -96,12 +120,13 @@ interface TextPanelProps {
   question: FormQuestion;
   fields: readonly FormField[];
   addons: readonly FormAddon[];
+  words: string;
+  onChange: (words: string) => void;
 }
 
 /** One text in place of the fields. */
-function TextPanel({ question, fields, addons }: TextPanelProps) {
+function TextPanel({ question, fields, addons, words, onChange }: TextPanelProps) {
   const { t } = useTranslation("chat");
-  const [words, setWords] = useState("");
   const labels = (isRequired: boolean) =>
     fields.flatMap((field) => (field.isRequired === isRequired ? field.label : [])).join(", ");
   const [required, optional] = [labels(true), labels(false)];
@@ -137,7 +162,7 @@ function TextPanel({ question, fields, addons }: TextPanelProps) {
         className="mt-2"
         rows={5}
         value={words}
-        onChange={({ target }) => setWords(target.value)}
+        onChange={({ target }) => onChange(target.value)}
         aria-label={t("askUser.textFallbackTitle", "请用文本补充信息")}
         placeholder={t("askUser.textFallbackPlaceholder", "直接输入补充信息，Agent 会继续往下执行")}
       />
