@@ -88,7 +88,7 @@ function paragraphsOf(pages: readonly Line[][]): DocumentNode[] {
   let text = "";
   let last: Line | undefined;
   const end = () => {
-    if (text && last) blocks.push(blockOf(text, last.height / usual));
+    if (text && last) addBlock(blocks, blockOf(text, last.height / usual));
     text = "";
   };
   for (const page of pages) {
@@ -113,6 +113,13 @@ function paragraphsOf(pages: readonly Line[][]): DocumentNode[] {
 const EARLY = 0.6;
 const BULLET = /^[•◦▪‣–]\s/;
 const ITEM = /^([•◦▪‣–]|\d{1,2}[.)]|[a-z]\))\s/;
+
+/** Points that follow each other are one list. */
+function addBlock(blocks: DocumentNode[], block: DocumentNode): void {
+  const last = blocks.at(-1);
+  if (block.type === "bulletList" && last?.type === "bulletList") last.content!.push(...block.content!);
+  else blocks.push(block);
+}
 
 function blockOf(text: string, size: number): DocumentNode {
   const content = [{ type: "text", text: text.replace(BULLET, "") }];
