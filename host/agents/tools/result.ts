@@ -158,9 +158,10 @@ const WORDS: Record<string, (data: Data) => string> = {
     const skipped = Number(data.skipped_images);
     return `Created ${describeDocument(data)}${skipped > 0 ? ` ${skipped} picture(s) were not in the file and are missing.` : ""}`;
   },
-  read_slides: ({ title, size, total_pages, pages }) =>
+  read_slides: ({ title, size, total_pages, pages, theme }) =>
     [
       `The presentation "${title}" has ${total_pages} page(s) of ${size} pixels:`,
+      JSON.stringify({ theme }),
       ...(pages as Data[]).map((page) => JSON.stringify(page)),
     ].join("\n"),
   create_slides: (data) => [`Created ${describeSlides(data)}`, ...describeFaults(data)].join("\n"),

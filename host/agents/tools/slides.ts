@@ -104,7 +104,10 @@ export function slideTools(requests: Pick<OwnRequests, "call" | "download">, acc
       const describePage = detail === "full" ? wholePage : outlineOf;
       const pages = chosen.map(({ page, name }) => ({ page: name, id: page.id, ...describePage(page) }));
       const size = `${deck.canvas_width} × ${deck.canvas_height}`;
-      return { success: true, data: { ...describe(deck), size, total_pages: all.length, pages } };
+      // what is added shall look as if it had been there from the beginning
+      const { backgroundColor, fontColor, fontName, themeColors } = deck.theme;
+      const theme = { backgroundColor, fontColor, fontName, themeColors };
+      return { success: true, data: { ...describe(deck), size, theme, total_pages: all.length, pages } };
     },
   };
 
