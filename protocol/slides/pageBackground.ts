@@ -1,4 +1,4 @@
-import { groundOfElement, type Ink, inkOn, isVisible } from "./inks.ts";
+import { groundOfElement, groundOfPage, type Ink, inkOn, isVisible } from "./inks.ts";
 import type { SlideBackground, SlideElement, SlidePage, SlideTheme } from "./model.ts";
 
 /**
@@ -12,12 +12,21 @@ export function withBackground(
 ): SlidePage {
   const { background: _before, ...rest } = page;
   const next: SlidePage = background ? { ...rest, background } : rest;
+  const paper = groundOfPage(next, theme);
+  if (!paper) return next;
   const elements = page.elements.map((element, at) => {
-    const beneath = page.elements.slice(0, at);
-    const [before, after] = [page, next].map((each) => groundOfElement(element, beneath, each, theme));
-    if (!after || before === after) return element;
-    const isLost = (color: string) => !isVisible(color, after) && (!before || isVisible(color, before));
-    return inInk(element, isLost, inkOn(after, theme));
+    // most colours are seen on the page itself: what lies between is asked for the others alone
+    let grounds: (string | undefined)[] | undefined;
+    const groundsNow = () =>
+      (grounds ??= [page, next].map((sheet) =>
+        groundOfElement(element, page.elements.slice(0, at), sheet, theme),
+      ));
+    const isLost = (color: string) => {
+      if (isVisible(color, paper)) return false;
+      const [before, after] = groundsNow();
+      return after !== undefined && !isVisible(color, after) && (!before || isVisible(color, before));
+    };
+    return inInk(element, isLost, () => inkOn(groundsNow()[1], theme));
   });
   return { ...next, elements };
 }
@@ -25,16 +34,17 @@ export function withBackground(
 /** Charts and tables have it where they say nothing. */
 const PLAIN = "#333333";
 
-function inInk(element: SlideElement, isLost: (color: string) => boolean, ink: Ink): SlideElement {
-  const { color, key } = ink;
+function inInk(element: SlideElement, isLost: (color: string) => boolean, inkFor: () => Ink): SlideElement {
   switch (element.type) {
     case "text": {
       if (!isLost(element.defaultColor)) return element;
+      const { color, key } = inkFor();
       const { defaultColorThemeKey: _key, ...rest } = element;
       return { ...rest, defaultColor: color, ...(key && { defaultColorThemeKey: key }) };
     }
     case "shape": {
       if (!element.text || !isLost(element.text.defaultColor)) return element;
+      const { color, key } = inkFor();
       const { defaultColorThemeKey: _key, ...text } = element.text;
       return {
         ...element,
@@ -43,18 +53,21 @@ function inInk(element: SlideElement, isLost: (color: string) => boolean, ink: I
     }
     case "line": {
       if (!isLost(element.color)) return element;
+      const { color, key } = inkFor();
       const { colorThemeKey: _key, ...rest } = element;
       return { ...rest, color, ...(key && { colorThemeKey: key }) };
     }
     case "chart":
-      return isLost(element.textColor ?? PLAIN) ? { ...element, textColor: color } : element;
+      return isLost(element.textColor ?? PLAIN) ? { ...element, textColor: inkFor().color } : element;
     case "table": {
       const isCellLost = ({ style }: (typeof element.data)[0][0]) =>
         !style?.bgColor && isLost(style?.color ?? PLAIN);
-      if (!element.data.flat().some(isCellLost)) return element;
+      const lost = new Set(element.data.flat().filter(isCellLost));
+      if (lost.size === 0) return element;
+      const { color, key } = inkFor();
       const data = element.data.map((row) =>
         row.map((cell) =>
-          isCellLost(cell) ? { ...cell, style: { ...cell.style, color, colorThemeKey: key ?? "" } } : cell,
+          lost.has(cell) ? { ...cell, style: { ...cell.style, color, colorThemeKey: key ?? "" } } : cell,
         ),
       );
       return { ...element, data };
@@ -62,7 +75,7 @@ function inInk(element: SlideElement, isLost: (color: string) => boolean, ink: I
     case "latex": {
       if (!element.latex || !isLost(element.color ?? PLAIN)) return element;
       const { rasterSrc: _picture, ...rest } = element;
-      return { ...rest, color };
+      return { ...rest, color: inkFor().color };
     }
     default:
       return element;
