@@ -131,7 +131,7 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
   async function goThroughUndo(step: "undo" | "redo"): Promise<UndoAnswer> {
     const undo = link?.undo();
     if (!undo) return requests[step]();
-    const { markers, undoManager } = undo;
+    const { markers } = undo;
     let marker = step === "undo" ? markers.popUndo() : markers.popRedo();
     if (step === "undo" && !marker && earlierSteps > 0) {
       earlierSteps--;
@@ -139,7 +139,7 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
       markers.pushBackRedo(marker);
     }
     if (marker !== "server") {
-      const done = marker !== null && undoManager[step]() !== null;
+      const done = marker !== null && link!.go(step);
       const version = live()!.version();
       return { ...NOTHING_UNDONE, done, latest_version: version, previous_version: version };
     }

@@ -48,10 +48,12 @@ import { acquireTableUndoManager } from "./undoManager.ts";
 import {
   cellKey,
   judgeReturn,
+  lasting,
   type LiveWrite,
   refusedOf,
   sendByRequests,
   takenOut,
+  writtenByStep,
   writtenIn,
 } from "./unsentEdits.ts";
 
@@ -269,7 +271,7 @@ export function openLiveLink({
   async function leave({ forGood }: { forGood: boolean }): Promise<void> {
     if (isLeaving) return;
     isLeaving = true;
-    const left = unconfirmed;
+    const left = lasting(unconfirmed);
     unconfirmed = [];
     const { fields } = offline ?? look();
     offline = undefined;
@@ -372,13 +374,22 @@ export function openLiveLink({
     timers.add(timer);
   }
 
+  /** The person has written into the document. */
+  function wrote(write: LiveWrite): void {
+    unconfirmed.push(write);
+    offline?.writes.push(write);
+  }
+
   return {
     table: () => table,
     undo: () => undo,
-    /** The person has written into the document. */
-    wrote(write: LiveWrite) {
-      unconfirmed.push(write);
-      offline?.writes.push(write);
+    wrote,
+    /** Takes the last step in the document back, or does it again. False when there is none. */
+    go(step: "undo" | "redo"): boolean {
+      let done = false;
+      const work = () => void (done = undo!.undoManager[step]() !== null);
+      writtenByStep(work, table!.document, look().fields).forEach(wrote);
+      return done;
     },
     /** The table can be read: it may have been out of reach, as in the trash. */
     comeBack: () => void connect(),

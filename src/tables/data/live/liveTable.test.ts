@@ -9,7 +9,16 @@ import { createLiveTable } from "./liveTable.ts";
 import { parseRecordDeletedNotices } from "./returnNotices.ts";
 import { acquireTableUndoManager } from "./undoManager.ts";
 import { createUndoMarkerStack } from "./undoMarkers.ts";
-import { cellKey, judgeReturn, type LiveWrite, refusedOf, takenOut, writtenIn } from "./unsentEdits.ts";
+import {
+  cellKey,
+  judgeReturn,
+  lasting,
+  type LiveWrite,
+  refusedOf,
+  takenOut,
+  writtenByStep,
+  writtenIn,
+} from "./unsentEdits.ts";
 
 const IDS = ["r1", "r2", "r3"];
 
@@ -151,6 +160,40 @@ test("after a return people learn which of their words others have written over"
     inDeletedRecords: [{ recordId: "r3", fieldId: "f0", value: "Ann" }],
     inDeletedFields: [{ recordId: "r2", fieldId: "f1", value: 3 }],
   });
+});
+
+test("what somebody takes back before the return isn't told as lost", async () => {
+  const { ann, ben, fields, level, way } = await openTogether();
+  const { undoManager, begin, release } = acquireTableUndoManager(ann.document);
+  way.isCut = true;
+  const writes: LiveWrite[] = [
+    { kind: "update", request: { updates: [{ record_id: "r1", fields: { f0: "wrong" } }] } },
+    { kind: "create", request: { record_ids: ["new"], records: [{ f0: "made" }] } },
+    { kind: "remove", request: { record_ids: ["r2"] } },
+  ];
+  for (const { kind, request } of writes) {
+    begin(kind);
+    if (kind === "remove") ann.table.remove(request.record_ids);
+    else ann.table[kind](request as never);
+  }
+  const step = (direction: "undo" | "redo") =>
+    writes.push(...writtenByStep(() => undoManager[direction](), ann.document, fields));
+  ["r2 is back", "nothing new", "the old word"].forEach(() => step("undo"));
+  expect(lasting(writes).slice(2)).toMatchObject([
+    { kind: "create", request: { record_ids: ["r2"], records: [{ f0: "r2" }] } },
+    { kind: "remove", request: { record_ids: ["new"] } },
+    { kind: "update", request: { updates: [{ record_id: "r1", fields: { f0: "r1" } }] } },
+  ]);
+  const takenBack = [...writes];
+  step("redo");
+  level();
+  ben.table.update({ updates: [{ record_id: "r1", fields: { f0: "Ben" } }] });
+  level();
+  const nothing = { overwritten: [], kept: 0, inDeletedRecords: [], inDeletedFields: [] };
+  expect(judgeReturn(takenBack, ann.table, fields)).toEqual(nothing);
+  const lost = [{ recordId: "r1", fieldId: "f0", value: "wrong" }];
+  expect(judgeReturn(writes, ann.table, fields)).toEqual({ ...nothing, overwritten: lost });
+  release();
 });
 
 test("what the server doesn't take of edits that go another way is told with its reason", () => {

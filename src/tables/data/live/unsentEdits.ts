@@ -1,4 +1,4 @@
-import { applyUpdate, Doc, type Item, Map as SharedMap } from "yjs";
+import { applyUpdate, Doc, type Item, Map as SharedMap, type YEvent } from "yjs";
 import type {
   BulkAnswer,
   BulkCreateRequest,
@@ -17,11 +17,15 @@ import type { LostCell } from "../types.ts";
 import type { LiveTable } from "./liveTable.ts";
 
 /** What the person has done in the document, as a request would say it. */
-export type LiveWrite =
+export type LiveWrite = (
   | { kind: "create"; request: Omit<BulkCreateRequest, "table_id"> }
   | { kind: "update"; request: BulkUpdateRequest }
   | { kind: "remove"; request: BulkDeleteRequest }
-  | { kind: "move"; request: Omit<MoveRecordsRequest, "table_id"> };
+  | { kind: "move"; request: Omit<MoveRecordsRequest, "table_id"> }
+) & {
+  /** By taking a step back, or doing it again: its words needn't be the person's. */
+  isStep?: true;
+};
 
 /** A record with the cells that somebody has written into the copy on this computer, and no server has. */
 interface UnsentRecord {
@@ -58,6 +62,54 @@ export function writtenIn(copy: CopyContent, fields: readonly TableField[]): Liv
     return own.length > 0 ? [{ record_id, fields: Object.fromEntries(own) }] : [];
   });
   return updates.length > 0 ? [{ kind: "update", request: { updates } }] : [];
+}
+
+/** What `work`, which takes a step back or does it again, changes in the document. */
+export function writtenByStep(work: () => void, document: Doc, fields: readonly TableField[]): LiveWrite[] {
+  const records = document.getMap<SharedMap<unknown>>(LIVE_RECORDS);
+  const cellsIn = (id: string, isMeant: (key: string) => boolean) =>
+    Object.fromEntries(
+      fields.flatMap((field) => {
+        const key = liveKey(field.id);
+        const isOwn = !isSystemField(field.field_type) && isMeant(key);
+        return isOwn ? [[field.id, records.get(id)!.get(key) ?? null]] : [];
+      }),
+    ) as Record<string, CellValue | null>;
+  const writes: LiveWrite[] = [];
+  const add = (write: LiveWrite) => writes.push({ ...write, isStep: true });
+  const note = (events: readonly YEvent<SharedMap<unknown>>[]) => {
+    for (const { target, path, keys } of events)
+      if (target !== (records as SharedMap<unknown>)) {
+        const record_id = String(path[0]);
+        const changed = cellsIn(record_id, (key) => keys.has(key));
+        add({ kind: "update", request: { updates: [{ record_id, fields: changed }] } });
+      } else
+        for (const id of keys.keys())
+          if (records.has(id))
+            add({ kind: "create", request: { record_ids: [id], records: [cellsIn(id, () => true)] } });
+          else add({ kind: "remove", request: { record_ids: [id] } });
+  };
+  records.observeDeep(note as never);
+  try {
+    work();
+  } finally {
+    records.unobserveDeep(note as never);
+  }
+  return writes;
+}
+
+/** Without the removal of records that came back afterwards: the server takes none back that it has let go. */
+export function lasting(writes: readonly LiveWrite[]): LiveWrite[] {
+  const made = new Set<string>();
+  return writes
+    .toReversed()
+    .flatMap((write) => {
+      if (write.kind === "create") write.request.record_ids?.forEach((id) => made.add(id));
+      if (write.kind !== "remove") return write;
+      const record_ids = write.request.record_ids.filter((id) => !made.has(id));
+      return record_ids.length > 0 ? { ...write, request: { ...write.request, record_ids } } : [];
+    })
+    .toReversed();
 }
 
 /** The document is closed: sends them the other way, in their order. */
@@ -101,8 +153,20 @@ export function takenOut(
 const isOfField = (fieldId: string, refused: string | undefined) =>
   refused === undefined || liveKey(fieldId) === liveKey(refused);
 
-const lastCells = (writes: readonly LiveWrite[]) =>
-  new Map(writes.flatMap(cellsOf).map((cell) => [cellKey(cell), cell]));
+/** What the person wrote last into each cell, unless they have taken it back. */
+function lastCells(writes: readonly LiveWrite[]): Map<string, LostCell> {
+  const last = new Map<string, LostCell>();
+  const own = new Set<string>();
+  for (const write of writes)
+    for (const cell of cellsOf(write)) {
+      const key = cellKey(cell);
+      const words = `${key} ${JSON.stringify(cell.value)}`;
+      if (!write.isStep) own.add(words);
+      if (own.has(words)) last.set(key, cell);
+      else last.delete(key);
+    }
+  return last;
+}
 
 export const cellKey = ({ recordId, fieldId }: Omit<LostCell, "value">) => `${recordId} ${fieldId}`;
 
@@ -142,7 +206,7 @@ export function judgeReturn(
   told: ReadonlySet<string> = new Set(),
 ): ReturnOutcome {
   const removed = new Set(
-    writes.flatMap(({ kind, request }) => (kind === "remove" ? request.record_ids : [])),
+    lasting(writes).flatMap(({ kind, request }) => (kind === "remove" ? request.record_ids : [])),
   );
 
   const outcome: ReturnOutcome = { overwritten: [], kept: 0, inDeletedRecords: [], inDeletedFields: [] };
