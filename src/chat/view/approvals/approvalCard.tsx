@@ -8,7 +8,7 @@ import { cx } from "#src/ui/className.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { clockText } from "#src/ui/times.ts";
 import { AnswerKeys } from "../answerKeys.tsx";
-import { useRipe } from "../ripe.ts";
+import { useRipe } from "../ripe.tsx";
 import { ActionRow, ReasonField, ScopeMenu } from "./actionRow.tsx";
 import { allowRest, areAllDecided, type Choice, type Choices, decideAll, decisionsOf } from "./decisions.ts";
 import { ApprovalTierUpgradeButton } from "./tierUpgrade.tsx";
@@ -37,7 +37,7 @@ export function ApprovalCard({
 }: ApprovalCardProps) {
   const { t } = useTranslation("chat");
   const titleId = useId();
-  const isRipe = useRipe();
+  const { isRipe, tellTooSoon, notice } = useRipe();
   const [choices, setChoices] = useState<Choices>({});
   const { actionRequests: actions, message, submitError } = approval;
   const [single] = actions.length === 1 ? actions : [];
@@ -51,7 +51,13 @@ export function ApprovalCard({
     if (!isRipe() || isSubmitting || !areAllDecided(actions, decided)) return;
     const decisions = decisionsOf(actions, decided);
     if (decisions.every(({ outcome }) => outcome === "reject") || isRead()) onSubmit(decisions);
-    else if (!isSeen) goOn();
+    else if (isSeen) tellTooSoon();
+    else goOn();
+  };
+  const isMeant = () => {
+    if (isRipe() && isRead()) return true;
+    tellTooSoon();
+    return false;
   };
   const footer = { choices, isSubmitting, isSeen, goOn, submit };
   const upgrade = (
@@ -59,7 +65,7 @@ export function ApprovalCard({
       sessionId={approval.sessionId}
       isBesideAllowAll={!single}
       disabled={isSubmitting || !isSeen}
-      isMeant={() => isRipe() && isRead()}
+      isMeant={isMeant}
       onAllow={() => submit(allowRest(actions, choices))}
     />
   );
@@ -118,6 +124,7 @@ export function ApprovalCard({
           ))}
         </ul>
       </div>
+      {notice}
       {submitError && (
         <StatusNotice tone="danger" size="sm" className="mx-3 mb-1" description={submitError} />
       )}

@@ -8,14 +8,14 @@ import { cx } from "#src/ui/className.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { AnswerKeys } from "../answerKeys.tsx";
 import { ChatMarkdown } from "../chatMarkdown.tsx";
-import { useRipe } from "../ripe.ts";
+import { useRipe } from "../ripe.tsx";
 import { CARD } from "./questionCard.tsx";
 
 /** A yes or no before something of weight: a plan, a step that can't be taken back. */
 export function ConfirmationPanel({ question }: { question: Extract<PendingAskUser, { kind: "approval" }> }) {
   const { t } = useTranslation("chat");
   const { sessionId, title, rationale, riskLevel, details, submitError } = question;
-  const isRipe = useRipe();
+  const { isRipe, notice } = useRipe();
   const isSubmitting = useChatStore((state) => state.askUserSubmittingBySessionId[sessionId] === true);
   const answer = (isApproved: boolean) =>
     isRipe() && void submitAskUserApprovalForSession(sessionId, isApproved);
@@ -47,6 +47,7 @@ export function ConfirmationPanel({ question }: { question: Extract<PendingAskUs
           </p>
         )}
       </div>
+      {notice}
       {submitError && (
         <StatusNotice tone="danger" size="sm" className="mx-3 mt-2" description={submitError} />
       )}

@@ -8,7 +8,7 @@ import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { AnswerKeys } from "../answerKeys.tsx";
 import { bringsPlan } from "../plans/planMessages.ts";
-import { useRipe } from "../ripe.ts";
+import { useRipe } from "../ripe.tsx";
 import { CARD } from "./questionCard.tsx";
 
 type ModeProposal = Extract<PendingAskUser, { kind: "mode_switch" }>;
@@ -17,7 +17,7 @@ type ModeProposal = Extract<PendingAskUser, { kind: "mode_switch" }>;
 export function ModeProposalPanel({ question }: { question: ModeProposal }) {
   const { t } = useTranslation("chat");
   const { sessionId, targetMode, fromMode, submitError } = question;
-  const isRipe = useRipe();
+  const { isRipe, notice } = useRipe();
   const isSubmitting = useChatStore((state) => state.askUserSubmittingBySessionId[sessionId] === true);
   const hasPlan = useChatStore((state) => isPlanAtWork(state.messagesBySessionId[sessionId] ?? []));
   const description = useDescription(question);
@@ -41,6 +41,7 @@ export function ModeProposalPanel({ question }: { question: ModeProposal }) {
           {t("modeSwitchProposal.activePlanHint", "此对话中还有计划正在执行")}
         </p>
       )}
+      {notice}
       {submitError && (
         <StatusNotice tone="danger" size="sm" className="mx-3 mt-2" description={submitError} />
       )}

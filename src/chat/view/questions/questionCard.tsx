@@ -7,7 +7,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { AnswerKeys } from "../answerKeys.tsx";
-import { useRipe } from "../ripe.ts";
+import { useRipe } from "../ripe.tsx";
 
 export interface QuestionCardProps {
   question: PendingAskUser;
@@ -33,7 +33,7 @@ export function QuestionCard({
 }: QuestionCardProps) {
   const { t } = useTranslation("chat");
   const { sessionId, submitError, submitLabel } = question;
-  const isRipe = useRipe();
+  const { isRipe, notice } = useRipe();
   const isSubmitting = useChatStore((state) => state.askUserSubmittingBySessionId[sessionId] === true);
   const send = (event: FormEvent) => {
     event.preventDefault();
@@ -51,6 +51,7 @@ export function QuestionCard({
           {children}
         </fieldset>
       </div>
+      {notice}
       {submitError && (
         <StatusNotice tone="danger" size="sm" className="mx-3 mt-2" description={submitError} />
       )}

@@ -1,0 +1,37 @@
+import { type ReactNode, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { StatusNotice } from "#src/ui/notices.tsx";
+
+/** So soon, a press was meant for what stood there before. */
+const UNSEEN_MS = 500;
+
+export interface Ripeness {
+  /** Whether it has been there long enough to be seen, and to be answered. The person is told when it hasn't. */
+  isRipe: () => boolean;
+  tellTooSoon: () => void;
+  /** For whoever pressed too soon: the press did nothing. */
+  notice: ReactNode;
+}
+
+/** For what asks the person something, from the moment it is there. */
+export function useRipe(): Ripeness {
+  const { t } = useTranslation("chat");
+  const [shownAt] = useState(() => performance.now());
+  const [isTold, setTold] = useState(false);
+  const tellTooSoon = () => setTold(true);
+  return {
+    isRipe() {
+      const isLongEnough = performance.now() - shownAt >= UNSEEN_MS;
+      setTold(!isLongEnough);
+      return isLongEnough;
+    },
+    tellTooSoon,
+    notice: isTold && (
+      <StatusNotice
+        size="sm"
+        className="mx-3 mt-2"
+        description={t("askUser.pressedTooSoon", "请先看一下内容，再按一次。")}
+      />
+    ),
+  };
+}
