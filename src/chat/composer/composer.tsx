@@ -4,6 +4,7 @@ import { useTranslation } from "react-i18next";
 import { norvane } from "#src/bridge/host.ts";
 import { addFiles } from "#src/chat/runtime/chatAttachments.ts";
 import {
+  changeComposer,
   discardReturned,
   endRewrite,
   isBlank,
@@ -125,7 +126,7 @@ function Sheet(place: ComposerPlace) {
     <div className="@container/composer rounded-sheet border border-line-strong bg-raised focus-within:border-muted/70">
       <ReturnedNotice scopeKey={scopeKey} />
       {sessionId && <RewriteNotice scopeKey={scopeKey} sessionId={sessionId} />}
-      {sessionId && <ReplyPreview sessionId={sessionId} />}
+      <ReplyPreview scopeKey={scopeKey} sessionId={sessionId} />
       {hasPreset && (
         <LateParts>
           <ComposerPresetCard scopeKey={scopeKey} />
@@ -247,16 +248,16 @@ function RewriteNotice({ scopeKey, sessionId }: { scopeKey: string; sessionId: s
   );
 }
 
-function ReplyPreview({ sessionId }: { sessionId: string }) {
+function ReplyPreview({ scopeKey, sessionId }: Pick<ComposerPlace, "scopeKey" | "sessionId">) {
   const { t } = useTranslation("chat");
-  const target = useChatStore((state) => state.replyTargetBySessionId[sessionId]);
+  const target = useComposerContent(scopeKey, ({ replyTo }) => replyTo);
   if (!target) return null;
   return (
-    <ReplyQuotePreview sessionId={sessionId} {...target} className="mx-3 mt-2.5">
+    <ReplyQuotePreview sessionId={sessionId ?? ""} {...target} className="mx-3 mt-2.5">
       <IconButton
         size="small"
         label={t("reply.cancel", "取消引用")}
-        onClick={() => useChatStore.getState().clearReplyTarget(sessionId)}
+        onClick={() => changeComposer(scopeKey, { replyTo: undefined })}
       >
         <X size={14} />
       </IconButton>

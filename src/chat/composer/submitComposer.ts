@@ -5,7 +5,6 @@ import { expertBlock, isExpertComing } from "#src/chat/runtime/experts.ts";
 import { useSlashCommandStore } from "#src/chat/runtime/slashCommands.ts";
 import type { ChatAttachment, SendOptions, SendResult } from "#src/chat/runtime/types.ts";
 import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
-import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -48,7 +47,6 @@ export async function submitComposer(
   const attempt = openAttempt(scopeKey);
   if (!attempt) return;
 
-  const replyTo = sessionId ? useChatStore.getState().replyTargetBySessionId[sessionId] : undefined;
   const form = content.preset && forms?.partsOfPreset(content.preset);
   const references = content.contextRefs.flatMap((ref) => blockFromContextRef(ref) ?? []);
   const blocks = [
@@ -57,7 +55,7 @@ export async function submitComposer(
     ...(form ? [form.block] : []),
   ];
   const attachments = form ? [...content.attachments, ...form.files] : content.attachments;
-  const { rewrites } = content;
+  const { replyTo, rewrites } = content;
   const options = {
     existingClientMessageId: attempt.messageId,
     ...(replyTo && { replyTo }),
@@ -69,8 +67,6 @@ export async function submitComposer(
   } finally {
     closeAttempt(attempt.messageId, isAccepted);
   }
-  const { replyTargetBySessionId, clearReplyTarget } = useChatStore.getState();
-  if (isAccepted && sessionId && replyTargetBySessionId[sessionId] === replyTo) clearReplyTarget(sessionId);
 }
 
 /** A skill that the message asks for, and that this agent doesn't have. Whatever else begins so is the agent's to read. */

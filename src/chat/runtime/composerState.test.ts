@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { StoredMessage } from "#protocol/agent/messages.ts";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { runAllResetActions, runResetActions } from "#src/services/resets.ts";
 import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
@@ -6,6 +7,7 @@ import {
   changeComposer,
   closeAttempt,
   composerContent,
+  contentOfMessage,
   moveComposer,
   noteListed,
   openAttempt,
@@ -123,6 +125,23 @@ describe("a message that is sent", () => {
     closeAttempt(messageId, false);
     write("Hello again");
     expect(openAttempt(SCOPE)!.messageId).not.toBe(messageId);
+  });
+
+  test("takes along which message it answers, and brings that back, also over a restart", () => {
+    const replyTo = { messageId: "m", preview: "Shall I?" };
+    changeComposer(SCOPE, { replyTo });
+    openAgain();
+    write("Yes");
+    const { messageId } = openAttempt(SCOPE)!;
+    noteListed(messageId);
+    expect(composerContent(SCOPE).replyTo).toBeUndefined();
+    closeAttempt(messageId, false);
+    expect(composerContent(SCOPE)).toMatchObject({ text: "Yes", replyTo });
+    write("");
+    changeComposer(SCOPE, { replyTo: undefined });
+    const sent = { content: "Yes", reply_to_message_id: "m", reply_to_preview: "Shall I?" };
+    returnToComposer(SCOPE, contentOfMessage(sent as StoredMessage));
+    expect(composerContent(SCOPE)).toMatchObject({ text: "Yes", replyTo });
   });
 
   test("comes back beside what was written meanwhile, and changes places with it", () => {

@@ -251,13 +251,19 @@ export interface ComposerContextRef {
   meta?: Record<string, unknown>;
 }
 
+/** A message that another one answers, and how it begins. */
+export interface ReplyTarget {
+  messageId: string;
+  preview: string;
+}
+
 /** Where a turn is run: by this computer's engine, by another device, or nowhere. */
 export type SendRoute = "runtime" | "gateway" | "unavailable";
 
 export interface SendOptions {
   /** Of a message that is sent once more: whoever has it already doesn't get it twice. */
   existingClientMessageId?: string;
-  replyTo?: { messageId: string; preview: string };
+  replyTo?: ReplyTarget;
   /** What the bubble shows in place of the message. */
   displayMessage?: string;
   triggeredBy?: string;

@@ -161,7 +161,6 @@ const MAPS_BY_SESSION: Record<Extract<keyof ChatState, `${string}BySessionId`>, 
   askUserSubmittingBySessionId: true,
   sendInFlightBySessionId: true,
   hostPendingSendsBySessionId: true,
-  replyTargetBySessionId: true,
   lastContextSyncFingerprintBySessionId: true,
 };
 

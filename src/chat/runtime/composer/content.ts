@@ -1,11 +1,13 @@
 import type { ExpertChoice } from "../experts.ts";
 import type { ComposerPresetEntry } from "../presets.ts";
-import type { ChatAttachment, ComposerContextRef } from "../types.ts";
+import type { ChatAttachment, ComposerContextRef, ReplyTarget } from "../types.ts";
 
 export interface MessageContent {
   text: string;
   attachments: readonly ChatAttachment[];
   contextRefs: readonly ComposerContextRef[];
+  /** The message that this one answers. */
+  replyTo?: ReplyTarget | undefined;
   /** Filled in above the words. */
   preset?: ComposerPresetEntry | undefined;
   /** Who takes over with this message, where that changes. */
@@ -32,7 +34,13 @@ export interface SendAttempt {
   isOut: boolean;
 }
 
-const EMPTY_MESSAGE: MessageContent = { text: "", attachments: [], contextRefs: [], preset: undefined };
+const EMPTY_MESSAGE: MessageContent = {
+  text: "",
+  attachments: [],
+  contextRefs: [],
+  replyTo: undefined,
+  preset: undefined,
+};
 
 export const EMPTY_COMPOSER: ComposerContent = {
   ...EMPTY_MESSAGE,
@@ -157,6 +165,7 @@ export function joined(one: ComposerContent, other: ComposerContent): ComposerCo
     text: [one.text, other.text].filter((text) => text.trim()).join("\n\n"),
     attachments: [...one.attachments, ...other.attachments],
     contextRefs: [...one.contextRefs, ...other.contextRefs],
+    replyTo: one.replyTo ?? other.replyTo,
     preset: one.preset ?? other.preset,
     expert: one.expert ?? other.expert,
     rewrites: one.rewrites ?? other.rewrites,
@@ -175,6 +184,7 @@ function withoutMessage(content: ComposerContent, message: MessageContent): Comp
       : content.text,
     attachments: content.attachments.filter(isLeft),
     contextRefs: content.contextRefs.filter(isLeft),
+    replyTo: content.replyTo?.messageId === message.replyTo?.messageId ? undefined : content.replyTo,
     preset: content.preset?.instanceId === message.preset?.instanceId ? undefined : content.preset,
     returned: content.returned.filter((one) => !isSame(one, message)),
   };
@@ -183,14 +193,16 @@ function withoutMessage(content: ComposerContent, message: MessageContent): Comp
 const isSame = (one: MessageContent, other: MessageContent) =>
   one.text === other.text &&
   partIdsOf(one).join() === partIdsOf(other).join() &&
+  one.replyTo?.messageId === other.replyTo?.messageId &&
   filledIn(one) === filledIn(other);
 
 const filledIn = ({ preset }: MessageContent) => preset && JSON.stringify([preset.instanceId, preset.state]);
 
-const messageIn = ({ text, attachments, contextRefs, preset }: MessageContent): MessageContent => ({
+const messageIn = ({ text, attachments, contextRefs, replyTo, preset }: MessageContent): MessageContent => ({
   text,
   attachments,
   contextRefs,
+  replyTo,
   preset,
 });
 

@@ -5,11 +5,13 @@ import { presetOfBlock } from "../presets.ts";
 import type { ChatAttachment } from "../types.ts";
 import type { MessageContent } from "./content.ts";
 
-/** A message that was sent once, to be written anew: its words, files and references. */
+/** A message that was sent once, to be written anew: its words, files, references and what it answers. */
 export function contentOfMessage({
   content = "",
   content_blocks_json: blocks = [],
   attachments_json: attachments = [],
+  reply_to_message_id: repliesTo,
+  reply_to_preview: preview = "",
 }: StoredMessage): MessageContent {
   const preset = blocks.flatMap((block) => presetOfBlock(block) ?? [])[0];
   // the files of a form went along as the message's own
@@ -22,6 +24,7 @@ export function contentOfMessage({
     contextRefs: blocks.flatMap((block) =>
       isBlock(block, "text") ? [] : (contextRefFromBlock(block) ?? []),
     ),
+    ...(repliesTo && { replyTo: { messageId: repliesTo, preview } }),
     preset,
     expert: blocks.flatMap((block) => expertOfBlock(block) ?? [])[0],
   };

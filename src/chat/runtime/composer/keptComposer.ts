@@ -34,7 +34,7 @@ const whole = (draft: Partial<ComposerContent> | null): ComposerContent =>
 
 /** Nothing for a composer in which nobody has left anything. */
 function keptPartOf(content: ComposerContent): ComposerContent | null {
-  const { attempt, returned, rewrites, expert } = content;
+  const { attempt, returned, replyTo, rewrites, expert } = content;
   const kept = {
     ...keptMessage(content),
     rewrites,
@@ -42,14 +42,21 @@ function keptPartOf(content: ComposerContent): ComposerContent | null {
     returned: returned.map(keptMessage),
     attempt: attempt && { ...attempt, message: keptMessage(attempt.message) },
   };
-  return isBlank(kept) && returned.length === 0 && !attempt?.isOut && !expert ? null : kept;
+  return isBlank(kept) && returned.length === 0 && !attempt?.isOut && !replyTo && !expert ? null : kept;
 }
 
 /** Files that are still on their way stay with their window. */
-const keptMessage = ({ text, attachments, contextRefs, preset }: MessageContent): MessageContent => ({
+const keptMessage = ({
+  text,
+  attachments,
+  contextRefs,
+  replyTo,
+  preset,
+}: MessageContent): MessageContent => ({
   text,
   attachments: attachments.flatMap(({ file: _file, ...stored }) => (stored.fileId ? [stored] : [])),
   contextRefs,
+  replyTo,
   preset: preset && { ...preset, state: withoutUploads(preset.state) },
 });
 

@@ -2,16 +2,10 @@ import { type ById, without } from "#src/services/byId.ts";
 import type { HostPendingSend } from "../types.ts";
 import type { SliceAccess } from "./slice.ts";
 
-interface ReplyTarget {
-  messageId: string;
-  preview: string;
-}
-
 export interface SendingSlice {
   sendInFlightBySessionId: ById<boolean>;
   /** Turns that wait behind the running one, next first. */
   hostPendingSendsBySessionId: ById<readonly HostPendingSend[]>;
-  replyTargetBySessionId: ById<ReplyTarget>;
   lastContextSyncFingerprintBySessionId: ById<string>;
 
   setSendInFlight(sessionId: string, isInFlight: boolean): void;
@@ -19,8 +13,6 @@ export interface SendingSlice {
   removeHostPendingSend(sessionId: string, runId: string): void;
   /** Of the turns that wait, those that still do. */
   keepHostPendingSends(sessionId: string, runIds: readonly string[]): void;
-  setReplyTarget(sessionId: string, target: ReplyTarget): void;
-  clearReplyTarget(sessionId: string): void;
   /** Without one, the next context is written whatever it says. */
   setContextFingerprint(sessionId: string, fingerprint: string | null): void;
 }
@@ -42,7 +34,6 @@ export function sendingSlice({ set }: SliceAccess): SendingSlice {
   return {
     sendInFlightBySessionId: {},
     hostPendingSendsBySessionId: {},
-    replyTargetBySessionId: {},
     lastContextSyncFingerprintBySessionId: {},
 
     setSendInFlight: (sessionId, isInFlight) =>
@@ -60,15 +51,6 @@ export function sendingSlice({ set }: SliceAccess): SendingSlice {
       changeQueue(sessionId, (queue) => queue.filter((send) => send.runId !== runId)),
     keepHostPendingSends: (sessionId, runIds) =>
       changeQueue(sessionId, (queue) => queue.filter(({ runId }) => runIds.includes(runId))),
-
-    setReplyTarget: (sessionId, target) =>
-      set(({ replyTargetBySessionId }) => ({
-        replyTargetBySessionId: withEntry(replyTargetBySessionId, sessionId, target),
-      })),
-    clearReplyTarget: (sessionId) =>
-      set(({ replyTargetBySessionId }) => ({
-        replyTargetBySessionId: without(replyTargetBySessionId, sessionId),
-      })),
 
     setContextFingerprint: (sessionId, fingerprint) =>
       set(({ lastContextSyncFingerprintBySessionId: known }) => ({

@@ -16,7 +16,10 @@ export async function resendMessage(sessionId: string, message: ChatMessage): Pr
   const words = contentOfMessage(message);
   const references = blocks.filter((block) => !isBlock(block, "text"));
   // words that a widget has sent stay the widget's
-  const options = metadata?.triggered_by === FROM_WIDGET ? { triggeredBy: FROM_WIDGET } : {};
+  const options = {
+    ...(metadata?.triggered_by === FROM_WIDGET && { triggeredBy: FROM_WIDGET }),
+    ...(words.replyTo && { replyTo: words.replyTo }),
+  };
   // under a new id: the old one belongs to what was taken back
   const sent = await chatActions().sendMessage(words.text, words.attachments, references, sessionId, options);
   if (sent.accepted) return;

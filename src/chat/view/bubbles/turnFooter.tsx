@@ -4,12 +4,13 @@ import { isBlock } from "#protocol/agent/messages.ts";
 import { subagentOf } from "#protocol/agent/subagents.ts";
 import { plainWords } from "#protocol/plainWords.ts";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
+import { changeComposer } from "#src/chat/runtime/composerState.ts";
 import { textOfBlocks } from "#src/chat/runtime/messageBlocks.ts";
 import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
 import { useBillingStore } from "#src/chat/runtime/useBillingStore.ts";
 import { guestShareOf } from "#src/chat/runtime/sharedSessionAccess.ts";
-import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
+import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { CopyButton } from "#src/ui/copy.tsx";
@@ -130,7 +131,7 @@ export function ReplyButton({
   if (guestShareOf(sessionId)) return null;
   const quote = () => {
     const preview = plainWords(text.slice(0, QUOTE_LENGTH * 4)).slice(0, QUOTE_LENGTH);
-    useChatStore.getState().setReplyTarget(sessionId, { messageId, preview });
+    changeComposer(conversationScopeKey(sessionId), { replyTo: { messageId, preview } });
     chatActions().focusComposer(sessionId);
   };
   return (
