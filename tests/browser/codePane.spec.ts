@@ -83,6 +83,33 @@ test("a file is found by some of its letters, and can be written in at once", as
   await expect(row(page, "invoice.ts")).toHaveAttribute("aria-selected", "true");
 });
 
+test("while somebody types what they look for, the editor goes to the first place from where they were", async ({
+  page,
+  demo,
+}) => {
+  const lines = Array.from({ length: 300 }, (_, at) => (at % 100 === 50 ? `total ${at}` : `two ${at}`));
+  writeFileSync(join(demo.folder, "long.txt"), lines.join("\n"));
+  await openCode(page, demo);
+  await row(page, "long.txt").click();
+  const text = editor(page, "long.txt").locator(".cm-content");
+  await text.getByText("two 9", { exact: true }).click();
+  await page.keyboard.press("ControlOrMeta+f");
+  const words = page.getByRole("textbox", { name: "查找", exact: true });
+  await words.pressSequentially("total", { delay: 150 });
+  await expect(page.getByRole("search")).toContainText("1/3");
+  await expect(text.getByText("total 50")).toBeInViewport();
+  await words.press("F3");
+  await expect(page.getByRole("search")).toContainText("2/3");
+
+  // asked again, the bar takes what is selected now
+  await text.getByText("two 149").dblclick({ position: { x: 4, y: 4 } });
+  await page.keyboard.press("ControlOrMeta+f");
+  await expect(words).toBeFocused();
+  await expect(words).toHaveValue("two");
+  await page.keyboard.press("Escape");
+  await expect(text).toBeFocused();
+});
+
 test("words are replaced in all files, unsaved ones too, and what was changed since stays when that is taken back", async ({
   page,
   demo,

@@ -3,13 +3,14 @@ import {
   findNext,
   findPrevious,
   getSearchQuery,
+  openSearchPanel,
   replaceAll,
   replaceNext,
   SearchQuery,
   setSearchQuery,
 } from "@codemirror/search";
-import type { EditorState } from "@codemirror/state";
-import type { EditorView } from "@codemirror/view";
+import { EditorSelection, type EditorState, type SelectionRange } from "@codemirror/state";
+import { EditorView, runScopeHandlers } from "@codemirror/view";
 import {
   CaseSensitive,
   ChevronDown,
@@ -20,37 +21,53 @@ import {
   WholeWord,
   X,
 } from "lucide-react";
-import { useEffect, useState } from "react";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Button, IconButton } from "#src/ui/button.tsx";
+import { typedKey } from "#src/ui/ime.ts";
 import { Input } from "#src/ui/input.tsx";
+import { matchesKeys } from "#src/ui/keys.tsx";
 import { collectMatches, showMatches } from "./findMatches.ts";
 
 export interface FindBarProps {
   view: EditorView;
   /** The view's latest. */
   state: EditorState;
+  /** How often somebody has asked for the bar. */
+  asked: number;
 }
 
 /** Counting in a large text waits until somebody has written their word. */
 const COUNT_AFTER_MS = 80;
 
 /** Finds and replaces in the text below. */
-export function FindBar({ view, state }: FindBarProps) {
+export function FindBar({ view, state, asked }: FindBarProps) {
   const { t } = useTranslation("kivcode");
+  const field = useRef<HTMLInputElement>(null);
   const [query, setQuery] = useState(() => getSearchQuery(view.state));
+  const [answered, setAnswered] = useState(asked);
+  if (asked !== answered) {
+    setAnswered(asked);
+    setQuery(getSearchQuery(view.state));
+  }
+  useEffect(() => {
+    field.current?.focus();
+    field.current?.select();
+  }, [asked]);
   const [isReplacing, setReplacing] = useState(false);
   const { count, current } = useMatches(view, query, state);
   const isReadOnly = view.state.readOnly;
-  const change = (changes: Partial<Omit<SearchQuery, "valid">>) => {
-    const { search, caseSensitive, regexp, wholeWord, replace } = { ...query, ...changes };
-    const next = new SearchQuery({ search, caseSensitive, regexp, wholeWord, replace, literal: !regexp });
-    setQuery(next);
-    view.dispatch({ effects: setSearchQuery.of(next) });
-  };
+  const change = (changes: QueryChanges) => setQuery(changeQuery(view, query, changes));
   const close = () => {
     closeSearchPanel(view);
     view.focus();
+  };
+  const readKeys = (event: KeyboardEvent) => {
+    if (typedKey(event) === "Escape") close();
+    else if (matchesKeys(event.nativeEvent, "Mod+F")) field.current?.select();
+    // those by which one steps through a text
+    else if (!runScopeHandlers(view, event.nativeEvent, "search-panel")) return;
+    event.preventDefault();
   };
   const toggles = [
     ["caseSensitive", t("find.caseSensitive", "区分大小写"), CaseSensitive],
@@ -58,7 +75,9 @@ export function FindBar({ view, state }: FindBarProps) {
     ["regexp", t("find.regexp", "正则表达式"), Regex],
   ] as const;
   return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the keys of its field work on its buttons, too
     <search
+      onKeyDown={readKeys}
       aria-label={t("find.label", "在文件中查找")}
       className="flex shrink-0 items-start gap-1 border-b border-line px-2 py-1.5"
     >
@@ -74,9 +93,7 @@ export function FindBar({ view, state }: FindBarProps) {
       <div className="flex min-w-0 flex-1 flex-col gap-1">
         <div className="flex min-w-0 items-center gap-1">
           <Input
-            // oxlint-disable-next-line jsx-a11y/no-autofocus -- the bar comes because somebody wants to write in it
-            autoFocus
-            onFocus={({ currentTarget }) => currentTarget.select()}
+            ref={field}
             icon={<Search />}
             value={query.search}
             invalid={query.regexp && query.search !== "" && !query.valid}
@@ -85,7 +102,6 @@ export function FindBar({ view, state }: FindBarProps) {
             trailing={query.search && <span className="tabular-nums">{`${current}/${count}`}</span>}
             onChange={({ target }) => change({ search: target.value })}
             onEnter={({ shiftKey }) => void (shiftKey ? findPrevious : findNext)(view)}
-            onEscape={close}
             boxClassName="min-w-24 flex-1"
           />
           <IconButton
@@ -120,7 +136,6 @@ export function FindBar({ view, state }: FindBarProps) {
               placeholder={t("find.replaceWith", "替换为")}
               onChange={({ target }) => change({ replace: target.value })}
               onEnter={() => void replaceNext(view)}
-              onEscape={close}
               boxClassName="min-w-24 flex-1"
             />
             <Button disabled={count === 0} onClick={() => replaceNext(view)}>
@@ -136,14 +151,55 @@ export function FindBar({ view, state }: FindBarProps) {
   );
 }
 
-/** How many there are, and which of them is selected. */
+type QueryChanges = Partial<Omit<SearchQuery, "valid">>;
+
+function changeQuery(view: EditorView, query: SearchQuery, changes: QueryChanges): SearchQuery {
+  const { search, caseSensitive, regexp, wholeWord, replace } = { ...query, ...changes };
+  const next = new SearchQuery({ search, caseSensitive, regexp, wholeWord, replace, literal: !regexp });
+  view.dispatch({ effects: setSearchQuery.of(next) });
+  return next;
+}
+
+const LONGEST_SOUGHT = 200;
+
+/** Opens the bar with the selected words, or those of the last time. */
+export function findSelected(view: EditorView): void {
+  const { from, to } = view.state.selection.main;
+  const words = to - from <= LONGEST_SOUGHT ? view.state.sliceDoc(from, to) : "";
+  const before = getSearchQuery(view.state);
+  openSearchPanel(view);
+  const search = before.regexp ? words.replaceAll(/[\\^$.*+?()[\]{}|]/g, "\\$&") : words;
+  // a field holds one line
+  changeQuery(view, before, search && !search.includes("\n") ? { search } : {});
+}
+
+/** In sight, with some of what stands around it. */
+export const scrollToMatch = (match: SelectionRange) => EditorView.scrollIntoView(match, { yMargin: 80 });
+
+/** What is looked for; not what takes its place. */
+const termsOf = ({ search, caseSensitive, regexp, wholeWord }: SearchQuery) =>
+  JSON.stringify([search, caseSensitive, regexp, wholeWord]);
+
+/** How many there are, and which of them is selected. While somebody types, it is the first one from where they were. */
 function useMatches(view: EditorView, query: SearchQuery, { doc, selection }: EditorState) {
   const [matches, setMatches] = useState<ReturnType<typeof collectMatches>>([]);
+  const terms = useRef(termsOf(query));
+  const way = useRef({ start: selection.main.from, reached: selection.main });
   useEffect(() => {
     const timer = setTimeout(() => {
       const found = query.valid ? collectMatches(doc, query.getCursor(doc)) : [];
       setMatches(found);
       showMatches(view, found);
+      if (terms.current === termsOf(query)) return;
+      terms.current = termsOf(query);
+      const { main } = view.state.selection;
+      // half a word may have led past the first place of the whole one
+      if (!main.eq(way.current.reached)) way.current.start = main.from;
+      const next = found.find(({ from }) => from >= way.current.start) ?? found[0];
+      if (!next) return;
+      const match = EditorSelection.range(next.from, next.to);
+      way.current.reached = match;
+      view.dispatch({ selection: match, effects: scrollToMatch(match), userEvent: "select.search" });
     }, COUNT_AFTER_MS);
     return () => clearTimeout(timer);
   }, [view, doc, query]);

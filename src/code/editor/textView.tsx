@@ -8,7 +8,13 @@ import {
   indentOnInput,
   indentUnit,
 } from "@codemirror/language";
-import { gotoLine, highlightSelectionMatches, search, searchKeymap } from "@codemirror/search";
+import {
+  gotoLine,
+  highlightSelectionMatches,
+  openSearchPanel,
+  search,
+  searchKeymap,
+} from "@codemirror/search";
 import { Compartment, EditorState, type Extension, Prec, type Text } from "@codemirror/state";
 import {
   crosshairCursor,
@@ -26,7 +32,7 @@ import type { TextRequest } from "#src/files/textEditor.ts";
 import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { fileDocument } from "../documents.ts";
 import { compareWith } from "./comparison.ts";
-import { FindBar } from "./findBar.tsx";
+import { FindBar, findSelected, scrollToMatch } from "./findBar.tsx";
 import { FindMatchHighlighter, findMatches } from "./findMatches.ts";
 import { isProse, loadLanguage } from "./languages.ts";
 import { lineChanges, setBaseline } from "./lineChanges.ts";
@@ -73,6 +79,7 @@ export function TextView(props: TextViewProps) {
   const box = useRef<HTMLDivElement>(null);
   const [view, setView] = useState<EditorView | null>(null);
   const [isFinding, setFinding] = useState(false);
+  const [timesAsked, setTimesAsked] = useState(0);
   const [latest, setLatest] = useState<EditorState>();
   const [selection, setSelection] = useState<SelectionSnapshot>();
   const hasShownLine = useRef(false);
@@ -91,10 +98,20 @@ export function TextView(props: TextViewProps) {
     });
     const panel = () => ({
       dom: document.createElement("div"),
+      // one below, unseen as it is, would count as covering the text
+      top: true,
       mount: () => setFinding(true),
       destroy: () => setFinding(false),
     });
-    const keys = keymap.of([{ key: "Mod-l", run: (target) => addToChat(target) }]);
+    const find = (target: EditorView) => {
+      findSelected(target);
+      setTimesAsked((times) => times + 1);
+      return true;
+    };
+    const keys = keymap.of([
+      { key: "Mod-l", run: (target) => addToChat(target) },
+      { key: "Mod-f", run: find },
+    ]);
     const created = new EditorView({
       parent,
       state: EditorState.create({
@@ -102,7 +119,7 @@ export function TextView(props: TextViewProps) {
         selection: state.selection,
         extensions: [
           Prec.high(keys),
-          search({ createPanel: panel }),
+          search({ createPanel: panel, scrollToMatch }),
           reactive,
           extensionsFor(props, state.doc),
         ],
@@ -164,7 +181,7 @@ export function TextView(props: TextViewProps) {
 
   return (
     <>
-      {view && isFinding && <FindBar view={view} state={latest ?? view.state} />}
+      {view && isFinding && <FindBar view={view} state={latest ?? view.state} asked={timesAsked} />}
       <div ref={box} className="relative min-h-0 flex-1 overflow-hidden" />
       {onAddToChat && (
         <SelectionChatToolbar
@@ -232,8 +249,8 @@ function extensionsFor({ path, name }: TextViewProps, doc: Text): Extension {
   ];
 }
 
-/** Without the one that asks for a line in a way of its own. */
-const findKeys = searchKeymap.filter(({ run }) => run !== gotoLine);
+/** Without those that ask for a line or a word in a way of their own. */
+const findKeys = searchKeymap.filter(({ run }) => run !== gotoLine && run !== openSearchPanel);
 
 function hasLongLine(doc: Text): boolean {
   for (const line of doc.iterLines()) if (line.length > LONGEST_LINE) return true;
