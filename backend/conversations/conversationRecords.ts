@@ -12,7 +12,7 @@ import { standing } from "./external/standing.ts";
 import type { Person } from "./people.ts";
 import { cardTypeOf, previewOf } from "./preview.ts";
 import { type ConversationRow, keyOf, type MemberRow, type MessageRow, seqOf, STATE } from "./schema.ts";
-import { roleOf, type Seat } from "./seats.ts";
+import { hasManagers, roleOf, type Seat } from "./seats.ts";
 
 /** What the storage calls the owner of a group's picture. */
 export const PICTURE_CONTEXT = "im-picture";
@@ -82,7 +82,7 @@ export function conversationRecords(
       last_seq: conversation.last_seq,
       read_seq: member.read_seq,
       mention_seq: member.mention_seq,
-      my_role: roleOf(member, organizationId ? roles.get(organizationId)! : null),
+      my_role: roleOf(member, hasManagers(conversation) ? roles.get(organizationId!)! : null),
     };
   });
 }

@@ -232,6 +232,13 @@ it("stay readable for the other person when somebody has left the organization, 
   expect((await talk.as(kim, "GET", IM.MESSAGES(group))).status).toBe(404);
 });
 
+it("are between equals where two people talk, whatever their roles in the organization", async () => {
+  const id = await talk.direct(team.owner, ann);
+  const { id: seq } = await talk.say(ann, id, "I don't think so");
+  expect(await talk.seen(team.owner, id)).toMatchObject({ my_role: 1 });
+  expect((await talk.as(team.owner, "DELETE", IM.RECALL(id, String(seq)))).status).toBe(403);
+});
+
 it("refuse what goes too far, with the reason", async () => {
   const id = await talk.group(ann, ben);
   const said = String((await talk.say(ann, id, "hi")).id);
@@ -265,7 +272,10 @@ it("refuse what goes too far, with the reason", async () => {
   expect(await codeOf(ben, "DELETE", IM.RECALL(id, bens))).toBe("RECALL_TIMEOUT");
   // whoever made the group keeps it tidy, and learns no more than they have read
   const recalled = await talk.need<RecalledMessage>(ann, "DELETE", IM.RECALL(id, bens));
-  expect(recalled).toMatchObject({ recalled_content: null, message: { is_deleted: true, content: "" } });
+  expect(recalled).toMatchObject({
+    recalled_content: null,
+    message: { is_deleted: true, content: "", metadata: { recalled_by: { id: ann.id } } },
+  });
   const preview = async () => (await talk.seen(ben, id)).last_message_preview;
   expect(await preview()).toBe("hi");
   await talk.say(ann, id, "***");

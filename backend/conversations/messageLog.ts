@@ -155,7 +155,11 @@ function eventOf(
       WHERE key = ${row.key} AND emoji = ${emoji}`!;
     return [reaction, { ...about, emoji, user_id: userId, count }];
   }
-  if (change === "im.message.deleted" || change === "im.message.unpinned") return [change, { ...about }];
+  if (change === "im.message.unpinned") return [change, { ...about }];
+  if (change === "im.message.deleted") {
+    const { recalled_by } = JSON.parse(row.metadata) as Partial<MessageMetadata>;
+    return [change, { ...about, ...(recalled_by && { recalled_by }) }];
+  }
   if (change === "im.message.answered")
     return [change, { ...about, reply_count: row.replies, last_reply_at: row.last_reply_at }];
   if (seqOf(row.key) <= conversation.joined_seq)

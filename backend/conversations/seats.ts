@@ -38,7 +38,7 @@ export function seatOf(
     userId,
     conversation,
     member,
-    role: roleOf(member, conversation.organization_id ? role : "viewer"),
+    role: roleOf(member, hasManagers(conversation) ? role : null),
     floor: Math.max(member.from_seq, member.cleared_seq),
   };
 }
@@ -52,6 +52,10 @@ export function requireSeat(
   if (!seat) throw failure("NOT_FOUND");
   return seat;
 }
+
+/** What somebody is in their organisation counts in its groups. Two people who write to each other are equals. */
+export const hasManagers = ({ type, organization_id }: ConversationRow): boolean =>
+  type === CONVERSATION_TYPE.GROUP && organization_id !== null;
 
 /** `organizationRole` is what they are in the conversation's own organisation. */
 export function roleOf({ is_maker }: Pick<MemberRow, "is_maker">, organizationRole: string | null): number {

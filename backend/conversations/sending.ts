@@ -118,6 +118,10 @@ export function recallMessage(
     if (!isOwn) throw failure("PERMISSION_DENIED");
     requireInTime(backend, row);
   }
+  const isAuthor = row.sender_id === seat.userId;
+  const metadata: Partial<MessageMetadata> = isAuthor
+    ? {}
+    : { recalled_by: { id: seat.userId, name: nameOf(backend, seat) } };
   const recalled = db.transaction(() => {
     storage.drop(FILE_CONTEXT, row.ref);
     const changed = changeMessage(
@@ -125,7 +129,7 @@ export function recallMessage(
       no,
       seq,
       (key) => {
-        db.run`UPDATE im_messages SET content = '', metadata = '{}', pinned_at = NULL,
+        db.run`UPDATE im_messages SET content = '', metadata = ${JSON.stringify(metadata)}, pinned_at = NULL,
           recalled_at = ${isoTime(backend.now())} WHERE key = ${key}`;
         db.run`DELETE FROM im_reactions WHERE key = ${key}`;
         db.run`INSERT INTO im_changes (key) VALUES (${key})`;
@@ -136,14 +140,14 @@ export function recallMessage(
     withdrawMention(backend, seat.conversation, seq);
     return changed;
   });
-  return { row: recalled, recalled: row.sender_id === seat.userId ? row.content : null };
+  return { row: recalled, recalled: isAuthor ? row.content : null };
 }
 
 export function pinMessage(backend: Backend, seat: Seat, seq: number, isPinned: boolean): MessageRow {
   const { db } = backend;
   const { no } = seat.conversation;
   const row = requireReadable(backend, seat, seq);
-  requireOpen(seat);
+  requireMayWrite(backend, seat);
   if (Boolean(row.pinned_at) === isPinned) return row;
   if (row.recalled_at) throw failure("NOT_FOUND");
   if (isPinned) {
@@ -175,6 +179,7 @@ export function react(
   const row = requireReadable(backend, seat, seq);
   requireOpen(seat);
   if (isAdded) {
+    requireMayWrite(backend, seat);
     if (!/^\p{RGI_Emoji}$/v.test(emoji)) throw failure("VALIDATION_ERROR");
     if (row.recalled_at || row.type === MESSAGE_TYPE.SYSTEM) throw failure("NOT_FOUND");
     const { kinds } = db.get<{ kinds: number }>`SELECT count(DISTINCT emoji) AS kinds FROM im_reactions

@@ -118,6 +118,7 @@ test("people of two organisations write to each other until one of them doesn't 
     ask(ben, EXTERNAL_CONTACT.CHANGE(contactOfBen.contact_id, action));
   await change("block");
   expect(await write(ann)).toMatchObject({ status: 403, code: "BLOCKED" });
+  expect((await talk.as(ann[0], "PUT", IM.REACT(id, "1", "👍"))).code).toBe("BLOCKED");
   expect(await write(ben)).toMatchObject({ status: 403, code: "NOT_A_CONTACT" });
   expect(await talk.seen(ann[0], id)).toMatchObject({ can_send: true });
   expect(await talk.seen(ben[0], id)).toMatchObject({ can_send: false });

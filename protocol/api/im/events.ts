@@ -1,6 +1,6 @@
 import type { AgentReplyRecord } from "./agentReplies.ts";
 import type { ConversationRecord } from "./conversations.ts";
-import type { MessageRecord } from "./messages.ts";
+import type { MessageMetadata, MessageRecord } from "./messages.ts";
 
 /** What the messaging connection brings (`protocol/im.ts`), by the type of the publication. */
 export interface IMEvents extends ConversationEvents, PersonalIMEvents {}
@@ -15,7 +15,7 @@ export interface ConversationEvents {
   "im.message.answered": ThreadGrowth;
   /** Of a message that not everybody here may read: `since` brings it to those who may. */
   "im.message.changed": { conversation_id: string; revision: number };
-  "im.message.deleted": MessageChange;
+  "im.message.deleted": MessageChange & Pick<MessageMetadata, "recalled_by">;
   "im.reaction.added": ReactionChange;
   "im.reaction.removed": ReactionChange;
   "im.read.receipt": ReadReceipts;

@@ -69,6 +69,8 @@ export interface MessageMetadata extends MessageMentions {
   card?: MessageCard;
   forwarded_from?: ForwardedFrom;
   system?: SystemNote;
+  /** Whoever looks after the conversation or the agent, when it wasn't the author. */
+  recalled_by?: { id: string; name: string };
 
   // ---- Of an agent's answer
   kind?: "agent_final";

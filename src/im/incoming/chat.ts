@@ -74,7 +74,7 @@ const CHANGES: { [Type in NumberedEvent]: (data: ConversationEvents[Type]) => Ch
     toPart(data, (held) => ({ ...held, reply_count, last_reply_at })),
   "im.message.changed": ({ revision }) => ({ revision, messageId: 0, message: null }),
   "im.message.unpinned": (data) => toPart(data, (held) => ({ ...held, is_pinned: false, pinned_at: null })),
-  "im.message.deleted": (data) =>
+  "im.message.deleted": ({ recalled_by, ...data }) =>
     toPart(data, (held) => ({
       ...held,
       content: "",
@@ -83,7 +83,7 @@ const CHANGES: { [Type in NumberedEvent]: (data: ConversationEvents[Type]) => Ch
       has_attachment: false,
       reactions: {},
       reaction_counts: {},
-      metadata: { message_ref: held.metadata.message_ref },
+      metadata: { message_ref: held.metadata.message_ref, ...(recalled_by && { recalled_by }) },
     })),
   "im.reaction.added": (data) =>
     toPart(data, (held) => withReaction(held, data.emoji, data.user_id, true, data.count)),

@@ -13,6 +13,7 @@ import { useIMStore } from "../useIMStore.ts";
 import { IMAgentReplyStatus } from "./agentReplyStatus.tsx";
 import { IMMessageBody, OWN_WORDS } from "./messageBody.tsx";
 import { IMReactions } from "./reactions.tsx";
+import { useRecalledWords } from "./recalled.ts";
 import { ThreadLink } from "./threadLink.tsx";
 
 interface MessageItemProps {
@@ -60,9 +61,7 @@ function Recalled({ message, isMine, canWrite }: MessageItemProps) {
   const { onReEdit } = use(MessageHandlersContext);
   return (
     <p data-message-id={message.id} className="text-sm text-faint">
-      {isMine
-        ? t("youRecalledMessage", "你撤回了一条消息")
-        : t("messageRecalled", "{{name}} 撤回了一条消息", { name: message.sender_name })}
+      {useRecalledWords(message)}
       {isMine && canWrite && message._recalledContent && (
         <Button variant="link" size="small" className="ml-2" onClick={() => onReEdit(message)}>
           {t("reEdit", "重新编辑")}
@@ -97,7 +96,7 @@ function Quote({ message }: { message: IMMessage }) {
       <Reply size={12} aria-hidden className="shrink-0" />
       <span className="truncate">
         {is_deleted
-          ? t("messageRecalled", "{{name}} 撤回了一条消息", { name })
+          ? t("quotedMessageRecalled", "消息已撤回")
           : saidBy(name, buildIMPreviewText(message_type, content))}
       </span>
     </button>

@@ -1,11 +1,10 @@
-import { useTranslation } from "react-i18next";
 import { IMAvatar } from "../avatar.tsx";
 import { IMMessageBody } from "../list/messageBody.tsx";
+import { useRecalledWords } from "../list/recalled.ts";
 import type { IMMessage } from "../messages.ts";
 import { IMTime } from "../time.tsx";
 
 export function ReplyThreadItem({ message, isRoot = false }: { message: IMMessage; isRoot?: boolean }) {
-  const { t } = useTranslation("kivchat");
   const { sender_id, sender_type, sender_avatar, created_at } = message;
   const name = message.sender_name || sender_id;
   return (
@@ -23,7 +22,7 @@ export function ReplyThreadItem({ message, isRoot = false }: { message: IMMessag
           <IMTime iso={created_at} />
         </header>
         {message.is_deleted ? (
-          <p className="text-sm text-faint">{t("messageRecalled", "{{name}} 撤回了一条消息", { name })}</p>
+          <Recalled message={message} />
         ) : (
           <IMMessageBody message={message} isMine={false} />
         )}
@@ -31,3 +30,7 @@ export function ReplyThreadItem({ message, isRoot = false }: { message: IMMessag
     </article>
   );
 }
+
+const Recalled = ({ message }: { message: IMMessage }) => (
+  <p className="text-sm text-faint">{useRecalledWords(message)}</p>
+);
