@@ -11,6 +11,7 @@ import { useOrganizationStore } from "./organizationStore.ts";
  */
 export async function openOrganization(organizationId: string): Promise<boolean> {
   const store = () => useOrganizationStore.getState();
+  if (store().selectedOrganization?.id === organizationId && !store().isSelecting) return true;
   const find = () => findOrganization(store().organizations, organizationId);
   if (!find()) await store().loadOrganizations();
   const target = find();

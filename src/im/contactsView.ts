@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { openOrganization } from "#src/accounts/openOrganization.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { openMessages } from "./openMessages.ts";
 
@@ -9,8 +10,9 @@ export const useContactsView = create<{ tab: ContactsTab }>()(() => ({ tab: "col
 
 registerStoreReset("im-contacts", useContactsView);
 
-/** From anywhere, also before the conversations have loaded. */
-export async function openContacts(tab: ContactsTab): Promise<void> {
+/** From anywhere, also before the conversations have loaded. Each organisation has contacts of its own. */
+export async function openContacts(tab: ContactsTab, organizationId?: string): Promise<void> {
+  if (organizationId && !(await openOrganization(organizationId))) return;
   useContactsView.setState({ tab });
   const { useIMStore } = await import("./useIMStore.ts");
   useIMStore.getState().setSidebarView("contacts");

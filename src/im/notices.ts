@@ -1,5 +1,4 @@
 import { IM_LIMITS, type MentionNote, type UnreadUpdate } from "#protocol/api/im.ts";
-import { useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import { notificationEmitter } from "#src/notifications/notificationEmitter.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { delay } from "#src/services/flow.ts";
@@ -34,7 +33,8 @@ export async function tellOfMessage(update: UnreadUpdate): Promise<void> {
   const { last_message_type: type, last_message_preview: shown, last_message_card: card } = latest;
   const words = buildIMPreviewText(type, shown, card);
   notificationEmitter.imMessage({
-    title: titleOf(latest) || sender_name,
+    // one of two people bears the other one's name
+    title: latest.name || sender_name,
     body: isGroup(latest) && sender_name ? saidBy(sender_name, words) : words,
     conversationId,
     organizationId: latest.organization_id,
@@ -62,7 +62,3 @@ const timeToRead = (conversation: IMConversation) =>
   isGroup(conversation) && conversation.member_count > IM_LIMITS.quietGroup
     ? READ_REPORT_MS.quiet
     : READ_REPORT_MS.usual;
-
-/** A direct conversation bears the other person's name. */
-const titleOf = ({ name, dm_peer_user_id: peer }: IMConversation) =>
-  name || (peer ? useUserProfileCache.getState().getDisplayName(peer) : "");

@@ -1,3 +1,4 @@
+import { openOrganization } from "#src/accounts/openOrganization.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 
@@ -9,8 +10,17 @@ export function openMessages(): void {
   useMainNavStore.getState().setCurrentTab(MESSAGES);
 }
 
-/** From anywhere, also before the conversations have loaded. False for whoever isn't in it, or not any more. */
+/**
+ * From anywhere, also before the conversations have loaded, and from another organisation. False for whoever isn't in it,
+ * or not any more.
+ */
 export async function openConversation(conversationId: string, messageId?: number): Promise<boolean> {
+  const { useIMStore } = await import("./useIMStore.ts");
+  const { ensureConversation } = useIMStore.getState();
+  const conversation = await ensureConversation(conversationId).catch(() => undefined);
+  if (!conversation) return false;
+  // whoever rather stays where they are knows of it
+  if (!(await openOrganization(conversation.organization_id))) return true;
   const isThere = await chooseConversation(conversationId, messageId);
   if (isThere) openMessages();
   return isThere;

@@ -2,9 +2,11 @@ import { text } from "#src/bridge/values.ts";
 import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
 import { registerNotificationTarget } from "#src/notifications/useNotificationStore.ts";
 import { openContacts } from "./contactsView.ts";
+import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { registerResourceSender } from "#src/sharing/shareDialogHost.tsx";
 import { registerProjectTab } from "#src/shell/projectTabs.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
+import { toast } from "#src/ui/toast.tsx";
 import { followMessages } from "./followMessages.ts";
 import { openConversation } from "./openMessages.ts";
 import { canBeSent, openSendTo } from "./sendToHost.tsx";
@@ -12,15 +14,19 @@ import { registerSharedTasks } from "./shares/registerSharedTasks.ts";
 
 /** Called once, when the window starts. */
 export function start(): void {
-  registerNotificationTarget("im-conversation", ({ id }) => void openConversation(id));
+  registerNotificationTarget("im-conversation", ({ id }) => void openFromBell(id));
   registerNotificationTarget("im_mention", (_target, { metadata = {} }) => {
     const conversationId = text(metadata["conversation_id"]);
-    if (conversationId) void openConversation(conversationId, Number(metadata["message_id"]) || undefined);
+    if (conversationId) void openFromBell(conversationId, Number(metadata["message_id"]) || undefined);
   });
   const contacts = "organization.invitation.external_contact";
   registerNotificationTarget(contacts, () => void openContacts("incoming"));
-  registerNotificationTarget(`${contacts}.rejected`, () => void openContacts("outgoing"));
-  registerNotificationTarget(`${contacts}.accepted`, () => void openContacts("external"));
+  registerNotificationTarget(`${contacts}.rejected`, (target) => {
+    void openContacts("outgoing", target.organizationId);
+  });
+  registerNotificationTarget(`${contacts}.accepted`, (target) => {
+    void openContacts("external", target.organizationId);
+  });
   registerNotificationTarget("im_agent_waiting", ({ organizationId }, { metadata = {} }) => {
     const sessionId = text(metadata["session_id"]);
     if (sessionId) void enterChatSession(null, sessionId, { organizationId, verifySessionExists: true });
@@ -34,4 +40,13 @@ export function start(): void {
   });
   registerSharedTasks();
   followMessages();
+}
+
+/** Its person may have left the conversation since. */
+async function openFromBell(conversationId: string, messageId?: number): Promise<void> {
+  if (await openConversation(conversationId, messageId)) return;
+  await loadTexts(["globalSearch"]);
+  toast.error(
+    i18n.t("globalSearch:navigate.imNotFound", "该 IM 会话不在当前列表中（可能正在加载或已被删除）"),
+  );
 }

@@ -56,7 +56,10 @@ test("two colleagues write to each other, and what is written in a tunnel arrive
   await neighbour.close();
 });
 
-test("whoever is mentioned finds it in the bell, and the way to the message", async ({ norvane, page }) => {
+test("whoever is mentioned finds it in the bell, and the way to the message from another organisation", async ({
+  norvane,
+  page,
+}) => {
   const { backend } = norvane;
   const team = await backend.createTeam();
   const [ann, ben] = [team.owner, await team.add("editor")];
@@ -75,7 +78,6 @@ test("whoever is mentioned finds it in the bell, and the way to the message", as
   for (let count = 0; count < 60; count++) await send(`Something else ${count}`);
 
   await openAs(ben, norvane, page);
-  await enterTeam(page);
   await page.getByRole("button", { name: "Notifications" }).click();
   await page.getByRole("button", { name: /Ann mentioned you in “Launch”/ }).click();
   await expect(said(page).filter({ hasText: "Can you look at this?" })).toBeVisible();

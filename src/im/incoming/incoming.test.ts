@@ -108,6 +108,38 @@ test.each([
   expect(bodies()).toEqual([]);
 });
 
+test("the bell tells of words from an organisation that isn't open, by who said them", async () => {
+  vi.useFakeTimers();
+  const elsewhere = conversationOf({ id: "d", organization_id: "club", type: 1, name: "" });
+  const last_message_reference = { kind: "norvane_ref", message_ref: "m", norvane_message_id: "1" } as const;
+  const record = {
+    ...elsewhere,
+    last_seq: 1,
+    last_message_reference,
+    last_message_preview: "Hi",
+    members: [],
+  };
+  vi.mocked(apiService.call).mockResolvedValueOnce(record as never);
+  const told = receivePersonalPublication({
+    type: "im.unread.update",
+    data: {
+      conversation_id: "d",
+      organization_id: "club",
+      sender_id: "ann",
+      sender_name: "Ann",
+      counted: 1,
+      message_id: 1,
+      preview: "Hi",
+    },
+  });
+  await vi.runAllTimersAsync();
+  await told;
+  vi.useRealTimers();
+  expect(useNotificationStore.getState().notifications).toMatchObject([
+    { title: "Ann", body: "Hi", target: { id: "d", organizationId: "club" } },
+  ]);
+});
+
 test("somebody who changes their profile keeps the name that they carry in the organisation", async () => {
   const bob = { id: "m", user_id: "bob", role: "editor", joined_at: "", user: { nickname: "Bob" } } as const;
   useOrganizationStore.setState({

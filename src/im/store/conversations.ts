@@ -70,16 +70,18 @@ export const conversationActions = (api: IMStoreApi): ConversationActions => {
       }),
 
     async ensureConversation(conversationId) {
-      if (find(conversationId)) return;
+      const held = find(conversationId);
+      if (held) return held;
       const isSameAccount = watchAccount();
       const { members, ...conversation } = await apiService.call(IM.CONVERSATION(conversationId));
-      if (!isSameAccount()) return;
+      if (!isSameAccount()) return conversation;
       set((state) => ({
         ...withConversations(state, [conversation]),
         conversationMembers: { ...state.conversationMembers, [conversationId]: members },
       }));
       // it was counted among those that aren't loaded
       countLater(api, conversation.organization_id);
+      return conversation;
     },
 
     async createConversationAndActivate({
@@ -207,9 +209,11 @@ export const conversationActions = (api: IMStoreApi): ConversationActions => {
 
     async onUnreadUpdate(update) {
       const { conversation_id: conversationId, organization_id: organizationId } = update;
-      // the list of an organisation that was never open here has nobody who looks at it
       if (!find(conversationId)) {
-        if (organizationId in get().olderConversations) await get().ensureConversation(conversationId);
+        // the list of an organisation that was never open here has nobody who looks at it, but people hear what is new
+        const isNews = update.preview !== undefined && update.sender_id !== accounts().userId();
+        const isListed = organizationId in get().olderConversations;
+        if (isNews || isListed) await get().ensureConversation(conversationId);
         else countLater(api, organizationId);
         return;
       }

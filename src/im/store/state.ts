@@ -87,7 +87,7 @@ export interface ConversationActions {
   /** The next page of older ones. */
   loadMoreConversations(organizationId: string): Promise<void>;
   /** Brings in one that the list doesn't have yet. Fails for whoever isn't in it. */
-  ensureConversation(conversationId: string): Promise<void>;
+  ensureConversation(conversationId: string): Promise<IMConversation>;
   createConversationAndActivate(options: ConversationToCreate): Promise<string>;
   setCurrentConversation(conversationId: string | null): void;
   setSidebarView(view: IMData["imSidebarView"]): void;
