@@ -6,7 +6,7 @@ import { listUnsentCopies } from "#src/realtime/unsentCopies.ts";
 import i18n from "#src/services/i18n.ts";
 import { orNothing, type UnsentWork, unsentWork } from "#src/services/unsentWork.ts";
 import { readStructure } from "./live/keptStructures.ts";
-import { unsentRecords } from "./live/unsentEdits.ts";
+import { unsentRecords } from "./live/leftEdits.ts";
 
 /** A table with cells that the server lacks. */
 interface UnsentTable extends UnsentWork {
@@ -34,7 +34,7 @@ const list = async (): Promise<UnsentTable[]> =>
       return {
         ...work,
         label: structure?.table.name || i18n.t("context:label.untitledTable", "未命名表格"),
-        records: unsentRecords(copy).map(({ cells }) => wordsOf(cells, structure?.fields ?? [])),
+        records: unsentRecords(copy).map((cells) => wordsOf(cells, structure?.fields ?? [])),
       };
     }),
   );

@@ -36,7 +36,10 @@ import type { ServerListener, TableServer } from "../server.ts";
 import { isSilence } from "../session/outbox.ts";
 import type { OwnPlace, PeerCursor } from "../types.ts";
 import { createLiveTable, type LiveTable } from "./liveTable.ts";
+import { bringLeft } from "./bringLeft.ts";
+import { writtenIn } from "./leftEdits.ts";
 import {
+  overwrittenText,
   parseRecordDeletedNotices,
   tellDeletedFields,
   tellDeletedBy,
@@ -54,7 +57,6 @@ import {
   sendByRequests,
   takenOut,
   writtenByStep,
-  writtenIn,
 } from "./unsentEdits.ts";
 
 export interface LiveLinkOptions {
@@ -128,7 +130,10 @@ export function openLiveLink({
       preflight = await requests.preflight();
       if (!preflight.authorized || hasEnded) return;
       const holdsRecords = preflight.collab_mode === "records";
-      const documentName = sharedName(organization_id, holdsRecords ? "table" : "table-people", tableId);
+      const liveName = sharedName(organization_id, "table", tableId);
+      if (!holdsRecords && preflight.reason !== "archived")
+        await bringLeft(requests, { tableId, documentName: liveName, userId: user.id }, listener.onLost);
+      const documentName = holdsRecords ? liveName : sharedName(organization_id, "table-people", tableId);
       const [token, left] = await Promise.all([
         getApiAccessToken(),
         // before the connection adds to it what others have done
@@ -253,11 +258,7 @@ export function openLiveLink({
       if (!table || writes.length === 0) return;
       const outcome = judgeReturn(writes, table, look().fields, heard);
       tellReturn(outcome, fields, memberNames());
-      if (outcome.overwritten.length > 0)
-        listener.onLost(
-          outcome.overwritten,
-          i18n.t("table:collab.overwritten", "其他人也改了这里，你的内容未保存"),
-        );
+      if (outcome.overwritten.length > 0) listener.onLost(outcome.overwritten, overwrittenText());
     }, wait);
   }
 

@@ -5,6 +5,7 @@ import { LIVE_POSITION, LIVE_RECORDS } from "#protocol/tables/liveTable.ts";
 import type { TableField, TableView } from "#protocol/tables/model.ts";
 import { allocatePositionIds } from "#protocol/tables/positions.ts";
 import { createTestServer } from "../testing.ts";
+import { writtenIn } from "./leftEdits.ts";
 import { createLiveTable } from "./liveTable.ts";
 import { parseRecordDeletedNotices } from "./returnNotices.ts";
 import { acquireTableUndoManager } from "./undoManager.ts";
@@ -17,7 +18,6 @@ import {
   refusedOf,
   takenOut,
   writtenByStep,
-  writtenIn,
 } from "./unsentEdits.ts";
 
 const IDS = ["r1", "r2", "r3"];
@@ -225,24 +225,34 @@ test("what the server takes out again is told once, as it was written last", () 
   ]);
 });
 
-test("what an earlier window wrote without a connection is told from what the server has", async () => {
+test("what an earlier window did without a connection is told from what the server has", async () => {
   const { ann, fields, way } = await openTogether();
   const known = snapshot(ann.document);
-  const copy = () => ({ updates: [encodeStateAsUpdate(ann.document)], known });
-  expect(writtenIn(copy(), fields)).toEqual([]);
+  const updates = [encodeStateAsUpdate(ann.document)];
+  ann.document.on("update", (update) => updates.push(update));
+  expect(writtenIn({ updates, known }, fields)).toEqual([]);
   way.isCut = true;
-  ann.table.update({ updates: [{ record_id: "r2", fields: { f1: 7 } }] });
-  ann.table.create({ record_ids: ["new"], records: [{ f0: "made" }] });
-  expect(writtenIn(copy(), fields)).toEqual([
+  ann.table.update({ updates: [{ record_id: "r2", fields: { f0: "first", f1: 7 } }] });
+  ann.table.update({ updates: [{ record_id: "r2", fields: { f0: "last" } }] });
+  ann.table.update({ updates: [{ record_id: "r3", fields: { f0: null } }] });
+  ann.table.remove(["r1"]);
+  const place = { anchor_record_id: "r2" };
+  ann.table.create({ record_ids: ["n1", "n2"], records: [{ f0: "made" }, { f1: 1 }], order_context: place });
+  expect(writtenIn({ updates, known }, fields)).toMatchObject([
+    {
+      kind: "create",
+      request: { record_ids: ["n1", "n2"], records: [{ f0: "made" }, { f1: 1 }], order_context: place },
+    },
     {
       kind: "update",
       request: {
         updates: [
-          { record_id: "r2", fields: { f1: 7 } },
-          { record_id: "new", fields: { f0: "made" } },
+          { record_id: "r2", fields: { f0: "last", f1: 7 }, base_snapshot: { f0: "r2", f1: null } },
+          { record_id: "r3", fields: { f0: null }, base_snapshot: { f0: "r3" } },
         ],
       },
     },
+    { kind: "remove", request: { record_ids: ["r1"] } },
   ]);
 });
 

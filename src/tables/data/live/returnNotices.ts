@@ -55,12 +55,18 @@ export function tellDeletedFields(
   if (cells.length > 0) warn(deletedFieldsText(cells, known), lostCells(cells, known, names));
 }
 
+export const overwrittenText = () => i18n.t("table:collab.overwritten", "其他人也改了这里，你的内容未保存");
+
 /** This person may only read by now. What they wrote before they heard of it is nowhere but in this notice. */
-export function tellRefused(writes: readonly LiveWrite[], fields: readonly TableField[], names: Names): void {
+export function tellRefused(
+  writes: readonly LiveWrite[],
+  fields: readonly TableField[],
+  names: Names,
+  title = i18n.t("common:collab.statusEditsRefused", "仅可查看，你的修改未保存"),
+): void {
   if (writes.length === 0) return;
   // they may only have moved, emptied or deleted something
   const { overwritten } = judgeReturn(writes, { has: () => true, cell: () => undefined }, fields);
-  const title = i18n.t("common:collab.statusEditsRefused", "仅可查看，你的修改未保存");
   warn(title, lostCells(overwritten, fields, names));
 }
 

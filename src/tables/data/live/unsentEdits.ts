@@ -1,4 +1,4 @@
-import { applyUpdate, Doc, type Item, Map as SharedMap, type YEvent } from "yjs";
+import type { Doc, Map as SharedMap, YEvent } from "yjs";
 import type {
   BulkAnswer,
   BulkCreateRequest,
@@ -9,9 +9,8 @@ import type {
 } from "#protocol/api/table.ts";
 import { isSameCell } from "#protocol/tables/cells.ts";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
-import { LIVE_POSITION, LIVE_RECORDS, liveKey } from "#protocol/tables/liveTable.ts";
+import { LIVE_RECORDS, liveKey } from "#protocol/tables/liveTable.ts";
 import type { CellValue, TableField } from "#protocol/tables/model.ts";
-import { type CopyContent, holdsUnsentEdits } from "#src/realtime/collabDocument.ts";
 import type { TableServer } from "../server.ts";
 import type { LostCell } from "../types.ts";
 import type { LiveTable } from "./liveTable.ts";
@@ -26,43 +25,6 @@ export type LiveWrite = (
   /** By taking a step back, or doing it again: its words needn't be the person's. */
   isStep?: true;
 };
-
-/** A record with the cells that somebody has written into the copy on this computer, and no server has. */
-interface UnsentRecord {
-  id: string;
-  /** By `liveKey` of their field. */
-  cells: [key: string, value: unknown][];
-}
-
-export function unsentRecords(copy: CopyContent): UnsentRecord[] {
-  if (!holdsUnsentEdits(copy)) return [];
-  const document = new Doc();
-  document.transact(() => copy.updates.forEach((update) => applyUpdate(document, update)));
-  const known = copy.known.sv;
-  const isNew = ({ id, length }: Item) => id.clock + length > (known.get(id.client) ?? 0);
-  const found = [...document.getMap(LIVE_RECORDS)].flatMap(([id, record]) => {
-    if (!(record instanceof SharedMap)) return [];
-    const cells = [...record].filter(([key]) => key !== LIVE_POSITION && isNew(record._map.get(key)!));
-    return cells.length > 0 ? [{ id, cells }] : [];
-  });
-  document.destroy();
-  return found;
-}
-
-/** What an earlier window has left there. */
-export function writtenIn(copy: CopyContent, fields: readonly TableField[]): LiveWrite[] {
-  const fieldIds = new Map(
-    fields.filter(({ field_type }) => !isSystemField(field_type)).map(({ id }) => [liveKey(id), id]),
-  );
-  const updates = unsentRecords(copy).flatMap(({ id: record_id, cells }) => {
-    const own = cells.flatMap(([key, value]) => {
-      const fieldId = fieldIds.get(key);
-      return fieldId ? [[fieldId, value] as const] : [];
-    });
-    return own.length > 0 ? [{ record_id, fields: Object.fromEntries(own) }] : [];
-  });
-  return updates.length > 0 ? [{ kind: "update", request: { updates } }] : [];
-}
 
 /** What `work`, which takes a step back or does it again, changes in the document. */
 export function writtenByStep(work: () => void, document: Doc, fields: readonly TableField[]): LiveWrite[] {

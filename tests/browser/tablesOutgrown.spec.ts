@@ -1,0 +1,76 @@
+import type { Page } from "@playwright/test";
+import { RECORD, TABLE } from "#protocol/api/table.ts";
+import { LIVE_CELLS } from "#protocol/tables/liveTable.ts";
+import type { TableInfo, TableRecord } from "#protocol/tables/model.ts";
+import { cell, copiesWritten, enterTeam, expect, openAs, press, test } from "./norvane.ts";
+
+/** Gives a cell of the first column the keyboard. */
+const choose = (page: Page, row: number) =>
+  page
+    .locator("canvas")
+    .locator("..")
+    .click({ position: { x: 139, y: 52 + row * 32 } });
+
+const LIMITS = { ...LIVE_CELLS };
+test.afterEach(() => void Object.assign(LIVE_CELLS, LIMITS));
+
+test("what somebody wrote offline arrives, or is told, when a table has grown too large to be edited together", async ({
+  page,
+  norvane,
+}) => {
+  const { backend, link } = norvane;
+  const team = await backend.createTeam();
+  const { token } = team.owner;
+  const ask = <Data>(path: string, body: object) => backend.request<Data>("POST", path, { token, body });
+  const { data: table } = await ask<TableInfo>(String(TABLE.CREATE), {
+    organization_id: team.id,
+    name: "Boats",
+  });
+  const fill = (count: number) =>
+    ask(String(RECORD.BULK_CREATE), {
+      table_id: table!.id,
+      records: Array.from({ length: count }, () => ({})),
+    });
+  const rows = async () =>
+    (await backend.request<{ records: TableRecord[] }>("GET", RECORD.LIST(table!.id), { token })).data!
+      .records;
+  const words = async () => (await rows()).flatMap(({ fields }) => Object.values(fields));
+  await fill(3);
+
+  await openAs(team.owner, norvane, page);
+  await enterTeam(page);
+  await press(page, "云文档");
+  await page.getByRole("row").filter({ hasText: "Boats" }).click();
+  await expect(page.locator("canvas")).toBeVisible();
+  await choose(page, 0);
+  await page.keyboard.type("before");
+  await page.keyboard.press("Enter");
+  await expect.poll(words).toEqual(["before"]);
+  // by now the copy on this computer knows what the server has
+  await page.waitForTimeout(3_000);
+
+  link.takeDown();
+  await page.keyboard.type("offline");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("in vain");
+  await page.keyboard.press("Enter");
+  await press(page, "添加记录");
+  await page.keyboard.type("made offline");
+  await page.keyboard.press("Enter");
+  await expect(cell(page, "made offline")).toBeAttached();
+  await copiesWritten(page);
+  await page.reload();
+
+  Object.assign(LIVE_CELLS, { begins: 4, ends: 5 });
+  const [, , third] = await rows();
+  const name = Object.keys((await rows())[0]!.fields)[0]!;
+  await ask(String(RECORD.BULK_UPDATE), {
+    updates: [{ record_id: third!.id, fields: { [name]: "by somebody else" } }],
+  });
+  await fill(3);
+  link.restore();
+  await press(page, "云文档");
+  await expect.poll(words).toEqual(["before", "offline", "by somebody else", "made offline"]);
+  await expect(cell(page, "made offline")).toBeAttached();
+  await expect(page.getByRole("region", { name: /^通知/ }).getByText("in vain")).toBeVisible();
+});
