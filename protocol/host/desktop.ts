@@ -112,6 +112,8 @@ export interface SystemOperations {
    * arrives before everything that waited for the host.
    */
   onHostBack(listener: (back: HostBack) => void): Unsubscribe;
+  /** What the page asks waits for an answer; otherwise for the host. */
+  isHostHere(): boolean;
 }
 
 export interface HostBack {

@@ -286,7 +286,7 @@ export const OPERATIONS = {
   },
   space: { setActive: "call" },
   storageManager: { measure: "call", clear: "call" },
-  system: { onSuspend: "event", onResume: "event", onHostBack: "page" },
+  system: { onSuspend: "event", onResume: "event", onHostBack: "page", isHostHere: "page" },
   updater: { getAppVersion: "call", getState: "call", quitAndInstall: "call", onUpdateEvent: "event" },
   workbench: { use: "call", answer: "secret", onRequest: "event" },
   workspace: { notifyPathsChanged: "call", appendSessionAllowedPath: "call", openDroppedFolder: "page" },

@@ -21,6 +21,9 @@ export function rawChannels(): RawChannels | undefined {
   return globalThis.window?.rawChannels;
 }
 
+/** What the page asks now waits until the host is back, and fails when that takes long. */
+export const isHostAway = (): boolean => norvane()?.system?.isHostHere?.() === false;
+
 /** For whoever tells the host something that it must know: it is told again each time the host is back. */
 export function onHostBack(listener: (back: HostBack) => void): Unsubscribe {
   return norvane()?.system?.onHostBack?.(listener) ?? (() => undefined);

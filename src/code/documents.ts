@@ -4,7 +4,7 @@ import { type ChangeSpec, EditorState, Text, Transaction, type TransactionSpec }
 import { create } from "zustand";
 import type { FailedOutcome, Outcome } from "#protocol/host/envelope.ts";
 import type { TextFile, TextForm } from "#protocol/host/files.ts";
-import { norvane } from "#src/bridge/host.ts";
+import { isHostAway, norvane } from "#src/bridge/host.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { followVersion } from "#src/files/followVersion.ts";
 import { type ById, without } from "#src/services/byId.ts";
@@ -346,7 +346,7 @@ async function ask<Answer extends object>(
   try {
     return (await question()) ?? { success: false, error: "This window can't edit files." };
   } catch (error) {
-    return { success: false, error: messageOf(error) };
+    return { success: false, error: messageOf(error), ...(isHostAway() && { code: "NO_CONNECTION" }) };
   }
 }
 

@@ -1,4 +1,4 @@
-import { norvane } from "#src/bridge/host.ts";
+import { isHostAway, norvane } from "#src/bridge/host.ts";
 import { createLogger } from "#src/services/log.ts";
 import { isSamePath } from "#src/services/paths.ts";
 
@@ -27,6 +27,11 @@ export function followVersion(path: string, { onVersion, onSilence }: VersionFol
     if (next !== isSilent && !isOver) onSilence((isSilent = next));
   };
   const look = async () => {
+    if (isHostAway()) {
+      // the drive has the time from when it can be asked again
+      askedAt &&= Date.now();
+      return tellSilence(false);
+    }
     // each question to a drive that doesn't answer keeps one of the host's few threads
     if (askedAt) return tellSilence(Date.now() - askedAt > SILENT_MS);
     if (document.hidden) return;

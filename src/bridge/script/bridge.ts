@@ -59,7 +59,7 @@ export function createBridge({ connection, start, window, isDevelopment }: Bridg
     },
     oss: createUploads(connection, fromHost.oss?.cancelPresignedObject),
     overlay: createOverlay(window),
-    system: { ...fromHost.system, onHostBack: connection.onHostBack },
+    system: { ...fromHost.system, onHostBack: connection.onHostBack, isHostHere: connection.isHostHere },
   };
   return bridge;
 }

@@ -69,6 +69,8 @@ export function connectToHost(
     /** Told when the host is back after a break, before anything that waited for it is sent. */
     onHostBack: hostBack.add,
 
+    isHostHere: () => isGreeted,
+
     /** Answers the function that ends this one subscription, however often the same listener is given. */
     listen(channel: string, listener: Listener): () => void {
       const id = ++lastId;

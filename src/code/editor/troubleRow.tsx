@@ -67,9 +67,11 @@ export function TroubleRow({ path, trouble, encoding, isComparing, onCompare }: 
       description={
         trouble.code === "DISK_FULL"
           ? t("common:apiErrors.DISK_FULL", "磁盘已满，请腾出空间后重试")
-          : ["EACCES", "EPERM", "EROFS"].includes(trouble.code ?? "")
-            ? t("unsaveable.protected", "没有写入这个文件的权限。")
-            : trouble.error
+          : trouble.code === "NO_CONNECTION"
+            ? t("common:apiErrors.NO_CONNECTION", "连不上 Norvane 服务器，什么都没有改变，请稍后重试")
+            : ["EACCES", "EPERM", "EROFS"].includes(trouble.code ?? "")
+              ? t("unsaveable.protected", "没有写入这个文件的权限。")
+              : trouble.error
       }
       actions={
         <Button size="small" onClick={() => ignoringFailure(saveDocument(path))}>

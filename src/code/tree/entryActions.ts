@@ -1,6 +1,6 @@
 import type { Outcome } from "#protocol/host/envelope.ts";
 import type { FailedEntry } from "#protocol/host/files.ts";
-import { norvane } from "#src/bridge/host.ts";
+import { isHostAway, norvane } from "#src/bridge/host.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { isPermissionError } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
@@ -49,7 +49,7 @@ async function act(work: (files: Files) => Promise<Outcome | undefined> | undefi
     tellFailure(answer ?? { error: "" });
   } catch (error) {
     log.warn("a file action failed:", error);
-    tellFailure(error);
+    tellFailure(isHostAway() ? { code: "NO_CONNECTION" } : error);
   }
   return false;
 }
@@ -87,6 +87,11 @@ export function describeFolderActionError(
     return {
       message: i18n.t("common:apiErrors.DISK_FULL", "磁盘已满，请腾出空间后重试"),
       tone: "destructive",
+    };
+  if (code === "NO_CONNECTION")
+    return {
+      message: i18n.t("common:apiErrors.NO_CONNECTION", "连不上 Norvane 服务器，什么都没有改变，请稍后重试"),
+      tone: "neutral",
     };
   if (!isPermissionError(error)) return { message: messageOf(text) || outsideWorkspace, tone: "destructive" };
   const isRight = REFUSED_RIGHT.test(`${String(code)} ${messageOf(text)}`);

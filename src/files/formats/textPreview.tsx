@@ -13,6 +13,7 @@ import { CsvPreview } from "../viewers/csvPreview.tsx";
 import { isDelimitedText } from "../viewers/delimitedText.ts";
 import { CodeFilePreview, Cut } from "./codeFilePreview.tsx";
 import { HtmlFilePreview, HtmlPage } from "./htmlFilePreview.tsx";
+import { MediaView } from "./mediaView.tsx";
 import { type ReadText, readText } from "./readText.ts";
 import type { BinaryPreviewProps, FilePreviewProps } from "./registry.ts";
 import { useLocalFile } from "./useLocalFile.ts";
@@ -79,6 +80,9 @@ export function TextPreview(props: TextPreviewProps) {
 const isPage = (name: string) => /^html?$/.test(endingOf(name));
 const isMarkdown = (name: string) => /^(md|markdown|mdx)$/.test(endingOf(name));
 
+/** A picture that people write like code. */
+export const isDrawing = (name: string) => endingOf(name) === "svg";
+
 /** Whether it looks otherwise than it is written. */
 export const hasReadingForm = (name: string): boolean =>
   isPage(name) || isMarkdown(name) || isDelimitedText(name);
@@ -94,6 +98,10 @@ export function ReadingForm({
   onLink,
 }: TextPreviewProps) {
   const scroller = useKeptScroll(`${place}/preview`);
+  if (isDrawing(fileName)) {
+    const address = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(text.toWellFormed())}`;
+    return <MediaView kind="image" address={address} name={fileName} />;
+  }
   if (isDelimitedText(fileName))
     return <CsvPreview content={text} truncated={isCut} fileName={fileName} place={`${place}/preview`} />;
   if (isPage(fileName))

@@ -15,7 +15,7 @@ import { LateParts } from "#src/ui/lateParts.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { CodeFilePreview } from "../formats/codeFilePreview.tsx";
 import type { ReadText } from "../formats/readText.ts";
-import { hasReadingForm, ReadingForm } from "../formats/textPreview.tsx";
+import { hasReadingForm, isDrawing, ReadingForm } from "../formats/textPreview.tsx";
 import { useLocalFile } from "../formats/useLocalFile.ts";
 import { localFilePreviewRegistry } from "../previewFormats.ts";
 import { SilentDrive } from "../silentDrive.tsx";
@@ -95,7 +95,7 @@ function LocalFile({ path, tab, context }: FilePaneProps & { path: string }) {
 /** What has an unknown name may be a text, as its content then shows. */
 function isTextPath(path: string): boolean {
   const format = localFilePreviewRegistry.getByPath(path);
-  return !format || isTextPreviewFormat(format);
+  return !format || isTextPreviewFormat(format) || isDrawing(path);
 }
 
 interface TextForm {
@@ -118,7 +118,7 @@ function useTextForm({ tab, context: { tabScopeKey }, name, path, line, request 
     setFollowed(request.key);
     if (isForText) setSource(true);
   }
-  const canSwitch = hasReadingForm(name);
+  const canSwitch = hasReadingForm(name) || (path !== undefined && isDrawing(name));
   const drawText = ({ text: shown, isCut }: ReadText) =>
     canSwitch && !isSource ? (
       <ReadingForm

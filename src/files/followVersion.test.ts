@@ -1,0 +1,26 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { followVersion } from "./followVersion.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+
+test("a drive that doesn't answer is told, but not while there is no host to ask it", async () => {
+  let isHostHere = true;
+  window.Norvane = {
+    system: { isHostHere: () => isHostHere },
+    fileSystem: { pathExists: () => new Promise<never>(() => undefined) },
+  };
+  const told: boolean[] = [];
+  const leave = followVersion("/work/a.ts", {
+    onVersion: () => undefined,
+    onSilence: (isSilent) => void told.push(isSilent),
+  });
+  isHostHere = false;
+  await vi.advanceTimersByTimeAsync(10_000);
+  isHostHere = true;
+  await vi.advanceTimersByTimeAsync(4_000);
+  expect(told).toEqual([]);
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(told).toEqual([true]);
+  leave();
+});
