@@ -19,9 +19,9 @@ export function writeBody({ body, bodyEncoding, multipartEntries }: ApiProxyRequ
 
 function writeForm(entries: MultipartEntry[]): FormData {
   const form = new FormData();
-  for (const { name, filename, contentType, base64 } of entries) {
-    const bytes = Buffer.from(base64, "base64");
-    if (filename === undefined && contentType === undefined) form.append(name, bytes.toString("utf8"));
+  for (const { name, filename, contentType, ...content } of entries) {
+    const bytes = "bytes" in content ? content.bytes : Buffer.from(content.base64, "base64");
+    if (filename === undefined && contentType === undefined) form.append(name, Buffer.from(bytes).toString("utf8"));
     else form.append(name, new Blob([bytes], { type: contentType }), filename);
   }
   return form;

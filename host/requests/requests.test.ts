@@ -87,12 +87,11 @@ test("a form carries files and fields, and a boundary of the host's own", async 
     seen = body;
     response.end(headers["content-type"]);
   };
-  const base64 = (text: string) => Buffer.from(text).toString("base64");
   const answer = await send({
     method: "POST",
     multipartEntries: [
-      { name: "title", base64: base64("é") },
-      { name: "file", filename: "a.txt", contentType: "text/plain", base64: base64("content") },
+      { name: "title", base64: Buffer.from("é").toString("base64") },
+      { name: "file", filename: "a.txt", contentType: "text/plain", bytes: Buffer.from("content") },
     ],
   });
   expect(answer.data).toMatch(/^multipart\/form-data; boundary=./);

@@ -9,12 +9,12 @@ export interface RetryConfig {
   retryableStatuses?: number[];
 }
 
-export interface MultipartEntry {
+/** A text in base64, or a file, whose bytes cross the bridge as they are: made into text they would hold the page up. */
+export type MultipartEntry = {
   name: string;
   filename?: string;
   contentType?: string;
-  base64: string;
-}
+} & ({ base64: string } | { bytes: Uint8Array<ArrayBuffer> });
 
 export interface ApiProxyRequest {
   url: string;

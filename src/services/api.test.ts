@@ -80,7 +80,12 @@ describe("what is sent", () => {
     expect(sent[0]?.headers).not.toHaveProperty("Content-Type");
     expect(sent[0]?.multipartEntries).toEqual([
       { name: "title", base64: "w6k=" },
-      { name: "file", filename: "a.bin", contentType: "application/octet-stream", base64: "AQL/" },
+      {
+        name: "file",
+        filename: "a.bin",
+        contentType: "application/octet-stream",
+        bytes: new Uint8Array([1, 2, 255]),
+      },
     ]);
   });
 });

@@ -27,7 +27,7 @@ test.each([
     form,
     {
       multipartEntries: [
-        { name: "file", filename: "a", base64: "CQH/CQ==" },
+        { name: "file", filename: "a", bytes },
         { name: "note", base64: "w6k=" },
       ],
     },

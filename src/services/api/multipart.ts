@@ -1,5 +1,5 @@
 import type { MultipartEntry } from "#protocol/host/http.ts";
-import { blobToBase64, toBase64 } from "../base64.ts";
+import { toBase64 } from "../base64.ts";
 
 /** A form in the shape in which the host takes it; files of unknown type get `fallbackType`. */
 export function toMultipartEntries(form: FormData, fallbackType?: string): Promise<MultipartEntry[]> {
@@ -11,7 +11,7 @@ export function toMultipartEntries(form: FormData, fallbackType?: string): Promi
         name,
         filename: value.name,
         ...(contentType && { contentType }),
-        base64: await blobToBase64(value),
+        bytes: new Uint8Array(await value.arrayBuffer()),
       };
     }),
   );
