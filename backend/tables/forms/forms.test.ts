@@ -110,6 +110,17 @@ it("always asks for the title, and for the record above only where somebody want
   expect(await asked(phone.id, parent_field_id)).toEqual([title.id, phone.id, parent_field_id]);
 });
 
+it("goes on asking strangers for what it asked when it was shared, whatever the table gets later", async () => {
+  await client.send(ann, "PATCH", VIEW.UPDATE(view.id), { visible_fields: [] });
+  const { share_id } = await share();
+  const asked = async () =>
+    (await ask<SharedForm>("GET", FORM.DETAIL(share_id))).data!.form_meta!.fields.map(({ id }) => id);
+  const before = await asked();
+  expect(before).toContain(fields.phone.id);
+  await client.createField(ann, table, { name: "内部备注", field_type: "text" });
+  expect(await asked()).toEqual(before);
+});
+
 it("takes what strangers fill in on the form, and tells them nothing else of the table", async () => {
   const cover_file_id = await client.upload(ann, "cover");
   await configure({ success_message: "谢谢", redirect_url: "javascript:alert(1)", cover_file_id });

@@ -2,14 +2,17 @@ import type { Context } from "hono";
 import { z } from "zod";
 import { FORM, FORM_PAGE, FORM_SHARE, type FormShareRecord } from "#protocol/api/form.ts";
 import type { ResourceRole } from "#protocol/api/resource.ts";
+import { TABLE_EVENT } from "#protocol/api/table.ts";
 import { newAddress } from "../../access/links.ts";
 import type { createPasswords } from "../../accounts/passwords.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
 import { answer, languageOf, pathId, readBody, route } from "../../core/http.ts";
 import { isoTime } from "../../core/time.ts";
-import { findView } from "../catalog/viewRows.ts";
+import { findView, writeSettings } from "../catalog/viewRows.ts";
+import { tellTable } from "../events.ts";
 import { admitToTable } from "../rights.ts";
+import { formFields } from "./formMeta.ts";
 import { findShareOf, type FormShareRow } from "./schema.ts";
 import { submitForm } from "./submitForm.ts";
 
@@ -41,8 +44,13 @@ export function formShareRoutes(backend: Backend, passwords: ReturnType<typeof c
     admitToForm(c, "manager");
     const hash = password ? await passwords.hash(password) : null;
     // the right may have gone while the password was worked on
-    const { view, who } = admitToForm(c, "manager");
+    const { view, who, table } = admitToForm(c, "manager");
     const kept = findShareOf(backend, view.id);
+    // strangers are asked what is on the form now, and not for whatever colleagues add to the table later
+    if (view.visible_fields.length === 0) {
+      writeSettings(backend, view.id, { visible_fields: formFields(backend, view).map(({ id }) => id) });
+      tellTable(backend, table, TABLE_EVENT.VIEW, { table_id: table.id });
+    }
     db.run`INSERT OR REPLACE INTO form_shares (id, view_id, password_hash, created_by, created_at)
       VALUES (${kept?.id ?? newAddress()}, ${view.id},
         ${password === undefined ? (kept?.password_hash ?? null) : hash}, ${who.userId},
