@@ -142,7 +142,7 @@ test("what hangs below a record shows when it opens, and by itself for a record 
     { recordId: grandchild, fieldId: parent.id, value: [{ id: child }] },
   ]);
   await vi.waitFor(() =>
-    expect([rows.count, rows.tree?.rootCount, rows.idAt(1)]).toEqual([248, 248, made[3]!.id]),
+    expect([rows.count, rows.tree?.recordCount, rows.idAt(1)]).toEqual([248, 250, made[3]!.id]),
   );
 
   window.toggleRow(surface, top);

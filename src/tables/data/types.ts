@@ -182,7 +182,8 @@ export interface GroupRow {
 export interface TreeData {
   /** Nothing for a row that is on its way. */
   placeOf(id: string): TreeRow | undefined;
-  rootCount: number;
+  /** All that match, also below records that are closed. */
+  recordCount: number;
 }
 
 export interface TreeRow {

@@ -66,6 +66,8 @@ interface Reading extends RowsQuery {
   treePlaces: Map<string, TreePlace & { root: number }>;
   groups: { tree: GroupTree; places: GroupPlace[] } | null;
   isTree: boolean;
+  /** Records that match, wherever they hang. */
+  matching: number;
   version: number;
   /** Records made here that the server counts among the last ones, but whose page hasn't come. */
   unread: readonly string[];
@@ -139,6 +141,7 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
       treePlaces: new Map(),
       groups: null,
       isTree: false,
+      matching: 0,
       version: 0,
       unread,
       end() {
@@ -168,13 +171,14 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
       else reading.trees.delete(item.place);
     }
     reading.isTree = tree !== undefined;
+    reading.matching = answer.matched_total ?? answer.total;
     const grouping = answer.metadata?.groups;
     reading.groups =
       grouping && !Array.isArray(grouping) && grouping.fields.length > 0
         ? { tree: grouping, places: placeGroups(grouping) }
         : null;
     reading.version = Math.max(reading.version, answer.latest_version);
-    return { items, total: tree?.root_count ?? answer.matched_total ?? answer.total };
+    return { items, total: tree?.root_count ?? reading.matching };
   }
 
   function heard(reading: Reading): void {
@@ -245,6 +249,18 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
       closed = openRows.has(id) ? Infinity : depth;
       return true;
     });
+  }
+
+  /** With what was made and removed here since. */
+  function countMatching({ matching, version: known }: Reading): number {
+    const counts = placements().map(({ kind, ids, version }) =>
+      kind === "move" || (version !== null && version <= known)
+        ? 0
+        : kind === "create"
+          ? ids.length
+          : -ids.length,
+    );
+    return counts.reduce((sum, count) => sum + count, matching);
   }
 
   /** Where the changes of this window put their records, as far as the rows that were read don't know of them. */
@@ -348,7 +364,7 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
     get tree(): TreeData | null {
       const reading = current;
       if (!reading?.isTree) return null;
-      return { rootCount: reading.pages.list().total ?? 0, placeOf: (id) => treeRow(reading, id) };
+      return { recordCount: countMatching(reading), placeOf: (id) => treeRow(reading, id) };
     },
     get version() {
       return current?.version ?? 0;

@@ -485,7 +485,9 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
     isColumnHeaderMenuVisible: true,
     columnStatistics: statistics,
     rowCountLabel: isRead
-      ? t("toolbar.rows", "{{count}} 行", { count: groups ? countGrouped(groups) : rows.count })
+      ? t("toolbar.rows", "{{count}} 行", {
+          count: rows.tree?.recordCount ?? (groups ? countGrouped(groups) : rows.count),
+        })
       : "",
     commentCountMap: comments.counts,
     collaborators: people.flatMap((person) =>
