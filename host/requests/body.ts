@@ -21,7 +21,8 @@ function writeForm(entries: MultipartEntry[]): FormData {
   const form = new FormData();
   for (const { name, filename, contentType, ...content } of entries) {
     const bytes = "bytes" in content ? content.bytes : Buffer.from(content.base64, "base64");
-    if (filename === undefined && contentType === undefined) form.append(name, Buffer.from(bytes).toString("utf8"));
+    if (filename === undefined && contentType === undefined)
+      form.append(name, Buffer.from(bytes).toString("utf8"));
     else form.append(name, new Blob([bytes], { type: contentType }), filename);
   }
   return form;

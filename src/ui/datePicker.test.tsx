@@ -83,6 +83,24 @@ test("choosing a year keeps the calendar open, and a time left alone keeps its m
   expect(changes).toEqual([secondTime]);
 });
 
+test("where dates can be typed, each letter counts, and the field says the date in its own form afterwards", async () => {
+  const user = userEvent.setup();
+  const readTyped = (text: string) => (/^\d+\.4\.$/.test(text) ? `2024-04-${text.split(".")[0]}` : undefined);
+  render(<Owner initial="2024-04-20" formatting={DAY} readTyped={readTyped} />);
+  await user.tab();
+  await user.keyboard("26.4.");
+  expect([changes.at(-1), field()]).toEqual(["2024-04-26", "26.4."]);
+  await user.keyboard("{ArrowDown}{ArrowDown}{ArrowRight}{Enter}");
+  expect([changes.at(-1), field(), screen.queryByRole("grid")]).toEqual(["2024-04-27", "2024-04-27", null]);
+
+  // whoever reads the form says what is wrong with it
+  await user.clear(screen.getByRole("textbox"));
+  await user.keyboard("soon{Tab}");
+  expect([changes.at(-1), field()]).toEqual(["soon", "soon"]);
+  await user.clear(screen.getByRole("textbox"));
+  expect(changes.at(-1)).toBe(null);
+});
+
 test("the calendar ends where its years do", () => {
   const shared = { onMonthChange: vi.fn(), onSelect: vi.fn(), locale: getDatePickerLocale("en-US") };
   const { rerender } = render(<CalendarMonth {...shared} month={new Date(1000, 0, 15)} />);

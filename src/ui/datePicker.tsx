@@ -1,5 +1,5 @@
 import { Calendar } from "lucide-react";
-import { type KeyboardEvent, useId, useRef, useState } from "react";
+import { type KeyboardEvent, type RefObject, useId, useRef, useState } from "react";
 import { Button } from "./button.tsx";
 import { cx } from "./className.ts";
 import { CalendarMonth } from "./date/calendarMonth.tsx";
@@ -15,7 +15,13 @@ import { useFieldControl, useFieldLabelId } from "./field.tsx";
 import { tabStopsIn } from "./focus.ts";
 import { Input } from "./input.tsx";
 import { useKitTexts } from "./kitTexts.ts";
-import { Popover, PopoverContent, type PopoverContentProps, PopoverTrigger } from "./popover.tsx";
+import {
+  Popover,
+  PopoverAnchor,
+  PopoverContent,
+  type PopoverContentProps,
+  PopoverTrigger,
+} from "./popover.tsx";
 import { TimeSelect } from "./timeSelect.tsx";
 
 export { CalendarMonth } from "./date/calendarMonth.tsx";
@@ -33,6 +39,11 @@ export interface DatePickerProps {
   disableTimePicker?: boolean;
   placeholder?: string;
   popoverAlign?: PopoverContentProps["align"];
+  /**
+   * Lets people type the date, too: what that is stored as, or nothing where it is no date. `onChange` then gets the text
+   * as it stands there.
+   */
+  readTyped?: (text: string) => string | undefined;
 }
 
 /** A date, or date and time, shown as the field's settings say and chosen from a calendar. */
@@ -46,6 +57,7 @@ export function DatePicker({
   disableTimePicker = false,
   placeholder,
   popoverAlign = "start",
+  readTyped,
 }: DatePickerProps) {
   const t = useKitTexts();
   const [isOpen, setIsOpen] = useState(false);
@@ -65,21 +77,42 @@ export function DatePicker({
     setIsOpen(open);
   };
 
+  const box = useRef<HTMLDivElement>(null);
+  const field = {
+    text: formatDateStoredValue(value, formatting),
+    placeholder: placeholder ?? getDatePlaceholder(formatting),
+    disabled,
+    error,
+    className,
+  };
+
   return (
     <Popover open={isOpen} onOpenChange={changeOpen}>
-      <DateField
-        text={formatDateStoredValue(value, formatting)}
-        placeholder={placeholder ?? getDatePlaceholder(formatting)}
-        disabled={disabled}
-        error={error}
-        className={className}
-        onKeyDown={(event) => isOpen && enterPopover(event, popoverRef.current)}
-      />
+      {readTyped ? (
+        <TypedDate
+          {...field}
+          box={box}
+          text={field.text || (value ?? "")}
+          isOpen={isOpen}
+          onOpenChange={changeOpen}
+          onEnterCalendar={() => dayIn(popoverRef.current)?.focus()}
+          onType={(text) => {
+            const stored = readTyped(text);
+            core.resetFromValue(stored);
+            onChange(text.trim() ? (stored ?? text) : null);
+          }}
+        />
+      ) : (
+        <DateField {...field} onKeyDown={(event) => isOpen && enterPopover(event, popoverRef.current)} />
+      )}
       <PopoverContent
         ref={popoverRef}
         align={popoverAlign}
         aria-label={t("dateStringCellEditor.toggleCalendar")}
         onOpenAutoFocus={(event) => event.preventDefault()}
+        onInteractOutside={(event) => {
+          if (box.current?.contains(event.target as Node)) event.preventDefault();
+        }}
         className="w-fit p-2"
       >
         <DatePanel core={core} value={value} />
@@ -142,12 +175,87 @@ export function DatePanel({ core, value, portalContainer }: DatePanelProps) {
   );
 }
 
-interface DateFieldProps {
+interface DateLook {
   text: string;
   placeholder: string;
   disabled: boolean;
   error: boolean;
   className: string | undefined;
+}
+
+interface TypedDateProps extends DateLook {
+  box: RefObject<HTMLDivElement | null>;
+  isOpen: boolean;
+  onOpenChange: (open: boolean) => void;
+  onEnterCalendar: () => void;
+  onType: (text: string) => void;
+}
+
+/** A text field with the calendar below it, which a press opens, or the arrow down. */
+function TypedDate(props: TypedDateProps) {
+  const {
+    box,
+    text,
+    placeholder,
+    disabled,
+    error,
+    className,
+    isOpen,
+    onOpenChange,
+    onEnterCalendar,
+    onType,
+  } = props;
+  const t = useKitTexts();
+  /** As long as somebody types, nothing is put into another form. */
+  const [typed, setTyped] = useState<string>();
+  return (
+    <PopoverAnchor asChild>
+      <div ref={box} className={cx("w-full", className)}>
+        <Input
+          value={typed ?? text}
+          placeholder={placeholder}
+          disabled={disabled}
+          invalid={error || undefined}
+          aria-haspopup="dialog"
+          autoComplete="off"
+          onChange={({ target }) => {
+            setTyped(target.value);
+            onType(target.value);
+          }}
+          onBlur={() => setTyped(undefined)}
+          onClick={() => isOpen || onOpenChange(true)}
+          onKeyDown={(event) => {
+            if (event.key === "ArrowDown" && isOpen) onEnterCalendar();
+            else if (event.key === "ArrowDown") onOpenChange(true);
+            else if (event.key === "Tab" && isOpen) return onOpenChange(false);
+            else return;
+            event.preventDefault();
+          }}
+          onEnter={(event) => {
+            if (!isOpen) return;
+            event.preventDefault();
+            onOpenChange(false);
+          }}
+          trailing={
+            <PopoverTrigger>
+              <button
+                type="button"
+                tabIndex={-1}
+                disabled={disabled}
+                aria-label={t("dateStringCellEditor.toggleCalendar")}
+              >
+                <Calendar size={14} aria-hidden />
+              </button>
+            </PopoverTrigger>
+          }
+          className="truncate"
+        />
+      </div>
+    </PopoverAnchor>
+  );
+}
+
+interface DateFieldProps extends DateLook {
   onKeyDown: (event: KeyboardEvent<HTMLElement>) => void;
 }
 
@@ -189,11 +297,14 @@ function DateField({ text, placeholder, disabled, error, className, onKeyDown }:
   );
 }
 
+const dayIn = (popover: HTMLElement | null) =>
+  popover?.querySelector<HTMLElement>("[role=grid] [tabindex='0']");
+
 /** The focus stays on the field when the calendar opens; these keys lead into it. */
 function enterPopover(event: KeyboardEvent<HTMLElement>, popover: HTMLElement | null): void {
   if (!popover) return;
   const target = {
-    ArrowDown: popover.querySelector<HTMLElement>("[role=grid] [tabindex='0']"),
+    ArrowDown: dayIn(popover),
     Tab: event.shiftKey ? undefined : tabStopsIn(popover)[0],
   }[event.key];
   if (!target) return;

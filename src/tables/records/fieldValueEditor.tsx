@@ -7,6 +7,7 @@ import type { CellValue, TableField } from "#protocol/tables/model.ts";
 import { formatNumberFieldValue } from "#protocol/tables/shownText.ts";
 import { type CellWords, exactNumber, maxRating } from "#src/tables/data/cellDisplay.ts";
 import { CellValueContent } from "#src/tables/data/cellValueContent.tsx";
+import { parseDateInput } from "#src/tables/data/dateInput.ts";
 import { listOf } from "#src/tables/data/listValues.ts";
 import type { TablePerson } from "#src/tables/data/members.ts";
 import { normalizeOpenableUrl } from "#src/tables/data/openableUrl.ts";
@@ -85,7 +86,7 @@ export function FieldValueEditor(props: FieldValueEditorProps) {
           value={typeof value === "string" ? value : null}
           options={options}
           onChange={onChange}
-          placeholder={bare && " "}
+          readTyped={(text) => parseDateInput(text, options.formatting)}
           className={bare && BARE_DATE}
         />
       );
@@ -114,9 +115,9 @@ export function FieldValueEditor(props: FieldValueEditorProps) {
 }
 
 const BARE = "border-transparent bg-transparent hover:border-line-strong";
-/** Its box lies within what gets the classes. */
+/** Its box lies within what gets the classes. Which form a date has shows where somebody types one. */
 const BARE_DATE =
-  "[&>span]:border-transparent [&>span]:bg-transparent hover:[&>span]:border-line-strong [&:not(:hover)_svg]:invisible";
+  "[&>span]:border-transparent [&>span]:bg-transparent hover:[&>span]:border-line-strong [&:not(:hover,:focus-within)_svg]:invisible [&:not(:focus-within)_input]:placeholder:text-transparent";
 
 const textOf = (value: unknown) => (value === undefined || value === null ? "" : String(value as string));
 
