@@ -6,6 +6,7 @@ import {
 } from "#protocol/api/im.ts";
 import { plainWords } from "#protocol/plainWords.ts";
 import { text } from "#protocol/values.ts";
+import type { TextKey } from "#src/locales/textKey.ts";
 import i18n from "#src/services/i18n.ts";
 import { PREVIEW_LENGTH, QUOTE_LENGTH } from "./constants.ts";
 
@@ -131,18 +132,24 @@ export function previewOf({ content, metadata: { file_name = "", card } }: IMMes
   return (plainWords(words) || words || name).slice(0, PREVIEW_LENGTH);
 }
 
+const CARD_KINDS: Partial<Record<string, TextKey>> = {
+  table: "kivchat:resourceCardTable",
+  document: "kivchat:resourceCardDocument",
+  contact: "kivchat:contactCard",
+  prompt: "kivchat:promptCardBadge",
+  session_share_v2: "kivchat:sessionShareCardTitle",
+};
+
+export const summaryOf = (message: IMMessage): string =>
+  buildIMPreviewText(message.message_type, previewOf(message), message.metadata.card?.type);
+
 /** A message in a few words, for lists and notices. Its names must have loaded ("kivchat"). */
-export function buildIMPreviewText(messageType: number, preview: string, card?: string): string {
+export function buildIMPreviewText(messageType: number, preview: string, card = ""): string {
   if (messageType === MESSAGE_TYPE.IMAGE) return i18n.t("kivchat:imageMessage", "[图片]");
   if (messageType === MESSAGE_TYPE.FILE)
     return `${i18n.t("kivchat:fileMessage", "[文件]")} ${preview}`.trim();
-  if (card === "table" || card === "document") {
-    const kind =
-      card === "table"
-        ? i18n.t("kivchat:resourceCardTable", "表格")
-        : i18n.t("kivchat:resourceCardDocument", "文档");
-    return `[${kind}] ${preview}`.trim();
-  }
+  const kind = CARD_KINDS[card];
+  if (kind) return `[${i18n.t(kind)}] ${preview}`.trim();
   // only an agent's answer that has failed says nothing
   if (messageType === MESSAGE_TYPE.TEXT && !preview)
     return i18n.t("kivchat:agentReplyFailed", "助手未能完成回复");

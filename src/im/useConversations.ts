@@ -9,15 +9,16 @@ export function useConversations(): readonly IMConversation[] {
   const organizationId = useOrganizationStore((state) => state.selectedOrganization?.id);
   const conversations = useIMStore((state) => state.conversations);
   const activeLabelFilters = useIMStore((state) => state.activeLabelFilters);
+  const chosen = useIMStore((state) => state.chosenByFilter);
   return useMemo(
     () =>
       conversations.filter(
         (conversation) =>
           conversation.organization_id === organizationId &&
           !conversation.is_archived &&
-          hasLabels(conversation, activeLabelFilters),
+          (conversation.id === chosen || hasLabels(conversation, activeLabelFilters)),
       ),
-    [conversations, activeLabelFilters, organizationId],
+    [conversations, activeLabelFilters, chosen, organizationId],
   );
 }
 

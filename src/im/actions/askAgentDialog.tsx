@@ -16,7 +16,7 @@ import { Field, Textarea } from "#src/ui/input.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { plainContent } from "../composer/markup.ts";
 import { AGENT_CONTEXT_LENGTH } from "../constants.ts";
-import { buildIMPreviewText, type IMMessage, previewOf } from "../messages.ts";
+import { type IMMessage, summaryOf } from "../messages.ts";
 import { askAgentAbout } from "./askAgent.ts";
 
 const log = createLogger("KivChat");
@@ -54,8 +54,7 @@ export function IMAskAgentDialog({ isOpen, onClose, message }: IMAskAgentDialogP
     }
     setBusy(false);
   };
-  const source =
-    plainContent(message.content).trim() || buildIMPreviewText(message.message_type, previewOf(message));
+  const source = plainContent(message.content).trim() || summaryOf(message);
   return (
     <Dialog open={isOpen} onOpenChange={(open) => !open && !isBusy && close()}>
       <DialogContent>

@@ -14,7 +14,7 @@ import { COUNTED_BEFORE_LIMIT } from "../constants.ts";
 import { IMEmojiPicker } from "../emoji/emojiPicker.tsx";
 import type { ComposerTask } from "../handlers.ts";
 import { useMembers } from "../members.ts";
-import { buildIMPreviewText, previewOf } from "../messages.ts";
+import { summaryOf } from "../messages.ts";
 import { useSteadyConversation } from "../useConversations.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { AttachButtons } from "./attachButtons.tsx";
@@ -161,7 +161,7 @@ function Task({ conversationId, onGiveUp }: { conversationId: string; onGiveUp: 
   return (
     <TaskLine icon={<Reply size={14} />} onGiveUp={onGiveUp} giveUp={t("cancel", "取消")}>
       {t("replyingTo", "正在回复 {{name}}", { name })}
-      <span className="ml-2 text-faint">{buildIMPreviewText(replyTo.message_type, previewOf(replyTo))}</span>
+      <span className="ml-2 text-faint">{summaryOf(replyTo)}</span>
     </TaskLine>
   );
 }

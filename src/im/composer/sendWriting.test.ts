@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { MESSAGE_TYPE } from "#protocol/api/im.ts";
+import { ApiError } from "#src/services/api.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { imDrafts } from "../drafts.ts";
@@ -134,6 +135,12 @@ test("a refused change keeps its words, and the draft beside it waits", async ()
   const changes = { content: "Better", mentioned_user_ids: ["ben"], mention_all: false };
   expect(editMessage).toHaveBeenLastCalledWith(editing.message, changes);
   expect(writingIn("c")).toMatchObject({ content: "A draft", editing: null });
+
+  // somebody has recalled the message: its new words are kept
+  editMessage.mockRejectedValueOnce(new ApiError("gone", 404));
+  changeWriting("c", { editing });
+  await submitEdit("c", {});
+  expect(writingIn("c")).toMatchObject({ content: "A draft\nBetter", editing: null, isHeld: false });
 });
 
 test("what is half-written is there again after a reload", () => {

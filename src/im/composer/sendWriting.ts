@@ -1,5 +1,6 @@
 import { MESSAGE_TYPE, type MessageMentions } from "#protocol/api/im.ts";
 import { UploadCancelledError, uploadIMAttachment } from "#src/services/directUpload.ts";
+import { ApiError } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { keyedQueue } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
@@ -129,7 +130,15 @@ export async function submitEdit(conversationId: string, mentions: MessageMentio
       if (!isSameAccount()) return;
       const title = i18n.t("kivchat:editFailed", "编辑失败，请稍后重试");
       toast({ title: failureText(error, title), variant: "destructive" });
-      return changeWriting(conversationId, { isHeld: false });
+      // the message was recalled meanwhile: the words stay, to be sent anew
+      const isGone = error instanceof ApiError && error.status === 404;
+      return changeWriting(conversationId, (now) => ({
+        isHeld: false,
+        ...(isGone && {
+          content: [now.content.trimEnd(), content].filter(Boolean).join("\n"),
+          editing: null,
+        }),
+      }));
     }
     if (!isSameAccount()) return;
   }

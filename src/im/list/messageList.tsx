@@ -9,7 +9,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { Spoken } from "#src/ui/spoken.tsx";
 import { createViewport, createWayToStart, type Viewport } from "#src/ui/reading.ts";
 import { KEPT_MESSAGES, LOAD_MORE_PX, READ_EVERY_MS, ROW_PX, SPARE_MESSAGES } from "../constants.ts";
-import { buildIMPreviewText, type IMMessage, previewOf, saidBy } from "../messages.ts";
+import { type IMMessage, saidBy, summaryOf } from "../messages.ts";
 import { useOfConversation } from "../useConversations.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { useMessageKeys } from "./messageKeys.ts";
@@ -233,7 +233,7 @@ function News({ messages, ownId }: { messages: readonly IMMessage[]; ownId: stri
   const newest = messages.findLast(({ id }) => id > 0);
   const [first] = useState(newest?.id ?? 0);
   const isNews = newest && newest.id > first && newest.sender_id !== ownId && !newest.is_deleted;
-  const words = isNews ? buildIMPreviewText(newest.message_type, previewOf(newest)) : "";
+  const words = isNews ? summaryOf(newest) : "";
   return <Spoken words={words && saidBy(newest!.sender_name, words)} />;
 }
 

@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
+import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { LoadFailure } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -41,7 +42,7 @@ export function IMConversationList({ organizationId }: { organizationId: string 
     return isLoading || !hasLoaded || hasMore ? (
       <Spinner late label={t("loading", "加载中…")} className="m-auto" />
     ) : (
-      <EmptyState className="mt-8" title={t("noConversations", "暂无会话")} />
+      <Nothing />
     );
   return (
     <VirtualList
@@ -54,6 +55,23 @@ export function IMConversationList({ organizationId }: { organizationId: string 
     >
       {(conversation) => <ConversationRow conversation={conversation} />}
     </VirtualList>
+  );
+}
+
+function Nothing() {
+  const { t } = useTranslation("kivchat");
+  const isFiltered = useIMStore((state) => state.activeLabelFilters.length > 0);
+  if (!isFiltered) return <EmptyState className="mt-8" title={t("noConversations", "暂无会话")} />;
+  return (
+    <EmptyState
+      className="mt-8"
+      title={t("noMatchingConversations", "没有匹配的会话")}
+      action={
+        <Button onClick={() => useIMStore.getState().setLabelFilters([])}>
+          {t("labelFilterAll", "全部")}
+        </Button>
+      }
+    />
   );
 }
 

@@ -11,7 +11,7 @@ import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { NAMES_OF_GROUP, READ_REPORT_MS, RELOAD_MS } from "../constants.ts";
-import { byActivity, type IMConversation, isGroup } from "../conversations.ts";
+import { byActivity, hasLabels, type IMConversation, isGroup } from "../conversations.ts";
 import { dropDrafts } from "../drafts.ts";
 import { clearLog } from "../log.ts";
 import { listed } from "../messages.ts";
@@ -124,15 +124,18 @@ export const conversationActions = (api: IMStoreApi): ConversationActions => {
     },
 
     setCurrentConversation(conversationId) {
-      const organizationId = conversationId && find(conversationId)?.organization_id;
+      const conversation = conversationId ? find(conversationId) : undefined;
+      const fits = ({ chosenByFilter, activeLabelFilters }: IMData) =>
+        chosenByFilter === conversationId || (conversation && hasLabels(conversation, activeLabelFilters));
       set((state) => ({
         currentConversationId: conversationId,
+        chosenByFilter: fits(state) ? conversationId : null,
         scrollTarget: null,
         ...(conversationId && { imSidebarView: "inbox" }),
-        ...(organizationId && {
+        ...(conversation && {
           lastOpenedConversationIdByOrganization: {
             ...state.lastOpenedConversationIdByOrganization,
-            [organizationId]: conversationId,
+            [conversation.organization_id]: conversation.id,
           },
         }),
       }));

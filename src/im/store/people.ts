@@ -74,7 +74,7 @@ export const peopleActions = ({ get, set }: IMStoreApi): PeopleActions => {
         log.error("Failed to load labels:", error);
       }
     },
-    setLabelFilters: (activeLabelFilters) => set({ activeLabelFilters }),
+    setLabelFilters: (activeLabelFilters) => set({ activeLabelFilters, chosenByFilter: null }),
 
     async createLabel(body) {
       const label = await apiService.call(IM.CREATE_LABEL, { body });

@@ -55,6 +55,8 @@ export interface IMData {
   labels: readonly IMLabel[];
   labelsLoadedOrganizationId: string | null;
   activeLabelFilters: readonly string[];
+  /** Chosen among those with these labels: it stays in sight while it is open, also once it was read. */
+  chosenByFilter: string | null;
 }
 
 export interface MessageToSend {
@@ -204,6 +206,7 @@ export const EMPTY: IMData = {
   labels: [],
   labelsLoadedOrganizationId: null,
   activeLabelFilters: [],
+  chosenByFilter: null,
 };
 
 export interface IMStoreApi {
