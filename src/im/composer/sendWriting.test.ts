@@ -1,3 +1,4 @@
+import { act, renderHook } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { MESSAGE_TYPE } from "#protocol/api/im.ts";
 import { ApiError } from "#src/services/api.ts";
@@ -7,7 +8,7 @@ import { imDrafts } from "../drafts.ts";
 import { conversationOf, messageOf } from "../testing.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { overallProgress, removePendingFile, sendWriting, submitEdit } from "./sendWriting.ts";
-import { changeWriting, leaveWriting, writingIn } from "./writing.ts";
+import { changeWriting, leaveWriting, useWriting, writingIn } from "./writing.ts";
 
 const uploads = vi.hoisted(() => vi.fn());
 vi.mock("#src/services/directUpload.ts", async (load) => ({
@@ -149,6 +150,14 @@ test("what is half-written is there again after a reload", () => {
   expect(writingIn("c").content).toBe("Half a sen");
   changeWriting("c", { content: "" });
   expect(imDrafts.read("c")).toBeNull();
+});
+
+test("words that the person writes in another window show in this one", () => {
+  const seen = renderHook(() => useWriting("c")).result;
+  imDrafts.keep("c", { content: "From there" });
+  const key = Object.keys(localStorage).find((name) => name.endsWith(":c"))!;
+  act(() => void dispatchEvent(new StorageEvent("storage", { key, newValue: localStorage.getItem(key) })));
+  expect(seen.current.content).toBe("From there");
 });
 
 test("progress counts all files of a sending", () => {

@@ -29,9 +29,10 @@ const NOTHING: Writing = { content: "", files: [], progress: null, isHeld: false
 const useWritings = create<{ byConversation: ById<Writing> }>()(() => ({ byConversation: {} }));
 
 registerStoreReset("im-writing", useWritings);
+// the person writes in another window, and may go on here
 imDrafts.watch((conversationId, draft) => {
-  const held = useWritings.getState().byConversation[conversationId];
-  if (held) write(conversationId, { ...wordless(held), ...draft });
+  const { files, progress, isHeld } = useWritings.getState().byConversation[conversationId] ?? NOTHING;
+  write(conversationId, { ...NOTHING, files, progress, isHeld, ...draft });
 });
 
 // what somebody has chosen or pasted and not sent goes with the window: the browser asks first
@@ -71,8 +72,6 @@ function write(conversationId: string, writing: Writing): void {
     byConversation: { ...byConversation, [conversationId]: writing },
   }));
 }
-
-const wordless = ({ files, progress, isHeld }: Writing): Writing => ({ ...NOTHING, files, progress, isHeld });
 
 const known = new WeakMap<IMDraft, Writing>();
 
