@@ -10,6 +10,7 @@ import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { late } from "#src/ui/late.ts";
 import { mayCloseDocument } from "./closing.ts";
 import { registerOfflineDraftsBucket } from "./offlineDraftsBucket.ts";
+import { sendWaitingDocuments } from "./waitingDocuments.ts";
 
 const load = () => import("./panel/kivdocPanelApp.tsx");
 const KivdocPanelApp = late(async () => ({ default: (await load()).KivdocPanelApp }));
@@ -19,6 +20,7 @@ const UNTITLED = "Norvane Docs";
 /** Called once, when the window starts. */
 export function start(): void {
   registerOfflineDraftsBucket();
+  sendWaitingDocuments();
   contextRegistry.register({
     type: "kivdoc",
     appId: "kivdoc",

@@ -1,4 +1,5 @@
 import type { Page } from "@playwright/test";
+import { DOCUMENT, type DocumentDetail } from "#protocol/api/document.ts";
 import { composer, expect, open, test } from "./demo.ts";
 import { copiesWritten, inFront } from "./norvane.ts";
 
@@ -82,6 +83,36 @@ test("words written without a connection, in a window that was closed, are there
   await later.goto(address);
   await expect(textOf(later)).toHaveText("On the train home");
   await expect(later.getByText("已保存在此电脑")).toHaveCount(0);
+});
+
+test("a title and words written without a connection reach the server, though nobody opens their document again", async ({
+  page,
+  demo,
+}) => {
+  const { backend, link } = demo.norvane;
+  await open(page, demo);
+  await page.getByRole("radio").nth(1).click();
+  await page.getByRole("button", { name: /^文档/ }).first().click();
+  await textOf(page).click();
+  await page.keyboard.type("On the train");
+  await expect(page.getByText("已保存", { exact: true })).toBeVisible();
+  const tab = page.locator("[data-tab-key^=kivdoc]");
+  const documentId = (await tab.getAttribute("data-tab-key"))!.replace("kivdoc:", "");
+  link.takeDown();
+  await page.keyboard.type(" home");
+  await page.getByRole("textbox", { name: "标题" }).fill("Diary");
+  await expect(page.getByText("已保存在此电脑，联网后自动同步")).toBeVisible();
+  await copiesWritten(page);
+  await tab.getByTitle("关闭标签").click();
+  await page.reload();
+  link.restore();
+
+  const read = async () => {
+    const { token } = demo.person;
+    const { data } = await backend.request<DocumentDetail>("GET", DOCUMENT.DETAIL(documentId), { token });
+    return [data?.document.title, data?.content?.description_plaintext];
+  };
+  await expect.poll(read).toEqual(["Diary", "On the train home"]);
 });
 
 test("whoever opens a document that is in the trash can bring it back and write on", async ({

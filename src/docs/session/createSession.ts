@@ -6,20 +6,24 @@ import type { CollabPeer, CollabProvider, CollabProviderState } from "#src/realt
 import { CollabStatus } from "#src/realtime/collabStatus.ts";
 import { isOnline, settlesWithin, statusAfter, statusAfterClose } from "#src/realtime/liveDocument.ts";
 import { apiService } from "#src/services/api.ts";
+import { mayPass } from "#src/services/directUpload.ts";
+import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { reportSaved, reportUnsaved, type UnsavedResource } from "#src/shell/unsavedResources.ts";
+import { toast } from "#src/ui/toast.tsx";
 import { createScope, type DocumentScope } from "../blocks/documentScope.ts";
 import { followEvents, resourceUpdateToDocumentPatch } from "./events.ts";
 import { forgetRecord, keepRecord, readRecord } from "./keptRecords.ts";
 import { type LiveRoad, takeLiveRoad } from "./liveRoad.ts";
 import { formatLoadError } from "./loadErrors.ts";
 import { createMetadataSaveQueue } from "./metadataQueue.ts";
-import { pruneOfflineDrafts, writeOfflineDraft } from "./offlineDrafts.ts";
+import { writeOfflineDraft } from "./offlineDrafts.ts";
 import type { EditorPortals } from "./portals.ts";
 import { type SavedRoad, takeSavedRoad } from "./savedRoad.ts";
 import { type DocumentDraft, type DocumentState, INITIAL_STATE, type Participant } from "./state.ts";
 import { type DocumentText, draftOf, openText } from "./text.ts";
+import { followWaitingWork } from "./waitingWork.ts";
 
 export interface DocumentSession {
   readonly documentId: string;
@@ -51,6 +55,10 @@ export interface LiveSession extends DocumentSession {
 const FIRST_TEXT_MS = 5_000;
 /** For whoever closes a tab or the window. */
 const SETTLE_MS = 10_000;
+/** Between two tries to bring a new title to the server. */
+const RETRY_MS = 5_000;
+/** So long edits are on their way before it counts as waiting. */
+const ON_THE_WAY_MS = 1_000;
 
 const log = createLogger("KivDoc");
 
@@ -60,6 +68,7 @@ export function createSession(documentId: string, organizationId: string): LiveS
   const change = (state: Partial<DocumentState>) => store.setState(state);
   const element = document.createElement("div");
   const scope = createScope(documentId, () => (isOver ? undefined : text?.editor));
+  const waiting = followWaitingWork(documentId, () => organizationId);
 
   let text: DocumentText | undefined;
   /** The shared document that the text is linked to. */
@@ -72,6 +81,7 @@ export function createSession(documentId: string, organizationId: string): LiveS
   let isOver = false;
   /** The server couldn't be asked what the document is called. */
   let isCutOff = false;
+  let [retryTimer, noteTimer]: (ReturnType<typeof setTimeout> | undefined)[] = [];
   /** What the shell knows of unsaved words. */
   let reported: UnsavedResource["status"] | undefined;
 
@@ -116,12 +126,13 @@ export function createSession(documentId: string, organizationId: string): LiveS
     try {
       const detail = apiService.call(DOCUMENT.DETAIL(documentId), { query: { content: 0 } });
       scope.pictures.expect(detail);
-      const { document } = await detail;
+      const [{ document }] = await Promise.all([detail, waiting.ready]);
       if (isOver) return;
       isCutOff = false;
       takeRecord(document);
+      void sendFields();
       // a link from elsewhere led here
-      if (document.organization_id !== organizationId) void connect(document.organization_id);
+      if (document.organization_id !== organizationId) connecting = connect(document.organization_id);
     } catch (error) {
       const status = statusAfter(error);
       isCutOff = status === "failed";
@@ -134,14 +145,15 @@ export function createSession(documentId: string, organizationId: string): LiveS
 
   /** Without a connection, what was known last stands above the text. */
   async function recall(): Promise<void> {
-    const document = await readRecord(documentId).catch(() => undefined);
+    const [document] = await Promise.all([readRecord(documentId).catch(() => undefined), waiting.ready]);
     if (isOver || !document || store.getState().document) return;
-    change({ document });
+    change({ document: { ...document, ...waiting.fields() } });
     showRights();
   }
 
   function takeRecord(document: DocumentRecord) {
-    change({ document, version: Math.max(document.latest_version, store.getState().version) });
+    const version = Math.max(document.latest_version, store.getState().version);
+    change({ document: { ...document, ...waiting.fields() }, version });
     keepRecord(document).catch((error: unknown) => log.warn("its name isn't kept here:", error));
     showRights();
   }
@@ -166,6 +178,43 @@ export function createSession(documentId: string, organizationId: string): LiveS
     getBaseUpdatedAt: () => store.getState().document?.updated_at ?? null,
     applyResult: takeRecord,
   });
+
+  async function saveFields(fields: UpdateDocumentRequest): Promise<void> {
+    waiting.letGo(Object.keys(fields));
+    try {
+      await metadata.enqueue(fields);
+    } catch (error) {
+      // whether it is archived, the server alone can say
+      if (fields.status || !mayPass(error)) {
+        void load();
+        throw error;
+      }
+      waiting.hold(fields);
+      hasEdited = true;
+      live?.follow();
+      retryLater();
+    }
+  }
+
+  /** What was changed while the server couldn't be asked. */
+  async function sendFields(): Promise<void> {
+    const fields = waiting.fields();
+    if (isOver || Object.keys(fields).length === 0) return;
+    try {
+      await metadata.enqueue(fields);
+    } catch (error) {
+      if (mayPass(error)) return retryLater();
+      toast.error(failureText(error, i18n.t("kivdoc:saveFailed", "保存失败")));
+      void load();
+    }
+    waiting.letGo(Object.keys(fields));
+    live?.follow();
+  }
+
+  function retryLater() {
+    clearTimeout(retryTimer);
+    retryTimer = setTimeout(() => void sendFields(), RETRY_MS);
+  }
 
   // ---- The live road
 
@@ -194,8 +243,21 @@ export function createSession(documentId: string, organizationId: string): LiveS
     }
     if (peers !== visitors) showPeople((visitors = peers), agents);
     showRights();
-    if (hasEdited) change(describeSaving(state));
+    const hasFields = Object.keys(waiting.fields()).length > 0;
+    if (hasEdited)
+      change(describeSaving({ ...state, hasUnsyncedEdits: state.hasUnsyncedEdits || hasFields }));
+    noteWaiting(state);
     showUnsaved();
+  }
+
+  function noteWaiting({ status, hasUnsyncedEdits }: CollabProviderState) {
+    const isUnsent = () => live?.provider.hasUnsyncedEdits() ?? true;
+    if (hasEdited && hasUnsyncedEdits)
+      noteTimer ??= setTimeout(() => {
+        noteTimer = undefined;
+        if (isUnsent()) waiting.noteWords(true);
+      }, ON_THE_WAY_MS);
+    else if (status === CollabStatus.SYNCED && !isUnsent()) waiting.noteWords(false);
   }
 
   function showPeople(visitors: readonly CollabPeer[], agents: readonly Participant[]) {
@@ -254,7 +316,14 @@ export function createSession(documentId: string, organizationId: string): LiveS
 
   // ---- What waits
 
-  const settled = (ms: number) => settlesWithin(ms, saved ? saved.save() : live?.settled());
+  const settled = (ms: number) => settlesWithin(ms, send());
+
+  async function send(): Promise<void> {
+    await connecting;
+    if (saved) return saved.save();
+    if (!live) throw new Error("there is no connection");
+    return live.settled();
+  }
 
   /** Normally nothing is at risk: what the server lacks is on this computer's disk. */
   function showUnsaved() {
@@ -281,7 +350,7 @@ export function createSession(documentId: string, organizationId: string): LiveS
   function retry() {
     change({ status: text ? "ready" : "loading", failure: "" });
     if (live) live.retry();
-    else void connect(organizationId);
+    else connecting = connect(organizationId);
     void load();
   }
 
@@ -307,9 +376,8 @@ export function createSession(documentId: string, organizationId: string): LiveS
     },
     onMissed: () => void load(),
   });
-  void connect(organizationId);
+  let connecting = connect(organizationId);
   void load();
-  pruneOfflineDrafts().catch(() => undefined);
 
   const opened = () => {
     if (!text) throw new Error(`document ${documentId} is still loading`);
@@ -328,20 +396,15 @@ export function createSession(documentId: string, organizationId: string): LiveS
     },
     draft: () => draftOf(opened().editor),
     settled,
-    async update(fields) {
+    update(fields) {
       const { document } = store.getState();
       if (document) change({ document: { ...document, ...fields } });
-      try {
-        await metadata.enqueue(fields);
-      } catch (error) {
-        void load();
-        throw error;
-      }
+      return saveFields(fields);
     },
     retry,
     async end() {
       isOver = true;
-      clearTimeout(lateness);
+      for (const timer of [lateness, retryTimer, noteTimer]) clearTimeout(timer);
       endEvents();
       await saved?.end();
       live?.end();

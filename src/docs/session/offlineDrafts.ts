@@ -24,11 +24,10 @@ export async function deleteOfflineDraft(documentId: string): Promise<void> {
   await changeKept("drafts", (drafts) => drafts.delete(documentId));
 }
 
-/** Nobody came back for them. */
-export async function pruneOfflineDrafts(): Promise<void> {
-  const drafts = await listOfflineDrafts();
-  const old = drafts.filter(({ savedAt }) => savedAt < Date.now() - KEPT_MS);
-  await Promise.all(old.map(({ documentId }) => deleteOfflineDraft(documentId)));
+/** For one that the server takes no more: its author still has some days to read it in the storage settings. */
+export async function pruneOfflineDraft(documentId: string): Promise<void> {
+  const draft = await readOfflineDraft(documentId);
+  if (draft && draft.savedAt < Date.now() - KEPT_MS) await deleteOfflineDraft(documentId);
 }
 
 export const listOfflineDrafts = (): Promise<OfflineDraft[]> =>

@@ -1,8 +1,9 @@
 import { createAccountRecords } from "#src/services/accountRecords.ts";
 
 /** What belongs to documents and only this computer has. */
-export const { read: readKept, change: changeKept } = createAccountRecords("kivdoc-offline-drafts", 3, {
+export const { read: readKept, change: changeKept } = createAccountRecords("kivdoc-offline-drafts", 4, {
   drafts: "documentId",
   pictures: "id",
   records: "id",
+  waiting: "documentId",
 });
