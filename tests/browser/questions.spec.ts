@@ -35,3 +35,24 @@ test("a form that is longer than its card is filled in by mouse", async ({ demo,
   await expect(page.getByText("Thank you.")).toBeVisible();
   expect(JSON.stringify(demo.models.requests.at(-1)!.body.messages.at(-1))).toContain("Open on Sundays");
 });
+
+test("a question is answered by keyboard alone", async ({ demo, page }) => {
+  const options = ["Node", "Deno"].map((label) => ({ id: label, label }));
+  demo.models.play([
+    [{ call: "ask_user", input: { questions: [{ id: "q", prompt: "Which runtime?", options }] } }],
+    [{ text: "Thank you." }],
+  ]);
+  await open(page, demo);
+  await composer(page).fill("Ask me");
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("radio", { name: "Deno" })).toBeVisible();
+  await page.keyboard.press("Control+.");
+  await page.keyboard.press("2");
+  await expect(page.getByRole("radio", { name: "Deno" })).toBeFocused();
+  // it takes no answer before a person can have seen it
+  await expect(async () => {
+    await page.keyboard.press("Enter");
+    await expect(page.getByText("Thank you.")).toBeVisible({ timeout: 500 });
+  }).toPass();
+  expect(JSON.stringify(demo.models.requests.at(-1)!.body.messages.at(-1))).toContain("Deno");
+});

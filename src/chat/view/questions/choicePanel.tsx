@@ -28,8 +28,12 @@ export function ChoicePanel({ question }: { question: Extract<PendingAskUser, { 
     id: "chat.chooseAnswer",
     keys: keys.map((_, place) => String(place + 1)),
     run: (event) => {
-      const chosen = keys[Number(event?.key) - 1];
-      if (numbered && chosen) give(numbered, { ...(given[numbered.id] ?? NOTHING), chosen: [chosen] });
+      const place = Number(event?.key) - 1;
+      const chosen = keys[place];
+      if (!numbered || !chosen) return;
+      give(numbered, { ...(given[numbered.id] ?? NOTHING), chosen: [chosen] });
+      const list = document.activeElement?.closest("[role=radiogroup]");
+      list?.querySelectorAll<HTMLElement>("[role=radio]")[place]?.focus();
     },
   });
 

@@ -1,10 +1,11 @@
 import { CircleQuestionMark } from "lucide-react";
-import type { FormEvent, ReactNode } from "react";
+import type { FormEvent, KeyboardEvent, ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { skipAskUserForSession } from "#src/chat/runtime/answerQuestion.ts";
 import type { PendingAskUser } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { Button } from "#src/ui/button.tsx";
+import { typedKey } from "#src/ui/ime.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { AnswerKeys } from "../answerKeys.tsx";
 import { useRipe } from "../ripe.tsx";
@@ -40,7 +41,7 @@ export function QuestionCard({
     if (canSend && isRipe() && !isSubmitting && !busyText) onSend();
   };
   return (
-    <form onSubmit={send} noValidate className={CARD}>
+    <form onSubmit={send} onKeyDown={sendFromChoice} noValidate className={CARD}>
       <h2 className="flex min-h-10 shrink-0 items-start gap-2 px-3 py-2.5 font-semibold [&>svg]:mt-0.5 [&>svg]:shrink-0">
         {icon ?? <CircleQuestionMark size={16} aria-hidden className="text-muted" />}
         <span className="min-w-0 flex-1 [overflow-wrap:anywhere]">{title}</span>
@@ -76,6 +77,12 @@ export function QuestionCard({
       </footer>
     </form>
   );
+}
+
+/** Enter sends from a choice as it does from a line of text. */
+function sendFromChoice(event: KeyboardEvent<HTMLFormElement>): void {
+  const isChoice = event.target instanceof Element && event.target.matches("[role=radio], [role=checkbox]");
+  if (isChoice && typedKey(event) === "Enter" && !event.repeat) event.currentTarget.requestSubmit();
 }
 
 export const CARD =
