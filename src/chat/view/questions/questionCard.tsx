@@ -41,6 +41,7 @@ export function QuestionCard({
     if (canSend && isRipe() && !isSubmitting && !busyText) onSend();
   };
   return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- Enter, as in every form
     <form onSubmit={send} onKeyDown={sendFromChoice} noValidate className={CARD}>
       <h2 className="flex min-h-10 shrink-0 items-start gap-2 px-3 py-2.5 font-semibold [&>svg]:mt-0.5 [&>svg]:shrink-0">
         {icon ?? <CircleQuestionMark size={16} aria-hidden className="text-muted" />}
