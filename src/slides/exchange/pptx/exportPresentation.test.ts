@@ -167,6 +167,23 @@ it("says of each page what its writer alone doesn't know", async () => {
   expect(read("slideLayouts/slideLayout2.xml")).toContain('<a:schemeClr val="accent1"/>');
 });
 
+it("lets lines hold on to their shapes, also with a bend that office programs know", async () => {
+  const ends = { ...box, type: "line", start: [0, 0], end: [200, 96], fromId: "a", toId: "b" };
+  const elements = [
+    star("a", { pathFormula: "rect" }),
+    star("b", { pathFormula: "rect", x: 296, y: 192 }),
+    { ...ends, id: "level", x: 96, y: 48, broken: [200, 0] },
+    { ...ends, id: "upright", x: 48, y: 96, broken: [0, 96] },
+    { ...ends, id: "free", x: 96, y: 48, broken: [100, 20] },
+  ];
+  const { file, read } = await partsOf(deckOf([{ elements }]));
+  expect(faultsOfPptx(file)).toEqual([]);
+  const lines = read("slides/slide1.xml").match(/<p:cxnSp>.*?<\/p:cxnSp>/g)!;
+  expect(lines).toHaveLength(2);
+  expect(lines[0]).toMatch(/<a:stCxn id="2" idx="3"\/><a:endCxn id="3" idx="0"\/>.*<a:xfrm><a:off/);
+  expect(lines[1]).toMatch(/<a:stCxn id="2" idx="2"\/><a:endCxn id="3" idx="1"\/>.*rot="16200000" flipH="1"/);
+});
+
 it("parts a group of which one member moves for itself", async () => {
   const animations = [
     { id: "1", elId: "a", type: "in", effect: "fadeIn", duration: 500, trigger: "click" },

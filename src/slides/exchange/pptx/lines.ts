@@ -3,6 +3,7 @@ import { getLineLocalBounds } from "#protocol/slides/lines.ts";
 import { pxToInch } from "#protocol/slides/units.ts";
 import { colorAlpha, toPptxColor, toTransparency } from "./colors.ts";
 import { capOf, mapOutlineDash, objectSettings, shadowOf } from "./common.ts";
+import { officeConnector } from "./connectors.ts";
 import type { PptxExportContext } from "./context.ts";
 import type { GeometryPoint, Line } from "./writer/settings.ts";
 import type { SlidePart } from "./writer/slidePart.ts";
@@ -38,12 +39,15 @@ export function exportLineElement(
     join: element.lineJoin,
   };
   const { hyperlink, rotate, name, isHidden } = objectSettings(element, context);
-  const common = { name, rotate, isHidden, hyperlink, line, shadow: shadowOf(element.shadow) };
+  const common = { name, isHidden, hyperlink, line, shadow: shadowOf(element.shadow) };
+  const connector = (element.fromId ?? element.toId) ? officeConnector(element) : undefined;
+  if (connector) return slide.addShape({ ...common, ...connector });
   const { x, y, flipH = false, flipV = false, broken, broken2, curve, cubic } = element;
   if (broken || broken2 || curve || cubic) {
     const bounds = exportLineBounds(element);
     slide.addShape({
       ...common,
+      rotate,
       x: pxToInch(x + bounds.minX),
       y: pxToInch(y + bounds.minY),
       w: pxToInch(Math.max(bounds.width, 1)),
@@ -62,6 +66,7 @@ export function exportLineElement(
   ];
   slide.addShape({
     ...common,
+    rotate,
     x: Math.min(x1, x2),
     y: Math.min(y1, y2),
     w: Math.abs(x2 - x1) || LEAST_INCHES,

@@ -1,5 +1,5 @@
 import { childOf, descendantsOf, firstIn, xml, type XmlElement } from "../xml.ts";
-import type { PptxPatchSet, ShapeBox } from "./patches.ts";
+import type { LineEnd, PptxPatchSet, ShapeBox } from "./patches.ts";
 import { findShape, nameOf, readShapeBox } from "./shapeTree.ts";
 
 const SIZES = /^(?:sm|med|lg)$/;
@@ -27,23 +27,17 @@ const SITES: Readonly<Record<string, readonly number[]>> = {
   ellipse: [0, 2, 4, 6],
 };
 
-/** Straight lines that hold on to a shape do so in office programs, too: they follow when it is moved. */
+/** Those that begin and end in one sweep: a shape of any other outline can't be a connector. */
+const CONNECTORS = /^(?:line|(?:bent|curved)Connector\d)$/;
+
+/** Lines that hold on to a shape do so in office programs, too: they follow when it is moved. */
 export function applyLineConnectors(slide: XmlElement, entries: PptxPatchSet["lineConnectors"]): void {
   for (const entry of entries) {
     const line = findShape(slide, entry, "p:sp");
-    const box = line && readShapeBox(line);
-    const transform = line && firstIn(line, "a:xfrm");
-    if (!line || !box || !transform || firstIn(line, "a:prstGeom")?.attributes["prst"] !== "line") continue;
-    const [isLeftwards, isUpwards] = [transform.attributes["flipH"], transform.attributes["flipV"]].map(
-      Boolean,
+    if (!line || !CONNECTORS.test(firstIn(line, "a:prstGeom")?.attributes["prst"] ?? "")) continue;
+    const ends = [connection(slide, "a:stCxn", entry.from), connection(slide, "a:endCxn", entry.to)].filter(
+      (each) => each !== undefined,
     );
-    const [left, right, top, bottom] = [box.x, box.x + box.w, box.y, box.y + box.h];
-    const start = { x: isLeftwards ? right : left, y: isUpwards ? bottom : top };
-    const end = { x: isLeftwards ? left : right, y: isUpwards ? top : bottom };
-    const ends = [
-      connection(slide, "a:stCxn", entry.from, start),
-      connection(slide, "a:endCxn", entry.to, end),
-    ].filter((each) => each !== undefined);
     if (ends.length === 0) continue;
     line.name = "p:cxnSp";
     const properties = childOf(line, "p:nvSpPr")!;
@@ -54,20 +48,15 @@ export function applyLineConnectors(slide: XmlElement, entries: PptxPatchSet["li
   }
 }
 
-function connection(
-  slide: XmlElement,
-  name: string,
-  elementId: string | undefined,
-  at: { x: number; y: number },
-): XmlElement | undefined {
-  if (!elementId) return undefined;
+function connection(slide: XmlElement, name: string, end: LineEnd | undefined): XmlElement | undefined {
+  if (!end) return undefined;
   let shape: XmlElement | undefined;
   for (const each of descendantsOf(slide, "p:sp", "p:pic"))
-    if (nameOf(each)?.attributes["name"] === elementId) shape = each;
+    if (nameOf(each)?.attributes["name"] === end.elementId) shape = each;
   const box = shape && readShapeBox(shape);
   const sites = SITES[firstIn(shape, "a:prstGeom")?.attributes["prst"] ?? "rect"];
   if (!shape || !box || !sites) return undefined;
-  const distances = placesOf(box).map(({ x, y }) => Math.hypot(x - at.x, y - at.y));
+  const distances = placesOf(box).map(({ x, y }) => Math.hypot(x - end.x, y - end.y));
   const nearest = distances.indexOf(Math.min(...distances));
   return xml(name, { id: nameOf(shape)!.attributes["id"], idx: sites[nearest] });
 }

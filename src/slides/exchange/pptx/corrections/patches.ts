@@ -7,7 +7,8 @@ import type {
   SlidePage,
   SlideTurningMode,
 } from "#protocol/slides/model.ts";
-import { turnOf } from "#protocol/slides/boxes.ts";
+import { type Point, turnOf } from "#protocol/slides/boxes.ts";
+import { lineEnds } from "#protocol/slides/connections.ts";
 import type { ThemeColorKey } from "#protocol/slides/themeColors.ts";
 import { animateGroups } from "./animatedGroups.ts";
 import { parseHtml } from "../htmlStyles.ts";
@@ -41,7 +42,7 @@ export interface PptxPatchSet {
   groups: { name: string; elements: (ShapePatch & { rotate: number })[] }[];
   gradientFills: (ShapePatch & { gradient: SlideGradient; opacity: number })[];
   patternFills: (ShapePatch & { pattern: string })[];
-  lineConnectors: (ShapePatch & { from?: string | undefined; to?: string | undefined })[];
+  lineConnectors: (ShapePatch & { from?: LineEnd | undefined; to?: LineEnd | undefined })[];
   chartPatches: {
     chartIndex: number;
     forceLineStacked: boolean;
@@ -60,6 +61,13 @@ export interface PptxPatchSet {
   })[];
   slideTransition: SlideTurningMode | undefined;
   slideAnimations: AnimationPatch[];
+}
+
+/** The element at which a line begins or ends, and the place of that. */
+export interface LineEnd {
+  elementId: string;
+  x: number;
+  y: number;
 }
 
 export interface MediaPatch extends ShapePatch {
@@ -143,7 +151,10 @@ export function collectPagePatches(
     ),
     lineConnectors: lines
       .filter(({ fromId, toId }) => fromId ?? toId)
-      .map((line) => ({ ...placeOf(line), from: line.fromId, to: line.toId })),
+      .map((line) => {
+        const { start, end } = lineEnds(line);
+        return { ...placeOf(line), from: lineEndAt(line.fromId, start), to: lineEndAt(line.toId, end) };
+      }),
     chartPatches: charts.flatMap(({ chartType, options = {} }, chartIndex) => {
       const patch = {
         chartIndex,
@@ -189,6 +200,9 @@ export function collectPagePatches(
   };
 }
 
+const lineEndAt = (elementId: string | undefined, { x, y }: Point): LineEnd | undefined =>
+  elementId ? { elementId, x: pixels(x), y: pixels(y) } : undefined;
+
 const animationsOf = ({
   elements,
   animations = [],
@@ -200,13 +214,14 @@ const animationsOf = ({
       : [];
   });
 
+const pixels = (value: number) => emuOf(value / 96);
+
 /** As the export has placed it. */
 function placeOf(element: SlideElement): ShapePatch {
   const { x, y, w, h } = objectSettings(element);
   const box = { id: element.id, x: emuOf(x), y: emuOf(y), w: emuOf(w), h: emuOf(h) };
   if (element.type !== "line") return box;
   const { minX, minY, width, height } = exportLineBounds(element);
-  const pixels = (value: number) => emuOf(value / 96);
   return {
     id: element.id,
     x: pixels(element.x + minX),
