@@ -271,20 +271,21 @@ it("takes a colour of another master's theme for itself, as a deck has one theme
   expect(colorIn(fill, palette)).toEqual({ color: "#4472c4", alpha: 1 });
 });
 
+const chartOf = (xml: string) =>
+  readChart(
+    { xml: parseXml(xml) } as never,
+    { x: 0, y: 0, width: 9, height: 9, turn: 0 } as never,
+    { palette: new Map(), theme: {}, warn: () => undefined } as never,
+  );
+
 it("shows a chart with the labels, the lines and the ground that it has in its file", () => {
   const fill = (color: string) => `<solidFill><srgbClr val="${color}"/></solidFill>`;
   const label = (isShown: number) => `<showPercent val="${isShown}"/>`;
   const read = (own: string) =>
-    readChart(
-      {
-        xml: parseXml(
-          `<chartSpace><chart><plotArea><doughnutChart><ser><dLbls>${own}${label(1)}</dLbls><val><numLit><pt idx="0"><v>3</v></pt></numLit></val></ser></doughnutChart>` +
-            `<valAx><majorGridlines><spPr><ln>${fill("00FF00")}</ln></spPr></majorGridlines></valAx></plotArea></chart>` +
-            `<spPr>${fill("FFFFEE")}<ln w="19050">${fill("FF0000")}</ln></spPr></chartSpace>`,
-        ),
-      } as never,
-      { x: 0, y: 0, width: 9, height: 9, turn: 0 } as never,
-      { palette: new Map(), theme: {} } as never,
+    chartOf(
+      `<chartSpace><chart><plotArea><doughnutChart><ser><dLbls>${own}${label(1)}</dLbls><val><numLit><pt idx="0"><v>3</v></pt></numLit></val></ser></doughnutChart>` +
+        `<valAx><majorGridlines><spPr><ln>${fill("00FF00")}</ln></spPr></majorGridlines></valAx></plotArea></chart>` +
+        `<spPr>${fill("FFFFEE")}<ln w="19050">${fill("FF0000")}</ln></spPr></chartSpace>`,
     );
   expect(read("")).toMatchObject({
     options: { showDataLabel: true },
@@ -293,6 +294,30 @@ it("shows a chart with the labels, the lines and the ground that it has in its f
     gridColor: "#00ff00",
   });
   expect(read(`<dLbl>${label(0)}</dLbl>`)).toMatchObject({ options: { showDataLabel: false } });
+});
+
+it("keeps all numbers of a chart in which lines run over bars, and the order of its names", () => {
+  const points = (kind: string, values: readonly (string | number)[]) =>
+    `<${kind}><strLit>${values.map((value, idx) => `<pt idx="${idx}"><v>${value}</v></pt>`).join("")}</strLit></${kind}>`;
+  const series = (...values: number[]) => `<ser>${points("cat", ["A", "B"])}${points("val", values)}</ser>`;
+  const axis = '<catAx><scaling><orientation val="maxMin"/></scaling></catAx>';
+  const read = (plots: string) =>
+    chartOf(`<chartSpace><chart><plotArea>${plots}</plotArea></chart></chartSpace>`);
+  const bars = (direction: string) => `<barChart><barDir val="${direction}"/>${series(1, 2)}</barChart>`;
+  expect(read(`${bars("col")}<lineChart>${series(3, 4)}</lineChart>`)).toMatchObject({
+    chartType: "bar",
+    data: {
+      labels: ["A", "B"],
+      series: [
+        [1, 2],
+        [3, 4],
+      ],
+    },
+  });
+  expect(read(bars("bar") + axis)).toMatchObject({
+    chartType: "column",
+    data: { labels: ["B", "A"], series: [[2, 1]] },
+  });
 });
 
 it("draws the shapes that office programs know, and a box for names that nobody knows", async () => {

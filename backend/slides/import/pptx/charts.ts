@@ -27,6 +27,9 @@ const TYPES: Readonly<Record<string, SlideChartType>> = {
 /** Those that look otherwise here. */
 const CHANGED = ["stockChart", "ofPieChart", "bubbleChart"];
 
+/** Those that have one value for each name, in a row. */
+const ALONG_NAMES: readonly SlideChartType[] = ["bar", "line", "area"];
+
 /** With the values that the file has stored; undefined for kinds that we don't have. */
 export function readChart(part: Part, frame: Frame, around: Surroundings): Fields | undefined {
   const chart = child(part.xml, "chart");
@@ -38,26 +41,33 @@ export function readChart(part: Part, frame: Frame, around: Surroundings): Field
   const isLying = textOf(child(plot, "barDir"), "val") === "bar";
   const chartType = isLying ? "column" : TYPES[plot.name]!;
 
-  const series = children(plot, "ser");
   const isRound = chartType === "pie" || chartType === "ring";
   const isScatter = chartType === "scatter";
+  // what is drawn in another way above the same names becomes as the first, so that no numbers are lost
+  const alike = ALONG_NAMES.includes(TYPES[plot.name]!)
+    ? plots.filter(({ name }) => ALONG_NAMES.includes(TYPES[name]!))
+    : [plot];
+  const series = alike.flatMap((each) => children(each, "ser"));
   const values = series.map((each) => numbersIn(child(each, isScatter ? "yVal" : "val")));
   const xSeries = isScatter ? series.map((each) => numbersIn(child(each, "xVal"))) : undefined;
   const count = Math.max(0, ...values.map(({ length }) => length));
   const categories = textsIn(child(series[0], "cat"));
+  // lying bars begin at the bottom here, and in files wherever their axis says so
+  const isFromTop = isLying && textOf(child(chart, "plotArea/catAx/scaling/orientation"), "val") === "maxMin";
+  const inOrder = <Value>(row: Value[]) => (isFromTop ? row.toReversed() : row);
   const title = titleOf(chart, series);
   return {
     type: "chart",
     ...boxFields(frame),
     chartType,
     data: {
-      labels: Array.from({ length: count }, (_, at) => categories[at] ?? String(at + 1)),
+      labels: inOrder(Array.from({ length: count }, (_, at) => categories[at] ?? String(at + 1))),
       legends: series.map((each, at) => textsIn(child(each, "tx"))[0] ?? `${at + 1}`),
-      series: values.map((row) => Array.from({ length: count }, (_, at) => row[at] ?? 0)),
+      series: values.map((row) => inOrder(Array.from({ length: count }, (_, at) => row[at] ?? 0))),
       ...(xSeries && { xSeries }),
     },
     ...colorsOf(isRound ? sliceColors(series[0], count) : series.map((each) => colorNode(each)), around),
-    options: optionsOf(plot, chart),
+    options: { ...optionsOf(plot, chart), ...(alike.length > 1 && { stack: false }) },
     ...(title && { title }),
     ...looksOf(part.xml, around),
   };

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { SlideChartElement, SlideChartType } from "#protocol/slides/model.ts";
-import { buildChartOption, type ChartOptionInput } from "./chartOption.ts";
+import { buildChartOption, chartElementToOption, type ChartOptionInput } from "./chartOption.ts";
 import { barHeights } from "./chartThumbnail.tsx";
 
 const chart = (chartType: SlideChartType, more: Partial<ChartOptionInput> = {}) =>
@@ -87,4 +87,16 @@ it.each([
   [[], []],
 ])("draws %j as a few bars", (values, heights) => {
   expect(barHeights({ data: { series: [values] } } as unknown as SlideChartElement)).toEqual(heights);
+});
+
+it("draws lying bars from below, each in the colour of its series", () => {
+  const data = { labels: ["A"], legends: ["S1", "S2"], series: [[1], [2]] };
+  const element = { chartType: "column", data, themeColors: ["#ff0000", "#0000ff"] };
+  expect(chartElementToOption(element as unknown as SlideChartElement)).toMatchObject({
+    legend: { data: ["S1", "S2"] },
+    series: [
+      { name: "S2", itemStyle: { color: "#0000ff" } },
+      { name: "S1", itemStyle: { color: "#ff0000" } },
+    ],
+  });
 });

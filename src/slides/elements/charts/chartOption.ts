@@ -199,6 +199,18 @@ export function chartElementToOption(element: SlideChartElement): EChartsCoreOpt
     textColor: cssColor(element.textColor),
     gridColor: cssColor(element.gridColor),
   });
+  const { chartType, options, themeColors } = element;
+  // the lowest bar of each name is that of the first series, as in office programs
+  if (chartType === "column" && !options?.stack) {
+    const palette = buildChartPalette(themeColors);
+    const bars = (option["series"] as object[]).map((each, at) => ({
+      ...each,
+      itemStyle: { color: palette[at % palette.length] },
+    }));
+    option["series"] = bars.toReversed();
+  }
+  // they also run clockwise around a radar chart
+  if (chartType === "radar") option["radar"] = { ...(option["radar"] as object), clockwise: true };
   const hasLegend = element.options?.showLegend !== false;
   const series = (option["series"] as { type: string; label?: object }[]).map((each) =>
     // beside a pie there is little room: names go on in a second line in place of being cut off
