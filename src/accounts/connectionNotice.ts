@@ -73,6 +73,7 @@ function toCollabNotice(
     const known = [
       t("common:ws.serviceCollabFieldRestricted", "受限字段，使用兼容同步"),
       t("common:ws.serviceCollabTableFallback", "表格协作降级（兼容同步）"),
+      t("common:ws.serviceCollabSlideFallback", "演示文稿协作降级（兼容同步）"),
       t("common:ws.serviceCollabFallback", "Norvane文档 协作降级（本地编辑）"),
       t("common:ws.serviceCollabAccessVerificationUnavailable", "暂时无法验证表格协作权限"),
     ];

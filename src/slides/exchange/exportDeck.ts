@@ -1,6 +1,7 @@
 import { type SlideExportFormat, SLIDE } from "#protocol/api/slide.ts";
 import type { SlideFonts } from "#protocol/slides/document.ts";
 import type { Presentation } from "#protocol/slides/model.ts";
+import { norvane } from "#src/bridge/host.ts";
 import { ApiError, apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
@@ -47,13 +48,21 @@ export async function exportOpenDeck(deck: OpenedDeck, format: SlideExportFormat
   const saved = made && (await saveBlobWithDialog(made.file, made.name));
   if (!saved || saved.status === "cancelled") return;
   const { missing } = made!;
+  const path = saved.status === "saved" ? saved.path : undefined;
+  const isMissing =
+    missing > 0 &&
+    i18n.t("kivslide:export.missingMedia", "未能写入的图片和媒体：{{count}}", { count: missing });
+  const place = path ?? i18n.t("kivdoc:exportSavedByBrowser", "已开始下载，保存位置由系统下载设置决定");
   toast({
     title: i18n.t("kivslide:export.success"),
     variant: missing > 0 ? "warning" : "success",
-    description:
-      missing > 0
-        ? i18n.t("kivslide:export.missingMedia", "未能写入的图片和媒体：{{count}}", { count: missing })
-        : undefined,
+    description: isMissing ? `${isMissing}\n${place}` : place,
+    ...(path && {
+      action: {
+        label: i18n.t("kivdoc:success.showInFolder", "打开文件位置"),
+        onClick: () => void norvane()?.showItemInFolder?.(path),
+      },
+    }),
   });
 }
 

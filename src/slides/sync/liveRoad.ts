@@ -44,6 +44,7 @@ export async function takeLiveRoad(projectId: string, organizationId: string, ow
     serverUrl: COLLAB_WS_URLS.slide,
     documentName: sharedName(organizationId, "slide", projectId),
     user: ownCollabUser(),
+    fallbackText: "common:ws.serviceCollabSlideFallback" as const,
   };
   const road = await openLiveRoad(options, (copy) => {
     left = copy;
