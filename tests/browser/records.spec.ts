@@ -15,10 +15,10 @@ async function openPlan(page: Page): Promise<void> {
   await expect(cell(page, "Boats")).toBeAttached();
 }
 
-async function openFirst(page: Page): Promise<void> {
+async function openFirst(page: Page, by = "打开记录"): Promise<void> {
   const grid = page.locator("canvas").locator("..");
   await grid.click({ position: { x: 64 + 60, y: 36 + 16 }, button: "right" });
-  await page.getByRole("menuitem", { name: "打开记录" }).click();
+  await page.getByRole("menuitem", { name: by }).click();
 }
 
 /** "Plan" with a number, a link to "Customers" and files, and two records. */
@@ -155,6 +155,9 @@ test("two people work on a record: neither loses a word, and who is mentioned fi
   await press(theirs, "通知");
   await notice.click();
   await expect(record(theirs).getByText("Enough for all?")).toBeVisible();
+  await press(theirs, "关闭");
+  await openFirst(theirs, "评论");
+  await expect(record(theirs).getByRole("textbox", { name: /评论/ })).toBeFocused();
   await other.close();
 });
 

@@ -16,6 +16,7 @@ import type { ChangeAnswer, TableSession } from "#src/tables/data/types.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { Dialog, DialogContent, DialogTitle, focusBox } from "#src/ui/dialog.tsx";
+import { caretToEnd } from "#src/ui/editing.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { RecordComments } from "../comments/recordComments.tsx";
@@ -83,6 +84,7 @@ export function RecordDialog(props: RecordDialogProps) {
         )
       }
       bodyRef={setBox}
+      beginsWithComment={withComments}
       aside={showsComments && <RecordComments key={recordId} recordId={recordId} commentId={commentId} />}
     >
       <ShownRecord key={recordId} {...{ recordId, mayEdit, onClose }} leavingRef={leaving} />
@@ -347,6 +349,8 @@ function useLeaving(form: RecordForm, ref: LeavingRef): void {
 
 interface RecordFrameProps {
   isNew?: boolean;
+  /** The person came to say something. */
+  beginsWithComment?: boolean;
   leavingRef: LeavingRef;
   onClose: () => void;
   /** Which record it is. */
@@ -359,7 +363,8 @@ interface RecordFrameProps {
 }
 
 function RecordFrame(props: RecordFrameProps) {
-  const { leavingRef, onClose, place, actions, aside, bodyRef, isNew = false, children } = props;
+  const { leavingRef, onClose, place, actions, aside, bodyRef, children } = props;
+  const { isNew = false, beginsWithComment = false } = props;
   const { t } = useTranslation("record");
   const [isAsking, setIsAsking] = useState(false);
   const tableName = useTable(({ table }) => table?.name ?? "");
@@ -375,7 +380,7 @@ function RecordFrame(props: RecordFrameProps) {
       <DialogContent
         aria-describedby={undefined}
         // who only looks is done by one Escape; a new record begins with its first field
-        {...(!isNew && { onOpenAutoFocus: focusBox })}
+        {...(!isNew && { onOpenAutoFocus: beginsWithComment ? focusComment : focusBox })}
         closeClassName="top-1.5"
         className="@container top-[8%] h-[min(704px,84vh)] max-h-none max-w-[960px] gap-0 overflow-hidden p-0"
       >
@@ -406,6 +411,12 @@ function RecordFrame(props: RecordFrameProps) {
       </DialogContent>
     </Dialog>
   );
+}
+
+function focusComment(event: Event): void {
+  focusBox(event);
+  const field = (event.currentTarget as HTMLElement).querySelector<HTMLElement>("aside [role=textbox]");
+  if (field) caretToEnd(field);
 }
 
 function TableName({ children }: { children?: ReactNode }) {
