@@ -67,6 +67,12 @@ describe("sub-records", () => {
     expect((await client.fieldsOf(ann, table)).map(({ name }) => name)).toEqual(["名称", "父记录"]);
   });
 
+  it("stand below each other as they were made", async () => {
+    for (const name of ["f", "g", "h"]) records[name] = (await below("b", name)).data!.record;
+    // the card shows the first five
+    expect(order()).toBe("abfgh");
+  });
+
   it("move with those below them, and never below themselves", async () => {
     const { parent_field_id: field, record } = (await below("a", "f")).data!;
     records.f = record;

@@ -25,6 +25,19 @@ export function parentFieldsOf(db: Source, tableId: string, fields: readonly Sto
   return possible.filter(({ id }) => ids.has(id));
 }
 
+/** The last one that hangs below the record. */
+export function lastBelow(db: Source, { no }: TableRow, field: StoredField, parentId: string) {
+  const [here, there] = endsOf(field);
+  const [row] = db.query<{ id: string }>({
+    text: `SELECT child.id FROM record_places
+      JOIN record_links ON link = ? AND ${there} = record_places.n
+      JOIN ${recordsTable(no)} AS child ON child.n = ${here}
+      WHERE record_id = ? ORDER BY child.position DESC LIMIT 1`,
+    values: [field.link, parentId],
+  });
+  return row?.id;
+}
+
 /**
  * Keeps records from hanging below themselves, and deeper than a table shows them. `also` is a field by which records
  * hang below others although no view says so yet.

@@ -15,6 +15,7 @@ import { findNamed } from "./findNamed.ts";
 import { goneRecords } from "./history.ts";
 import { moveRecords, refuseBranches } from "./moveRecords.ts";
 import { namedCells } from "./names.ts";
+import { lastBelow } from "./parents.ts";
 import { placeNew } from "./place.ts";
 import { explained } from "./refusals.ts";
 import { addParentField, findParentField } from "./subRecords.ts";
@@ -129,7 +130,8 @@ export function recordRoutes(backend: Backend) {
         findParentField(backend, admitted, request.parent_field_id) ??
         addParentField(backend, admitted, languageFrom(languageOf(c)));
       const record = { ...first!, fields: { ...first!.fields, [field.id]: parent } };
-      const changes = placeNew(db, admitted.table, [record], { anchor_record_id: parent });
+      const anchor_record_id = lastBelow(db, admitted.table, field, parent) ?? parent;
+      const changes = placeNew(db, admitted.table, [record], { anchor_record_id });
       const written = write(admitted, changes, group, field.id);
       refuseBranches(written.refused);
       return answer<typeof RECORD.CREATE_SUB_RECORD>(c, {
