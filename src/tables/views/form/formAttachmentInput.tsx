@@ -61,7 +61,7 @@ export function FormAttachmentInput({ value, onChange, disabled, upload }: FormA
             >
               <span className="min-w-0 flex-1 truncate">{name}</span>
               <span className="text-sm text-muted tabular-nums">{formatFileSize(size)}</span>
-              {!disabled && (
+              {!disabled && !isUploading && (
                 <IconButton
                   size="small"
                   label={`${t("form.removeFile", "移除")}: ${name}`}

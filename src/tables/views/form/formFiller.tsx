@@ -40,9 +40,19 @@ export function FormFiller({ meta, source, onGone }: FormFillerProps) {
   const [errors, setErrors] = useState<Readonly<Record<string, string>>>({});
   const [failure, setFailure] = useState("");
   const [isSending, setIsSending] = useState(false);
+  const [uploads, setUploads] = useState(0);
   const [done, setDone] = useState<FormSubmitAnswer | null>(null);
   const people = usePeople(source, fields);
   const form = useRef<HTMLFormElement>(null);
+  /** Sent before a file has arrived, the form would go without it. */
+  const upload: FormSource["upload"] = async (file, options) => {
+    setUploads((count) => count + 1);
+    try {
+      return await source.upload(file, options);
+    } finally {
+      setUploads((count) => count - 1);
+    }
+  };
 
   const refuse = (found: Readonly<Record<string, string>>) => {
     setErrors(found);
@@ -92,7 +102,7 @@ export function FormFiller({ meta, source, onGone }: FormFillerProps) {
       noValidate
       onSubmit={(event) => {
         event.preventDefault();
-        if (!isSending) void submit();
+        if (!isSending && uploads === 0) void submit();
       }}
       className="flex w-full flex-col gap-5"
     >
@@ -121,6 +131,7 @@ export function FormFiller({ meta, source, onGone }: FormFillerProps) {
           disabled={isSending}
           people={people}
           source={source}
+          upload={upload}
           onChange={(value) => {
             change(field.id, value);
             if (errors[field.id]) setErrors(({ [field.id]: _mended, ...rest }) => rest);
@@ -133,7 +144,13 @@ export function FormFiller({ meta, source, onGone }: FormFillerProps) {
         </p>
       )}
       {fields.length > 0 && (
-        <Button type="submit" variant="primary" size="large" loading={isSending} className="self-start">
+        <Button
+          type="submit"
+          variant="primary"
+          size="large"
+          loading={isSending || uploads > 0}
+          className="self-start"
+        >
           {config.submit_label?.trim() || t("form.defaultSubmitLabel", "提交")}
         </Button>
       )}
@@ -167,11 +184,12 @@ interface FormFieldRowProps {
   disabled: boolean;
   people: readonly TablePerson[];
   source: FormSource;
+  upload: FormSource["upload"];
   onChange: (value: unknown) => void;
 }
 
 function FormFieldRow(props: FormFieldRowProps) {
-  const { field, description, isRequired, value, error, disabled, people, source, onChange } = props;
+  const { field, description, isRequired, value, error, disabled, people, source, upload, onChange } = props;
   const { i18n } = useTranslation();
   // the table notes the moment by itself
   const isFixed = disabled || field.default_value?.mode === "last_modified_time";
@@ -197,12 +215,7 @@ function FormFieldRow(props: FormFieldRowProps) {
           people={people}
           words={{ language: i18n.language, nameById }}
           renderAttachment={() => (
-            <FormAttachmentInput
-              value={value}
-              onChange={onChange}
-              disabled={isFixed}
-              upload={source.upload}
-            />
+            <FormAttachmentInput value={value} onChange={onChange} disabled={isFixed} upload={upload} />
           )}
           renderLink={() => <FormLinkInput {...{ field, value, onChange, source }} disabled={isFixed} />}
         />
