@@ -109,7 +109,9 @@ function tellUnsaved(session: OpenSession, works: ReadonlySet<UnsavedWork>) {
   let told = "";
   const tell = () => {
     const { table } = store.getState();
-    const status = pending.problems().length > 0 ? ("error" as const) : ("dirty" as const);
+    // a refused edit of a record keeps its sign there, and is nothing that waits to be saved
+    const isRefused = pending.problems().some(({ recordId }) => pending.isNew(recordId));
+    const status = isRefused ? ("error" as const) : ("dirty" as const);
     const state = pending.count + works.size > 0 ? `${status} ${table?.name}` : "";
     if (state === told) return;
     told = state;
