@@ -1,4 +1,5 @@
 import { accounts } from "./accountsPort.ts";
+import { loadPicture } from "./loadPicture.ts";
 import { createLogger, logger } from "./log.ts";
 import { throwIfAborted } from "./upload/abort.ts";
 import { MIN_HASHED_BYTES, PRESIGN_LIFETIME_MS } from "./upload/constants.ts";
@@ -198,11 +199,9 @@ export async function uploadIMAttachment(
 async function readDimensions(file: File): Promise<Pick<IMAttachment, "image_width" | "image_height">> {
   if (!file.type.startsWith("image/")) return {};
   try {
-    const picture = await createImageBitmap(file);
-    const { width: image_width, height: image_height } = picture;
-    picture.close();
-    return { image_width, image_height };
+    const { naturalWidth: image_width, naturalHeight: image_height } = await loadPicture(file);
+    return image_width && image_height ? { image_width, image_height } : {};
   } catch {
-    return {}; // a format that the page cannot draw, an SVG for example
+    return {}; // a format that the page cannot draw
   }
 }

@@ -63,7 +63,11 @@ function SentPicture({ message, availability }: SentProps) {
             setFailures(failures + 1);
             useAttachmentAvailabilityStore.getState().checkAgain(message);
           }}
-          className="size-full object-cover dark:brightness-88"
+          // of some nobody knows the shape before they are drawn, as of an SVG
+          className={cx(
+            "size-full dark:brightness-88",
+            message.metadata.image_width ? "object-cover" : "object-contain",
+          )}
         />
       )}
     </button>
