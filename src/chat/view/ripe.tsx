@@ -29,7 +29,7 @@ export function useRipe(): Ripeness {
     notice: isTold && (
       <StatusNotice
         size="sm"
-        className="mx-3 mt-2"
+        className="mx-3 my-2"
         description={t("askUser.pressedTooSoon", "请先看一下内容，再按一次。")}
       />
     ),

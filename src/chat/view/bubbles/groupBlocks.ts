@@ -108,11 +108,17 @@ export function resolveTailActivity(
   entries: readonly ContentBlockEntry[],
   isAnswered: (toolCallId: string) => boolean,
 ): TailActivity {
-  const last = entries.findLast((entry) => !isPassive(entry));
+  const shown = entries.filter((entry) => !isPassive(entry));
+  const last = shown.at(-1);
   if (!last) return "none";
-  const { block, finalized } = last;
-  if (isBlock(block, "text")) return "text";
-  if (block.type.endsWith("thinking")) return "thinking";
-  if (!block.type.endsWith("tool_use")) return "other";
-  return finalized && "id" in block && isAnswered(String(block.id)) ? "settledTool" : "unsettledTool";
+  if (isBlock(last.block, "text")) return "text";
+  if (last.block.type.endsWith("thinking")) return "thinking";
+  if (!isCall(last)) return "other";
+  // of several calls at once, any may end last
+  const calls = shown.slice(shown.findLastIndex((entry) => !isCall(entry)) + 1);
+  const isSettled = ({ block, finalized }: ContentBlockEntry) =>
+    finalized && "id" in block && isAnswered(String(block.id));
+  return calls.every(isSettled) ? "settledTool" : "unsettledTool";
 }
+
+const isCall = ({ block }: ContentBlockEntry) => block.type.endsWith("tool_use");

@@ -51,6 +51,7 @@ test.each([
   [[says("Words"), entry({ type: "text", text: "\n" })], "text"],
   [[call("edit_file", "answered"), result("answered")], "settledTool"],
   [[call("edit_file", "running")], "unsettledTool"],
+  [[call("edit_file", "running"), call("edit_file", "answered")], "unsettledTool"],
   [[thought("Hm")], "thinking"],
 ] as const)("%#: the agent's last sign is %j", (entries, activity) => {
   expect(resolveTailActivity(entries, (id) => id === "answered")).toBe(activity);
