@@ -6,7 +6,7 @@ import { setSessionMessageSource } from "#src/chat/runtime/sessionMessages.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
-import { fetchLatestMessages, openSessionMessages } from "./messageLoading.ts";
+import { fetchLatestMessages, loadMoreMessages, openSessionMessages } from "./messageLoading.ts";
 
 afterEach(async () => {
   await runAllResetActions("logout");
@@ -45,4 +45,30 @@ test("what was taken back on another device isn't there when a conversation is o
   useChatStore.getState().upsertSessionInSpace("w", session);
   await openSessionMessages("s");
   expect(useChatStore.getState().messagesBySessionId.s).toMatchObject([{ id: "unsent" }]);
+});
+
+test("without a connection people read on in what this computer keeps", async () => {
+  const kept = Array.from({ length: 120 }, (_, place): StoredMessage => {
+    const created_at = new Date(Date.UTC(2027, 0, 1, 0, place)).toISOString();
+    return { id: `m${place}`, role: "user", content: "", created_at };
+  });
+  vi.spyOn(console, "warn").mockReturnValue();
+  vi.spyOn(apiService, "call").mockRejectedValue(new Error("No server here"));
+  setSessionMessageSource(fetchLatestMessages);
+  const readTranscript: AgentRunOperations["readTranscript"] = async ({ limit = Infinity }) => ({
+    exists: true,
+    messages: kept.slice(-limit),
+    hasEarlier: limit < kept.length,
+  });
+  window.Norvane = { agentEngine: { readTranscript } };
+  const session = { id: "s", organization_id: "o", space_id: "w", status: "active" } as ChatSession;
+  useChatStore.getState().upsertSessionInSpace("w", session);
+  await openSessionMessages("s");
+  const shown = () => useChatStore.getState().messagesBySessionId.s!.map(({ id }) => id);
+  while (useChatStore.getState().hasMoreBySessionId.s) {
+    const before = shown().length;
+    await loadMoreMessages("s");
+    expect(shown().length).toBeGreaterThan(before);
+  }
+  expect(shown()).toEqual(kept.map(({ id }) => id));
 });

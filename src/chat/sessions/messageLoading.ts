@@ -131,7 +131,13 @@ export async function loadMoreMessages(sessionId: string): Promise<void> {
   const epoch = getMessagesEpoch(sessionId);
   setLoadingMore(sessionId, true);
   try {
-    const page = await readMessages(sessionId, { limit: OLDER_PAGE, before: oldest.id });
+    const page = await readMessages(sessionId, { limit: OLDER_PAGE, before: oldest.id }).catch(
+      async (error) => {
+        const kept = await readKeptBefore(sessionId, oldest.id);
+        if (!kept) throw error;
+        return kept;
+      },
+    );
     if (!isSameAccount()) return;
     commitServerMerge(sessionId, epoch, () =>
       useChatStore.getState().prependOlderMessages(sessionId, page.messages, page.has_more),
@@ -160,6 +166,18 @@ async function showKeptMessages(sessionId: string): Promise<void> {
   };
   if (messages.length > 0)
     reconcileServerMessages(sessionId, epoch, { messages, has_more: hasEarlier, total: messages.length });
+}
+
+/** Without a connection people read on in what the host has on its disk. */
+async function readKeptBefore(
+  sessionId: string,
+  messageId: string,
+): Promise<Pick<MessagePage, "messages" | "has_more"> | undefined> {
+  const shown = useChatStore.getState().messagesBySessionId[sessionId]?.length ?? 0;
+  const { messages = [], hasEarlier = false } =
+    (await readKept(sessionId, { limit: shown + OLDER_PAGE })) ?? {};
+  const place = messages.findIndex(({ id }) => id === messageId);
+  return place > 0 ? { messages: messages.slice(0, place), has_more: hasEarlier } : undefined;
 }
 
 /** Nothing where the host can't be asked, or for an account that has ended meanwhile. */
