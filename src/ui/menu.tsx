@@ -1,7 +1,7 @@
 import { DropdownMenu as Primitive } from "radix-ui";
 import { type ComponentProps, createContext, type ReactNode, use } from "react";
 import { cx } from "./className.ts";
-import { FLOATING_BOX } from "./overlay/floatingBox.ts";
+import { COVERS_WINDOW, FLOATING_BOX } from "./overlay/floatingBox.ts";
 import { FocusMemory, useFocusReturn } from "./overlay/focusReturn.tsx";
 import { MENU_COLUMNS, MenuRow, menuRowClass } from "./overlay/menuRow.tsx";
 import { useOverlayContainer } from "./overlayContainer.tsx";
@@ -11,7 +11,17 @@ import { useOverlayContainer } from "./overlayContainer.tsx";
  * `<Menu><MenuTrigger><Button/></MenuTrigger><MenuContent><MenuItem/></MenuContent></Menu>`.
  * For a menu at the pointer see contextMenu.tsx; entries that both show are described as menuEntries.tsx says.
  */
-export const Menu = Primitive.Root;
+export function Menu({ modal = true, ...rest }: ComponentProps<typeof Primitive.Root>) {
+  return (
+    <BlocksContext value={modal}>
+      <Primitive.Root {...rest} modal={modal} />
+    </BlocksContext>
+  );
+}
+
+/** Whether nothing else in the window can be pressed while the menu is open. */
+const BlocksContext = createContext(true);
+
 export const MenuSub = Primitive.Sub;
 
 /** Makes its one child, a button, open the menu. */
@@ -35,6 +45,7 @@ export function MenuContent({
         sideOffset={4}
         collisionPadding={8}
         {...rest}
+        {...(use(BlocksContext) && COVERS_WINDOW)}
         onCloseAutoFocus={focusReturn.onCloseAutoFocus}
         className={cx(FLOATING_BOX, MENU_BOX, className)}
       >

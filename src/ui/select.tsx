@@ -5,7 +5,7 @@ import { cx } from "./className.ts";
 import { ComboboxSelect } from "./combobox.tsx";
 import { useFieldControl, useFieldLabelId } from "./field.tsx";
 import { CONTROL_BOX } from "./input.tsx";
-import { FLOATING_BOX, OPTION_ROW } from "./overlay/floatingBox.ts";
+import { COVERS_WINDOW, FLOATING_BOX, OPTION_ROW } from "./overlay/floatingBox.ts";
 import { useOverlayContainer } from "./overlayContainer.tsx";
 
 export interface SelectOption<Value extends string> {
@@ -118,6 +118,7 @@ function ShortSelect<Value extends string>({
           align={align}
           sideOffset={4}
           collisionPadding={8}
+          {...COVERS_WINDOW}
           className={cx(
             FLOATING_BOX,
             "max-h-[min(20rem,var(--radix-select-content-available-height))] min-w-(--radix-select-trigger-width) overflow-hidden",

@@ -120,6 +120,36 @@ test("a toast over an open dialog can be heard and pressed, and the dialog stays
   await expect(page.getByRole("dialog")).toBeVisible();
 });
 
+test("what lies below an open menu can't be pressed, and isn't styled anew for it", async ({
+  page,
+  browser,
+}) => {
+  await open(page);
+  const below = page.getByRole("radio", { name: "Dark" });
+  const { x, y } = (await below.boundingBox())!;
+  const all = await page.locator("#root *").count();
+  for (const [opener, entry] of [
+    [page.getByRole("button", { name: "More actions" }), page.getByRole("menuitem", { name: "Duplicate" })],
+    [page.getByRole("combobox", { name: "Accent" }), page.getByRole("option", { name: "blue" })],
+  ] as const) {
+    await opener.scrollIntoViewIfNeeded();
+    await browser.startTracing(page, { categories: ["devtools.timeline"] });
+    await opener.click();
+    await expect(entry).toBeVisible();
+    await page.mouse.click(x + 5, y + 5);
+    await expect(entry).toHaveCount(0);
+    const { traceEvents } = JSON.parse((await browser.stopTracing()).toString()) as {
+      traceEvents: { args?: { elementCount?: number } }[];
+    };
+    const styled = Math.max(...traceEvents.map(({ args }) => args?.elementCount ?? 0));
+    expect(styled).toBeGreaterThan(0);
+    expect(styled).toBeLessThan(all / 2);
+    await expect(below).not.toBeChecked();
+  }
+  await below.click();
+  await expect(below).toBeChecked();
+});
+
 test("the arrow keys reach the other end of a long list, whose rows are drawn as they come into sight", async ({
   page,
 }) => {

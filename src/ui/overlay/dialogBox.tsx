@@ -87,4 +87,4 @@ function DialogOverlay({ className, ...rest }: ComponentProps<typeof Primitive.O
   );
 }
 
-const BACKDROP = "inset-0 z-(--layer-dialog) bg-overlay";
+const BACKDROP = "pointer-events-auto inset-0 z-(--layer-dialog) bg-overlay";
