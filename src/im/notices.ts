@@ -23,6 +23,8 @@ export async function tellOfMessage(update: UnreadUpdate): Promise<void> {
   const isSameAccount = watchAccount();
   const conversation = find(conversationId);
   if (!conversation || conversation.is_muted) return;
+  // whoever is called in a group hears it from the server
+  if (update.mention && isGroup(conversation)) return;
   await delay(timeToRead(conversation) + ON_THE_WAY_MS);
   const latest = find(conversationId);
   // a newer one tells of itself, and one that was recalled says nothing any more

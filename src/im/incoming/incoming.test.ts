@@ -5,6 +5,7 @@ import { useNotificationStore } from "#src/notifications/useNotificationStore.ts
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { apiService } from "#src/services/api.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
+import type { IMConversation } from "../conversations.ts";
 import { EMPTY_LOG, takePage } from "../log.ts";
 import { conversationOf, messageOf } from "../testing.ts";
 import { useIMStore } from "../useIMStore.ts";
@@ -82,18 +83,19 @@ describe("an agent's answer", () => {
   });
 });
 
-test.each([
+test.each<[string, Partial<IMConversation>, number, object?]>([
   ["elsewhere", {}, 1],
   ["muted", { is_muted: true }, 0],
   ["read in another window meanwhile", { read_seq: 2 }, 0],
-])("the bell tells of a conversation once: %s", async (_where, conversation, count) => {
+  ["by the call that comes from the server", {}, 0, { mention: true }],
+])("the bell tells of a conversation once: %s", async (_where, conversation, count, more = {}) => {
   vi.useFakeTimers();
   useIMStore.setState({ conversations: [conversationOf(conversation)] });
   const update = { conversation_id: "c", organization_id: "o", sender_id: "ann", sender_name: "Ann" };
   const told = [1, 2].map((id) =>
     receivePersonalPublication({
       type: "im.unread.update",
-      data: { ...update, counted: id, message_id: id, preview: `message ${id}` },
+      data: { ...update, ...more, counted: id, message_id: id, preview: `message ${id}` },
     }),
   );
   await vi.runAllTimersAsync();
