@@ -1,5 +1,6 @@
 import { fromHtml } from "hast-util-from-html";
 import { isColor, youtubeEmbedAddress } from "#protocol/docs/addresses.ts";
+import { type ColorSide, nearestColor } from "#protocol/docs/colors.ts";
 import type { DocumentMark, DocumentNode } from "#protocol/docs/nodes.ts";
 
 type Child = ReturnType<typeof fromHtml>["children"][number];
@@ -351,8 +352,10 @@ function marksOf(element: Element): DocumentMark[] {
   const styles = stylesOf(element);
   const own = attributeOf(element, "data-color");
   const href = tagName === "a" ? attributeOf(element, "href") : undefined;
-  const background = tagName === "mark" ? (own ?? "yellow") : (styles["background-color"] ?? "");
-  const color = styles.color ?? (tagName === "font" ? attributeOf(element, "color") : undefined);
+  const background =
+    (tagName === "mark" && own) ||
+    ownColor("background", styles["background-color"] ?? (tagName === "mark" ? "yellow" : ""));
+  const color = ownColor("text", styles.color ?? (tagName === "font" ? attributeOf(element, "color") : ""));
   const isBold = /^(bold|[6-9]00)$/.test(styles["font-weight"] ?? "");
   const lines = `${styles["text-decoration"] ?? ""} ${styles["text-decoration-line"] ?? ""}`;
   return [
@@ -363,8 +366,8 @@ function marksOf(element: Element): DocumentMark[] {
     ...(styles["font-style"] === "italic" ? [{ type: "italic" }] : []),
     ...(lines.includes("underline") && tagName !== "a" ? [{ type: "underline" }] : []),
     ...(lines.includes("line-through") ? [{ type: "strike" }] : []),
-    ...(isShown(background) ? [{ type: "highlight", attrs: { color: background } }] : []),
-    ...(isShown(color) && tagName !== "a" ? [{ type: "textStyle", attrs: { color } }] : []),
+    ...(isColor(background) ? [{ type: "highlight", attrs: { color: background } }] : []),
+    ...(isColor(color) && tagName !== "a" ? [{ type: "textStyle", attrs: { color } }] : []),
   ];
 }
 
@@ -372,12 +375,12 @@ function marksOf(element: Element): DocumentMark[] {
 const isPlain = (tagName: string, styles: Record<string, string>) =>
   MARKS.get(tagName) === "bold" && /^(normal|[1-5]00)$/.test(styles["font-weight"] ?? "");
 
-/** Black words on white are none that somebody coloured. */
-const isShown = (color: string | undefined) =>
-  isColor(color) &&
-  !/^(inherit|initial|transparent|currentcolor|black|white|#0{3,6}|#f{3,6}|rgba?\((0, ?0, ?0|255, ?255, ?255)\b.*)$/i.test(
-    color.trim(),
-  );
+/** One that shows in both themes. Other names of colours stay what they are. */
+const ownColor = (side: ColorSide, color = "") =>
+  nearestColor(side, color) ??
+  (/^(?!inherit|initial|unset|transparent|currentcolor|black|white|\w*gr[ae]y)[a-z]+$/i.test(color)
+    ? color
+    : "");
 
 function stylesOf(element: Element): Record<string, string> {
   const rules = (attributeOf(element, "style") ?? "").split(";").map((rule) => rule.split(":"));

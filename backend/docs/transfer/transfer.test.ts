@@ -104,6 +104,35 @@ it(
   4 * TEST_TIMEOUT_MS,
 );
 
+it("the colours of words come back from a Word file, and those of other programs as the nearest of ours", async () => {
+  const colored = (color: string, background: string) => ({
+    type: "text",
+    text: `${color} on ${background}`,
+    marks: [
+      { type: "textStyle", attrs: { color } },
+      { type: "bold" },
+      { type: "highlight", attrs: { color: background } },
+    ],
+  });
+  const body = (content: object[]) => ({ type: "doc", content: [{ type: "paragraph", content }] });
+  const { document } = await ask<DocumentAnswer>("POST", DOCUMENT.CREATE, {
+    organization_id: organizationId,
+    title: "Colours",
+    pm_json: body([
+      colored("#b0281f", "#ebebeb"),
+      { type: "text", text: " and " },
+      colored("#0070C0", "#FFFF00"),
+    ]),
+  });
+  const file = await send("GET", `${DOCUMENT.EXPORT(document.id)}?format=docx`);
+  const { data } = await bringIn("Colours.docx", new Uint8Array(await file.arrayBuffer()));
+  const { content } = await read(data!.document.id);
+  const marks = content!.description_json.content![0]!.content!.map((word) =>
+    (word.marks ?? []).flatMap(({ attrs }) => attrs?.["color"] ?? []),
+  );
+  expect(marks).toEqual([["#b0281f", "#ebebeb"], [], ["#1f5fa8", "#f8eec2"]]);
+});
+
 it("tables that stand in a document go out with their first rows", async () => {
   const table = await ask<{ id: string }>("POST", TABLE.CREATE, {
     organization_id: organizationId,

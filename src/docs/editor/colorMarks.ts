@@ -1,10 +1,9 @@
 import { Highlight } from "@tiptap/extension-highlight";
 import { Color, TextStyle } from "@tiptap/extension-text-style";
-import { colorId, nearestColor } from "./selection/colors.ts";
+import { type ColorSide as Side, nearestColor } from "#protocol/docs/colors.ts";
+import { colorId } from "./selection/colors.ts";
 
 /** Colours show as the theme needs them, and keep what was chosen for other programs. */
-
-type Side = "text" | "background";
 
 /** Other programs put all their words into elements with styles; only a colour is worth a mark. */
 export const WordStyle = TextStyle.extend({

@@ -1,7 +1,8 @@
 import { describe, expect, test } from "vitest";
 import { findTextMatches } from "./find/findTextMatches.ts";
 import { findKey, showFound } from "./find/findPlugin.ts";
-import { colorId, nearestColor } from "./selection/colors.ts";
+import { nearestColor } from "#protocol/docs/colors.ts";
+import { colorId } from "./selection/colors.ts";
 import { watchContextMenuGestures } from "./selection/contextMenuGestures.ts";
 import { normalizeLink } from "./selection/links.ts";
 import { findSlashItems, SLASH_ITEMS } from "./slash/slashItems.ts";
@@ -121,6 +122,7 @@ test.each([
   ["#C00000", "red"],
   ["rgb(0, 112, 192)", "blue"],
   ["orange", "orange"],
+  ["#6B6B6B", "gray"],
 ])("words that are %s elsewhere are %s here", (color, expected) => {
   expect(colorId("text", nearestColor("text", color))).toBe(expected);
 });

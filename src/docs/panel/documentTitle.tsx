@@ -1,4 +1,5 @@
 import type { Editor } from "@tiptap/core";
+import { Selection } from "@tiptap/pm/state";
 import { type KeyboardEvent, type RefObject, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useStore } from "zustand";
@@ -42,9 +43,13 @@ export function DocumentTitle({ session, canEdit, titleRef }: DocumentTitleProps
     const key = typedKey(event);
     if (key !== "Enter" && !(key === "ArrowDown" && selectionStart === value.length)) return;
     event.preventDefault();
-    const { commands, view } = session.editor;
+    const { state, view, isEditable } = session.editor;
+    const { tr, doc, schema } = state;
+    // nobody can write in a formula or a page that stands there first
+    const needsLine = key === "Enter" && isEditable && doc.firstChild?.isLeaf;
+    if (needsLine) tr.insert(0, schema.nodes["paragraph"]!.create());
+    view.dispatch(tr.setSelection(Selection.atStart(tr.doc)).scrollIntoView());
     // at once: `commands.focus` would leave the next letters to the title
-    commands.setTextSelection(0);
     view.focus();
   };
 

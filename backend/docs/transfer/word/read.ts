@@ -19,7 +19,7 @@ export async function wordToHtml(path: string): Promise<string> {
       }),
     });
     // ways between notes and their numbers
-    return withTodos(value.replace(/ ?<a href="#(?:foot|end)note-ref-[^"]*">↑<\/a>/g, ""));
+    return withTodos(withColors(value).replace(/ ?<a href="#(?:foot|end)note-ref-[^"]*">↑<\/a>/g, ""));
   } finally {
     archive.close();
   }
@@ -43,7 +43,6 @@ const STYLES = [
   "p[style-name='Preformatted Text'] => pre:separator('\n')",
   "r[style-name='Verbatim Char'] => code",
   "r[style-name='Source Text'] => code",
-  "highlight => mark",
   "u => u",
 ];
 
@@ -55,10 +54,51 @@ function asMammothReads(archive: Archive) {
       const bytes = Buffer.from((await archive.read(name)) ?? []);
       if (!encoding) return bytes;
       const text = bytes.toString(encoding as BufferEncoding);
-      return encoding.startsWith("utf") && name.endsWith(".xml") ? withPictures(withKnownWords(text)) : text;
+      return encoding.startsWith("utf") && name.endsWith(".xml") ? prepare(text) : text;
     },
   };
 }
+
+const prepare = (xml: string) => withPictures(withSignedColors(withKnownWords(xml)));
+
+/** The colours of words would be passed over, so that signs around the words tell them. */
+const withSignedColors = (xml: string): string =>
+  xml.replace(COLORED, (run: string, look: string) => {
+    const colors = /<w:rStyle w:val="(?:Internet|Hyper)/.test(look) ? "" : colorsOf(look);
+    return (
+      colors &&
+      run.replace(/(<w:t(?:\s[^>]*)?>)([^<]+)/g, `$1${COLOR.start}${colors}${COLOR.end}$2${COLOR.close}`)
+    );
+  });
+
+const COLORED =
+  /<w:r(?:\s[^>]*)?>\s*<w:rPr>((?:(?!<\/w:rPr>)[^])*<w:(?:color|highlight|shd)\s(?:(?!<\/w:rPr>)[^])*)<\/w:rPr>(?:(?!<\/w:r>)[^])*/g;
+const COLOR = { start: "\uE004", end: "\uE005", close: "\uE006" };
+
+function colorsOf(run: string): string {
+  // what it looked like before somebody changed that
+  const [look = ""] = run.split("<w:rPrChange");
+  const [, text] = /<w:color\s[^>]*?w:val="([\dA-F]{6})"/i.exec(look) ?? [];
+  const [, fill] = /<w:shd\s[^>]*?w:fill="([\dA-F]{6})"/i.exec(look) ?? [];
+  const [, pen = ""] = /<w:highlight\s[^>]*?w:val="(\w+)"/.exec(look) ?? [];
+  const background = PENS[pen.replace("dark", "").toLowerCase()] ?? (fill && `#${fill}`);
+  return [text && `color:#${text}`, background && `background-color:${background}`].filter(Boolean).join(";");
+}
+
+/** Light and dark ones alike. */
+const PENS: Record<string, string> = {
+  yellow: "yellow",
+  green: "green",
+  cyan: "blue",
+  blue: "blue",
+  magenta: "pink",
+  red: "red",
+  gray: "gray",
+  lightgray: "gray",
+};
+
+const withColors = (html: string) =>
+  html.replace(/\uE004([\w#:;-]+)\uE005([^\uE006]*)\uE006/g, '<span style="$1">$2</span>');
 
 /** Formulas and words with a reading aid above them would be passed over. */
 function withKnownWords(xml: string): string {

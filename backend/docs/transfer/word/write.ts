@@ -392,7 +392,7 @@ function lookOf(marks: DocumentMark[] = [], isLinked: boolean): IRunOptions {
 /** Word knows colours by six digits only. */
 function hexOf(color: unknown): string | undefined {
   const text = String(color ?? "").trim();
-  const [, short, long] = /^#(?:([\da-f]{3})|([\da-f]{6}))[\da-f]*$/i.exec(text) ?? [];
+  const [, short, long] = /^#(?:([\da-f]{3})[\da-f]?|([\da-f]{6})(?:[\da-f]{2})?)$/i.exec(text) ?? [];
   if (long) return long.toUpperCase();
   if (short)
     return [...short]

@@ -2,13 +2,12 @@ import type { ChainedCommands, Editor } from "@tiptap/core";
 import { useEditorState } from "@tiptap/react";
 import { Check } from "lucide-react";
 import { useTranslation } from "react-i18next";
+import { type ColorSide as Side, WORD_COLORS } from "#protocol/docs/colors.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Menu, MenuContent, MenuItem, MenuLabel, MenuTrigger } from "#src/ui/menu.tsx";
 import { ToolbarItem } from "#src/ui/toolbar.tsx";
-import { DOCUMENT_COLORS } from "./colors.ts";
+import { COLOR_NAMES } from "./colors.ts";
 import type { SelectorProps } from "./nodeSelector.tsx";
-
-type Side = "text" | "background";
 
 /** Colours for the letters and for what lies behind them. */
 export function ColorSelector({ editor, open, onOpenChange }: SelectorProps) {
@@ -32,7 +31,7 @@ export function ColorSelector({ editor, open, onOpenChange }: SelectorProps) {
         {(["text", "background"] as const).map((side) => (
           <div key={side} role="group" aria-label={names[side]}>
             <MenuLabel>{names[side]}</MenuLabel>
-            {DOCUMENT_COLORS.map(({ id, nameKey }) => (
+            {WORD_COLORS.map(({ id }) => (
               <MenuItem
                 key={id}
                 role="menuitemradio"
@@ -41,7 +40,7 @@ export function ColorSelector({ editor, open, onOpenChange }: SelectorProps) {
                 suffix={id === active[side] && <Check size={16} aria-hidden />}
                 onSelect={() => choose(editor, side, id)}
               >
-                {t(nameKey)}
+                {t(COLOR_NAMES[id])}
               </MenuItem>
             ))}
           </div>
@@ -66,14 +65,14 @@ function Sample({ text, background }: Partial<Record<Side, string>>) {
 /** The first colour that holds; "default" where there is none. */
 function activeColor(editor: Editor, side: Side): string {
   const mark = side === "text" ? "textStyle" : "highlight";
-  const found = DOCUMENT_COLORS.find(
+  const found = WORD_COLORS.find(
     (color) => color[side] !== null && editor.isActive(mark, { color: color[side] }),
   );
   return found?.id ?? "default";
 }
 
 function choose(editor: Editor, side: Side, id: string): void {
-  const color = DOCUMENT_COLORS.find((entry) => entry.id === id)?.[side] ?? null;
+  const color = WORD_COLORS.find((entry) => entry.id === id)?.[side] ?? null;
   const set = (chain: ChainedCommands) => {
     const cleared = side === "text" ? chain.unsetColor() : chain.unsetHighlight();
     if (!color) return cleared;
