@@ -1,13 +1,25 @@
 import type { FieldType } from "./fieldTypes.ts";
 
+export type DecimalSign = "." | ",";
+
+const signs = new Map<string, DecimalSign>();
+
+/** By which those who read the language part decimals. */
+export function decimalSign(language: string): DecimalSign {
+  const sign = signs.get(language) ?? (new Intl.NumberFormat(language).format(0.5).includes(",") ? "," : ".");
+  signs.set(language, sign);
+  return sign;
+}
+
 /**
- * Numbers as people write them, "1,234.50", "1.234,50" or "0,125", as programs read them. A comma before three digits
- * parts thousands wherever it can.
+ * Numbers as people write them, "1,234.50", "1.234,50" or "0,125", as programs read them. With a single sign before
+ * three digits a number may mean either: it parts thousands unless it is the person's `decimal` one.
  */
-export const withDecimalPoints = (text: string): string =>
+export const withDecimalPoints = (text: string, decimal: DecimalSign = "."): string =>
   text.replaceAll(/[\d.,]+/g, (number) => {
-    const isDecimal = /^[^,]*,\d+$/.test(number) && !/^[1-9]\d{0,2},\d{3}$/.test(number);
-    return isDecimal ? number.replaceAll(".", "").replace(",", ".") : number.replaceAll(",", "");
+    if (decimal === "," && /^[1-9]\d{0,2}(\.\d{3})+$/.test(number)) return number.replaceAll(".", "");
+    const hasComma = /^[^,]*,\d+$/.test(number) && (decimal === "," || !/^[1-9]\d{0,2},\d{3}$/.test(number));
+    return hasComma ? number.replaceAll(".", "").replace(",", ".") : number.replaceAll(",", "");
   });
 
 /**

@@ -1,5 +1,6 @@
 import { classOfField, type FieldType } from "#protocol/tables/fieldTypes.ts";
 import type { AttachmentReference, CellValue, LinkedRecord, TableField } from "#protocol/tables/model.ts";
+import { decimalSign } from "#protocol/tables/numberText.ts";
 import { isEmptyValue } from "#protocol/tables/rules.ts";
 import { formatNumberFieldValue, formattingOf } from "#protocol/tables/shownText.ts";
 import { formatDateStoredValue } from "#src/ui/dateFormats.ts";
@@ -63,9 +64,10 @@ export function formatDateFieldValue(value: unknown, field: ShownField): string 
 }
 
 /** A number as it is edited: with all its digits; a share as percent, as people write it. */
-export function exactNumber(type: FieldType, value: unknown): string {
+export function exactNumber(type: FieldType, value: unknown, language: string): string {
   if (typeof value !== "number") return "";
-  return String(type === "percent" ? Number((value * 100).toPrecision(15)) : value);
+  const text = String(type === "percent" ? Number((value * 100).toPrecision(15)) : value);
+  return text.replace(".", decimalSign(language));
 }
 
 export function maxRating({ options }: Pick<TableField, "options">): number {

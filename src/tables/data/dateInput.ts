@@ -1,5 +1,6 @@
 import { dayIn, type DayWriting } from "#protocol/tables/writtenDays.ts";
 import {
+  getMonthNames,
   normalizeDateFieldFormatting,
   type StoredDateFormatting,
   toDateStoredValue,
@@ -21,7 +22,8 @@ export function parseDateInput(
   const moment =
     first(forms, (form) => momentOf(typed, form)) ??
     writtenMoment(typed, language) ??
-    momentOfYear(typed, date, language);
+    momentOfYear(typed, date, language) ??
+    momentOfNamedMonth(typed, language);
   return moment && toDateStoredValue(wallClockAt(moment, "UTC"), formatting);
 }
 
@@ -42,13 +44,27 @@ function writtenMoment(typed: string, language: string): Date | undefined {
     : new Date(`${written.replace(" ", "T")}${written.includes(" ") ? "Z" : ""}`);
 }
 
-/** "3/5" and "3月5日" are days of this year, as in spreadsheets. */
+/** "3/5", "5.3." and "3月5日" are days of this year, as in spreadsheets. */
 function momentOfYear(typed: string, form: string, language: string): Date | undefined {
+  const year = new Date().getFullYear();
+  if (/^\s*\d+\.\d+\.\s*$/.test(typed)) return momentOf(`${typed.trim()}${year}`, "D.M.YYYY");
   const [, one = "", mark = "", other = ""] = /^\s*(\d{1,2})([/月-])(\d{1,2})日?\s*$/.exec(typed) ?? [];
   const isDayFirst =
     mark !== "月" && (form.startsWith("Y") ? writingIn(language) === "day_first" : form.startsWith("D"));
   const day = isDayFirst ? `${other}-${one}` : `${one}-${other}`;
-  return mark ? momentOf(`${new Date().getFullYear()}-${day}`, "YYYY-MM-DD") : undefined;
+  return mark ? momentOf(`${year}-${day}`, "YYYY-MM-DD") : undefined;
+}
+
+/** "5. März 2027", "5 de marzo" or "March 5": months as the person's language calls them. */
+function momentOfNamedMonth(typed: string, language: string): Date | undefined {
+  const words = typed.toLocaleLowerCase(language).match(/\p{L}{3,}|\d+/gu) ?? [];
+  const [name, another] = words.filter((word) => !/\d/.test(word));
+  const [day, year = new Date().getFullYear(), more] = words.filter((word) => /\d/.test(word));
+  if (!name || !day || another || more) return undefined;
+  const months = getMonthNames({ code: language, weekStartsOn: 1 }).flatMap((month, index) =>
+    month.toLocaleLowerCase(language).startsWith(name) ? [index + 1] : [],
+  );
+  return months.length === 1 ? momentOf(`${year}-${months[0]}-${day}`, "YYYY-MM-DD") : undefined;
 }
 
 const writings = new Map<string, DayWriting>();

@@ -30,7 +30,7 @@ const notSaved = () => i18n.t("table:error.cellUpdateFailed", "单元格保存�
 
 /** The cell itself bears a sign with what the person wrote. */
 export const tellRefusal = ({ message }: Pick<RecordRefusal, "message">) =>
-  toast.error(notSaved(), { description: message });
+  toast.error(notSaved(), { id: "cell-refused", description: message });
 
 /** For a notice that is all that is left of them: it stays until the person closes it. */
 export const lostWords = (words: string) => ({ description: words, duration: 0 });

@@ -1,8 +1,9 @@
 import { isDay } from "#protocol/tables/dates.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import { type CellCheck, normalizeCell } from "#protocol/tables/cells.ts";
-import { withDecimalPoints } from "#protocol/tables/numberText.ts";
+import { decimalSign, withDecimalPoints } from "#protocol/tables/numberText.ts";
 import { numberIn } from "#protocol/tables/writtenValues.ts";
+import { getCurrentLanguage } from "#src/services/i18n.ts";
 import { parseDateInput } from "./dateInput.ts";
 
 type Field = Pick<TableField, "field_type" | "options" | "validation_rules">;
@@ -77,7 +78,7 @@ function parseNumber(text: string): number | string {
   const isNegative = /^\([\d,.\s]+\)$/.test(rest);
   if (isNegative) rest = rest.slice(1, -1);
   rest = rest.replace(/\s*%$/, "").replaceAll(/\s/g, "");
-  rest = withDecimalPoints(rest);
+  rest = withDecimalPoints(rest, decimalSign(getCurrentLanguage()));
   if (!/^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i.test(rest)) return numberIn(rest) ?? text;
   // as text, so that too many digits are told instead of being changed
   if (rest.replaceAll(/\D/g, "").length > 15 && !isNegative) return rest;

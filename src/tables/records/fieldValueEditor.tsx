@@ -165,7 +165,7 @@ function NumberEditor({ type, value, onChange, words, className }: NumberEditorP
     typeof value !== "number"
       ? textOf(value)
       : hasFocus
-        ? exactNumber(type, value)
+        ? exactNumber(type, value, words.language)
         : formatNumberFieldValue(value, type, words.language);
   return (
     <Input

@@ -1,5 +1,6 @@
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
 import type { TableField, TableRecord } from "#protocol/tables/model.ts";
+import { getCurrentLanguage } from "#src/services/i18n.ts";
 import { exactNumber, maxRating } from "#src/tables/data/cellDisplay.ts";
 import { listOf } from "#src/tables/data/listValues.ts";
 import type { TablePerson } from "#src/tables/data/members.ts";
@@ -56,7 +57,7 @@ export function cellEditor(record: TableRecord, field: TableField, scene: Editor
     case "number":
     case "currency":
     case "percent":
-      return { kind: "text", base, text: exactNumber(type, value), align: "right" };
+      return { kind: "text", base, text: exactNumber(type, value, getCurrentLanguage()), align: "right" };
     default:
       return {
         kind: "text",

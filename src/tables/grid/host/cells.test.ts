@@ -1,6 +1,9 @@
 import { expect, test, vi } from "vitest";
 import type { TableField, TableRecord } from "#protocol/tables/model.ts";
+import i18n from "#src/services/i18n.ts";
+import { exactNumber } from "#src/tables/data/cellDisplay.ts";
 import { openTestTable } from "#src/tables/data/testing.ts";
+import { typedValue } from "../input/editing.ts";
 import { clearSelection } from "./clipboard/clipboard.ts";
 import { copiedCells } from "./clipboard/copyCells.ts";
 import { planPaste } from "./clipboard/planPaste.ts";
@@ -53,6 +56,23 @@ test.each([
   ["text", "   ", null],
 ] as const)("%s takes %j", (type, text, value) => {
   expect(readCellText(field(type), text)).toEqual({ valid: true, value });
+});
+
+test("where people part decimals by a comma, a point parts thousands, and what they copy and edit says so", async () => {
+  await i18n.changeLanguage("de-DE");
+  const read = (text: string) => readCellText(field("number"), text);
+  for (const [text, value] of [
+    ["1.234", 1234],
+    ["1.234.567", 1_234_567],
+    ["1,234", 1.234],
+    ["0.125", 0.125],
+    ["1,234.50", 1234.5],
+  ] as const)
+    expect(read(text)).toEqual({ valid: true, value });
+  expect(read(exactNumber("number", 1.234, i18n.language))).toEqual({ valid: true, value: 1.234 });
+  const editor = { kind: "text", text: "1", base: 1, align: "right" } as const;
+  expect(typedValue({ initialText: "1", editor }, "1.000")).toEqual({ value: "1.000" });
+  await i18n.changeLanguage("zh-CN");
 });
 
 test.each([

@@ -273,7 +273,10 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
     });
     if (!refusal) return;
     const reason = refusalText(refusal);
-    toast.error(t("error.validationFailed", "内容不符合字段要求"), { description: reason });
+    toast.error(t("error.validationFailed", "内容不符合字段要求"), {
+      id: "cell-refused",
+      description: reason,
+    });
     const typed = typeof value === "string" ? value : "";
     setRefusals((all) => [
       ...all,

@@ -1,3 +1,5 @@
+import { decimalSign, withDecimalPoints } from "#protocol/tables/numberText.ts";
+import { getCurrentLanguage } from "#src/services/i18n.ts";
 import type { CellAddress, CellEditor } from "../engine/types.ts";
 import { formatDateStoredValue, normalizeDateFieldFormatting } from "#src/ui/dateFormats.ts";
 import { parseDateInput } from "#src/tables/data/dateInput.ts";
@@ -202,6 +204,9 @@ export function typedValue(
 function isSameText(text: string, before: string, isNumber: boolean): boolean {
   if (text === before) return true;
   if (!isNumber) return false;
-  const [one, other] = [text, before].map((number) => number.replace(/%\s*$/, "").trim()) as [string, string];
+  const decimal = decimalSign(getCurrentLanguage());
+  const [one, other] = [text, before].map((number) =>
+    withDecimalPoints(number.replace(/%\s*$/, "").trim(), decimal),
+  ) as [string, string];
   return one === other || (one !== "" && other !== "" && Number(one) === Number(other));
 }

@@ -71,6 +71,16 @@ test("a date that another program has copied is read as people write it where th
   const read = (typed: string, language: string) => parseDateInput(typed, { date: "YYYY/MM/DD" }, language);
   expect([read("3/5/2024", "en-US"), read("3/5/2024", "en-GB")]).toEqual(["2024-03-05", "2024-05-03"]);
   expect([read("5.3.24", "de-DE"), read("3/5/2024 9:30 PM", "en-US")]).toEqual(["2024-03-05", "2024-03-05"]);
+  expect([read("5. März 2024", "de-DE"), read("5 de marzo de 2024", "es-ES")]).toEqual([
+    "2024-03-05",
+    "2024-03-05",
+  ]);
+  const thisYear = `${new Date().getFullYear()}-03-05`;
+  expect([read("5.3.", "de-DE"), read("Mar 5", "en-US"), read("5.3", "de-DE")]).toEqual([
+    thisYear,
+    thisYear,
+    undefined,
+  ]);
 });
 
 test("an edit that changes nothing writes nothing; a date that can't be read isn't lost", () => {

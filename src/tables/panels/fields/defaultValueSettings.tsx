@@ -2,6 +2,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { FieldDefault } from "#protocol/tables/model.ts";
+import { exactNumber } from "#src/tables/data/cellDisplay.ts";
 import { SelectChipsInput } from "#src/tables/data/optionPicker.tsx";
 import { readCellText } from "#src/tables/data/readCellText.ts";
 import { DatePicker } from "#src/ui/datePicker.tsx";
@@ -120,7 +121,12 @@ function Text({
   value,
   onChange,
 }: Omit<LiteralProps, "draft"> & Pick<FieldDraft, "type" | "options"> & { label: string }) {
-  const [typed, setTyped] = useState(value === null || value === undefined ? "" : String(value as string));
+  const { i18n } = useTranslation();
+  const [typed, setTyped] = useState(() =>
+    typeof value === "number"
+      ? exactNumber(type, value, i18n.language)
+      : String((value as string | null) ?? ""),
+  );
   return (
     <Input
       aria-label={label}

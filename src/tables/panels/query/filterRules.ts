@@ -2,6 +2,7 @@ import { zoneOfField } from "#protocol/tables/dates.ts";
 import { classOfField, type FieldType } from "#protocol/tables/fieldTypes.ts";
 import type { FilterRule, TableField } from "#protocol/tables/model.ts";
 import { FILTER_OPERATORS, takesList, takesNoValue } from "#protocol/tables/operators.ts";
+import { getCurrentLanguage } from "#src/services/i18n.ts";
 import { exactNumber } from "#src/tables/data/cellDisplay.ts";
 import { readCellText } from "#src/tables/data/readCellText.ts";
 
@@ -53,7 +54,7 @@ function shapeOf(field: FilteredField | undefined, operator: string): string {
 
 /** What people read and type for the number of a condition: 40 % is 0.4. */
 export function textOfNumber(type: FieldType, value: unknown): string {
-  return typeof value === "number" ? exactNumber(type, value) : String(value ?? "");
+  return typeof value === "number" ? exactNumber(type, value, getCurrentLanguage()) : String(value ?? "");
 }
 
 /** The text itself as long as it is no number. */

@@ -1,6 +1,7 @@
 import { newId } from "#protocol/ids.ts";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
 import type { TableField, TableRecord } from "#protocol/tables/model.ts";
+import { decimalSign } from "#protocol/tables/numberText.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createRecords, editCells } from "#src/tables/data/changes.ts";
@@ -76,7 +77,9 @@ function copiedText({ contentOf }: GridPlace, field: TableField, record: TableRe
   switch (cell.type) {
     case "Number":
       if (cell.data === null) return "";
-      return field.field_type === "percent" ? `${Number((cell.data * 100).toFixed(2))}%` : String(cell.data);
+      return (
+        field.field_type === "percent" ? `${Number((cell.data * 100).toFixed(2))}%` : String(cell.data)
+      ).replace(".", decimalSign(i18n.language));
     case "Boolean":
       return String(cell.data === true);
     case "Rating":
