@@ -67,7 +67,13 @@ function BranchSection({ rootPath, onDone }: { rootPath: string; onDone: () => v
           ? { success: true }
           : { success: false, error: "error" in result ? result.error : "" };
       },
-      t("gitFlow.checkoutSuccess", "已切换到分支「{{branch}}」", { branch: name }),
+      confirmedStash
+        ? t(
+            "gitFlow.stashedAndSwitched",
+            "已切换到分支「{{branch}}」。之前的更改在 stash 中，在终端运行 git stash pop 即可取回。",
+            { branch: name },
+          )
+        : t("gitFlow.checkoutSuccess", "已切换到分支「{{branch}}」", { branch: name }),
       {
         area: "branch-dialog",
         isQuiet: () => needsStash,
