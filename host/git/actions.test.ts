@@ -200,6 +200,7 @@ test("without a commit, and with a conflict, actions say what is missing", async
   expect(() => project.shell("merge", "other")).toThrow();
   const conflict = read(project, "a");
   expect(await git.discard(root, ["a"])).toMatchObject({ code: "MERGE_CONFLICT" });
+  expect(await git.stash(root, "save", { message: "x" })).toMatchObject({ code: "MERGE_CONFLICT" });
   expect(await git.stage(root, ["."])).toMatchObject({ success: true });
   expect(await git.checkoutBranch(root, { branch: "other", allowDirty: true })).toMatchObject({
     code: "MERGE_CONFLICT",

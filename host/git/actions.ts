@@ -150,6 +150,8 @@ export const stash = (
 ) =>
   git.act(repository, async (act) => {
     const { entries } = await readStatus(git, repository);
+    if (entries.some(({ isUnmerged }) => isUnmerged))
+      throw new HostFailure("MERGE_CONFLICT", "Files with conflicts can't be put away.");
     // git can't put away files of which it knows only the name
     const announced = entries.filter(({ x, y }) => x === " " && y === "A").map(({ path }) => path);
     if (announced.length > 0) await onPaths(act, ["reset"], announced);
