@@ -88,7 +88,10 @@ export function createAgentReplies(backend: Backend) {
       }
     },
 
-    /** Somebody has left, or was put out: agents that have gone with them stop at once. */
+    /**
+     * Somebody has left, or was put out: agents that have gone with them stop at once. So does one whose question was
+     * recalled.
+     */
     look,
     close: endLooking,
   };
@@ -250,7 +253,11 @@ export function createAgentReplies(backend: Backend) {
           source_message_id: source,
           ...(question && { source_message_ref: question.ref }),
           ...(reply.session_id && { agent_session_ref: reply.session_id }),
-          ...(reason && { ai_error: true, agent_failure: reason, agent_can_retry: reason !== "unavailable" }),
+          ...(reason && {
+            ai_error: true,
+            agent_failure: reason,
+            agent_can_retry: reason !== "unavailable" && !question?.recalled_at,
+          }),
         },
       });
       if (earlier) bringAlong(no, earlier, row);
@@ -288,6 +295,7 @@ export function createAgentReplies(backend: Backend) {
     for (const reply of standing) {
       const heardAt = progress.get(reply.ref)?.heardAt ?? startedAt;
       if (!isThere(reply)) giveUp(reply, "unavailable");
+      else if (findMessage(db, reply.no, reply.source_seq)?.recalled_at) giveUp(reply, "stopped");
       else if (reply.status === "queued") sendNext(reply);
       else if (heardAt < now() - SILENT) giveUp(reply, "device_offline");
     }

@@ -287,6 +287,7 @@ export const conversations: BackendPart = (backend) => {
   api.delete(route(IM.RECALL, "id", "seq"), (c) => {
     const seat = seatIn(c);
     const { row, recalled } = recallMessage(backend, seat, seqIn(c));
+    replies.look();
     return answer<typeof IM.RECALL>(c, { ...changed(seat, row), recalled_content: recalled });
   });
 

@@ -220,6 +220,20 @@ it("its person is asked before it changes anything for others, and reads who wan
   expect(existsSync(join(work.workingDir, "offer.txt"))).toBe(true);
 });
 
+it("whoever takes their question back stops the answer", async () => {
+  const question = await ask(ben, use("delete_file", { path: "offer.txt" }));
+  const { agent_session_ref } = await waiting();
+  await talk.need(ben, "DELETE", IM.RECALL(group, String(question.id)));
+  expect((await answers())[0]!.metadata).toMatchObject({ agent_failure: "stopped", agent_can_retry: false });
+  expect(await underWay()).toEqual([]);
+  const session = await work.test.engine.open({
+    userId: ann.id,
+    organizationId: team.id,
+    sessionId: agent_session_ref!,
+  });
+  await expect.poll(() => session.state().busy).toBe(false);
+});
+
 it("who came after the agent has nothing read before its person has agreed", async () => {
   await answerTo(ben, "the wedding is in May");
   const cleo = await team.add("editor");
