@@ -108,6 +108,9 @@ test("while somebody types what they look for, the editor goes to the first plac
   await expect(words).toHaveValue("two");
   await page.keyboard.press("Escape");
   await expect(text).toBeFocused();
+  // and so does the search in all files
+  await page.keyboard.press("ControlOrMeta+Shift+F");
+  await expect(page.getByRole("search").getByRole("textbox")).toHaveValue("two");
 });
 
 test("words are replaced in all files, unsaved ones too, and what was changed since stays when that is taken back", async ({

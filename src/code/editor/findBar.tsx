@@ -27,6 +27,7 @@ import { Button, IconButton } from "#src/ui/button.tsx";
 import { typedKey } from "#src/ui/ime.ts";
 import { Input } from "#src/ui/input.tsx";
 import { matchesKeys } from "#src/ui/keys.tsx";
+import { literally, LONGEST_SOUGHT } from "../search/searchTypes.ts";
 import { collectMatches, showMatches } from "./findMatches.ts";
 
 export interface FindBarProps {
@@ -160,15 +161,13 @@ function changeQuery(view: EditorView, query: SearchQuery, changes: QueryChanges
   return next;
 }
 
-const LONGEST_SOUGHT = 200;
-
 /** Opens the bar with the selected words, or those of the last time. */
 export function findSelected(view: EditorView): void {
   const { from, to } = view.state.selection.main;
   const words = to - from <= LONGEST_SOUGHT ? view.state.sliceDoc(from, to) : "";
   const before = getSearchQuery(view.state);
   openSearchPanel(view);
-  const search = before.regexp ? words.replaceAll(/[\\^$.*+?()[\]{}|]/g, "\\$&") : words;
+  const search = before.regexp ? literally(words) : words;
   // a field holds one line
   changeQuery(view, before, search && !search.includes("\n") ? { search } : {});
 }

@@ -15,7 +15,8 @@ import {
   readWorkspaceSession,
   useKivCodeStore,
 } from "../useKivCodeStore.ts";
-import { KeywordSearchPanel } from "../search/keywordSearchPanel.tsx";
+import { KeywordSearchPanel, type SearchRequest } from "../search/keywordSearchPanel.tsx";
+import { LONGEST_SOUGHT } from "../search/searchTypes.ts";
 import { CodeSidebarTabs, type SidebarTab } from "./codeSidebarTabs.tsx";
 import { EditorArea, type FileRequest } from "./editorArea.tsx";
 import { FilesTab } from "./filesTab.tsx";
@@ -51,7 +52,7 @@ export default function CodePane({
   const change = useKivCodeStore((state) => state.changeWorkspaceSession);
   const git = useCodeGitStatus(rootPath, { assumeRepo: assumeGitRepo });
   const [tab, setTab] = useState<SidebarTab>(initialSidebarTab);
-  const [searchToken, setSearchToken] = useState(0);
+  const [searchRequest, setSearchRequest] = useState<SearchRequest | null>(null);
   const [latest, setLatest] = useState<FileRequest | null>(null);
   const [isFinding, setFinding] = useState(false);
   const [isNarrow, setNarrow] = useState(false);
@@ -95,7 +96,7 @@ export default function CodePane({
     run() {
       setTab("search");
       setFilesInFront(true);
-      setSearchToken(searchToken + 1);
+      setSearchRequest({ words: selectedWords() });
     },
     isEnabled: () => isPaneActive,
   });
@@ -149,7 +150,7 @@ export default function CodePane({
               </Activity>
             )
           }
-          search={<KeywordSearchPanel rootPath={rootPath} focusToken={searchToken} onOpen={show} />}
+          search={<KeywordSearchPanel rootPath={rootPath} request={searchRequest} onOpen={show} />}
         />
       }
     >
@@ -167,6 +168,12 @@ export default function CodePane({
       />
     </WorkdirPaneShell>
   );
+}
+
+/** In the editor where the keyboard is; a field holds one line of them. */
+function selectedWords(): string {
+  const words = document.activeElement?.closest(".cm-content") ? String(getSelection()) : "";
+  return words.length <= LONGEST_SOUGHT && !words.includes("\n") ? words : "";
 }
 
 /** Those that are open stand behind those that aren't: people see their tabs anyway. */

@@ -37,12 +37,16 @@ import {
 import { confirmReplace, type ReplaceRequest } from "./replaceMatches.ts";
 import { findRequestOf, searchFiles, type SearchLimits, type SearchOptions } from "./searchFiles.ts";
 import { SearchMatchRow } from "./searchMatchRow.tsx";
-import { MATCHES_IN_ALL, MATCHES_PER_FILE } from "./searchTypes.ts";
+import { literally, MATCHES_IN_ALL, MATCHES_PER_FILE } from "./searchTypes.ts";
+
+export interface SearchRequest {
+  words: string;
+}
 
 export interface KeywordSearchPanelProps {
   rootPath: string;
-  /** Another number, and the keyboard is in the field. */
-  focusToken: number;
+  /** Somebody wants to search, mostly for words that they have selected: the keyboard is in the field. */
+  request: SearchRequest | null;
   onOpen: (path: string, how: Omit<TextRequest, "key">) => void;
 }
 
@@ -68,7 +72,7 @@ interface Found {
 const NOTHING: Found = { groups: [], isCut: false };
 
 /** Finds words in all files of the folder, and replaces them. */
-export function KeywordSearchPanel({ rootPath, focusToken, onOpen }: KeywordSearchPanelProps) {
+export function KeywordSearchPanel({ rootPath, request, onOpen }: KeywordSearchPanelProps) {
   const { t } = useTranslation("kivcode");
   const [options, setOptions] = useState(NO_OPTIONS);
   const [replacement, setReplacement] = useState("");
@@ -88,11 +92,16 @@ export function KeywordSearchPanel({ rootPath, focusToken, onOpen }: KeywordSear
   const { found, setFound, isLoading, search, contexts } = useSearch(rootPath, wanted);
   const { groups, isCut, error } = found;
 
-  useEffect(() => {
-    if (focusToken > 0) field.current?.select();
-  }, [focusToken]);
-
   const change = (changes: Partial<SearchOptions>) => setOptions((before) => ({ ...before, ...changes }));
+  const [followed, setFollowed] = useState(request);
+  if (request !== followed) {
+    setFollowed(request);
+    if (request?.words) change({ query: options.isRegex ? literally(request.words) : request.words });
+  }
+  useEffect(() => {
+    if (request) field.current?.select();
+  }, [request]);
+
   const showReplace = () => {
     setReplacing(!isReplacing);
     if (isReplacing) return;
