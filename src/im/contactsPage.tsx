@@ -5,7 +5,7 @@ import { useSelectedOrganizationId } from "#src/accounts/organizationStore.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { IconButton } from "#src/ui/button.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
-import { type ContactsTab, useContactsView } from "./contactsView.ts";
+import { type ContactsTab, useContactsView } from "./people/contactsView.ts";
 import { ContactsList } from "./people/contactsList.tsx";
 import { useExternalContacts } from "./people/externalContacts.ts";
 import { ExternalContactsPanel } from "./people/externalContactsPanel.tsx";

@@ -3,19 +3,19 @@ import { ConversationAbout } from "./about/about.tsx";
 import { MessageQuestionDialog } from "./actions/messageQuestionDialog.tsx";
 import { IMComposer } from "./composer/composer.tsx";
 import { IMDropZone } from "./composer/dropZone.tsx";
-import { ConnectionState } from "./connectionState.tsx";
-import { CONTENT_TABS } from "./contentTabs.ts";
+import { ConnectionState } from "./panel/connectionState.tsx";
+import { CONTENT_TABS } from "./panel/contentTabs.ts";
 import {
   type ComposerTask,
   type MessageHandlers,
   MessageHandlersContext,
   type MessageQuestion,
-} from "./handlers.ts";
-import { ConversationHead, MESSAGES_TAB } from "./head.tsx";
+} from "./panel/handlers.ts";
+import { ConversationHead, MESSAGES_TAB } from "./panel/head.tsx";
 import { IMMessageList } from "./list/messageList.tsx";
-import type { IMMessage } from "./messages.ts";
+import type { IMMessage } from "./model/messages.ts";
 import { PinnedMessagesBar } from "./pins/pinnedMessagesBar.tsx";
-import { ReadOnlyNote } from "./readOnlyNote.tsx";
+import { ReadOnlyNote } from "./panel/readOnlyNote.tsx";
 import { ReplyThreadPanel } from "./thread/replyThreadPanel.tsx";
 import { useSteadyConversation } from "./useConversations.ts";
 import { useIMStore } from "./useIMStore.ts";

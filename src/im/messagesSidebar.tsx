@@ -5,7 +5,7 @@ import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { usePaused } from "#src/ui/usePaused.ts";
-import { ConnectionStrip } from "./connectionStrip.tsx";
+import { ConnectionStrip } from "./sidebar/connectionStrip.tsx";
 import { CreateConversationDialog } from "./people/createConversationDialog.tsx";
 import { IMConversationList } from "./sidebar/conversationList.tsx";
 import { LabelFilter } from "./sidebar/labelFilter.tsx";

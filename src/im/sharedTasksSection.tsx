@@ -6,7 +6,7 @@ import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { cx } from "#src/ui/className.ts";
 import { SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { openSharedTaskInIMWorkbench } from "./openSharedTask.ts";
+import { openSharedTaskInIMWorkbench } from "./shares/openSharedTask.ts";
 
 const COLLAPSED = "shared-tasks-collapsed";
 

@@ -1,13 +1,13 @@
 import { text } from "#src/bridge/values.ts";
 import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
 import { registerNotificationTarget } from "#src/notifications/useNotificationStore.ts";
-import { openContacts } from "./contactsView.ts";
+import { openContacts } from "./people/contactsView.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { registerResourceSender } from "#src/sharing/shareDialogHost.tsx";
 import { registerProjectTab } from "#src/shell/projectTabs.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { followMessages } from "./followMessages.ts";
+import { followMessages } from "./incoming/followMessages.ts";
 import { openConversation } from "./openMessages.ts";
 import { canBeSent, openSendTo } from "./sendToHost.tsx";
 import { registerSharedTasks } from "./shares/registerSharedTasks.ts";
@@ -36,7 +36,7 @@ export function start(): void {
     id: "discussion",
     order: 30,
     label: "project:navigation.discussion",
-    Page: preloadable(() => import("./projectDiscussion.tsx")),
+    Page: preloadable(() => import("./panel/projectDiscussion.tsx")),
   });
   registerSharedTasks();
   followMessages();

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { useDisplayName, useUserProfileCache } from "#src/accounts/userProfileCache.ts";
-import { hasLabels, type IMConversation } from "./conversations.ts";
+import { hasLabels, type IMConversation } from "./model/conversations.ts";
 import { useIMStore } from "./useIMStore.ts";
 
 /** Those of the open organisation that have the labels chosen above the list, in their order. */

@@ -4,8 +4,8 @@ import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { ApiError, apiService } from "#src/services/api.ts";
 import { listKeptDrafts } from "#src/services/keptDrafts.ts";
 import { runAllResetActions, runResetActions } from "#src/services/resets.ts";
-import type { IMMessage } from "./messages.ts";
-import { messageOf, conversationOf } from "./testing.ts";
+import type { IMMessage } from "./model/messages.ts";
+import { messageOf, conversationOf } from "./model/testing.ts";
 import { useMessagesSummary } from "./summary.ts";
 import { useIMStore } from "./useIMStore.ts";
 

@@ -2,7 +2,7 @@ import { X } from "lucide-react";
 import type { ComponentType } from "react";
 import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
-import type { IMConversation } from "../conversations.ts";
+import type { IMConversation } from "../model/conversations.ts";
 import { Documents, Files } from "./assets.tsx";
 import { Members } from "./members.tsx";
 import { PinnedMessages } from "./pinnedMessages.tsx";

@@ -8,12 +8,12 @@ import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { toastFailure } from "#src/ui/failureToast.ts";
 import { Input } from "#src/ui/input.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { type IMConversation, type IMConversationMember, isGroup } from "../conversations.ts";
-import { idOfMember, splitMembersByKind, useMembers } from "../members.ts";
+import { type IMConversation, type IMConversationMember, isGroup } from "../model/conversations.ts";
+import { idOfMember, splitMembersByKind, useMembers } from "../model/members.ts";
 import { AddMembersDialog } from "../people/addMembersDialog.tsx";
 import { AgentWorkspacePicker } from "../people/agentWorkspacePicker.tsx";
 import { GroupMemberRow, type MemberListWork, useMemberName } from "../people/groupMemberRow.tsx";
-import { useDirectMessage } from "../useDirectMessage.ts";
+import { useDirectMessage } from "../people/useDirectMessage.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { AboutSection } from "./section.tsx";
 

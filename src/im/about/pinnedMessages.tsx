@@ -1,8 +1,8 @@
 import { Pin } from "lucide-react";
 import { useTranslation } from "react-i18next";
-import type { IMConversation } from "../conversations.ts";
-import { jumpToMessage } from "../jump.ts";
-import { getIMMessageKey } from "../messages.ts";
+import type { IMConversation } from "../model/conversations.ts";
+import { jumpToMessage } from "../actions/jump.ts";
+import { getIMMessageKey } from "../model/messages.ts";
 import { pinnedMessageSummary } from "../pins/summary.ts";
 import { usePinnedMessages } from "../pins/usePinnedMessages.ts";
 import { SidebarRow } from "#src/ui/sidebarRow.tsx";

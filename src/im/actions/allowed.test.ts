@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { MESSAGE_TYPE } from "#protocol/api/im.ts";
-import type { IMMessage } from "../messages.ts";
-import { conversationOf, messageOf } from "../testing.ts";
+import type { IMMessage } from "../model/messages.ts";
+import { conversationOf, messageOf } from "../model/testing.ts";
 import { allowedActions } from "./allowed.ts";
 
 const NOW = Date.parse("2027-01-01T12:00:00Z");

@@ -1,6 +1,6 @@
 import { IM_LIMITS, MEMBER_ROLE, MESSAGE_TYPE, SENT_CARDS } from "#protocol/api/im.ts";
-import type { IMConversation, IMConversationMember } from "../conversations.ts";
-import type { IMMessage } from "../messages.ts";
+import type { IMConversation, IMConversationMember } from "../model/conversations.ts";
+import type { IMMessage } from "../model/messages.ts";
 
 export interface AllowedActions {
   canReact: boolean;

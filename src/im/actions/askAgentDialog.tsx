@@ -15,8 +15,8 @@ import {
 import { Field, Textarea } from "#src/ui/input.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { plainContent } from "../composer/markup.ts";
-import { AGENT_CONTEXT_LENGTH } from "../constants.ts";
-import { type IMMessage, summaryOf } from "../messages.ts";
+import { AGENT_CONTEXT_LENGTH } from "../model/constants.ts";
+import { type IMMessage, summaryOf } from "../model/messages.ts";
 import { askAgentAbout } from "./askAgent.ts";
 
 const log = createLogger("KivChat");

@@ -5,7 +5,7 @@ import { createLogger } from "#src/services/log.ts";
 import { isFocusLost } from "#src/ui/focus.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { focusField } from "../composer/focusField.ts";
-import { getIMMessageKey, type IMMessage } from "../messages.ts";
+import { getIMMessageKey, type IMMessage } from "../model/messages.ts";
 import { useIMStore } from "../useIMStore.ts";
 
 const log = createLogger("KivChat");

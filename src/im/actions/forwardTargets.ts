@@ -1,7 +1,7 @@
 import { useEffect, useMemo } from "react";
 import type { ExternalContactRecord } from "#protocol/api/im.ts";
 import { useUserProfileCache } from "#src/accounts/userProfileCache.ts";
-import { type IMConversation, isGroup } from "../conversations.ts";
+import { type IMConversation, isGroup } from "../model/conversations.ts";
 
 export interface ForwardTarget {
   conversation: IMConversation;

@@ -2,7 +2,7 @@ import { useTranslation } from "react-i18next";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { useLastGiven } from "#src/ui/useLastGiven.ts";
 import { focusField } from "../composer/focusField.ts";
-import type { MessageQuestion } from "../handlers.ts";
+import type { MessageQuestion } from "../panel/handlers.ts";
 import { IMAskAgentDialog } from "./askAgentDialog.tsx";
 import { recallMessage } from "./change.ts";
 import { IMForwardDialog } from "./forwardDialog.tsx";

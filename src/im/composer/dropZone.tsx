@@ -4,7 +4,7 @@ import { CONTEXT_DRAG_TYPE } from "#src/chat/runtime/constants.ts";
 import { parseContextDragData } from "#src/chat/runtime/dragData.ts";
 import { DropZone } from "#src/ui/dropZone.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { resourceCard } from "../cards.ts";
+import { resourceCard } from "../model/cards.ts";
 import { addPendingFiles } from "./files.ts";
 import { changeWriting } from "./writing.ts";
 

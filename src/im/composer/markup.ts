@@ -1,5 +1,5 @@
 import { readPieces } from "#src/ui/editing.ts";
-import { splitMentionSegments } from "../mentions.ts";
+import { splitMentionSegments } from "../model/mentions.ts";
 
 /** Finds the mentions in the field. */
 export const MENTION_CHIP = "[data-mention]";

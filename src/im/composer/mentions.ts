@@ -1,6 +1,6 @@
 import { IM_LIMITS, MEMBER_ROLE, type MessageMentions } from "#protocol/api/im.ts";
-import { type IMConversation, type IMConversationMember, isGroup } from "../conversations.ts";
-import { resolveMessageMentions } from "../mentions.ts";
+import { type IMConversation, type IMConversationMember, isGroup } from "../model/conversations.ts";
+import { resolveMessageMentions } from "../model/mentions.ts";
 
 /** In large groups only those who manage them. */
 export const canMentionAll = (conversation: IMConversation): boolean =>

@@ -1,4 +1,4 @@
-import type { ComposerTask } from "../handlers.ts";
+import type { ComposerTask } from "../panel/handlers.ts";
 import type { Writing } from "./writing.ts";
 
 /** What somebody has written already is never replaced. */

@@ -4,10 +4,16 @@ import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import type { Suggestion } from "#src/ui/suggestions.tsx";
-import { IMAvatar } from "../avatar.tsx";
-import { type IMConversation, type IMConversationMember, isGroup } from "../conversations.ts";
-import { getAgentOwnerName, idOfMember, isAgentMember, isAgentOffline, useMembers } from "../members.ts";
-import { getMemberMentionName, mentionHref, mentionMarkup, type MentionTarget } from "../mentions.ts";
+import { IMAvatar } from "../people/avatar.tsx";
+import { type IMConversation, type IMConversationMember, isGroup } from "../model/conversations.ts";
+import {
+  getAgentOwnerName,
+  idOfMember,
+  isAgentMember,
+  isAgentOffline,
+  useMembers,
+} from "../model/members.ts";
+import { getMemberMentionName, mentionHref, mentionMarkup, type MentionTarget } from "../model/mentions.ts";
 import { canMentionAll } from "./mentions.ts";
 
 export interface MentionEntry extends Suggestion {

@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import { type ById, without } from "#src/services/byId.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
-import { type IMDraft, imDrafts } from "../drafts.ts";
+import { type IMDraft, imDrafts } from "../model/drafts.ts";
 
 /** Kept in this window alone: browsers don't let a page keep somebody's file. */
 export interface PendingFile {

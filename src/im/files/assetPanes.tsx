@@ -1,5 +1,5 @@
 import { useTranslation } from "react-i18next";
-import type { IMConversation } from "../conversations.ts";
+import type { IMConversation } from "../model/conversations.ts";
 import { FilteredHistoryList } from "./filteredHistoryList.tsx";
 import { useConversationAssets } from "./useConversationAssets.ts";
 

@@ -5,7 +5,7 @@ import { MESSAGE_TYPE } from "#protocol/api/im.ts";
 import { FileIcon } from "#src/files/fileIcon.tsx";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import { cx } from "#src/ui/className.ts";
-import type { IMMessage } from "../messages.ts";
+import type { IMMessage } from "../model/messages.ts";
 import {
   type AttachmentAvailability,
   useAttachmentAvailabilityStore,

@@ -8,7 +8,7 @@ import i18n from "#src/services/i18n.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { getIMMessageKey, type IMMessage } from "../messages.ts";
+import { getIMMessageKey, type IMMessage } from "../model/messages.ts";
 
 export interface AttachmentAvailability {
   /** "checking" also while there is no connection to ask by. */

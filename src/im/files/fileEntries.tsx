@@ -10,7 +10,7 @@ import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
-import { getIMMessageKey, type IMMessage } from "../messages.ts";
+import { getIMMessageKey, type IMMessage } from "../model/messages.ts";
 import { resolveIMAttachmentUrl, useAttachmentAvailabilityStore } from "./availability.ts";
 
 const log = createLogger("KivChat");

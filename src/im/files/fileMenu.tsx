@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import { MESSAGE_TYPE } from "#protocol/api/im.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
-import type { IMMessage } from "../messages.ts";
+import type { IMMessage } from "../model/messages.ts";
 import { useFileEntries } from "./fileEntries.tsx";
 
 /** Opens the menu of a message's file at the pointer. */

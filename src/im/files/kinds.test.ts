@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { MESSAGE_TYPE } from "#protocol/api/im.ts";
-import type { IMMessage } from "../messages.ts";
-import { messageOf } from "../testing.ts";
+import type { IMMessage } from "../model/messages.ts";
+import { messageOf } from "../model/testing.ts";
 import { groupHistoryEntries, withLive } from "./kinds.ts";
 
 const file = (id: number, more: Partial<IMMessage> = {}) =>

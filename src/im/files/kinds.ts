@@ -1,5 +1,5 @@
 import { MESSAGE_TYPE } from "#protocol/api/im.ts";
-import { compareIMMessages, getIMMessageKey, type IMMessage } from "../messages.ts";
+import { compareIMMessages, getIMMessageKey, type IMMessage } from "../model/messages.ts";
 
 /** What people have given each other in a conversation: pictures and files, or documents and tables. */
 export type AssetKind = "files" | "documents";

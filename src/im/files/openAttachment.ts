@@ -4,7 +4,7 @@ import {
   resourceFromAttachment,
   useResourceLightboxStore,
 } from "#src/files/useResourceLightboxStore.ts";
-import { getIMMessageKey, type IMMessage, isSameIMMessage } from "../messages.ts";
+import { getIMMessageKey, type IMMessage, isSameIMMessage } from "../model/messages.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { useAttachmentAvailabilityStore } from "./availability.ts";
 

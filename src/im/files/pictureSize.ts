@@ -1,4 +1,4 @@
-import type { IMMessageMetadata } from "../messages.ts";
+import type { IMMessageMetadata } from "../model/messages.ts";
 
 const LARGEST = { width: 320, height: 240 };
 const SMALLEST = { width: 48, height: 24 };

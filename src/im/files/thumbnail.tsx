@@ -1,6 +1,6 @@
 import { Image } from "lucide-react";
 import { useState } from "react";
-import type { IMMessage } from "../messages.ts";
+import type { IMMessage } from "../model/messages.ts";
 import { useAvailability } from "./availability.ts";
 
 /** Fills its place with a picture that somebody has sent; a sign stands there until it has come. */

@@ -1,4 +1,4 @@
-import { type AgentReplyEvent, type AgentReplyStage, buildAgentReplyMessage } from "../agentReply.ts";
+import { type AgentReplyEvent, type AgentReplyStage, buildAgentReplyMessage } from "../model/agentReply.ts";
 import { useIMStore } from "../useIMStore.ts";
 
 const STAGES: Record<string, AgentReplyStage> = {

@@ -2,7 +2,7 @@ import type { ConversationEvents, IMEvents, MessageChange, MessageRecord } from 
 import type { IMPublication } from "#protocol/im.ts";
 import { onNextFrame } from "#src/services/nextFrame.ts";
 import { registerResetAction } from "#src/services/resets.ts";
-import type { Change } from "../log.ts";
+import type { Change } from "../model/log.ts";
 import { withReaction } from "../store/reactions.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { agentReplyStage, receiveAgentReply } from "./agentReplies.ts";

@@ -5,9 +5,9 @@ import { useNotificationStore } from "#src/notifications/useNotificationStore.ts
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { apiService } from "#src/services/api.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
-import type { IMConversation } from "../conversations.ts";
-import { EMPTY_LOG, takePage } from "../log.ts";
-import { conversationOf, messageOf } from "../testing.ts";
+import type { IMConversation } from "../model/conversations.ts";
+import { EMPTY_LOG, takePage } from "../model/log.ts";
+import { conversationOf, messageOf } from "../model/testing.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { receiveChatPublication } from "./chat.ts";
 import { receivePersonalPublication } from "./personal.ts";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { IMMessage } from "../messages.ts";
-import { messageOf } from "../testing.ts";
+import type { IMMessage } from "../model/messages.ts";
+import { messageOf } from "../model/testing.ts";
 import { getAgentReplyStage } from "./agentReplyStage.ts";
 
 const reply = (metadata: Partial<IMMessage["metadata"]>, more: Partial<IMMessage> = {}) =>

@@ -1,4 +1,4 @@
-import type { IMMessage } from "../messages.ts";
+import type { IMMessage } from "../model/messages.ts";
 
 export type AgentReplyStage = "queued" | "working" | "tool" | "responding" | "failed";
 

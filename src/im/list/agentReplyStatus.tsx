@@ -7,8 +7,8 @@ import { useIMStatusStore } from "#src/realtime/imStatus.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Spinner } from "#src/ui/progress.tsx";
-import { SLOW_REPLY_MS } from "../constants.ts";
-import type { IMMessage } from "../messages.ts";
+import { SLOW_REPLY_MS } from "../model/constants.ts";
+import type { IMMessage } from "../model/messages.ts";
 import { getAgentReplyStage } from "./agentReplyStage.ts";
 
 const WORDS = {

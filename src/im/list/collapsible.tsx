@@ -2,7 +2,7 @@ import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { plainWords } from "#protocol/plainWords.ts";
 import { Button } from "#src/ui/button.tsx";
-import { KEPT_OPEN, LONG_MESSAGE, PREVIEW_LINE_FROM } from "../constants.ts";
+import { KEPT_OPEN, LONG_MESSAGE, PREVIEW_LINE_FROM } from "../model/constants.ts";
 
 export const isLong = (text: string): boolean =>
   text.length > LONG_MESSAGE.characters ||

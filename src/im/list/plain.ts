@@ -1,4 +1,4 @@
-import { CODE_OR_LINK } from "../mentions.ts";
+import { CODE_OR_LINK } from "../model/mentions.ts";
 
 /** Nothing in it means anything in Markdown, as in most of what people write to each other: it needn't be parsed. */
 export const isPlain = (text: string): boolean =>

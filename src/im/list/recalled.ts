@@ -1,6 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
-import type { IMMessage } from "../messages.ts";
+import type { IMMessage } from "../model/messages.ts";
 
 /** What stands in the place of a recalled message: who took it back. */
 export function useRecalledWords({ sender_id, sender_name, metadata }: IMMessage): string {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { MESSAGE_TYPE } from "#protocol/api/im.ts";
-import type { IMMessage } from "../messages.ts";
-import { messageOf } from "../testing.ts";
+import type { IMMessage } from "../model/messages.ts";
+import { messageOf } from "../model/testing.ts";
 import { buildRows, type IMRow } from "./rows.ts";
 
 const at = (minute: number) => new Date(2027, 0, 2, 10, minute).toISOString();

@@ -1,6 +1,6 @@
 import { MESSAGE_TYPE } from "#protocol/api/im.ts";
-import { GROUP_MS } from "../constants.ts";
-import { getIMMessageKey, type IMMessage } from "../messages.ts";
+import { GROUP_MS } from "../model/constants.ts";
+import { getIMMessageKey, type IMMessage } from "../model/messages.ts";
 
 /** One message; or files that somebody has sent together, which stand beside each other. */
 export interface IMRow {

@@ -3,7 +3,7 @@ import { useAuthStore } from "#src/accounts/authStore.ts";
 import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
 import { openProjectTask } from "#src/spaces/useProjectStore.ts";
 import { Button } from "#src/ui/button.tsx";
-import type { IMMessage } from "../messages.ts";
+import type { IMMessage } from "../model/messages.ts";
 import { useOfConversation } from "../useConversations.ts";
 
 const OUTCOMES = {

@@ -1,10 +1,10 @@
 import { use } from "react";
 import { useTranslation } from "react-i18next";
 import { useShallow } from "zustand/react/shallow";
-import { IMAvatar } from "../avatar.tsx";
-import { MessageHandlersContext } from "../handlers.ts";
-import type { IMMessage } from "../messages.ts";
-import { useIMTime } from "../time.tsx";
+import { IMAvatar } from "../people/avatar.tsx";
+import { MessageHandlersContext } from "../panel/handlers.ts";
+import type { IMMessage } from "../model/messages.ts";
+import { useIMTime } from "./time.tsx";
 import { useIMStore } from "../useIMStore.ts";
 
 const MOST_FACES = 3;

@@ -12,7 +12,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { ListRowsSkeleton } from "#src/ui/skeleton.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
-import { IMAvatar } from "../avatar.tsx";
+import { IMAvatar } from "./avatar.tsx";
 import { CONVERSATION_ROW_PX, ConversationRowBox } from "../sidebar/conversationRow.tsx";
 import { useIMStore } from "../useIMStore.ts";
 

@@ -7,7 +7,7 @@ import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
-import { IMAvatar } from "../avatar.tsx";
+import { IMAvatar } from "./avatar.tsx";
 
 interface ExternalContactsListProps {
   contacts: readonly ExternalContactRecord[];

@@ -13,7 +13,7 @@ import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { LoadFailure, StatusNotice } from "#src/ui/notices.tsx";
 import { ListRowsSkeleton } from "#src/ui/skeleton.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { type ContactsTab, useContactsView } from "../contactsView.ts";
+import { type ContactsTab, useContactsView } from "./contactsView.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { organizationToAcceptAs } from "./acceptAs.ts";
 import { readExternalContacts, reloadExternalContacts, useExternalContacts } from "./externalContacts.ts";

@@ -16,7 +16,7 @@ import {
 import { Field, Input, Textarea } from "#src/ui/input.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { useContactsView } from "../contactsView.ts";
+import { useContactsView } from "./contactsView.ts";
 import { reloadExternalContacts } from "./externalContacts.ts";
 
 const log = createLogger("ExternalContacts");

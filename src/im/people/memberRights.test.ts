@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { IMConversationMember } from "../conversations.ts";
-import { conversationOf } from "../testing.ts";
+import type { IMConversationMember } from "../model/conversations.ts";
+import { conversationOf } from "../model/testing.ts";
 import { memberRights } from "./memberRights.ts";
 
 const person = (role: number, user_id = "ben") =>

@@ -1,6 +1,6 @@
 import { MEMBER_ROLE } from "#protocol/api/im.ts";
-import { type IMConversation, type IMConversationMember, isGroup } from "../conversations.ts";
-import { idOfMember, isAgentMember } from "../members.ts";
+import { type IMConversation, type IMConversationMember, isGroup } from "../model/conversations.ts";
+import { idOfMember, isAgentMember } from "../model/members.ts";
 
 type Place = Pick<IMConversation, "type" | "space_id" | "my_role" | "can_send">;
 

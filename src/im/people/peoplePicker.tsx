@@ -9,7 +9,7 @@ import { Chip } from "#src/ui/chips.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
-import { IMAvatar } from "../avatar.tsx";
+import { IMAvatar } from "./avatar.tsx";
 import { AgentWorkspacePicker } from "./agentWorkspacePicker.tsx";
 import { type Choice, mayChoose } from "./choices.ts";
 import { useExternalContacts } from "./externalContacts.ts";

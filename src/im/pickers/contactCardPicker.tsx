@@ -4,7 +4,7 @@ import type { OrganizationMember } from "#src/accounts/memberApi.ts";
 import { createLogger } from "#src/services/log.ts";
 import { useMemberSearch } from "#src/sharing/useMemberSearch.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { IMAvatar } from "../avatar.tsx";
+import { IMAvatar } from "../people/avatar.tsx";
 import { PickDialog } from "./pickDialog.tsx";
 import { usePick } from "./usePick.ts";
 

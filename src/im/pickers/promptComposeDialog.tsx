@@ -12,8 +12,8 @@ import {
   DialogTitle,
 } from "#src/ui/dialog.tsx";
 import { Textarea } from "#src/ui/input.tsx";
-import { promptCard } from "../cards.ts";
-import { PROMPT_LENGTH } from "../constants.ts";
+import { promptCard } from "../model/cards.ts";
+import { PROMPT_LENGTH } from "../model/constants.ts";
 
 export interface PromptComposeDialogProps {
   isOpen: boolean;

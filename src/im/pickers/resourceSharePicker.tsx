@@ -8,7 +8,7 @@ import { namedSpace } from "#src/opening/injectContext.ts";
 import { apiService } from "#src/services/api.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { resourceCard } from "../cards.ts";
+import { resourceCard } from "../model/cards.ts";
 import { PickDialog } from "./pickDialog.tsx";
 import { usePick } from "./usePick.ts";
 

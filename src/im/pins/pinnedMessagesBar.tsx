@@ -4,8 +4,8 @@ import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { togglePin } from "../actions/change.ts";
-import { jumpToMessage } from "../jump.ts";
-import { getIMMessageKey, type IMMessage } from "../messages.ts";
+import { jumpToMessage } from "../actions/jump.ts";
+import { getIMMessageKey, type IMMessage } from "../model/messages.ts";
 import { pinnedMessageSummary } from "./summary.ts";
 import { usePinnedMessages } from "./usePinnedMessages.ts";
 

@@ -2,7 +2,7 @@ import type { TFunction } from "i18next";
 import { MESSAGE_TYPE } from "#protocol/api/im.ts";
 import { plainWords } from "#protocol/plainWords.ts";
 import { text } from "#src/bridge/values.ts";
-import { type IMMessage, summaryOf } from "../messages.ts";
+import { type IMMessage, summaryOf } from "../model/messages.ts";
 
 const RESOURCES = ["table", "document", "space", "agent_space"];
 

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import type { IMMessage } from "../messages.ts";
+import type { IMMessage } from "../model/messages.ts";
 import { useIMStore } from "../useIMStore.ts";
 
 const NONE: readonly IMMessage[] = [];

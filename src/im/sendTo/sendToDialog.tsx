@@ -21,11 +21,11 @@ import { Input, Textarea } from "#src/ui/input.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { useForwardTargets } from "../actions/forwardTargets.ts";
-import { IMAvatar } from "../avatar.tsx";
-import { resourceCard } from "../cards.ts";
-import { isGroup } from "../conversations.ts";
-import { listed } from "../messages.ts";
-import { type SendResult, sendToConversations, type SendTarget } from "../sendToConversations.ts";
+import { IMAvatar } from "../people/avatar.tsx";
+import { resourceCard } from "../model/cards.ts";
+import { isGroup } from "../model/conversations.ts";
+import { listed } from "../model/messages.ts";
+import { type SendResult, sendToConversations, type SendTarget } from "./sendToConversations.ts";
 import type { ResourceToSend } from "../sendToHost.tsx";
 import { useIMStore } from "../useIMStore.ts";
 

@@ -18,7 +18,7 @@ import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import type { CardViewProps } from "../list/cards/cardViews.ts";
-import { openSharedTaskInIMWorkbench } from "../openSharedTask.ts";
+import { openSharedTaskInIMWorkbench } from "./openSharedTask.ts";
 import {
   type CollaborationPhase,
   getCollaborationCardAction,

@@ -13,8 +13,8 @@ import { useTranslation } from "react-i18next";
 import type { HandoffReference } from "#protocol/api/sessionShare.ts";
 import { serializeSelfFormat } from "#src/opening/resourcePointer.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
-import { jumpToMessage } from "../jump.ts";
-import { tabScopeOf } from "../openLink.ts";
+import { jumpToMessage } from "../actions/jump.ts";
+import { tabScopeOf } from "../actions/openLink.ts";
 import { HandoffTranscriptDialog } from "./handoffTranscriptDialog.tsx";
 
 const ICONS = {

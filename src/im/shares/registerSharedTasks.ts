@@ -13,7 +13,7 @@ import { openTab } from "#src/shell/openTab.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { late } from "#src/ui/late.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { SHARED_TASK_TAB } from "../openSharedTask.ts";
+import { SHARED_TASK_TAB } from "./openSharedTask.ts";
 
 const SHARED_FILE_TAB = "shared_session_file";
 

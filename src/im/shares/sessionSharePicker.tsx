@@ -21,7 +21,7 @@ import { Input } from "#src/ui/input.tsx";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
 import { Select } from "#src/ui/select.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
-import type { IMConversation } from "../conversations.ts";
+import type { IMConversation } from "../model/conversations.ts";
 import { buildSessionShareScopes, findShareableSessions, RECENT } from "./shareableSessions.ts";
 
 interface SessionSharePickerProps {

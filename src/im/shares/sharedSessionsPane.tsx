@@ -4,7 +4,7 @@ import { useSessionShares } from "#src/chat/sessions/useSessionShares.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { LoadFailure } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
-import type { IMConversation } from "../conversations.ts";
+import type { IMConversation } from "../model/conversations.ts";
 import { ShareCard } from "./collaborationCard.tsx";
 
 /** The tasks that two people have shared with each other. */

@@ -3,7 +3,7 @@ import { expect, test, vi } from "vitest";
 import { IM } from "#protocol/api/im.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { apiService } from "#src/services/api.ts";
-import { conversationOf } from "../testing.ts";
+import { conversationOf } from "../model/testing.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { IMConversationList } from "./conversationList.tsx";
 

@@ -2,9 +2,9 @@ import { AppWindow, BellOff, CheckCheck, Pin, Tag } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { openWindow } from "#src/shell/openWindow.ts";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
-import type { IMConversation } from "../conversations.ts";
+import type { IMConversation } from "../model/conversations.ts";
 import { isDetachedIMWindow } from "../detachedWindow.ts";
-import { useOwnActions } from "../ownActions.ts";
+import { useOwnActions } from "./ownActions.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { useLabelEntries } from "./labelEntries.tsx";
 

@@ -1,6 +1,6 @@
 import type { MenuAction } from "#src/ui/menuEntries.tsx";
-import type { IMConversation } from "../conversations.ts";
-import { useOwnActions } from "../ownActions.ts";
+import type { IMConversation } from "../model/conversations.ts";
+import { useOwnActions } from "./ownActions.ts";
 import { useIMStore } from "../useIMStore.ts";
 
 /** The person's own labels; a press gives one to the conversation or takes it away. */

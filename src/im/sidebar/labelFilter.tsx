@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
-import { MENTION_LABEL } from "../conversations.ts";
+import { MENTION_LABEL } from "../model/conversations.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { LabelManager } from "./labelManager.tsx";
 

@@ -8,8 +8,8 @@ import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { Dialog, DialogContent, DialogHeader, DialogScrollBody, DialogTitle } from "#src/ui/dialog.tsx";
 import { toastFailure } from "#src/ui/failureToast.ts";
 import { Input } from "#src/ui/input.tsx";
-import { LABEL_COLORS } from "../constants.ts";
-import type { IMLabel } from "../conversations.ts";
+import { LABEL_COLORS } from "../model/constants.ts";
+import type { IMLabel } from "../model/conversations.ts";
 import { useIMStore } from "../useIMStore.ts";
 
 interface LabelManagerProps {

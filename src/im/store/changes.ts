@@ -1,14 +1,14 @@
 import { MESSAGE_TYPE } from "#protocol/api/im.ts";
 import { without } from "#src/services/byId.ts";
-import { byActivity, type IMConversation, mergeIMConversation } from "../conversations.ts";
-import { EMPTY_LOG, type Log } from "../log.ts";
+import { byActivity, type IMConversation, mergeIMConversation } from "../model/conversations.ts";
+import { EMPTY_LOG, type Log } from "../model/log.ts";
 import {
   compareIMMessages,
   type IMMessage,
   isSameIMMessage,
   previewOf,
   resolveReplyPreviews,
-} from "../messages.ts";
+} from "../model/messages.ts";
 import type { IMData } from "./state.ts";
 
 /** What becomes of the store's data. */

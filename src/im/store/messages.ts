@@ -6,7 +6,7 @@ import { keepEntries, without } from "#src/services/byId.ts";
 import { keyedQueue } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
-import { type AgentReplyStage, buildAgentReplyMessage } from "../agentReply.ts";
+import { type AgentReplyStage, buildAgentReplyMessage } from "../model/agentReply.ts";
 import {
   ASK_AGAIN_MS,
   GAP_MS,
@@ -14,9 +14,18 @@ import {
   KEPT_MESSAGES,
   TYPING_GROUP,
   TYPING_MS,
-} from "../constants.ts";
-import { type Change, clearLog, EMPTY_LOG, type Log, take, takePage, type Taken, trimLog } from "../log.ts";
-import type { IMMessage } from "../messages.ts";
+} from "../model/constants.ts";
+import {
+  type Change,
+  clearLog,
+  EMPTY_LOG,
+  type Log,
+  take,
+  takePage,
+  type Taken,
+  trimLog,
+} from "../model/log.ts";
+import type { IMMessage } from "../model/messages.ts";
 import { withLog, withUnnumbered } from "./changes.ts";
 import { withReaction } from "./reactions.ts";
 import type { IMData, IMStoreApi, MessageActions } from "./state.ts";

@@ -4,7 +4,7 @@ import { apiService } from "#src/services/api.ts";
 import { latestOnly, singleFlight } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
-import { type IMConversationMember, type IMLabel, MENTION_LABEL } from "../conversations.ts";
+import { type IMConversationMember, type IMLabel, MENTION_LABEL } from "../model/conversations.ts";
 import { withConversation } from "./changes.ts";
 import type { IMStoreApi, PeopleActions } from "./state.ts";
 

@@ -1,5 +1,5 @@
 import { without } from "#src/services/byId.ts";
-import type { IMMessage } from "../messages.ts";
+import type { IMMessage } from "../model/messages.ts";
 
 /** The message with one person's reaction more or less. `count`, when the server says how many there are. */
 export function withReaction(

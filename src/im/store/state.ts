@@ -12,9 +12,9 @@ import type {
 } from "#protocol/api/im.ts";
 import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import type { ById } from "#src/services/byId.ts";
-import type { IMConversation, IMConversationMember, IMLabel } from "../conversations.ts";
-import type { Change, Log } from "../log.ts";
-import type { IMMessage, IMMessageMetadata } from "../messages.ts";
+import type { IMConversation, IMConversationMember, IMLabel } from "../model/conversations.ts";
+import type { Change, Log } from "../model/log.ts";
+import type { IMMessage, IMMessageMetadata } from "../model/messages.ts";
 
 type ByConversation<Value> = ById<Value>;
 

@@ -1,7 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { IM } from "#protocol/api/im.ts";
 import { apiService } from "#src/services/api.ts";
-import type { IMMessage } from "../messages.ts";
+import type { IMMessage } from "../model/messages.ts";
 import { useIMStore } from "../useIMStore.ts";
 
 /** The thread around a message: read from the server anew whenever an answer more has come. */

@@ -1,6 +1,6 @@
 import type { ComponentType } from "react";
 import type { MessageCard } from "#protocol/api/im.ts";
-import type { IMMessage } from "../../messages.ts";
+import type { IMMessage } from "../../model/messages.ts";
 import { CollaborationCard } from "../../shares/collaborationCard.tsx";
 import { ContinuationCard } from "../../shares/handoffCard.tsx";
 import { PromptCard } from "../../shares/promptCard.tsx";

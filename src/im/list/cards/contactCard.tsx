@@ -4,9 +4,9 @@ import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useAvatar, useUserProfile, useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import { text } from "#src/bridge/values.ts";
 import { Button } from "#src/ui/button.tsx";
-import { IMAvatar } from "../../avatar.tsx";
+import { IMAvatar } from "../../people/avatar.tsx";
 import { useConversation } from "../../useConversations.ts";
-import { useDirectMessage } from "../../useDirectMessage.ts";
+import { useDirectMessage } from "../../people/useDirectMessage.ts";
 import { useIMStore } from "../../useIMStore.ts";
 import type { CardViewProps } from "./cardViews.ts";
 

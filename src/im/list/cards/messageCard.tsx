@@ -1,7 +1,7 @@
 import { StickyNote, TriangleAlert } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { text } from "#src/bridge/values.ts";
-import { parseIMCard } from "../../cards.ts";
+import { parseIMCard } from "../../model/cards.ts";
 import { CardBox } from "./cardBox.tsx";
 import { type CardViewProps, CARD_VIEWS } from "./cardViews.ts";
 

@@ -2,7 +2,7 @@ import { FileText, Table2 } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { isRecord, text } from "#src/bridge/values.ts";
 import { ResourceHoverCard } from "#src/sharing/resourceHoverCard.tsx";
-import { openCard, resourceOfCard } from "../../openLink.ts";
+import { openCard, resourceOfCard } from "../../actions/openLink.ts";
 import type { CardViewProps } from "./cardViews.ts";
 
 /** A document or table. Who may read it, it says itself when it opens. */

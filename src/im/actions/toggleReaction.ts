@@ -1,8 +1,8 @@
 import { ApiError } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
-import type { IMMessage } from "./messages.ts";
-import { useIMStore } from "./useIMStore.ts";
+import type { IMMessage } from "../model/messages.ts";
+import { useIMStore } from "../useIMStore.ts";
 
 /** One's own reaction comes, or goes again. Says so when it is refused. */
 export async function toggleReaction(message: IMMessage, emoji: string): Promise<void> {

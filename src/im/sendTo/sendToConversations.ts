@@ -1,7 +1,7 @@
 import { MESSAGE_TYPE, type MessageCard } from "#protocol/api/im.ts";
 import { newId } from "#protocol/ids.ts";
 import { createLogger } from "#src/services/log.ts";
-import { useIMStore } from "./useIMStore.ts";
+import { useIMStore } from "../useIMStore.ts";
 
 /** Somebody of the organisation, by their id, or a group, by its conversation's. */
 export interface SendTarget {

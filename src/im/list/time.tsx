@@ -1,6 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { useToday } from "#src/ui/useToday.ts";
-import { formatIMConversationTime, formatIMDateSeparator, formatIMMessageTime } from "./times.ts";
+import { formatIMConversationTime, formatIMDateSeparator, formatIMMessageTime } from "../model/times.ts";
 
 const FORMATS = {
   message: formatIMMessageTime,

@@ -7,7 +7,7 @@ import {
   type DirectMessagePeer,
   resolveDirectMessageEligibility,
 } from "./directMessage.ts";
-import { useIMStore } from "./useIMStore.ts";
+import { useIMStore } from "../useIMStore.ts";
 
 const log = createLogger("KivChat");
 

@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useIMStatusStore } from "#src/realtime/imStatus.ts";
 import { cx } from "#src/ui/className.ts";
-import { AWAY_MS } from "./constants.ts";
+import { AWAY_MS } from "../model/constants.ts";
 
 /** Over the upper edge of the messages while nothing new can arrive. */
 export function ConnectionState() {

@@ -1,8 +1,8 @@
 import { useTranslation } from "react-i18next";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
-import type { IMConversation } from "./conversations.ts";
-import { useOwnActions } from "./ownActions.ts";
-import { useConversationName } from "./useConversations.ts";
+import type { IMConversation } from "../model/conversations.ts";
+import { useOwnActions } from "../sidebar/ownActions.ts";
+import { useConversationName } from "../useConversations.ts";
 
 interface LeaveDialogProps {
   conversation: IMConversation;

@@ -4,10 +4,10 @@ import { accounts } from "#src/services/accountsPort.ts";
 import { delay } from "#src/services/flow.ts";
 import { loadTexts } from "#src/services/i18n.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
-import { READ_REPORT_MS } from "./constants.ts";
-import { type IMConversation, isGroup } from "./conversations.ts";
-import { buildIMPreviewText, saidBy } from "./messages.ts";
-import { isOnScreen, useIMStore } from "./useIMStore.ts";
+import { READ_REPORT_MS } from "../model/constants.ts";
+import { type IMConversation, isGroup } from "../model/conversations.ts";
+import { buildIMPreviewText, saidBy } from "../model/messages.ts";
+import { isOnScreen, useIMStore } from "../useIMStore.ts";
 
 /** On the way between two windows. */
 const ON_THE_WAY_MS = 1_000;

@@ -2,7 +2,7 @@ import type { SessionShareDetail } from "#protocol/api/sessionShare.ts";
 import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
 import { messagesScopeKey } from "#src/shell/conversationScopes.ts";
 import { openTab } from "#src/shell/openTab.ts";
-import { openConversation } from "./openMessages.ts";
+import { openConversation } from "../openMessages.ts";
 
 /** A colleague's task, beside the conversation in which they have shared it. */
 export const SHARED_TASK_TAB = "shared_session";

@@ -1,8 +1,8 @@
 import type { ComponentType } from "react";
 import type { TextKey } from "#src/locales/textKey.ts";
-import { type IMConversation, isGroup } from "./conversations.ts";
-import { DocumentsPane, FilesPane } from "./files/assetPanes.tsx";
-import { ImSharedSessionsPane } from "./shares/sharedSessionsPane.tsx";
+import { type IMConversation, isGroup } from "../model/conversations.ts";
+import { DocumentsPane, FilesPane } from "../files/assetPanes.tsx";
+import { ImSharedSessionsPane } from "../shares/sharedSessionsPane.tsx";
 
 export interface ContentTab {
   id: string;

@@ -5,9 +5,9 @@ import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { LoadFailure } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
-import { KivChatPanel } from "./kivChatPanel.tsx";
-import { useConversation } from "./useConversations.ts";
-import { useIMStore } from "./useIMStore.ts";
+import { KivChatPanel } from "../kivChatPanel.tsx";
+import { useConversation } from "../useConversations.ts";
+import { useIMStore } from "../useIMStore.ts";
 
 /** What the members of a project say to each other, on the project's own page. */
 export default function ProjectDiscussion({

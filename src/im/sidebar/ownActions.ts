@@ -2,8 +2,8 @@ import { useTranslation } from "react-i18next";
 import { createLogger } from "#src/services/log.ts";
 import { toastFailure } from "#src/ui/failureToast.ts";
 import { toast } from "#src/ui/toast.tsx";
-import type { IMConversation } from "./conversations.ts";
-import { useIMStore } from "./useIMStore.ts";
+import type { IMConversation } from "../model/conversations.ts";
+import { useIMStore } from "../useIMStore.ts";
 
 const log = createLogger("KivChat");
 

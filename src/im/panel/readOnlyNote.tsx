@@ -1,6 +1,6 @@
 import { useTranslation } from "react-i18next";
-import type { IMConversation } from "./conversations.ts";
-import { useExternalContacts } from "./people/externalContacts.ts";
+import type { IMConversation } from "../model/conversations.ts";
+import { useExternalContacts } from "../people/externalContacts.ts";
 
 /** Stands in the place of the field below a conversation in which nobody can write, and says why. */
 export function ReadOnlyNote({ conversation }: { conversation: IMConversation }) {

@@ -1,6 +1,6 @@
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { useIMStore } from "./useIMStore.ts";
+import { useIMStore } from "../useIMStore.ts";
 
 /** Opens the conversation at this message, however far back it lies, and says so when it isn't there any more. */
 export async function jumpToMessage(conversationId: string, messageId: number): Promise<void> {

@@ -2,7 +2,7 @@ import { EXTERNAL_CONTACT } from "#protocol/api/im.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { apiService } from "#src/services/api.ts";
 import { createLogger } from "#src/services/log.ts";
-import type { ConversationToCreate } from "./store/state.ts";
+import type { ConversationToCreate } from "../store/state.ts";
 
 const log = createLogger("KivChat");
 

@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import { openOrganization } from "#src/accounts/openOrganization.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
-import { openMessages } from "./openMessages.ts";
+import { openMessages } from "../openMessages.ts";
 
 export type ContactsTab = "colleagues" | "external" | "incoming" | "outgoing";
 
@@ -14,7 +14,7 @@ registerStoreReset("im-contacts", useContactsView);
 export async function openContacts(tab: ContactsTab, organizationId?: string): Promise<void> {
   if (organizationId && !(await openOrganization(organizationId))) return;
   useContactsView.setState({ tab });
-  const { useIMStore } = await import("./useIMStore.ts");
+  const { useIMStore } = await import("../useIMStore.ts");
   useIMStore.getState().setSidebarView("contacts");
   openMessages();
 }

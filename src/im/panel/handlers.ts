@@ -1,5 +1,5 @@
 import { createContext } from "react";
-import type { IMMessage } from "./messages.ts";
+import type { IMMessage } from "../model/messages.ts";
 
 /** What somebody does with a message in the field below the conversation. "rewrite": what it said before it was recalled. */
 export interface ComposerTask {

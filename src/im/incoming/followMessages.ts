@@ -15,7 +15,7 @@ export function followMessages(): void {
     if (userId === connectedUser) return;
     connectedUser = userId;
     if (!userId) return;
-    const { connectMessages } = await loadAgain(() => import("./incoming/connect.ts"));
+    const { connectMessages } = await loadAgain(() => import("./connect.ts"));
     if (userId === connectedUser) await connectMessages();
   };
   onOrganizationChange(() => void follow());

@@ -3,8 +3,8 @@ import { text } from "#src/bridge/values.ts";
 import { serializeSelfFormat } from "#src/opening/resourcePointer.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { driveScopeKey } from "#src/shell/conversationScopes.ts";
-import type { IMMessage } from "./messages.ts";
-import { useIMStore } from "./useIMStore.ts";
+import type { IMMessage } from "../model/messages.ts";
+import { useIMStore } from "../useIMStore.ts";
 
 /**
  * Opens what a message leads to. A conversation with people has no tabs of its own: documents and files open in the Drive
