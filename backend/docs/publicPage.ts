@@ -6,7 +6,7 @@ import { assetsOf } from "./catalog/records.ts";
 import { readContent } from "./content/settle.ts";
 import { addressForLink } from "./htmlBlocks.ts";
 import { findDocument } from "./schema.ts";
-import { STYLE, withFormulas, withoutOthers } from "./textPage.ts";
+import { STYLE, withFormulas, withoutOthers, withWholeWords } from "./textPage.ts";
 
 /** Only the document's own pictures and pages show: whoever reads it tells nobody else. */
 const HEADERS = {
@@ -24,7 +24,7 @@ export async function publicPage(backend: Backend, id: string, link: ShareLink):
   const shown = withoutOthers(readContent(backend, id).json, (blockId) =>
     addressForLink(backend, id, blockId, link),
   );
-  const text = await withFormulas(documentToHtml(shown, { whole: true, assets }));
+  const text = withWholeWords(await withFormulas(documentToHtml(shown, { whole: true, assets })));
   const cover = assets[cover_image]?.url;
   const page = html`<!doctype html>
     <html>

@@ -34,6 +34,14 @@ export async function withFormulas(text: string): Promise<string> {
   );
 }
 
+/** In a table's cells words and amounts stay whole; very long ones may go on in the next line, at these places. */
+export const withWholeWords = (text: string): string =>
+  text.replace(/<(t[hd])[\s>][^]*?<\/\1>/g, (cell) =>
+    cell.replace(/<annotation[^]*?<\/annotation>|>[^<]+/g, (words) =>
+      words.startsWith("<") ? words : words.replace(/(?:&#?\w+;|[^\s&>]){12}(?=[^\s]{2})/g, "$&<wbr>"),
+    ),
+  );
+
 const ENTITIES: Record<string, string> = { lt: "<", gt: ">", quot: '"', "#39": "'", amp: "&" };
 const unescapeHtml = (text: string) =>
   text.replace(/&(lt|gt|quot|#39|amp);/g, (_, name: string) => ENTITIES[name]!);
@@ -65,6 +73,7 @@ code { font: 0.875em/1.6 ui-monospace, "Cascadia Code", Menlo, Consolas, monospa
 :not(pre) > code { padding: 2px 5px; background: var(--back); border-radius: 4px; }
 table { display: block; width: max-content; max-width: 100%; margin: 1em 0; overflow-x: auto; border-collapse: collapse; }
 th, td { min-width: 112px; padding: 4px 12px; border: 1px solid var(--line); text-align: start; vertical-align: top; }
+table:not(:has(tr > :nth-child(6))) :is(th, td) { overflow-wrap: break-word; }
 th { background: var(--back); }
 mark { padding: 0 2px; color: inherit; background: hsl(45 95% 60% / 0.4); border-radius: 2px; }
 .task-list { padding: 0; list-style: none; }

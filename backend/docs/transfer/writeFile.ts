@@ -7,7 +7,7 @@ import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { documentToPlaintext } from "#protocol/docs/plaintext.ts";
 import { documentToHtml } from "#protocol/docs/toHtml.ts";
 import { documentToMarkdown } from "#protocol/docs/toMarkdown.ts";
-import { STYLE, withFormulas, withoutOthers } from "../textPage.ts";
+import { STYLE, withFormulas, withoutOthers, withWholeWords } from "../textPage.ts";
 
 export interface FileToWrite {
   /** Where its pictures lie, by their ids. */
@@ -55,12 +55,8 @@ const headingOf = (title: string): DocumentNode => ({
 /** One file that needs nothing beside it. */
 async function writePage(file: FileToWrite, style: string): Promise<string> {
   const options = { whole: true, assets: await asData(file) };
-  const text = await withFormulas(
-    documentToHtml(
-      withoutOthers(file.document, () => undefined),
-      options,
-    ),
-  );
+  const shown = withoutOthers(file.document, () => undefined);
+  const text = withWholeWords(await withFormulas(documentToHtml(shown, options)));
   const title = escapeHtml(file.title);
   return `<!doctype html>
 <html>
@@ -91,7 +87,8 @@ p { orphans: 2; widows: 2; }
 pre { white-space: pre-wrap; overflow-x: visible; }
 table { display: table; width: 100%; }
 th, td { min-width: 5.5em; }
-table:has(tr > :nth-child(8)) :is(th, td) { min-width: 0; padding: 4px 6px; font-size: 0.85em; }
+table:has(tr > :nth-child(6)) :is(th, td) { min-width: 0; padding: 4px 6px; font-size: 0.8em; }
+table:not(:has(tr > :nth-child(8))) :is(th, td) { overflow-wrap: break-word; }
 thead { display: table-header-group; }
 `;
 
