@@ -9,6 +9,8 @@ export interface RunErrorText {
   help: TextKey;
   /** Asking the agent to go on may help. */
   canRetry: boolean;
+  /** Nothing is done once more: the agent takes up its answer where it ended. */
+  isUnfinished?: boolean;
   /** Nothing failed by itself. */
   isOnlyInterrupted?: boolean;
   /** What helps is done in the settings of the model services. */
@@ -57,6 +59,7 @@ const TEXTS: Record<Exclude<RunErrorClass, "ABORT">, RunErrorText> = {
     title: "chat:runError.tooLong",
     help: "chat:runError.tooLongHelp",
     canRetry: true,
+    isUnfinished: true,
   },
   LLM_DOCUMENT_LIMIT: {
     title: "chat:runError.documents",
@@ -70,6 +73,7 @@ const INTERRUPTED: RunErrorText = {
   title: "chat:runError.interrupted",
   help: "chat:runError.interruptedHelp",
   canRetry: true,
+  isUnfinished: true,
   isOnlyInterrupted: true,
 };
 

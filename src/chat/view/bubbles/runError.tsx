@@ -78,7 +78,7 @@ export function RunError({ message, sessionId }: RunErrorProps) {
           )}
           {error.canRetry && (
             <Button size="small" loading={isSending} onClick={() => void goOn()}>
-              {t("runError.retry", "重试")}
+              {error.isUnfinished ? t("card.todoContinue", "继续任务") : t("runError.retry", "重试")}
             </Button>
           )}
         </>
