@@ -1,10 +1,11 @@
-import { contentOfMessage, returnToComposer } from "#src/chat/runtime/composerState.ts";
+import { contentOfMessage, takeIntoComposer } from "#src/chat/runtime/composerState.ts";
 import { getSessionController } from "#src/chat/runtime/sessionController.ts";
 import type { HostPendingSend } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { singleFlight } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
+import { focusComposer } from "./focusComposer.ts";
 
 /** What people do with messages that wait behind a running turn. The engine tells every window what comes of it. */
 
@@ -36,8 +37,9 @@ export async function removeQueued({ sessionId, runId }: HostPendingSend): Promi
   }
 }
 
-/** Back into the composer. */
+/** Back into the composer, where the person goes on writing. */
 export async function editQueued(send: HostPendingSend): Promise<void> {
-  if (await removeQueued(send))
-    returnToComposer(conversationScopeKey(send.sessionId), contentOfMessage(send.userMessage));
+  if (!(await removeQueued(send))) return;
+  takeIntoComposer(conversationScopeKey(send.sessionId), contentOfMessage(send.userMessage));
+  focusComposer(send.sessionId);
 }

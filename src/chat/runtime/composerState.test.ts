@@ -14,6 +14,7 @@ import {
   restoreReturned,
   returnToComposer,
   settleArrived,
+  takeIntoComposer,
   useComposerStore,
 } from "./composerState.ts";
 import type { ChatAttachment } from "./types.ts";
@@ -190,6 +191,12 @@ test("a message that is taken back costs nothing of what stands in the composer"
   write("Other words");
   returnToComposer(SCOPE, back);
   expect(composerContent(SCOPE)).toMatchObject({ text: "Other words", returned: [back] });
+  const queued = { ...back, text: "Queued, too" };
+  takeIntoComposer(SCOPE, queued);
+  expect(composerContent(SCOPE)).toMatchObject({
+    ...queued,
+    returned: [{ text: "Other words" }, { text: "Queued" }],
+  });
 });
 
 test("words in a conversation whose workspace has gone are in the new task of the next one", async () => {

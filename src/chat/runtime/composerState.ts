@@ -20,6 +20,7 @@ import {
   withoutRewrite,
   withReturned,
   withRewrite,
+  withTaken,
   withWithdrawn,
 } from "./composer/content.ts";
 import type { ChatAttachment } from "./types.ts";
@@ -119,6 +120,10 @@ export function changeAttachment(id: string, change: Partial<ChatAttachment>): v
 /** A message comes back to be written anew. What stands in the composer stays. */
 export const returnToComposer = (scopeKey: string, message: MessageContent): void =>
   changeComposer(scopeKey, (content) => withReturned(content, message));
+
+/** A message that the person takes back to go on with it. */
+export const takeIntoComposer = (scopeKey: string, message: MessageContent): void =>
+  changeComposer(scopeKey, (content) => withTaken(content, message));
 
 /** What a rewind had brought back goes with it when that is undone. */
 export const withdrawFromComposer = (scopeKey: string, message: MessageContent): void =>

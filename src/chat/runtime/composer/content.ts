@@ -92,6 +92,12 @@ export function withReturned(content: ComposerContent, message: MessageContent):
     : { ...content, returned: [...content.returned, message] };
 }
 
+/** Somebody wants to go on with a message now: what stood here waits beside it. */
+export function withTaken(content: ComposerContent, message: MessageContent): ComposerContent {
+  const next = withReturned(content, message);
+  return next.returned.length > content.returned.length ? withRestored(next) : next;
+}
+
 /** It isn't wanted back after all. What somebody has changed of it, or written since, stays. */
 export const withWithdrawn = (content: ComposerContent, message: MessageContent): ComposerContent => ({
   ...content,
