@@ -196,9 +196,14 @@ it("close to whoever leaves or is put out, at that moment, and the longest membe
   const out = (person: TestPerson, who: TestPerson) =>
     talk.as(person, "DELETE", IM.REMOVE_MEMBER(id, who.id)).then(({ status }) => status);
   expect([await out(ben, eve), await out(ben, ann)]).toEqual([403, 403]);
+  const bell = async () =>
+    (await talk.need<NotificationList>(eve, "GET", NOTIFICATIONS.LIST)).notifications.map(({ type }) => type);
+  await talk.say(ann, id, "our secret", { metadata: { mentioned_user_ids: [eve.id] } });
+  await expect.poll(bell).toContain("im_mention");
   const { heard, stop } = listen(eve);
   expect(await out(ann, eve)).toBe(200);
   stop();
+  expect(await bell()).not.toContain("im_mention");
   expect(heard.at(-1)).toMatchObject({
     type: "im.member.left",
     payload: { conversation_id: id, user_id: eve.id, member_count: 2 },

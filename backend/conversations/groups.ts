@@ -197,7 +197,7 @@ export function removeFromGroup(backend: Backend, seat: Seat, memberId: string) 
   db.transaction(() => {
     const me = { userId, organizationId: seat.member.organization_id };
     const names = namesOf(backend, no, [memberId]);
-    const left = takeOut(db, no, memberId);
+    const left = takeOut(backend, no, memberId);
     if (settleAfterLeaving(backend, no)) {
       addNote(backend, no, isSelf ? noteOf(backend, "left", me) : noteOf(backend, "removed", me, names));
       tellMembership(backend, no, "im.member.left", left, gone.is_agent ? [] : [memberId]);
@@ -217,7 +217,7 @@ export function leaveOrganization(backend: Backend, { userId, organizationId }: 
   const left = new Map<number, string[]>();
   for (const { no, type } of seats) {
     if (type !== CONVERSATION_TYPE.GROUP) continue;
-    const gone = takeOut(db, no, userId);
+    const gone = takeOut(backend, no, userId);
     if (settleAfterLeaving(backend, no)) left.set(no, gone);
   }
   db.afterCommit(() =>

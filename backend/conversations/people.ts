@@ -7,6 +7,7 @@ import { ownsWorkspace } from "../workspaces/rights.ts";
 import { conversationFailure } from "./failures.ts";
 import type { ConversationRow, MemberRow } from "./schema.ts";
 import { roleOf } from "./seats.ts";
+import { forgetMention } from "./unread.ts";
 
 /** Somebody, and the organisation under which they have the conversation. */
 export interface Person {
@@ -92,13 +93,17 @@ export function requireOwnWorkspace(
   if (!isThere || !ownsWorkspace(backend, userId, workspaceId)) throw failure("NOT_FOUND");
 }
 
-/** With the agents that they brought; answers who left, they themselves first. */
-export const takeOut = (db: Backend["db"], no: number, memberId: string): string[] =>
-  db.all<{ member_id: string }>`DELETE FROM conversation_members
+/** With the agents that they brought, and what called them there; answers who left, they themselves first. */
+export function takeOut(backend: Backend, no: number, memberId: string): string[] {
+  const { db } = backend;
+  const gone = db.all<{ member_id: string }>`DELETE FROM conversation_members
     WHERE no = ${no} AND (member_id = ${memberId} OR brought_by = ${memberId})
-    RETURNING member_id`
+    RETURNING member_id`;
+  forgetMention(backend, findConversation(db, no)!, memberId);
+  return gone
     .map(({ member_id }) => member_id)
     .toSorted((one, other) => Number(other === memberId) - Number(one === memberId));
+}
 
 /** The longest member follows the maker. Without people a group ends, which answers false. */
 export function settleAfterLeaving({ db }: Backend, no: number): boolean {

@@ -43,7 +43,7 @@ export function keepWithProject(backend: Backend, projectId: string, userIds: re
     if (newcomers.length + gone.length === 0) return;
     const people = newcomers.map((userId) => ({ userId, organizationId: project.organization_id }));
     insertPeople(backend, no, people, { seesAll: true });
-    const left = gone.map((userId) => takeOut(db, no, userId));
+    const left = gone.map((userId) => takeOut(backend, no, userId));
     countMembers(db, no);
     tellNew(backend, no, newcomers);
     if (newcomers.length > 0) tellMembership(backend, no, "im.member.joined", newcomers);

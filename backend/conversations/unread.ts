@@ -167,6 +167,10 @@ export function settleMention(
   if (mention_seq > read_seq && mention_seq <= readSeq) withdraw(backend, member_id, mentionKey(id));
 }
 
+/** Whoever is no longer in a conversation reads nothing of it. */
+export const forgetMention = (backend: Teller, { id }: Pick<ConversationRow, "id">, userId: string): void =>
+  withdraw(backend, userId, mentionKey(id));
+
 /** What was recalled stands in nobody's bell either. */
 export function withdrawMention(backend: Teller, { no, id }: ConversationRow, seq: number) {
   const called = backend.db.all<{ member_id: string }>`SELECT member_id FROM conversation_members
