@@ -6,7 +6,7 @@ import { fieldsOf } from "../fields.ts";
 import { lastDeletion } from "../records/history.ts";
 import type { ChangedRecord, NewRecord } from "../records/writeRecords.ts";
 import type { TableRow } from "../schema.ts";
-import { recordsIn } from "./fill.ts";
+import { recordsIn, standingOf } from "./fill.ts";
 
 export interface LiveEdits {
   create: NewRecord[];
@@ -18,12 +18,14 @@ export interface LiveEdits {
   late: string[];
 }
 
+/** By record: the keys that have changed in it, or undefined when it was put there as a whole, or taken out. */
+type TouchedRecords = ReadonlyMap<string, ReadonlySet<string> | undefined>;
+
 const RECORD_ID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/;
 
 /** What people have changed in the document. They can have written anything at all into it. */
-export function editsIn(db: Database, table: TableRow, document: Doc, transaction: Transaction): LiveEdits {
+export function editsIn(db: Database, table: TableRow, document: Doc, touched: TouchedRecords): LiveEdits {
   const records = recordsIn(document);
-  const touched = touchedBy(records, transaction);
   const standing = standingOf(db, table, [...touched.keys()]);
   const fieldIds = new Map(fieldsOf(db, table.id).map(({ id }) => [liveKey(id), id]));
   const edits: LiveEdits = { create: [], update: [], remove: [], touched: [...touched.keys()], late: [] };
@@ -63,8 +65,8 @@ export function editsIn(db: Database, table: TableRow, document: Doc, transactio
   }
 }
 
-/** By record: the keys that have changed in it, or undefined when it was put there as a whole, or taken out. */
-function touchedBy(records: SharedMap<unknown>, { changed }: Transaction) {
+export function touchedBy(document: Doc, { changed }: Transaction): TouchedRecords {
+  const records = recordsIn(document);
   const touched = new Map<string, ReadonlySet<string> | undefined>();
   for (const [type, keys] of changed) {
     const own = type._item;
@@ -73,10 +75,4 @@ function touchedBy(records: SharedMap<unknown>, { changed }: Transaction) {
   }
   for (const id of changed.get(records as never) ?? []) if (id !== null) touched.set(id, undefined);
   return touched;
-}
-
-function standingOf(db: Database, { no }: TableRow, ids: readonly string[]): Set<string> {
-  const rows = db.all<{ id: string }>`SELECT record_id AS id FROM record_places
-    WHERE table_no = ${no} AND record_id IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
-  return new Set(rows.map(({ id }) => id));
 }

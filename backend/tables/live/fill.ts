@@ -5,6 +5,7 @@ import type { Database } from "../../core/database.ts";
 import { fieldsOf } from "../fields.ts";
 import { recordsTable } from "../physical.ts";
 import { type PlacedCells, readPlaced } from "../recordRows.ts";
+import { lastDeletion } from "../records/history.ts";
 import type { TableRow } from "../schema.ts";
 
 /** By this the backend knows its own changes of a document. */
@@ -62,6 +63,22 @@ export function catchUp(db: Database, table: TableRow, document: Doc): boolean {
   if (since?.schema_version !== table.schema_version || !isToldSince(db, table, since.version)) return false;
   if (since.version !== table.version) fillIn(db, table, document, changedSince(db, table, since.version));
   return true;
+}
+
+/** Records that the document has, and the table never had. */
+export function strangersIn(db: Database, table: TableRow, document: Doc): string[] {
+  const since = stateIn(document);
+  if (!since || !isToldSince(db, table, since.version)) return [];
+  const ids = [...recordsIn(document).keys()];
+  const standing = standingOf(db, table, ids);
+  return ids.filter((id) => !standing.has(id) && !lastDeletion(db, table.id, id));
+}
+
+/** Those of them that are in the table. */
+export function standingOf(db: Database, { no }: TableRow, ids: readonly string[]): Set<string> {
+  const rows = db.all<{ id: string }>`SELECT record_id AS id FROM record_places
+    WHERE table_no = ${no} AND record_id IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
+  return new Set(rows.map(({ id }) => id));
 }
 
 function fillRecord(records: SharedMap<unknown>, id: string, { position, cells }: PlacedCells) {

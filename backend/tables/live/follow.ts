@@ -13,8 +13,17 @@ import { explained } from "../records/refusals.ts";
 import { writeRecords } from "../records/writeRecords.ts";
 import { placeOf } from "../rights.ts";
 import { findTable, type TableRow } from "../schema.ts";
-import { editsIn } from "./edits.ts";
-import { catchUp, fillAll, fillIn, FROM_TABLE, noteStateIn, type TableState } from "./fill.ts";
+import { editsIn, touchedBy } from "./edits.ts";
+import {
+  catchUp,
+  fillAll,
+  fillIn,
+  FROM_TABLE,
+  noteStateIn,
+  recordsIn,
+  strangersIn,
+  type TableState,
+} from "./fill.ts";
 import { obstacleTo } from "./mode.ts";
 import { liveName, peopleName, tableIn } from "./names.ts";
 
@@ -58,14 +67,19 @@ export function followLiveTables(backend: Backend) {
       document.once("destroy", () => {
         if (open.get(table.id)?.document === document) open.delete(table.id);
       });
-      if (!obstacleTo(db, table) && !catchUp(db, table, document)) renew(table.id, known);
+      // until somebody asks for them by their kind, an edit doesn't say which have come or gone
+      const records = recordsIn(document);
+      if (obstacleTo(db, table) || (catchUp(db, table, document) && records.size === table.record_count))
+        return;
+      takeStrangers(table, document);
+      renew(table.id, known);
     },
 
     edited(name, document, transaction, editor) {
       const table = liveTable(name);
       if (!table || !editor || transaction.origin === FROM_TABLE) return;
       const { userId } = editor;
-      const { touched, late, ...changes } = editsIn(db, table, document, transaction);
+      const { touched, late, ...changes } = editsIn(db, table, document, touchedBy(document, transaction));
       if (touched.length === 0) return;
       const { refused } = writeRecords(backend, table, changes, { who: { userId }, via: "document" });
       db.afterCommit(() => {
@@ -106,6 +120,14 @@ export function followLiveTables(backend: Backend) {
   function liveTable(name: string): TableRow | undefined {
     const asked = tableIn(name);
     return asked?.isLive ? findTable(db, asked.id) : undefined;
+  }
+
+  /** Made in the document when its edits didn't always reach the table: they come into it now. */
+  function takeStrangers(table: TableRow, document: Doc) {
+    const strangers = strangersIn(db, table, document);
+    if (strangers.length === 0) return;
+    const { create } = editsIn(db, table, document, new Map(strangers.map((id) => [id, undefined])));
+    writeRecords(backend, table, { create }, { who: { userId: table.owner_id }, via: "document" });
   }
 
   function noteState(name: string) {

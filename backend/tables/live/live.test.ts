@@ -173,6 +173,30 @@ it("brings what was written while nobody had it open, and while somebody had no 
   expect((await rowsOf(table)).map(({ fields }) => fields[name.id])).toEqual(["offline", "meanwhile"]);
 });
 
+it("takes a new record also as the first thing that somebody does after a start", async () => {
+  const table = await client.createTable(ann);
+  const [name] = (await client.fieldsOf(ann, table)) as [TableField];
+  await client.fill(ann, table, { [name.name]: "A" });
+  const before = open(ann, table);
+  await expectEqual(table, before);
+  void before.provider.disconnect();
+  const shared = backend.collaboration.documents("table");
+  const at = sharedName(organizationId, "table", table.id);
+  const versionInside = () => shared.read(at, (document) => document.getMap(LIVE_META).get("version"));
+  await eventually(() => expect(versionInside()).toBe(1));
+  // one that an earlier version of the backend has overlooked
+  const overlooked = new SharedMap([[liveKey(name.id), "B"]]);
+  await shared.change(at, (document) => document.getMap(LIVE_RECORDS).set(newId(), overlooked));
+  await backend.crash();
+
+  const window = open(ann, table);
+  await window.synced();
+  await expectEqual(table, window);
+  window.add(newId(), { [liveKey(name.id)]: "C" });
+  await expectEqual(table, window);
+  expect((await rowsOf(table)).map(({ fields }) => fields[name.id])).toEqual(["A", "B", "C"]);
+});
+
 it("tells the window that wrote them which cells it didn't take, and nobody else", async () => {
   const table = await client.createTable(ann);
   const [name] = (await client.fieldsOf(ann, table)) as [TableField];
