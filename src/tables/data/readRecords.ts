@@ -1,7 +1,8 @@
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { TableRecord } from "#protocol/tables/model.ts";
+import { ApiError } from "#src/services/api.ts";
 import { insideOf } from "./session/inside.ts";
-import type { TableSurface } from "./types.ts";
+import type { TableSession, TableSurface } from "./types.ts";
 import { queryOf, viewOf } from "./viewQuery.ts";
 
 /**
@@ -26,4 +27,25 @@ export async function readRecords(surface: TableSurface, from: number, to: numbe
     }
   }
   return ids.flatMap((id) => session.records.get(id) ?? read.get(id) ?? []);
+}
+
+/** Has the record here while `work` goes on, also when nobody shows it. Undefined when it has gone. */
+export async function withRecord<Result>(
+  session: TableSession,
+  recordId: string,
+  work: (record: TableRecord) => Promise<Result>,
+): Promise<Result | undefined> {
+  const { records, server } = insideOf(session);
+  const hold = records.hold();
+  hold.add([recordId]);
+  try {
+    if (!records.get(recordId)) records.take([await server.record(recordId)]);
+    const record = records.get(recordId);
+    return record && (await work(record));
+  } catch (error) {
+    if (error instanceof ApiError && error.status === 404) return undefined;
+    throw error;
+  } finally {
+    hold.end();
+  }
 }

@@ -1,7 +1,6 @@
 import { Download, Plus, RotateCw, X } from "lucide-react";
 import { type DragEvent, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { newId } from "#protocol/ids.ts";
 import type { AttachmentReference, CellValue, TableField } from "#protocol/tables/model.ts";
 import { FileIcon } from "#src/files/fileIcon.tsx";
 import { tryOpenPreviewableDirectUrl } from "#src/files/openPreview.ts";
@@ -19,8 +18,9 @@ import { downloadAttachmentsBatch } from "./downloadAttachmentsBatch.ts";
 import { type AttachmentUploadItem, uploadKey, useTableAttachmentUploadStore } from "./uploads.ts";
 
 interface AttachmentFieldProps {
+  recordId: string;
   /** Of a record that stands, files go into its cell at once; for a new one they wait in its form. */
-  recordId?: string | undefined;
+  isNew?: boolean;
   field: TableField;
   value: unknown;
   disabled: boolean;
@@ -28,25 +28,27 @@ interface AttachmentFieldProps {
 }
 
 /** The files of a cell: to open, to add, to put in order, to take out. */
-export function AttachmentField({ recordId, field, value, disabled, onChange }: AttachmentFieldProps) {
+export function AttachmentField(props: AttachmentFieldProps) {
+  const { recordId, isNew = false, field, value, disabled, onChange } = props;
   const { t } = useTranslation("attachments");
   const { session } = useTableSurface();
   const input = useRef<HTMLInputElement>(null);
   const [isOver, setIsOver] = useState(false);
-  const [draftId] = useState(newId);
   const files = listOf(value as CellValue) as readonly AttachmentReference[];
   const place = { tableId: session.tableId, fieldId: field.id };
-  const key = uploadKey({ ...place, recordId: recordId ?? draftId });
+  const key = uploadKey({ ...place, recordId });
   const uploads = useTableAttachmentUploadStore((state) => state.uploads).filter((one) => one.key === key);
 
-  /** For uploads that end later than the last drawing. */
-  const inForm = useRef(files);
+  /** For uploads that end later than the last drawing; null once the form is closed. */
+  const inForm = useRef<readonly AttachmentReference[] | null>(files);
   useEffect(() => {
     inForm.current = files;
+    return () => void (inForm.current = null);
   });
   /** From what is there at that moment: others add files, too. */
   const change = (next: (now: readonly AttachmentReference[]) => AttachmentReference[]) => {
-    if (!recordId) {
+    // while the file was on its way, the record may have been made
+    if (isNew && inForm.current && !session.records.get(recordId)) {
       const after = (inForm.current = next(inForm.current));
       return onChange(after.length > 0 ? after : null);
     }
@@ -54,7 +56,7 @@ export function AttachmentField({ recordId, field, value, disabled, onChange }: 
   };
   const target = {
     ...place,
-    recordId: recordId ?? draftId,
+    recordId,
     onAdded: (added: AttachmentReference) => change((now) => withFile(now, added)),
   };
   const drop = (event: DragEvent) => {

@@ -6,7 +6,8 @@ import i18n from "#src/services/i18n.ts";
 import { editCells } from "#src/tables/data/changes.ts";
 import { listOf } from "#src/tables/data/listValues.ts";
 import { tellChange } from "#src/tables/data/notices.ts";
-import type { TableSession } from "#src/tables/data/types.ts";
+import { withRecord } from "#src/tables/data/readRecords.ts";
+import type { ChangeAnswer, TableSession } from "#src/tables/data/types.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { AttachmentApiService as api } from "./attachmentApi.ts";
 import { useTableAttachmentUploadStore } from "./uploads.ts";
@@ -19,10 +20,15 @@ export function changeFiles(
   { recordId, fieldId }: { recordId: string; fieldId: string },
   next: (now: Files) => AttachmentReference[],
 ): void {
-  const base = session.records.get(recordId)?.fields[fieldId] ?? null;
-  const after = next(listOf(base) as Files);
-  tellChange(editCells(session, [{ recordId, fieldId, value: after.length > 0 ? after : null, base }]));
+  const change = withRecord(session, recordId, ({ fields }) => {
+    const base = fields[fieldId] ?? null;
+    const after = next(listOf(base) as Files);
+    return editCells(session, [{ recordId, fieldId, value: after.length > 0 ? after : null, base }]);
+  });
+  tellChange(change.then((answer) => answer ?? NOTHING));
 }
+
+const NOTHING: ChangeAnswer = { records: [], refused: [], conflicts: [] };
 
 export const withFile = (now: Files, added: AttachmentReference): AttachmentReference[] => [
   ...now.filter(({ reference_id }) => reference_id !== added.reference_id),

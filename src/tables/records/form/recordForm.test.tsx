@@ -83,3 +83,29 @@ test("a new record keeps what was emptied, or the default would come back", asyn
     { fieldId: "share", value: null, base: null },
   ]);
 });
+
+test("whatever is typed while a file is on its way, or while it is saved, stays", async () => {
+  const answer = Promise.withResolvers<void>();
+  const submit = vi
+    .fn<RecordFormOptions["submit"]>()
+    .mockReturnValueOnce(answer.promise)
+    .mockResolvedValue(0);
+  const { form, save, type } = open({ submit });
+  const { change } = form();
+  type("title", "Ships");
+  act(() => change("share", "70"));
+  const saving = act(() => form().save());
+  type("title", "Ships and sails");
+  answer.resolve();
+  expect(await saving).toBe(false);
+  expect([form().isChanged, form().valueOf("title"), await save()]).toEqual([true, "Ships and sails", true]);
+  expect(submit.mock.calls).toEqual([
+    [
+      [
+        { fieldId: "title", value: "Ships", base: "Boats" },
+        { fieldId: "share", value: 0.7, base: 0.5 },
+      ],
+    ],
+    [[{ fieldId: "title", value: "Ships and sails", base: "Ships" }]],
+  ]);
+});

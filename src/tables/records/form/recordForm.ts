@@ -51,7 +51,13 @@ export function useRecordForm({ fields, stored, initial, submit }: RecordFormOpt
     new Map(
       Object.entries(initial ?? {}).map(([id, value]): [string, Entered] => [id, { value, base: null }]),
     );
-  const [entered, setEntered] = useState<ReadonlyMap<string, Entered>>(start);
+  const [entered, show] = useState<ReadonlyMap<string, Entered>>(start);
+  /** Also for whoever has begun before the last drawing, such as a file on its way. */
+  const latest = useRef(entered);
+  const setEntered = (next: ReadonlyMap<string, Entered>) => {
+    latest.current = next;
+    show(next);
+  };
   const [isTouched, setIsTouched] = useState(false);
   const [errors, setErrors] = useState(NONE);
   const [refused, setRefused] = useState(NONE);
@@ -59,18 +65,19 @@ export function useRecordForm({ fields, stored, initial, submit }: RecordFormOpt
   const running = useRef<Promise<boolean>>(null);
 
   const change = (fieldId: string, value: unknown) => {
-    const base = entered.get(fieldId)?.base ?? stored[fieldId] ?? null;
-    const next = new Map(entered);
+    const next = new Map(latest.current);
+    const base = next.get(fieldId)?.base ?? stored[fieldId] ?? null;
     // a new record keeps also what was emptied: else the field's default would come back
     if (!initial && isSame(value, stored[fieldId])) next.delete(fieldId);
     else next.set(fieldId, { value, base });
     setEntered(next);
     setIsTouched(initial ? true : next.size > 0);
-    if (errors[fieldId]) setErrors(({ [fieldId]: _mended, ...rest }) => rest);
+    setErrors((now) => (now[fieldId] ? without(fieldId, now) : now));
   };
 
   const send = async (): Promise<boolean> => {
-    const { cells, errors: found } = validateRecordValues(fields, entered);
+    const sent = latest.current;
+    const { cells, errors: found } = validateRecordValues(fields, sent);
     setErrors(found);
     if (Object.keys(found).length > 0) return false;
     const changed = initial ? cells : cells.filter(({ value, base }) => !isSame(value, base));
@@ -78,9 +85,16 @@ export function useRecordForm({ fields, stored, initial, submit }: RecordFormOpt
     try {
       if (initial || changed.length > 0) await submit(changed);
       setRefused(NONE);
-      setEntered(new Map());
-      setIsTouched(false);
-      return true;
+      // the person may have gone on typing
+      const later = [...latest.current].filter(([id, one]) => !initial && one !== sent.get(id));
+      const saved = new Map(changed.map(({ fieldId, value }): [string, Entered["base"]] => [fieldId, value]));
+      setEntered(
+        new Map(
+          later.map(([id, { value, base }]) => [id, { value, base: saved.has(id) ? saved.get(id)! : base }]),
+        ),
+      );
+      setIsTouched(later.length > 0);
+      return later.length === 0;
     } catch (error) {
       const message = error instanceof Error ? error.message : String(error);
       setRefused(Object.fromEntries(changed.map(({ fieldId }) => [fieldId, message])));
@@ -126,6 +140,8 @@ function validateRecordValues(
   }
   return { cells, errors };
 }
+
+const without = (fieldId: string, { [fieldId]: _mended, ...rest }: Errors): Errors => rest;
 
 const isSame = (one: unknown, other: unknown) =>
   JSON.stringify(one ?? null) === JSON.stringify(other ?? null);

@@ -146,7 +146,7 @@ export function NewRecordDialog({ fields: given, place, onCreated, onClose }: Ne
       }
     >
       {isReady ? (
-        <NewRecord {...{ fields, given, create, onClose }} leavingRef={leaving} />
+        <NewRecord {...{ id, fields, given, create, onClose }} leavingRef={leaving} />
       ) : (
         <TableNotThere />
       )}
@@ -155,12 +155,13 @@ export function NewRecordDialog({ fields: given, place, onCreated, onClose }: Ne
 }
 
 interface NewRecordProps extends FormProps {
+  id: string;
   fields: readonly TableField[];
   given: NewRecordOptions["fields"];
   create: (cells: readonly EnteredCell[]) => Promise<void>;
 }
 
-function NewRecord({ fields, given = {}, create, leavingRef, onClose }: NewRecordProps) {
+function NewRecord({ id, fields, given = {}, create, leavingRef, onClose }: NewRecordProps) {
   const { t } = useTranslation("record");
   const [initial] = useState(() => applyFieldDefaultValues(given, fields, accounts().userId() ?? undefined));
   const form = useRecordForm({ fields, stored: {}, initial, submit: create });
@@ -173,7 +174,8 @@ function NewRecord({ fields, given = {}, create, leavingRef, onClose }: NewRecor
       mayEdit={mayCreate}
       notice={isTrashed ? <TrashedNotice /> : !mayCreate && t("table:pane.viewOnly", "仅可查看")}
       saveLabel={t("form.create", "创建")}
-      isAlwaysSavable
+      recordId={id}
+      isNew
       onClose={onClose}
     />
   );
@@ -253,17 +255,17 @@ function TableNotThere() {
 
 interface FormBodyProps {
   form: RecordForm;
-  recordId?: string;
+  recordId: string;
+  /** It can be saved also when nothing was typed. */
+  isNew?: boolean;
   mayEdit: boolean;
   notice?: ReactNode;
   saveLabel: string;
-  /** Also when nothing was typed. */
-  isAlwaysSavable?: boolean;
   onClose: () => void;
 }
 
 function FormBody(props: FormBodyProps) {
-  const { form, recordId, mayEdit, notice, saveLabel, isAlwaysSavable = false, onClose } = props;
+  const { form, recordId, mayEdit, notice, saveLabel, isNew = false, onClose } = props;
   const { t } = useTranslation("record");
   const box = useRef<HTMLFormElement>(null);
   const submit = async () => {
@@ -293,8 +295,8 @@ function FormBody(props: FormBodyProps) {
           {notice}
         </p>
       )}
-      <RecordFields form={form} recordId={recordId} disabled={!mayEdit} onRetry={() => void submit()} />
-      {mayEdit && (form.isChanged || isAlwaysSavable) && (
+      <RecordFields {...{ form, recordId, isNew }} disabled={!mayEdit} onRetry={() => void submit()} />
+      {mayEdit && (form.isChanged || isNew) && (
         <footer className="flex shrink-0 justify-end gap-2 px-5 py-3">
           <Button
             onClick={() => {

@@ -19,14 +19,15 @@ import { useRecordWords } from "#src/tables/data/useRecordWords.ts";
 
 interface RecordFieldsProps {
   form: RecordForm;
-  /** Nothing for a new record. */
-  recordId?: string | undefined;
+  /** A new one will have it. */
+  recordId: string;
+  isNew: boolean;
   disabled: boolean;
   onRetry: () => void;
 }
 
 /** The title and all other fields, in the order of the view; those that it hides come last. */
-export function RecordFields({ form, recordId, disabled, onRetry }: RecordFieldsProps) {
+export function RecordFields({ form, recordId, isNew, disabled, onRetry }: RecordFieldsProps) {
   const { t } = useTranslation("record");
   const all = useTable((state) => state.fields);
   const view = useShownView();
@@ -64,7 +65,7 @@ export function RecordFields({ form, recordId, disabled, onRetry }: RecordFields
         {fields.map(
           (field) =>
             !(isTyped && field === title) && (
-              <RecordField key={field.id} {...{ form, field, recordId, disabled, onRetry }} />
+              <RecordField key={field.id} {...{ form, field, recordId, isNew, disabled, onRetry }} />
             ),
         )}
       </div>
@@ -79,7 +80,7 @@ interface RecordFieldProps extends RecordFieldsProps {
   field: TableField;
 }
 
-function RecordField({ form, field, recordId, disabled, onRetry }: RecordFieldProps) {
+function RecordField({ form, field, recordId, isNew, disabled, onRetry }: RecordFieldProps) {
   const { t } = useTranslation("record");
   const { session } = useTableSurface();
   const mayAddChoices = useTable(({ rights }) => rights.fields);
@@ -127,7 +128,8 @@ function RecordField({ form, field, recordId, disabled, onRetry }: RecordFieldPr
           <FieldGroup>
             <LinkField
               tableId={session.tableId}
-              {...{ recordId, field, value, words }}
+              {...{ field, value, words }}
+              recordId={isNew ? undefined : recordId}
               disabled={isFixed}
               onChange={change}
             />
@@ -135,7 +137,7 @@ function RecordField({ form, field, recordId, disabled, onRetry }: RecordFieldPr
         )}
         renderAttachment={() => (
           <FieldGroup>
-            <AttachmentField {...{ recordId, field, value }} disabled={isFixed} onChange={change} />
+            <AttachmentField {...{ recordId, isNew, field, value }} disabled={isFixed} onChange={change} />
           </FieldGroup>
         )}
       />
