@@ -73,3 +73,20 @@ export function choicesNamed(
     color: free[index] ?? CHOICE_PALETTE[(known.length + index) % CHOICE_PALETTE.length]!,
   }));
 }
+
+/** Each with a colour: its own, else the one that it had `before`, else one that no other has. */
+export function withColors(
+  choices: readonly FieldChoice[],
+  before: readonly FieldChoice[] = [],
+): FieldChoice[] {
+  const kept = choices.map(({ color, ...choice }) => ({
+    ...choice,
+    color: color ?? before.find(({ value }) => value === (choice.was ?? choice.value))?.color,
+  }));
+  const known = kept.filter(({ color }) => color);
+  const fresh = choicesNamed(
+    kept.flatMap(({ label, color }) => (color ? [] : [label])),
+    known,
+  );
+  return kept.map((choice) => ({ ...choice, color: choice.color ?? fresh.shift()!.color! }));
+}

@@ -1,5 +1,7 @@
 import type { CreateFieldRequest, FieldReferences, UpdateFieldRequest } from "#protocol/api/table.ts";
+import { withColors } from "#protocol/tables/choiceColors.ts";
 import { isPrimaryFieldAllowedType, normalizeFieldType } from "#protocol/tables/fieldTypes.ts";
+import type { FieldOptions } from "#protocol/tables/model.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
 import { tableFailure } from "../failures.ts";
@@ -29,7 +31,8 @@ export function createFields(
   const { who, table } = admitted;
   const created: string[] = [];
   changeSchema(backend, who, table, "created", () => {
-    const fields = requests.flatMap(({ insert_position = "after", reference_field_id, ...field }) => {
+    const fields = requests.flatMap(({ insert_position = "after", reference_field_id, ...request }) => {
+      const field = request.options ? { ...request, options: colored(request.options) } : request;
       const standing =
         field.id && db.get<{ table_id: string }>`SELECT table_id FROM table_fields WHERE id = ${field.id}`;
       if (standing) {
@@ -55,6 +58,10 @@ export function createFields(
 
 export type FieldChanges = Pick<UpdateFieldRequest, "name" | "is_primary" | "expected_schema_version"> &
   FieldSettingsInput;
+
+/** Agents and other programs name choices without thinking of colours, and people tell them apart by these. */
+const colored = (options: FieldOptions, before?: FieldOptions): FieldOptions =>
+  options.choices ? { ...options, choices: withColors(options.choices, before?.choices) } : options;
 
 /** Resolves when also the cells of renamed choices have their new values. */
 export async function updateField(
@@ -83,7 +90,9 @@ export async function updateField(
     db.run`UPDATE table_fields SET name = ${name} WHERE id = ${field.id}`;
     setSettings(backend, field.id, {
       ...settings,
-      ...(options && { options: { ...options, ...linkIdentity(field.options) } }),
+      ...(options && {
+        options: { ...colored(options, field.options), ...linkIdentity(field.options) },
+      }),
     });
     return [field.id];
   });

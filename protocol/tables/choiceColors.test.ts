@@ -1,0 +1,18 @@
+import { expect, test } from "vitest";
+import { CHOICE_PALETTE, withColors } from "./choiceColors.ts";
+
+test("choices without a colour keep the one they had, and else get one that no other has", () => {
+  const [first, second, third] = CHOICE_PALETTE;
+  const named = (...names: string[]) => names.map((name) => ({ value: name, label: name }));
+  expect(withColors(named("Open", "Busy")).map(({ color }) => color)).toEqual([first, second]);
+
+  const before = [{ value: "Open", label: "Open", color: second! }, ...named("Busy")];
+  const renamed = { value: "New", label: "New", was: "Open" };
+  const choices = [{ ...named("Done")[0]!, color: "red" }, renamed, ...named("Busy", "Late")];
+  expect(withColors(choices, before)).toEqual([
+    { value: "Done", label: "Done", color: "red" },
+    { ...renamed, color: second },
+    { value: "Busy", label: "Busy", color: first },
+    { value: "Late", label: "Late", color: third },
+  ]);
+});
