@@ -214,3 +214,27 @@ test("files go along, and a message that waits can be taken back", async ({ demo
   await expect(composer(page)).toHaveValue("And by month");
   await expect(page.getByText("排队中")).toHaveCount(0);
 });
+
+test("a message keeps which one it answers over a reload, and leads there", async ({ demo, page }) => {
+  demo.models.play(({ messages }) => [
+    { text: `Answer ${messages.filter(({ role }) => role === "user").length}\n\n${"More. ".repeat(1_000)}` },
+  ]);
+  await open(page, demo);
+  const first = page.getByText("Answer 1", { exact: true });
+  for (const number of [1, 2]) {
+    await composer(page).fill(`Question ${number}`);
+    await composer(page).press("Enter");
+    await expect(page.getByText(`Answer ${number}`, { exact: true })).toBeAttached();
+    await expect(page.getByRole("button", { name: "重新生成" }).last()).toBeVisible();
+  }
+  await first.scrollIntoViewIfNeeded();
+  await page.getByRole("article").filter({ has: first }).getByRole("button", { name: "引用回复" }).click();
+  await page.reload();
+  await expect(page.getByRole("button", { name: /^AI ?Answer 1/ })).toBeVisible();
+  await composer(page).fill("Is that so?");
+  await composer(page).press("Enter");
+  await expect(page.getByText("Answer 3", { exact: true })).toBeAttached();
+  await expect(first).not.toBeInViewport();
+  await page.getByRole("button", { name: /^AI ?Answer 1/ }).click();
+  await expect(first).toBeInViewport();
+});

@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { scrollToMessage } from "#src/chat/sessions/messageNavigation.ts";
 import { cx } from "#src/ui/className.ts";
 
 export interface ReplyQuotePreviewProps {
@@ -13,7 +14,7 @@ export interface ReplyQuotePreviewProps {
   className?: string;
 }
 
-/** A line of the message that another one answers. */
+/** A line of the message that another one answers. A press leads there. */
 export function ReplyQuotePreview({
   sessionId,
   messageId,
@@ -25,6 +26,16 @@ export function ReplyQuotePreview({
   const role = useChatStore((state) =>
     messageId ? state.messagesBySessionId[sessionId]?.find(({ id }) => id === messageId)?.role : undefined,
   );
+  const words = (
+    <>
+      {role && (
+        <span className="shrink-0 font-semibold">
+          {role === "assistant" ? t("reply.roleAssistant", "AI") : t("reply.roleUser", "用户")}
+        </span>
+      )}
+      <span className="min-w-0 flex-1 truncate">{preview}</span>
+    </>
+  );
   return (
     <div
       className={cx(
@@ -32,13 +43,20 @@ export function ReplyQuotePreview({
         className,
       )}
     >
-      {role && (
-        <span className="shrink-0 font-semibold">
-          {role === "assistant" ? t("reply.roleAssistant", "AI") : t("reply.roleUser", "用户")}
-        </span>
+      {sessionId && messageId ? (
+        <button
+          type="button"
+          onClick={() => void scrollToMessage(sessionId, messageId)}
+          className={cx(WORDS, "text-left hover:text-foreground")}
+        >
+          {words}
+        </button>
+      ) : (
+        <span className={WORDS}>{words}</span>
       )}
-      <span className="min-w-0 flex-1 truncate">{preview}</span>
       {children}
     </div>
   );
 }
+
+const WORDS = "flex min-w-0 flex-1 items-center gap-1.5";
