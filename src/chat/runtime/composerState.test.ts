@@ -199,6 +199,16 @@ test("a message that is taken back costs nothing of what stands in the composer"
   });
 });
 
+test("two messages that change places, also after a restart, take nothing of each other", () => {
+  const replyTo = { messageId: "m", preview: "Shall I?" };
+  changeComposer(SCOPE, { text: "Yes", replyTo });
+  returnToComposer(SCOPE, { text: "Queued", attachments: [], contextRefs: [] });
+  openAgain();
+  restoreReturned(SCOPE);
+  expect(composerContent(SCOPE)).toMatchObject({ text: "Queued", returned: [{ text: "Yes", replyTo }] });
+  expect(composerContent(SCOPE).replyTo).toBeUndefined();
+});
+
 test("words in a conversation whose workspace has gone are in the new task of the next one", async () => {
   const [gone, next] = ["gone", "next"].map(
     (id) => ({ id, name: id, type: "workspace", organization_id: "o" }) as SpaceRecord,

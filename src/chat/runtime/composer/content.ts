@@ -88,7 +88,7 @@ export function withAttemptReturned(content: ComposerContent): ComposerContent {
 export function withReturned(content: ComposerContent, message: MessageContent): ComposerContent {
   if (isBlank(message) || isSame(content, message)) return content;
   return isBlank(content)
-    ? { ...content, ...message }
+    ? { ...content, ...whole(message) }
     : { ...content, returned: [...content.returned, message] };
 }
 
@@ -114,7 +114,7 @@ export function withRewrite(
   const before = messageIn(content);
   const returned =
     isBlank(before) || isSame(before, message) ? content.returned : [...content.returned, before];
-  return { ...content, ...message, rewrites: messageId, returned };
+  return { ...content, ...whole(message), rewrites: messageId, returned };
 }
 
 /** The old message stays as it was sent. What was written in its place stays, too, and what stood here comes again. */
@@ -130,7 +130,12 @@ export function withRestored(content: ComposerContent): ComposerContent {
   if (!message) return content;
   const others = content.returned.slice(0, -1);
   const before = messageIn(content);
-  return { ...content, ...message, rewrites: null, returned: isBlank(before) ? others : [before, ...others] };
+  return {
+    ...content,
+    ...whole(message),
+    rewrites: null,
+    returned: isBlank(before) ? others : [before, ...others],
+  };
 }
 
 /** A file has got further on its way: in the composer, or in a message that came back there. */
@@ -195,6 +200,9 @@ function withoutMessage(content: ComposerContent, message: MessageContent): Comp
     returned: content.returned.filter((one) => !isSame(one, message)),
   };
 }
+
+/** What it lacks must not stay from the one before it. */
+const whole = (message: MessageContent): MessageContent => ({ ...EMPTY_MESSAGE, ...message });
 
 const isSame = (one: MessageContent, other: MessageContent) =>
   one.text === other.text &&
