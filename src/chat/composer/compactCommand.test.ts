@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { ChatSession } from "#protocol/api/chat.ts";
-import { changeComposer } from "#src/chat/runtime/composerState.ts";
+import { changeComposer, composerContent } from "#src/chat/runtime/composerState.ts";
 import { attachMainStream, whenWatched } from "#src/chat/runtime/sessionStreams.ts";
 import { createStandInEngine } from "#src/chat/runtime/testing/standInEngine.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
@@ -13,7 +13,7 @@ afterEach(async () => {
   delete window.Norvane;
 });
 
-test("why a conversation wasn't condensed stands below it, also when the host answers at once", async () => {
+test("why a conversation wasn't condensed stands below it, and the command comes back, also when the host answers at once", async () => {
   const { operations, emit } = createStandInEngine();
   const tell = (phase: "start" | "end") =>
     emit({
@@ -29,8 +29,9 @@ test("why a conversation wasn't condensed stands below it, also when the host an
   useChatStore.getState().upsertSessionInSpace("w", { id: "s", space_id: "w" } as ChatSession);
   attachMainStream("s");
   await whenWatched("s");
-  changeComposer("x", { text: "/compact" });
+  changeComposer("x", { text: "/compact keep the names" });
   await handleManualCompact("x", "s", "");
+  expect(composerContent("x").text).toBe("/compact keep the names");
   const line = () => useChatRuntimeStore.getState().statusLineBySessionId.s;
   expect(line()?.text).toContain("The model gave no summary.");
   // the next frame changes nothing

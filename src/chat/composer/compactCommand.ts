@@ -1,5 +1,5 @@
 import { messageOf } from "#src/bridge/values.ts";
-import { changeComposer, composerContent } from "#src/chat/runtime/composerState.ts";
+import { changeComposer, composerContent, returnToComposer } from "#src/chat/runtime/composerState.ts";
 import { modelIdOf } from "#src/chat/runtime/deviceModels.ts";
 import { getSessionController } from "#src/chat/runtime/sessionController.ts";
 import { writeStatusLine } from "#src/chat/runtime/statusLine.ts";
@@ -15,13 +15,13 @@ export function focusOfCompact(text: string): string | null {
   return command && (command.groups?.focus?.trim() ?? "");
 }
 
-/** Has a summary take the place of older messages for the agent. Only the command leaves the composer. */
+/** Has a summary take the place of older messages for the agent. Only the command leaves the composer while it works. */
 export async function handleManualCompact(
   scopeKey: string,
   sessionId: string | null,
   focus: string,
 ): Promise<void> {
-  const { attachments, contextRefs } = composerContent(scopeKey);
+  const { text, attachments, contextRefs } = composerContent(scopeKey);
   changeComposer(scopeKey, { text: "" });
   const nothingYet = i18n.t("chat:compact.nothingYet", "当前会话历史还不需要压缩");
   const session = useChatStore.getState().getSessionById(sessionId ?? "");
@@ -37,8 +37,10 @@ export async function handleManualCompact(
     .compact({ organizationId: session.organization_id, focus, ...(modelId && { modelId }) })
     .catch((error) => ({ success: false, error: messageOf(error), code: undefined }));
   if (answer.success) return;
-  if (answer.code === "NOTHING_TO_CONDENSE") tell(nothingYet);
-  else if (answer.code === "STILL_RUNNING")
+  if (answer.code === "NOTHING_TO_CONDENSE") return tell(nothingYet);
+  // to be sent once more as it is
+  returnToComposer(scopeKey, { text, attachments: [], contextRefs: [] });
+  if (answer.code === "STILL_RUNNING")
     toast.info(i18n.t("chat:compact.stillRunning", "Agent 正在工作，请等它完成后再压缩"));
   else tell(i18n.t("chat:compact.failed", "上下文压缩失败：{{message}}", { message: answer.error }));
 }
