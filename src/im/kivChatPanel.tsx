@@ -3,6 +3,8 @@ import { ConversationAbout } from "./about/about.tsx";
 import { MessageQuestionDialog } from "./actions/messageQuestionDialog.tsx";
 import { IMComposer } from "./composer/composer.tsx";
 import { IMDropZone } from "./composer/dropZone.tsx";
+import { IMMessageList } from "./list/messageList.tsx";
+import type { IMMessage } from "./model/messages.ts";
 import { ConnectionState } from "./panel/connectionState.tsx";
 import { CONTENT_TABS } from "./panel/contentTabs.ts";
 import {
@@ -12,10 +14,8 @@ import {
   type MessageQuestion,
 } from "./panel/handlers.ts";
 import { ConversationHead, MESSAGES_TAB } from "./panel/head.tsx";
-import { IMMessageList } from "./list/messageList.tsx";
-import type { IMMessage } from "./model/messages.ts";
-import { PinnedMessagesBar } from "./pins/pinnedMessagesBar.tsx";
 import { ReadOnlyNote } from "./panel/readOnlyNote.tsx";
+import { PinnedMessagesBar } from "./pins/pinnedMessagesBar.tsx";
 import { ReplyThreadPanel } from "./thread/replyThreadPanel.tsx";
 import { useSteadyConversation } from "./useConversations.ts";
 import { useIMStore } from "./useIMStore.ts";

@@ -5,11 +5,12 @@ import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { usePaused } from "#src/ui/usePaused.ts";
-import { ConnectionStrip } from "./sidebar/connectionStrip.tsx";
 import { CreateConversationDialog } from "./people/createConversationDialog.tsx";
+import { ConnectionStrip } from "./sidebar/connectionStrip.tsx";
 import { IMConversationList } from "./sidebar/conversationList.tsx";
 import { LabelFilter } from "./sidebar/labelFilter.tsx";
 import { SidebarIMPrimaryNav } from "./sidebar/primaryNav.tsx";
+import { focusFirstRow } from "./sidebar/rowKeys.ts";
 import { SearchResults } from "./sidebar/searchResults.tsx";
 import { useIMStore } from "./useIMStore.ts";
 
@@ -27,7 +28,7 @@ function Sidebar({ organizationId }: { organizationId: string }) {
   const view = useIMStore((state) => state.imSidebarView);
   const [isCreating, setCreating] = useState(false);
   return (
-    <div className="flex min-h-0 flex-1 flex-col gap-1 px-2 pt-1">
+    <div data-rows className="flex min-h-0 flex-1 flex-col gap-1 px-2 pt-1">
       <div className="flex items-center gap-1">
         <Input
           type="search"
@@ -36,6 +37,7 @@ function Sidebar({ organizationId }: { organizationId: string }) {
           value={typed}
           onChange={({ target }) => setTyped(target.value)}
           onEscape={() => setTyped("")}
+          onKeyDown={focusFirstRow}
           icon={<Search aria-hidden />}
           trailing={
             typed && (

@@ -3,15 +3,15 @@ import { useTranslation } from "react-i18next";
 import { MESSAGE_TYPE } from "#protocol/api/im.ts";
 import { FileIcon } from "#src/files/fileIcon.tsx";
 import { SidebarRow } from "#src/ui/sidebarRow.tsx";
-import type { IMConversation } from "../model/conversations.ts";
+import { openCard, resourceOfCard } from "../actions/openLink.ts";
 import { useAvailability } from "../files/availability.ts";
 import { FileMenu } from "../files/fileMenu.tsx";
 import { openIMAttachment } from "../files/openAttachment.ts";
 import { Thumbnail } from "../files/thumbnail.tsx";
 import { useConversationAssets } from "../files/useConversationAssets.ts";
-import { getIMMessageKey, type IMMessage } from "../model/messages.ts";
-import { openCard, resourceOfCard } from "../actions/openLink.ts";
 import { IMTime } from "../list/time.tsx";
+import type { IMConversation } from "../model/conversations.ts";
+import { getIMMessageKey, type IMMessage } from "../model/messages.ts";
 import { AboutSection } from "./section.tsx";
 
 /** The newest ones; all of them stand in the tabs of the conversation. */

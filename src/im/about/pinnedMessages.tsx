@@ -1,7 +1,7 @@
 import { Pin } from "lucide-react";
 import { useTranslation } from "react-i18next";
-import type { IMConversation } from "../model/conversations.ts";
 import { jumpToMessage } from "../actions/jump.ts";
+import type { IMConversation } from "../model/conversations.ts";
 import { getIMMessageKey } from "../model/messages.ts";
 import { pinnedMessageSummary } from "../pins/summary.ts";
 import { usePinnedMessages } from "../pins/usePinnedMessages.ts";

@@ -12,14 +12,14 @@ import { SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { Switch } from "#src/ui/switch.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { type IMConversation, isGroup } from "../model/conversations.ts";
-import { LeaveDialog } from "./leaveDialog.tsx";
 import { listed } from "../model/messages.ts";
-import { useOwnActions } from "../sidebar/ownActions.ts";
 import { mayManage } from "../people/memberRights.ts";
 import { renderSquarePng } from "../people/squarePicture.ts";
-import { LabelManager } from "../sidebar/labelManager.tsx";
 import { useLabelEntries } from "../sidebar/labelEntries.tsx";
+import { LabelManager } from "../sidebar/labelManager.tsx";
+import { useOwnActions } from "../sidebar/ownActions.ts";
 import { useIMStore } from "../useIMStore.ts";
+import { LeaveDialog } from "./leaveDialog.tsx";
 import { AboutSection } from "./section.tsx";
 
 /** Rows reach a little beyond their heading, so that their signs stand below it. */

@@ -23,15 +23,15 @@ import { plainContent } from "../composer/markup.ts";
 import { IMEmojiPicker } from "../emoji/emojiPicker.tsx";
 import { LIKE } from "../emoji/emojis.ts";
 import { useFileEntries } from "../files/fileEntries.tsx";
-import { MessageHandlersContext } from "../panel/handlers.ts";
 import { asWritten } from "../list/plain.ts";
 import { ScrollLockContext } from "../list/scrollLock.tsx";
 import type { IMMessage } from "../model/messages.ts";
-import { toggleReaction } from "./toggleReaction.ts";
+import { MessageHandlersContext } from "../panel/handlers.ts";
 import { useConversation } from "../useConversations.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { allowedActions, isLostWhenRecalled } from "./allowed.ts";
 import { recallMessage, togglePin } from "./change.ts";
+import { toggleReaction } from "./toggleReaction.ts";
 
 interface MessageActionsProps {
   message: IMMessage;

@@ -7,8 +7,8 @@ import { EmptyState } from "#src/ui/emptyState.tsx";
 import { LoadFailure } from "#src/ui/notices.tsx";
 import { Card, ListCard, Page } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
-import { ChannelAccountRow } from "./accountRow.tsx";
 import { ChannelAccountDialog } from "./accountDialog.tsx";
+import { ChannelAccountRow } from "./accountRow.tsx";
 import { useChannelStore } from "./useChannelStore.ts";
 
 /** How long somebody who has just switched one on waits for the next look at it. */

@@ -4,7 +4,6 @@ import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import type { Suggestion } from "#src/ui/suggestions.tsx";
-import { IMAvatar } from "../people/avatar.tsx";
 import { type IMConversation, type IMConversationMember, isGroup } from "../model/conversations.ts";
 import {
   getAgentOwnerName,
@@ -14,6 +13,7 @@ import {
   useMembers,
 } from "../model/members.ts";
 import { getMemberMentionName, mentionHref, mentionMarkup, type MentionTarget } from "../model/mentions.ts";
+import { IMAvatar } from "../people/avatar.tsx";
 import { canMentionAll } from "./mentions.ts";
 
 export interface MentionEntry extends Suggestion {

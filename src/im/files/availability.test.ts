@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { ApiError, apiService } from "#src/services/api.ts";
-import { checkAttachmentAvailability } from "./availability.ts";
 import { messageOf } from "../model/testing.ts";
+import { checkAttachmentAvailability } from "./availability.ts";
 
 test("a file is gone only when the server says so, and asked for once", async () => {
   const file = messageOf(1, { metadata: { message_ref: "m1", file_id: "f" } });

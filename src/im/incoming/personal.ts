@@ -7,10 +7,10 @@ import { useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { settleMention, tellOfMessage } from "./notices.ts";
 import { reloadExternalContacts } from "../people/externalContacts.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { log } from "./log.ts";
+import { settleMention, tellOfMessage } from "./notices.ts";
 
 const im = useIMStore.getState;
 

@@ -2,14 +2,14 @@ import { memo, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { useAvatar, useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import { cx } from "#src/ui/className.ts";
-import { IMAgentOwnerBadge, IMAvatar } from "../people/avatar.tsx";
 import type { IMMessage } from "../model/messages.ts";
-import { IMTime, useIMTime } from "./time.tsx";
+import { IMAgentOwnerBadge, IMAvatar } from "../people/avatar.tsx";
 import { useIMStore } from "../useIMStore.ts";
 import { MessageItem, MessageMarks } from "./messageItem.tsx";
 import { ReadReceipt } from "./readReceipt.tsx";
 import type { IMRow } from "./rows.ts";
 import { SystemLine } from "./systemLine.tsx";
+import { IMTime, useIMTime } from "./time.tsx";
 
 interface IMMessageRowProps {
   row: IMRow;

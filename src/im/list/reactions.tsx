@@ -4,8 +4,8 @@ import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useDisplayNames } from "#src/accounts/userProfileCache.ts";
 import { cx } from "#src/ui/className.ts";
 import { Tooltip } from "#src/ui/tooltip.tsx";
-import { type IMMessage, listed } from "../model/messages.ts";
 import { toggleReaction } from "../actions/toggleReaction.ts";
+import { type IMMessage, listed } from "../model/messages.ts";
 
 /** Below a message: a press adds one's own, or takes it back. */
 export function IMReactions({ message }: { message: IMMessage }) {

@@ -4,9 +4,9 @@ import { IM, IM_LIMITS, type ReceiptPerson } from "#protocol/api/im.ts";
 import { apiService } from "#src/services/api.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
-import { IMAvatar } from "../people/avatar.tsx";
 import { type IMConversation, isGroup } from "../model/conversations.ts";
 import type { IMMessage } from "../model/messages.ts";
+import { IMAvatar } from "../people/avatar.tsx";
 import { useOfConversation } from "../useConversations.ts";
 
 const isLarge = ({ member_count: count }: IMConversation) => count > IM_LIMITS.quietGroup;

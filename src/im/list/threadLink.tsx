@@ -1,11 +1,11 @@
 import { use } from "react";
 import { useTranslation } from "react-i18next";
 import { useShallow } from "zustand/react/shallow";
-import { IMAvatar } from "../people/avatar.tsx";
-import { MessageHandlersContext } from "../panel/handlers.ts";
 import type { IMMessage } from "../model/messages.ts";
-import { useIMTime } from "./time.tsx";
+import { MessageHandlersContext } from "../panel/handlers.ts";
+import { IMAvatar } from "../people/avatar.tsx";
 import { useIMStore } from "../useIMStore.ts";
+import { useIMTime } from "./time.tsx";
 
 const MOST_FACES = 3;
 

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
-import type { IMConversationMember } from "./conversations.ts";
 import { useIMStore } from "../useIMStore.ts";
+import type { IMConversationMember } from "./conversations.ts";
 
 type Kind = Partial<Pick<IMConversationMember, "member_type" | "user_id" | "agent_id">>;
 

@@ -1,7 +1,7 @@
 import type { ComponentType } from "react";
 import type { TextKey } from "#src/locales/textKey.ts";
-import { type IMConversation, isGroup } from "../model/conversations.ts";
 import { DocumentsPane, FilesPane } from "../files/assetPanes.tsx";
+import { type IMConversation, isGroup } from "../model/conversations.ts";
 import { ImSharedSessionsPane } from "../shares/sharedSessionsPane.tsx";
 
 export interface ContentTab {

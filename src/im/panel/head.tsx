@@ -3,10 +3,10 @@ import { useTranslation } from "react-i18next";
 import { Badge } from "#src/ui/badge.tsx";
 import { IconButton } from "#src/ui/button.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
-import { CONTENT_TABS, type ContentTab } from "./contentTabs.ts";
 import { type IMConversation, isGroup } from "../model/conversations.ts";
 import { countMembersByKind, externalOrganizationLabel, useMembers } from "../model/members.ts";
 import { useConversationName } from "../useConversations.ts";
+import { CONTENT_TABS, type ContentTab } from "./contentTabs.ts";
 
 export const MESSAGES_TAB = "messages";
 const MESSAGES = { id: MESSAGES_TAB, label: "kivchat:contentFilterMessages" } as const;

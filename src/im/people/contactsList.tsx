@@ -12,9 +12,10 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { ListRowsSkeleton } from "#src/ui/skeleton.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
-import { IMAvatar } from "./avatar.tsx";
 import { CONVERSATION_ROW_PX, ConversationRowBox } from "../sidebar/conversationRow.tsx";
+import { focusFirstRow, useRowKeys } from "../sidebar/rowKeys.ts";
 import { useIMStore } from "../useIMStore.ts";
+import { IMAvatar } from "./avatar.tsx";
 
 const log = createLogger("KivChat");
 
@@ -29,9 +30,10 @@ export function ContactsList({ organizationId }: { organizationId: string }) {
   }, [organizationId]);
 
   const shown = findContacts(members, query);
+  const keys = useRowKeys(shown.map(({ user_id: id }) => (id === accounts().userId() ? "" : id)));
   const label = t("contactsFilter", "过滤成员");
   return (
-    <div className="mx-auto flex min-h-0 w-full max-w-190 flex-1 flex-col gap-2 px-5 pt-4">
+    <div data-rows className="mx-auto flex min-h-0 w-full max-w-190 flex-1 flex-col gap-2 px-5 pt-4">
       <Input
         type="search"
         icon={<Search />}
@@ -39,6 +41,7 @@ export function ContactsList({ organizationId }: { organizationId: string }) {
         aria-label={label}
         placeholder={label}
         onChange={({ target }) => setQuery(target.value)}
+        onKeyDown={focusFirstRow}
       />
       {members.length === 0 && isLoading ? (
         <ListRowsSkeleton showPreview={false} leadingShape="avatar" />
@@ -50,9 +53,17 @@ export function ContactsList({ organizationId }: { organizationId: string }) {
           items={shown}
           keyOf={({ user_id }) => user_id}
           rowHeight={CONVERSATION_ROW_PX}
+          {...keys.list}
+          onSight={keys.onSight}
           className="min-h-0 flex-1"
         >
-          {(member) => <ContactRow member={member} organizationId={organizationId} />}
+          {(member) => (
+            <ContactRow
+              member={member}
+              organizationId={organizationId}
+              isStop={member.user_id === keys.stopId}
+            />
+          )}
         </VirtualList>
       )}
     </div>
@@ -70,7 +81,13 @@ function findContacts(members: readonly OrganizationMember[], query: string): re
     .toSorted((one, other) => nameOf(one).localeCompare(nameOf(other)));
 }
 
-function ContactRow({ member, organizationId }: { member: OrganizationMember; organizationId: string }) {
+interface ContactRowProps {
+  member: OrganizationMember;
+  organizationId: string;
+  isStop: boolean;
+}
+
+function ContactRow({ member, organizationId, isStop }: ContactRowProps) {
   const { t } = useTranslation("kivchat");
   const { user_id: userId, user } = member;
   const isSelf = userId === accounts().userId();
@@ -94,6 +111,8 @@ function ContactRow({ member, organizationId }: { member: OrganizationMember; or
   };
   return (
     <ConversationRowBox
+      id={userId}
+      isStop={isStop}
       face={<IMAvatar name={name} seed={userId} imageUrl={picture || user.avatar} className="self-center" />}
       name={isSelf ? `${name}${t("thatIsYou", "（你）")}` : name}
       preview={user.username && `@${user.username}`}

@@ -6,12 +6,12 @@ import { accounts } from "#src/services/accountsPort.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
-import { IMAvatar } from "./avatar.tsx";
 import type { IMConversation, IMConversationMember } from "../model/conversations.ts";
 import { getAgentOwnerName, idOfMember, isAgentMember, isAgentOffline } from "../model/members.ts";
 import { listed } from "../model/messages.ts";
-import { PersonCard } from "./personCard.tsx";
+import { IMAvatar } from "./avatar.tsx";
 import { memberRights } from "./memberRights.ts";
+import { PersonCard } from "./personCard.tsx";
 
 /** What the list around the rows does, and what it is doing. */
 export interface MemberListWork {

@@ -9,8 +9,8 @@ import { Chip } from "#src/ui/chips.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
-import { IMAvatar } from "./avatar.tsx";
 import { AgentWorkspacePicker } from "./agentWorkspacePicker.tsx";
+import { IMAvatar } from "./avatar.tsx";
 import { type Choice, mayChoose } from "./choices.ts";
 import { useExternalContacts } from "./externalContacts.ts";
 

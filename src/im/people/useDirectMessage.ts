@@ -2,12 +2,12 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { useIMStore } from "../useIMStore.ts";
 import {
   decideDirectMessageAction,
   type DirectMessagePeer,
   resolveDirectMessageEligibility,
 } from "./directMessage.ts";
-import { useIMStore } from "../useIMStore.ts";
 
 const log = createLogger("KivChat");
 

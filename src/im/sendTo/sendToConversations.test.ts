@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { type SendTarget, sendToConversations } from "./sendToConversations.ts";
 import { type MessageToSend, useIMStore } from "../useIMStore.ts";
+import { type SendTarget, sendToConversations } from "./sendToConversations.ts";
 
 afterEach(() => vi.restoreAllMocks());
 

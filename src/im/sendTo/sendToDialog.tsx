@@ -21,13 +21,13 @@ import { Input, Textarea } from "#src/ui/input.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { useForwardTargets } from "../actions/forwardTargets.ts";
-import { IMAvatar } from "../people/avatar.tsx";
 import { resourceCard } from "../model/cards.ts";
 import { isGroup } from "../model/conversations.ts";
 import { listed } from "../model/messages.ts";
-import { type SendResult, sendToConversations, type SendTarget } from "./sendToConversations.ts";
+import { IMAvatar } from "../people/avatar.tsx";
 import type { ResourceToSend } from "../sendToHost.tsx";
 import { useIMStore } from "../useIMStore.ts";
+import { type SendResult, sendToConversations, type SendTarget } from "./sendToConversations.ts";
 
 interface SendToDialogProps {
   resource: ResourceToSend;

@@ -18,13 +18,13 @@ import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import type { CardViewProps } from "../list/cards/cardViews.ts";
-import { openSharedTaskInIMWorkbench } from "./openSharedTask.ts";
 import {
   type CollaborationPhase,
   getCollaborationCardAction,
   getCollaborationCardPhase,
 } from "./collaborationState.ts";
 import { forkSharedTask } from "./forkSharedTask.ts";
+import { openSharedTaskInIMWorkbench } from "./openSharedTask.ts";
 import { useShare } from "./useShare.ts";
 
 /** Among the messages. */

@@ -6,8 +6,8 @@ import { WorkspaceMenu } from "#src/chat/sessions/workspaceMenu.tsx";
 import { ChatMarkdown } from "#src/chat/view/chatMarkdown.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import type { CardViewProps } from "../list/cards/cardViews.ts";
 import { tabScopeOf } from "../actions/openLink.ts";
+import type { CardViewProps } from "../list/cards/cardViews.ts";
 import { useConversation } from "../useConversations.ts";
 import { applyPromptToNewTask } from "./applyPrompt.ts";
 

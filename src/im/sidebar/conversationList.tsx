@@ -9,6 +9,7 @@ import { VirtualList } from "#src/ui/virtualList.tsx";
 import { useConversations } from "../useConversations.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { CONVERSATION_ROW_PX, ConversationRow } from "./conversationRow.tsx";
+import { useRowKeys } from "./rowKeys.ts";
 
 /** So many rows before the end, the next ones are asked for. */
 const AHEAD = 20;
@@ -18,6 +19,11 @@ export function IMConversationList({ organizationId }: { organizationId: string 
   const conversations = useConversations();
   const isLoading = useIMStore((state) => state.isLoadingConversations);
   const hasMore = useIMStore((state) => Boolean(state.olderConversations[organizationId]));
+  const openId = useIMStore((state) => state.currentConversationId);
+  const keys = useRowKeys(
+    conversations.map(({ id }) => id),
+    openId,
+  );
   const loadMore = () =>
     void useIMStore
       .getState()
@@ -50,10 +56,16 @@ export function IMConversationList({ organizationId }: { organizationId: string 
       items={conversations}
       keyOf={({ id }) => id}
       rowHeight={CONVERSATION_ROW_PX}
-      onSight={(_first, last) => hasMore && last >= conversations.length - AHEAD && loadMore()}
+      {...keys.list}
+      onSight={(first, last) => {
+        keys.onSight(first, last);
+        if (hasMore && last >= conversations.length - AHEAD) loadMore();
+      }}
       className="-mx-2 flex-1 px-2 pb-2"
     >
-      {(conversation) => <ConversationRow conversation={conversation} />}
+      {(conversation) => (
+        <ConversationRow conversation={conversation} isStop={conversation.id === keys.stopId} />
+      )}
     </VirtualList>
   );
 }

@@ -2,11 +2,11 @@ import { AppWindow, BellOff, CheckCheck, Pin, Tag } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { openWindow } from "#src/shell/openWindow.ts";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
-import type { IMConversation } from "../model/conversations.ts";
 import { isDetachedIMWindow } from "../detachedWindow.ts";
-import { useOwnActions } from "./ownActions.ts";
+import type { IMConversation } from "../model/conversations.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { useLabelEntries } from "./labelEntries.tsx";
+import { useOwnActions } from "./ownActions.ts";
 
 /** What a person decides about a conversation for themselves. */
 export function useConversationEntries(conversation: IMConversation): MenuEntry[] {

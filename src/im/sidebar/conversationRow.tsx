@@ -8,10 +8,10 @@ import { cx } from "#src/ui/className.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { MoreMenu } from "#src/ui/moreMenu.tsx";
-import { IMAvatar } from "../people/avatar.tsx";
+import { IMTime } from "../list/time.tsx";
 import { type IMConversation, isGroup, isMentioned } from "../model/conversations.ts";
 import { buildIMPreviewText, saidBy } from "../model/messages.ts";
-import { IMTime } from "../list/time.tsx";
+import { IMAvatar } from "../people/avatar.tsx";
 import { useConversationName } from "../useConversations.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { useConversationEntries } from "./conversationMenu.tsx";
@@ -21,8 +21,11 @@ export const CONVERSATION_ROW_PX = 48;
 /** A conversation with its last words. */
 export const ConversationRow = memo(function ConversationRow({
   conversation,
+  isStop,
 }: {
   conversation: IMConversation;
+  /** For the tab key; the arrows lead to the others. */
+  isStop?: boolean;
 }) {
   const { t } = useTranslation("kivchat");
   const { id, unread_count: unread, is_muted: isMuted, last_message_at: time } = conversation;
@@ -32,6 +35,8 @@ export const ConversationRow = memo(function ConversationRow({
   const [menuAt, setMenuAt] = useState<{ x: number; y: number } | null>(null);
   return (
     <ConversationRowBox
+      id={id}
+      isStop={isStop}
       face={<ConversationFace conversation={conversation} name={name} />}
       name={name}
       isActive={isOpen}
@@ -46,6 +51,7 @@ export const ConversationRow = memo(function ConversationRow({
           <MoreMenu
             size="small"
             label={t("messageActionsMore", "更多")}
+            tabIndex={isStop === false ? -1 : undefined}
             className="relative z-1 -my-1 -mr-1 not-group-hover/row:sr-only focus-visible:not-sr-only data-[state=open]:not-sr-only"
             entries={entries}
           />
@@ -77,6 +83,8 @@ export const ConversationRow = memo(function ConversationRow({
 const MOST_COUNTED = 99;
 
 interface ConversationRowBoxProps {
+  id: string;
+  isStop?: boolean | undefined;
   face: ReactNode;
   name: string;
   time?: ReactNode;
@@ -93,6 +101,8 @@ interface ConversationRowBoxProps {
 
 /** A row with a face: two lines. */
 export function ConversationRowBox({
+  id,
+  isStop,
   face,
   name,
   time,
@@ -123,6 +133,8 @@ export function ConversationRowBox({
         <div className="flex items-center gap-2">
           <button
             type="button"
+            data-row={id}
+            tabIndex={isStop === false ? -1 : undefined}
             aria-current={isActive || undefined}
             title={title}
             disabled={disabled}

@@ -1,7 +1,7 @@
 import type { MenuAction } from "#src/ui/menuEntries.tsx";
 import type { IMConversation } from "../model/conversations.ts";
-import { useOwnActions } from "./ownActions.ts";
 import { useIMStore } from "../useIMStore.ts";
+import { useOwnActions } from "./ownActions.ts";
 
 /** The person's own labels; a press gives one to the conversation or takes it away. */
 export function useLabelEntries(conversation: IMConversation): MenuAction[] {

@@ -11,10 +11,11 @@ import { EmptyState } from "#src/ui/emptyState.tsx";
 import { MarkedWords } from "#src/ui/highlightedText.tsx";
 import { LoadFailure } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
-import type { IMConversation } from "../model/conversations.ts";
+import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
 import { jumpToMessage } from "../actions/jump.ts";
-import type { IMMessage } from "../model/messages.ts";
 import { IMTime } from "../list/time.tsx";
+import type { IMConversation } from "../model/conversations.ts";
+import type { IMMessage } from "../model/messages.ts";
 import { useConversationName } from "../useConversations.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { ConversationRow } from "./conversationRow.tsx";
@@ -32,7 +33,11 @@ export function SearchResults({ organizationId, words }: SearchResultsProps) {
   const hits = search.data?.pages.flatMap(({ conversations }) => conversations) ?? [];
   const isEmpty = search.isSuccess && named.length + hits.length === 0;
   return (
-    <div className="-mx-2 min-h-0 flex-1 overflow-y-auto px-2 pb-2">
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the arrows lead from one hit to the next
+    <div
+      onKeyDown={(event) => moveFocusByArrows(event, "[data-row]")}
+      className="-mx-2 min-h-0 flex-1 overflow-y-auto px-2 pb-2"
+    >
       {named.map((conversation) => (
         <ConversationRow key={conversation.id} conversation={conversation} />
       ))}
@@ -146,6 +151,7 @@ function Hit({ message, words }: { message: IMMessage; words: string }) {
   return (
     <button
       type="button"
+      data-row={message.id}
       onClick={() => void jumpToMessage(message.conversation_id, message.id)}
       className="w-full rounded-control px-2 py-1 text-left -outline-offset-2 hover:bg-hover"
     >

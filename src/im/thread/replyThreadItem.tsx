@@ -1,8 +1,8 @@
-import { IMAvatar } from "../people/avatar.tsx";
 import { IMMessageBody } from "../list/messageBody.tsx";
 import { useRecalledWords } from "../list/recalled.ts";
-import type { IMMessage } from "../model/messages.ts";
 import { IMTime } from "../list/time.tsx";
+import type { IMMessage } from "../model/messages.ts";
+import { IMAvatar } from "../people/avatar.tsx";
 
 export function ReplyThreadItem({ message, isRoot = false }: { message: IMMessage; isRoot?: boolean }) {
   const { sender_id, sender_type, sender_avatar, created_at } = message;

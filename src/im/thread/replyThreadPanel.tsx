@@ -3,8 +3,8 @@ import { useTranslation } from "react-i18next";
 import { Button } from "#src/ui/button.tsx";
 import { DialogTitle } from "#src/ui/dialog.tsx";
 import { Sheet, SheetContent } from "#src/ui/sheet.tsx";
-import { MessageHandlersContext } from "../panel/handlers.ts";
 import { getIMMessageKey, type IMMessage } from "../model/messages.ts";
+import { MessageHandlersContext } from "../panel/handlers.ts";
 import { ReplyThreadItem } from "./replyThreadItem.tsx";
 import { useThread } from "./useThread.ts";
 

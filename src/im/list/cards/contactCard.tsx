@@ -5,8 +5,8 @@ import { useAvatar, useUserProfile, useUserProfileCache } from "#src/accounts/us
 import { text } from "#src/bridge/values.ts";
 import { Button } from "#src/ui/button.tsx";
 import { IMAvatar } from "../../people/avatar.tsx";
-import { useConversation } from "../../useConversations.ts";
 import { useDirectMessage } from "../../people/useDirectMessage.ts";
+import { useConversation } from "../../useConversations.ts";
 import { useIMStore } from "../../useIMStore.ts";
 import type { CardViewProps } from "./cardViews.ts";
 
