@@ -32,6 +32,9 @@ export const FORM = {
 
 export const FORM_PASSWORD_HEADER = "X-Form-Password";
 
+/** Of each file that a stranger adds. */
+export const FORM_FILE_BYTES = 25 * 1024 * 1024;
+
 /** The address of a form, which those give who may share the table. */
 export const FORM_SHARE = {
   DETAIL: (viewId: string) => get<{ share: FormShareRecord | null }>`/kivdata/views/${viewId}/form-share`,

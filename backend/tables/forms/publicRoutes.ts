@@ -1,6 +1,6 @@
 import type { Context } from "hono";
 import { z } from "zod";
-import { FORM, FORM_PASSWORD_HEADER, type SharedForm } from "#protocol/api/form.ts";
+import { FORM, FORM_FILE_BYTES, FORM_PASSWORD_HEADER, type SharedForm } from "#protocol/api/form.ts";
 import { createLinkLock } from "../../access/linkLock.ts";
 import type { createPasswords } from "../../accounts/passwords.ts";
 import type { Backend } from "../../core/backend.ts";
@@ -21,7 +21,6 @@ import { findOpenForm, FORM_FILE_CONTEXT, type OpenForm } from "./schema.ts";
 import { submitForm } from "./submitForm.ts";
 
 const SUBMISSIONS_A_MINUTE = 30;
-const MAX_FILE_BYTES = 25 * 1024 * 1024;
 /** Around the file in its form. */
 const ENVELOPE_BYTES = 10_000;
 
@@ -115,7 +114,7 @@ export function publicFormRoutes(backend: Backend, passwords: ReturnType<typeof 
     if (!formFields(backend, view).some(({ field_type }) => field_type === "attachment"))
       throw failure("NOT_FOUND");
     files.take(share.id);
-    await limitBody(c, MAX_FILE_BYTES + ENVELOPE_BYTES);
+    await limitBody(c, FORM_FILE_BYTES + ENVELOPE_BYTES);
     const { file } = await c.req.parseBody();
     if (!(file instanceof File)) throw failure("VALIDATION_ERROR");
     const { file_id, piece_size, pieces } = storage.expect({

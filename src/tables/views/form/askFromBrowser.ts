@@ -1,7 +1,7 @@
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import type { Endpoint } from "#protocol/api/path.ts";
 import { withQuery } from "#protocol/api/path.ts";
-import { getCurrentLanguage } from "#src/services/i18n.ts";
+import i18n, { getCurrentLanguage } from "#src/services/i18n.ts";
 import { FormRefusal } from "./formSource.ts";
 import type { AskOptions } from "./sharedFormSource.ts";
 
@@ -24,6 +24,10 @@ export async function askFromBrowser<Answer>(
   if (response.status === 404 || response.status === 410) throw new FormRefusal("", { isGone: true });
   const answer = (await response.json()) as ApiEnvelope<Answer & { field_id?: string }>;
   if (response.ok && answer.data !== undefined) return answer.data;
-  const message = [answer.message, answer.detail].find(Boolean) ?? `submit failed: ${response.status}`;
+  const defaultValue = [answer.message, answer.detail].find(Boolean) ?? `submit failed: ${response.status}`;
+  // the server speaks two languages
+  const message = answer.code
+    ? i18n.t(`common:apiErrors.${answer.code}`, { ...answer.values, defaultValue })
+    : defaultValue;
   throw new FormRefusal(message, { fieldId: answer.data?.field_id });
 }

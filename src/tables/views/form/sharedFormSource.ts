@@ -1,11 +1,14 @@
 import {
   FORM,
+  FORM_FILE_BYTES,
   FORM_PASSWORD_HEADER,
   type FormFileRecord,
   type PasswordCheck,
   type SharedForm,
 } from "#protocol/api/form.ts";
 import type { Endpoint, Query } from "#protocol/api/path.ts";
+import { formatFileSize } from "#src/services/fileSize.ts";
+import i18n from "#src/services/i18n.ts";
 import { FormRefusal, type FormSource } from "./formSource.ts";
 
 /** Sends a request as whoever looks at the form can: signed in, or with nothing but its address. */
@@ -43,6 +46,10 @@ export function sharedFormSource(ask: AskForm, shareId: string, password: string
     draftKey: shareId,
     submit: (fields) => ask(FORM.SUBMIT(shareId), { headers, body: { fields } }),
     async upload(file, { signal, onProgress }): Promise<FormFileRecord> {
+      if (file.size > FORM_FILE_BYTES) {
+        const size = formatFileSize(FORM_FILE_BYTES);
+        throw new FormRefusal(i18n.t("view:form.fileTooLarge", "文件不能超过 {{size}}", { size }), {});
+      }
       const body = new FormData();
       body.set("file", file);
       const answer = await ask(FORM.FILES(shareId), { headers, body, signal });
