@@ -1,16 +1,9 @@
-import { Paperclip, Pencil, Undo2, X } from "lucide-react";
+import { Paperclip, Pencil, X } from "lucide-react";
 import { type ChangeEvent, useEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { norvane } from "#src/bridge/host.ts";
 import { addFiles } from "#src/chat/runtime/chatAttachments.ts";
-import {
-  changeComposer,
-  discardReturned,
-  endRewrite,
-  isBlank,
-  restoreReturned,
-  useComposerContent,
-} from "#src/chat/runtime/composerState.ts";
+import { changeComposer, endRewrite, isBlank, useComposerContent } from "#src/chat/runtime/composerState.ts";
 import { isForChildren, listExperts } from "#src/chat/runtime/experts.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -19,7 +12,7 @@ import { WorkspaceChoice } from "#src/chat/sessions/workspaceChoice.tsx";
 import { BackgroundTasks } from "#src/chat/view/backgroundTasks.tsx";
 import { ReplyQuotePreview } from "#src/chat/view/replyQuotePreview.tsx";
 import { getCurrentLanguage } from "#src/services/i18n.ts";
-import { Button, IconButton } from "#src/ui/button.tsx";
+import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
@@ -37,6 +30,7 @@ import { focusComposer } from "./focusComposer.ts";
 import { useComposerPresetEvents } from "./presets/presetEvents.ts";
 import { SendQueue, useWaitingMessages } from "./queue/sendQueue.tsx";
 import { sendNow } from "./queuedMessages.ts";
+import { ReturnedNotice } from "./returnedNotice.tsx";
 import { sendTurn } from "./send/sendTurn.ts";
 import { SendButtons } from "./sendButtons.tsx";
 import { SnapshotButton } from "./snapshots/snapshotButton.tsx";
@@ -194,31 +188,6 @@ function TextLength({ scopeKey }: { scopeKey: string }) {
     <span className={cx("px-1 text-xs tabular-nums", isTooLong ? "text-danger" : "text-faint")}>
       {isTooLong ? `${format(length)} / ${format(MAX_MESSAGE_LENGTH)}` : format(length)}
     </span>
-  );
-}
-
-/** A message came back while something else was being written. */
-function ReturnedNotice({ scopeKey }: { scopeKey: string }) {
-  const { t } = useTranslation("chat");
-  const message = useComposerContent(scopeKey, ({ returned }) => returned.at(-1));
-  if (!message) return null;
-  return (
-    <div className="flex items-center gap-1 border-b border-line py-1 pr-1 pl-3 text-sm text-muted">
-      <span className="min-w-0 flex-1 truncate" title={message.text}>
-        {t("input.interruptedMessageSaved", "未发送的消息已为你保留")}
-      </span>
-      <Button
-        size="small"
-        variant="ghost"
-        icon={<Undo2 size={14} />}
-        onClick={() => restoreReturned(scopeKey)}
-      >
-        {t("input.restoreInterruptedMessage", "恢复")}
-      </Button>
-      <Button size="small" variant="quiet" onClick={() => discardReturned(scopeKey)}>
-        {t("input.discardInterruptedMessage", "丢弃")}
-      </Button>
-    </div>
   );
 }
 

@@ -6,12 +6,14 @@ import {
   changeComposer,
   closeAttempt,
   composerContent,
+  noteListed,
   openAttempt,
   useComposerContent,
 } from "#src/chat/runtime/composerState.ts";
 import { removeMessages } from "#src/chat/runtime/messageWriteGate.ts";
 import { getSessionController } from "#src/chat/runtime/sessionController.ts";
 import { reconcileSessionMessages } from "#src/chat/runtime/sessionMessages.ts";
+import { ReturnedNotice } from "#src/chat/composer/returnedNotice.tsx";
 import { attachMainStream } from "#src/chat/runtime/sessionStreams.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { buildUserContentBlocks } from "#src/chat/runtime/userMessages.ts";
@@ -90,6 +92,7 @@ function SharedTaskComposer({ sessionId, shareId }: { sessionId: string; shareId
     if (!attempt) return;
     let isAccepted = false;
     showOwn(sessionId, attempt.messageId, message);
+    noteListed(attempt.messageId);
     try {
       const options = { clientMessageId: attempt.messageId, organizationId: "" };
       const answer = await getSessionController(sessionId).startRun({ message, options });
@@ -106,6 +109,7 @@ function SharedTaskComposer({ sessionId, shareId }: { sessionId: string; shareId
   };
   return (
     <div className="rounded-sheet border border-line-strong bg-raised focus-within:border-muted/70">
+      <ReturnedNotice scopeKey={scopeKey} />
       <SharedWorkbenchReferenceStrip sessionId={sessionId} shareId={shareId} />
       <div className="flex items-end gap-1 p-1.5">
         <BareTextarea
