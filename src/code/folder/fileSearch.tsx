@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Command, CommandEmpty, CommandInput, CommandList } from "#src/ui/command.tsx";
+import { typedKey } from "#src/ui/ime.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { FileItem } from "../quickOpen/fileItem.tsx";
 import { useQuickOpenIndex } from "../quickOpen/useQuickOpenIndex.ts";
@@ -22,7 +23,7 @@ export function FileSearch({ rootPath, onOpen, onClose }: FileSearchProps) {
       label={t("folder.labels.search", "搜索")}
       className="flex-1"
       onKeyDown={(event) => {
-        if (event.key !== "Escape") return;
+        if (typedKey(event) !== "Escape") return;
         event.stopPropagation();
         onClose();
       }}
