@@ -46,6 +46,11 @@ test("what a search has found is shown: by the rule of its capitals, and an expr
   ]);
   expect(find("nothing", { preferOccurrence: { line: 3 } })).toEqual([true]);
   expect(view.state.selection.main.head).toBe(21);
+  find("total");
+  const isMarked = () => view.dom.querySelector(".norvane-editor-find-match-current") !== null;
+  expect(isMarked()).toBe(true);
+  view.dispatch({ selection: { anchor: 0 }, userEvent: "select.pointer" });
+  expect([isMarked(), foundIn(view.state).length]).toEqual([false, 4]);
   expect(find("  ")).toEqual([true]);
   view.dispatch({ changes: { from: 0, to: view.state.doc.length } });
   expect(find("late")).toEqual([false]);

@@ -32,9 +32,16 @@ interface Found {
 /** Where in the text the sought place is marked. */
 export const findMatches = StateField.define<Found>({
   create: () => ({ matches: [], shown: Decoration.none }),
-  update(before, { effects, docChanged, changes, newDoc }) {
+  update(before, transaction) {
+    const { effects, docChanged, changes, newDoc } = transaction;
     const told = effects.findLast((effect) => effect.is(setFound))?.value;
-    if (!told) return docChanged ? { matches: [], shown: before.shown.map(changes) } : before;
+    if (!told) {
+      // somebody has seen it and goes on
+      const isOver = ["select", "input", "delete"].some((event) => transaction.isUserEvent(event));
+      const shown = isOver ? Decoration.none : before.shown;
+      if (docChanged) return { matches: [], shown: shown.map(changes) };
+      return shown === before.shown ? before : { ...before, shown };
+    }
     const ranges: Range<Decoration>[] = [];
     const { first, last } = told.lines ?? { first: 1, last: 0 };
     for (let line = first; line <= Math.min(last, newDoc.lines); line++)
