@@ -12,9 +12,10 @@ const LOOK_MS = 500;
 
 /**
  * Leaves what the last program may have switched on: its own screen, scrolling areas and styles, the mouse, reports of
- * the focus and marks around pasted text.
+ * the focus and marks around pasted text. Leaving a screen puts the caret where it was saved last: without a program's
+ * own screen, that is where it stands.
  */
-const LEAVE_MODES = "\x1b[?1047l\x1b[!p\x1b[?1000;1002;1003;1004;1005;1006;1015;2004l";
+const LEAVE_MODES = "\x1b7\x1b[?1049l\x1b[!p\x1b[?1000;1002;1003;1004;1005;1006;1015;2004l";
 
 /** What was kept of a terminal from an earlier life of the host. */
 export interface StoredTerminal {

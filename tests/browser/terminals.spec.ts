@@ -58,6 +58,19 @@ test("a terminal begins in the workspace's folder, splits, and survives a reload
   await expect.poll(() => shells(page)).toEqual([]);
 });
 
+test("a new shell begins below what was there before an editor that was ended", async ({ demo, page }) => {
+  await open(page, demo);
+  await openTerminal(page);
+  await type(page, "PS1='$ '; clear; echo one; echo two");
+  await type(page, "printf '\\e[?1049h\\e[Heditor'; sleep 100");
+  await expect(screen(page)).toContainText("editor");
+  await demo.norvane.restartHost();
+  const lines = page.locator(".xterm-rows > div");
+  await expect(lines.nth(4)).toContainText(/[$#]/);
+  await expect(lines.nth(0)).toHaveText("one");
+  await expect(lines.nth(2)).toContainText("printf");
+});
+
 test("Ctrl+C ends a flood, and another window types on where this one stood", async ({
   context,
   demo,
