@@ -60,6 +60,7 @@ export const SLIDE_TEXT_STYLES: readonly string[] = [
   "font-family",
   "font-weight",
   "font-style",
+  "font-variant",
   "letter-spacing",
   "text-decoration",
   "text-decoration-line",

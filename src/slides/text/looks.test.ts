@@ -17,6 +17,7 @@ const VALUES: Record<string, string> = {
   "font-weight": "300",
   "letter-spacing": "2px",
   "text-decoration-style": "wavy",
+  "font-variant": "small-caps",
   "text-transform": "uppercase",
   "text-align": "center",
   "list-style-type": "square",

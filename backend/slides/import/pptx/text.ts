@@ -97,7 +97,7 @@ interface FullLook extends WordLook {
   struck: boolean;
   /** Above or below the line. */
   raised: "sup" | "sub" | undefined;
-  capitals: boolean;
+  capitals: string | undefined;
   highlight: string | undefined;
   href: string | undefined;
   /** Links have the theme's colour unless they say otherwise. */
@@ -231,7 +231,7 @@ function lookOf(sources: readonly (XmlNode | undefined)[], text: string, around:
     underline: underline === "none" ? undefined : underline,
     struck: /^(?:sng|dbl)Strike$/.test(last("strike") ?? ""),
     raised: baseline > 0 ? "sup" : baseline < 0 ? "sub" : undefined,
-    capitals: last("cap") === "all",
+    capitals: last("cap"),
     highlight: colorIn(lastChild("highlight"), palette)?.color,
     href: link && around.href(link),
     isColoredLink: within(link, "hlinkClr").some((each) => textOf(each, "val") === "tx"),
@@ -324,7 +324,8 @@ function writeRun({ text, look }: Run, standard: WordLook): string {
     isColored && `color: ${look.color}`,
     look.font && look.font !== standard.font && `font-family: ${cssName(look.font)}`,
     look.spacing !== standard.spacing && `letter-spacing: ${roundTo(look.spacing, 2)}pt`,
-    look.capitals && "text-transform: uppercase",
+    look.capitals === "all" && "text-transform: uppercase",
+    look.capitals === "small" && "font-variant: small-caps",
   ]
     .filter(Boolean)
     .join("; ");

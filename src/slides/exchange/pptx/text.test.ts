@@ -37,7 +37,7 @@ it.each([
     '<ul style="padding-left:18pt"><li><p>A</p><ul style="padding-left:36pt"><li><p><span style="text-transform:uppercase">B</span></p></li></ul></li></ul>',
     [
       { margin: 18, hanging: 13.5 },
-      { margin: 54, hanging: 13.5, capitals: true },
+      { margin: 54, hanging: 13.5, capitals: "all" },
     ],
   ],
   ["<p><mark>A</mark></p>", [{ highlight: "FFFF00" }]],
@@ -52,8 +52,8 @@ it.each([
   ],
   ['<p><span style="letter-spacing:2px">A</span></p>', [{ charSpacing: 1.5 }]],
   [
-    '<div style="color:#ff0000;text-align:right"><p style="font-size:24pt;text-transform:uppercase">A</p></div>',
-    [{ color: "FF0000", align: "right", fontSize: 24, capitals: true }],
+    '<div style="color:#ff0000;text-align:right"><p style="font-size:24pt;font-variant:small-caps">A</p></div>',
+    [{ color: "FF0000", align: "right", fontSize: 24, capitals: "small" }],
   ],
   [
     '<ul style="padding-left:10pt"><li><p>A</p><ol><li><p>B</p></li></ol></li></ul>',

@@ -269,7 +269,7 @@ interface Style {
   italic?: boolean;
   underline?: string | undefined;
   strike?: boolean;
-  capitals?: boolean;
+  capitals?: "all" | "small" | undefined;
   superscript?: boolean;
   subscript?: boolean;
   highlight?: string;
@@ -333,7 +333,8 @@ function styleWithin(element: HTMLElement, inherited: Style, context: PptxExport
     within.underline = named && UNDERLINES.test(named) ? named : (inherited.underline ?? "sng");
   }
   if (/^(?:S|DEL|STRIKE)$/.test(tag) || decoration.includes("line-through")) within.strike = true;
-  if (style.textTransform) within.capitals = style.textTransform === "uppercase";
+  if (style.fontVariant) within.capitals = style.fontVariant === "small-caps" ? "small" : undefined;
+  if (style.textTransform) within.capitals = style.textTransform === "uppercase" ? "all" : undefined;
   if (tag === "SUP") within.superscript = true;
   if (tag === "SUB") within.subscript = true;
   const link = tag === "A" ? resolveAnchorLink(element.getAttribute("href") ?? "", context) : undefined;

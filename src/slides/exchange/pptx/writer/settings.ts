@@ -93,8 +93,8 @@ export interface RunOptions {
   strike?: string | undefined;
   superscript?: boolean | undefined;
   subscript?: boolean | undefined;
-  /** Shown as such, whatever was written. */
-  capitals?: boolean | undefined;
+  /** Shown as such, whatever was written; "small" ones are as high as small letters. */
+  capitals?: "all" | "small" | undefined;
   highlight?: string | undefined;
   charSpacing?: number | undefined;
   hyperlink?: Hyperlink | undefined;

@@ -137,7 +137,7 @@ function runProperties(
       i: italic && 1,
       u: options.underline,
       strike: options.strike,
-      cap: options.capitals && "all",
+      cap: options.capitals,
       baseline: options.superscript
         ? BASELINES.superscript
         : options.subscript
