@@ -100,3 +100,13 @@ it("draws lying bars from below, each in the colour of its series", () => {
     ],
   });
 });
+
+it.each([
+  ["a title above and a legend below", {}, { center: ["50%", 61], radius: 33 }],
+  ["both above", { options: { legendPosition: "t" } }, { center: ["50%", 87], radius: 33 }],
+])("leaves room for %s a round chart", (_what, more, place) => {
+  const data = { labels: ["A", "B"], legends: ["S1"], series: [[1, 2]] };
+  const looks = { chartTitle: "Sales", themeColors: [], width: 300, height: 120 };
+  const element = { chartType: "pie", data, ...looks, ...more };
+  expect(chartElementToOption(element as unknown as SlideChartElement)).toMatchObject({ series: [place] });
+});

@@ -192,6 +192,22 @@ export const chartHasData = ({ data: { series } }: SlideChartElement): boolean =
 
 /** Away from a legend that stands beside it. */
 const PIE_MIDDLE = { t: "50%", b: "50%", l: "60%", r: "40%" };
+const TITLE_HEIGHT = 28;
+const LEGEND_HEIGHT = 26;
+/** Around a radar chart. */
+const NAMES_HEIGHT = 22;
+
+/** Where a round chart lies, and its radius: as large as its kind usually is, unless its title or legend needs the room. */
+function roundPlace(element: SlideChartElement, share: number, around = 0): { y: number; radius: number } {
+  const { width, height, chartTitle, options } = element;
+  const { legendPosition = "b" } = options ?? {};
+  const legend = showsLegend(element) ? LEGEND_HEIGHT : 0;
+  const top = (chartTitle ? TITLE_HEIGHT : 0) + (legendPosition === "t" ? legend : 0) + around;
+  const bottom = height - (legendPosition === "b" ? legend : 0) - around;
+  const usual = (share * Math.min(width, height)) / 2;
+  const radius = Math.round(Math.max(8, Math.min(usual, (bottom - top) / 2)));
+  return { radius, y: Math.max(top + radius, Math.min(height / 2, bottom - radius)) };
+}
 
 export function chartElementToOption(element: SlideChartElement): EChartsCoreOption {
   const option = buildChartOption({
@@ -200,30 +216,49 @@ export function chartElementToOption(element: SlideChartElement): EChartsCoreOpt
     gridColor: cssColor(element.gridColor),
   });
   const { chartType, options, themeColors } = element;
-  // the lowest bar of each name is that of the first series, as in office programs
-  if (chartType === "column" && !options?.stack) {
-    const palette = buildChartPalette(themeColors);
-    const bars = (option["series"] as object[]).map((each, at) => ({
-      ...each,
-      itemStyle: { color: palette[at % palette.length] },
-    }));
-    option["series"] = bars.toReversed();
+  // by itself it would stand lower, on the legend and the chart
+  if (option["title"]) option["title"] = { ...option["title"], top: 0, padding: 5 };
+  const grid = option["grid"] as { top: number } | undefined;
+  if (grid && options?.legendPosition === "t" && showsLegend(element)) grid.top += LEGEND_HEIGHT;
+  const textStyle = { fontFamily: FALLBACK_FONTS };
+  const series = option["series"] as object[];
+  switch (chartType) {
+    case "pie":
+    case "ring": {
+      const { y, radius } = roundPlace(element, 0.7);
+      const side = options?.showLegend === false ? "b" : (options?.legendPosition ?? "b");
+      const looks = {
+        radius: chartType === "ring" ? [(radius * 4) / 7, radius] : radius,
+        center: [PIE_MIDDLE[side], y],
+        // beside a pie there is little room: names go on in a second line in place of being cut off
+        labelLine: { length: 8, length2: 6 },
+      };
+      const wrapped = series.map((each) => ({
+        ...each,
+        ...looks,
+        label: { ...(each as { label?: object }).label, overflow: "break" },
+      }));
+      return { ...option, series: wrapped, textStyle };
+    }
+    case "radar": {
+      const { y, radius } = roundPlace(element, 0.5, NAMES_HEIGHT);
+      // clockwise, as in office programs
+      const radar = { ...(option["radar"] as object), radius, center: ["50%", y], clockwise: true };
+      return { ...option, radar, textStyle };
+    }
+    case "column": {
+      if (options?.stack) return { ...option, textStyle };
+      // the lowest bar of each name is that of the first series, as in office programs
+      const palette = buildChartPalette(themeColors);
+      const bars = series.map((each, at) => ({
+        ...each,
+        itemStyle: { color: palette[at % palette.length] },
+      }));
+      return { ...option, series: bars.toReversed(), textStyle };
+    }
+    default:
+      return { ...option, textStyle };
   }
-  // they also run clockwise around a radar chart
-  if (chartType === "radar") option["radar"] = { ...(option["radar"] as object), clockwise: true };
-  const hasLegend = element.options?.showLegend !== false;
-  const series = (option["series"] as { type: string; label?: object }[]).map((each) =>
-    // beside a pie there is little room: names go on in a second line in place of being cut off
-    each.type === "pie"
-      ? {
-          ...each,
-          center: [PIE_MIDDLE[hasLegend ? (element.options?.legendPosition ?? "b") : "b"], "50%"],
-          label: { ...each.label, overflow: "break" },
-          labelLine: { length: 8, length2: 6 },
-        }
-      : each,
-  );
-  return { ...option, series, textStyle: { fontFamily: FALLBACK_FONTS } };
 }
 
 const LOOKS = [
