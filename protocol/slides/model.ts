@@ -467,6 +467,10 @@ export interface SlideChartOptions {
   stack?: boolean;
   lineSmooth?: boolean;
   radarFilled?: boolean;
+  /** Names of series that run as lines over the bars of the others. */
+  lines?: string[];
+  /** Lines are measured at an axis of their own, on the other side. */
+  hasLineAxis?: boolean;
 }
 
 export interface SlideLatexElement extends SlideElementBase {

@@ -296,25 +296,33 @@ it("shows a chart with the labels, the lines and the ground that it has in its f
   expect(read(`<dLbl>${label(0)}</dLbl>`)).toMatchObject({ options: { showDataLabel: false } });
 });
 
-it("keeps all numbers of a chart in which lines run over bars, and the order of its names", () => {
+it("keeps all numbers of a chart that is drawn in several ways, and the order of its names", () => {
   const points = (kind: string, values: readonly (string | number)[]) =>
     `<${kind}><strLit>${values.map((value, idx) => `<pt idx="${idx}"><v>${value}</v></pt>`).join("")}</strLit></${kind}>`;
-  const series = (...values: number[]) => `<ser>${points("cat", ["A", "B"])}${points("val", values)}</ser>`;
-  const axis = '<catAx><scaling><orientation val="maxMin"/></scaling></catAx>';
+  const series = (...values: number[]) =>
+    `<ser><tx><v>S${values[0]}</v></tx>${points("cat", ["A", "B"])}${points("val", values)}</ser>`;
   const read = (plots: string) =>
     chartOf(`<chartSpace><chart><plotArea>${plots}</plotArea></chart></chartSpace>`);
-  const bars = (direction: string) => `<barChart><barDir val="${direction}"/>${series(1, 2)}</barChart>`;
-  expect(read(`${bars("col")}<lineChart>${series(3, 4)}</lineChart>`)).toMatchObject({
+  const bars = (direction: string) =>
+    `<barChart><barDir val="${direction}"/>${series(1, 2)}<axId val="1"/></barChart>`;
+  const others = (kind: string, axis: number) => `<${kind}>${series(3, 4)}<axId val="${axis}"/></${kind}>`;
+  const data = {
+    labels: ["A", "B"],
+    legends: ["S1", "S3"],
+    series: [
+      [1, 2],
+      [3, 4],
+    ],
+  };
+  expect(read(others("lineChart", 1) + bars("col"))).toMatchObject({
     chartType: "bar",
-    data: {
-      labels: ["A", "B"],
-      series: [
-        [1, 2],
-        [3, 4],
-      ],
-    },
+    data,
+    options: { lines: ["S3"], hasLineAxis: false },
   });
-  expect(read(bars("bar") + axis)).toMatchObject({
+  expect(read(bars("col") + others("lineChart", 2))).toMatchObject({ options: { hasLineAxis: true } });
+  expect(read(bars("col") + others("areaChart", 1))).toMatchObject({ chartType: "bar", data });
+  const fromTop = '<catAx><scaling><orientation val="maxMin"/></scaling></catAx>';
+  expect(read(bars("bar") + fromTop)).toMatchObject({
     chartType: "column",
     data: { labels: ["B", "A"], series: [[2, 1]] },
   });

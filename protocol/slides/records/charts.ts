@@ -64,6 +64,7 @@ const WITH_SMOOTH = ["line", "area", "scatter"];
 export function normalizeChartOptions(type: SlideChartType, loose: unknown): SlideChartOptions | undefined {
   const options = record(loose) ?? {};
   const { legendPosition } = options;
+  const lines = type === "bar" ? texts(options["lines"]) : [];
   const found = given({
     showLegend: flag(options["showLegend"]),
     showDataLabel: flag(options["showDataLabel"]),
@@ -72,6 +73,7 @@ export function normalizeChartOptions(type: SlideChartType, loose: unknown): Sli
     stack: WITH_STACK.includes(type) ? flag(options["stack"]) : undefined,
     lineSmooth: WITH_SMOOTH.includes(type) ? flag(options["lineSmooth"]) : undefined,
     radarFilled: type === "radar" ? flag(options["radarFilled"]) : undefined,
+    ...(lines.length > 0 && { lines, hasLineAxis: flag(options["hasLineAxis"]) }),
   });
   return Object.keys(found).length > 0 ? found : undefined;
 }

@@ -27,6 +27,13 @@ const TYPES: Readonly<Record<string, SlideChartType>> = {
 /** Those that look otherwise here. */
 const CHANGED = ["stockChart", "ofPieChart", "bubbleChart"];
 
+const isLyingIn = (plot: XmlNode) => textOf(child(plot, "barDir"), "val") === "bar";
+
+const isOnAxesOf = (plot: XmlNode, other: XmlNode): boolean => {
+  const axes = (each: XmlNode) => children(each, "axId").map((id) => textOf(id, "val"));
+  return axes(other).every((id) => axes(plot).includes(id));
+};
+
 /** Those that have one value for each name, in a row. */
 const ALONG_NAMES: readonly SlideChartType[] = ["bar", "line", "area"];
 
@@ -34,20 +41,25 @@ const ALONG_NAMES: readonly SlideChartType[] = ["bar", "line", "area"];
 export function readChart(part: Part, frame: Frame, around: Surroundings): Fields | undefined {
   const chart = child(part.xml, "chart");
   const plots = (child(chart, "plotArea")?.children ?? []).filter(({ name }) => name.endsWith("Chart"));
-  const plot = plots.find(({ name }) => name in TYPES);
+  const known = plots.filter(({ name }) => name in TYPES);
+  const bars = known.find((each) => TYPES[each.name] === "bar" && !isLyingIn(each));
+  const plot = bars ?? known[0];
   if (!plot) return undefined;
+  const lines = bars ? known.filter(({ name }) => name === "lineChart") : [];
+  const isMixed = plots.some((each) => each !== plot && !lines.includes(each));
   const isInPercent = textOf(child(plot, "grouping"), "val") === "percentStacked";
-  if (plots.length > 1 || isInPercent || CHANGED.includes(plot.name)) around.warn("charts");
-  const isLying = textOf(child(plot, "barDir"), "val") === "bar";
+  if (isMixed || isInPercent || CHANGED.includes(plot.name)) around.warn("charts");
+  const isLying = isLyingIn(plot);
   const chartType = isLying ? "column" : TYPES[plot.name]!;
 
   const isRound = chartType === "pie" || chartType === "ring";
   const isScatter = chartType === "scatter";
   // what is drawn in another way above the same names becomes as the first, so that no numbers are lost
-  const alike = ALONG_NAMES.includes(TYPES[plot.name]!)
-    ? plots.filter(({ name }) => ALONG_NAMES.includes(TYPES[name]!))
-    : [plot];
-  const series = alike.flatMap((each) => children(each, "ser"));
+  const others = ALONG_NAMES.includes(TYPES[plot.name]!)
+    ? known.filter((each) => each !== plot && ALONG_NAMES.includes(TYPES[each.name]!))
+    : [];
+  const series = [plot, ...others].flatMap((each) => children(each, "ser"));
+  const nameOf = (each: XmlNode) => textsIn(child(each, "tx"))[0] ?? `${series.indexOf(each) + 1}`;
   const values = series.map((each) => numbersIn(child(each, isScatter ? "yVal" : "val")));
   const xSeries = isScatter ? series.map((each) => numbersIn(child(each, "xVal"))) : undefined;
   const count = Math.max(0, ...values.map(({ length }) => length));
@@ -62,12 +74,23 @@ export function readChart(part: Part, frame: Frame, around: Surroundings): Field
     chartType,
     data: {
       labels: inOrder(Array.from({ length: count }, (_, at) => categories[at] ?? String(at + 1))),
-      legends: series.map((each, at) => textsIn(child(each, "tx"))[0] ?? `${at + 1}`),
+      legends: series.map(nameOf),
       series: values.map((row) => inOrder(Array.from({ length: count }, (_, at) => row[at] ?? 0))),
       ...(xSeries && { xSeries }),
     },
-    ...colorsOf(isRound ? sliceColors(series[0], count) : series.map((each) => colorNode(each)), around),
-    options: { ...optionsOf(plot, chart), ...(alike.length > 1 && { stack: false }) },
+    ...colorsOf(
+      isRound ? sliceColors(series[0], count) : series.map((each) => colorNode(each)),
+      around,
+      series.length - others.flatMap((each) => children(each, "ser")).length,
+    ),
+    options: {
+      ...optionsOf(plot, chart),
+      ...(others.length > lines.length && { stack: false }),
+      ...(lines.length > 0 && {
+        lines: lines.flatMap((each) => children(each, "ser")).map(nameOf),
+        hasLineAxis: lines.some((each) => !isOnAxesOf(plot, each)),
+      }),
+    },
     ...(title && { title }),
     ...looksOf(part.xml, around),
   };
@@ -130,17 +153,28 @@ function sliceColors(series: XmlNode | undefined, count: number) {
   return Array.from({ length: Math.min(count, 100) }, (_, at) => own.get(at));
 }
 
-/** Those that the file leaves open are the theme's, in their order. */
-function colorsOf(nodes: readonly (XmlNode | undefined)[], { palette }: Surroundings): Fields {
-  const colors = nodes.map((node, at) => {
+/**
+ * Those that the file leaves open are the theme's, in their order. What runs over the first `own` of them must not have the
+ * colour of one: there, each single bar may have been painted instead.
+ */
+function colorsOf(
+  nodes: readonly (XmlNode | undefined)[],
+  { palette }: Surroundings,
+  own = nodes.length,
+): Fields {
+  const colors = new Array<{ color: string; key: string }>();
+  for (const [at, node] of nodes.entries()) {
     const name = `accent${(at % 6) + 1}`;
-    const own = colorIn(node, palette);
+    const said = colorIn(node, palette);
     // areas let others shine through anyway
-    const color = normalizeHexColor(own?.color);
-    return own && color
-      ? { color, key: plainKey(own) ?? "" }
-      : { color: palette.get(name)!, key: themeKeyOf(name, palette) ?? "" };
-  });
+    const color = normalizeHexColor(said?.color);
+    const isLost = at >= own && colors.slice(0, own).some((each) => each.color === color);
+    colors.push(
+      said && color && !isLost
+        ? { color, key: plainKey(said) ?? "" }
+        : { color: palette.get(name)!, key: themeKeyOf(name, palette) ?? "" },
+    );
+  }
   return { themeColors: colors.map(({ color }) => color), themeColorKeys: colors.map(({ key }) => key) };
 }
 

@@ -110,3 +110,16 @@ it.each([
   const element = { chartType: "pie", data, ...looks, ...more };
   expect(chartElementToOption(element as unknown as SlideChartElement)).toMatchObject({ series: [place] });
 });
+
+it("draws lines over bars, on the other side where they have an axis of their own", () => {
+  const data = { labels: ["A"], legends: ["Sold", "Growth"], series: [[1], [2]] };
+  const options = { stack: true, lines: ["Growth"], hasLineAxis: true };
+  const element = { chartType: "bar", data, themeColors: [], options };
+  expect(chartElementToOption(element as unknown as SlideChartElement)).toMatchObject({
+    yAxis: [{}, {}],
+    series: [
+      { type: "bar", stack: "total" },
+      { type: "line", stack: undefined, yAxisIndex: 1 },
+    ],
+  });
+});

@@ -187,6 +187,10 @@ export function buildChartPalette(themeColors: readonly string[]): string[] {
   return own.length > 0 ? own : [...defaultThemeColors];
 }
 
+/** Whether this series of a chart runs as a line over the bars of the others. */
+export const isLineOver = ({ chartType, data, options }: SlideChartElement, series: number): boolean =>
+  chartType === "bar" && options?.lines?.includes(data.legends[series] ?? "") === true;
+
 export const chartHasData = ({ data: { series } }: SlideChartElement): boolean =>
   series.some((row) => row.some((value) => Number.isFinite(value)));
 
@@ -245,6 +249,17 @@ export function chartElementToOption(element: SlideChartElement): EChartsCoreOpt
       // clockwise, as in office programs
       const radar = { ...(option["radar"] as object), radius, center: ["50%", y], clockwise: true };
       return { ...option, radar, textStyle };
+    }
+    case "bar": {
+      const lines = series.map((_, at) => isLineOver(element, at));
+      if (!lines.includes(true)) return { ...option, textStyle };
+      const hasAxis = options?.hasLineAxis === true;
+      const axis = option["yAxis"] as object;
+      const mixed = series.map((each, at) =>
+        lines[at] ? { ...each, type: "line", stack: undefined, yAxisIndex: hasAxis ? 1 : 0, z: 3 } : each,
+      );
+      const yAxis = hasAxis ? [axis, { ...axis, splitLine: { show: false } }] : axis;
+      return { ...option, yAxis, series: mixed, textStyle };
     }
     case "column": {
       if (options?.stack) return { ...option, textStyle };

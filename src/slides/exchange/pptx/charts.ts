@@ -1,5 +1,5 @@
 import type { SlideChartElement, SlideChartType } from "#protocol/slides/model.ts";
-import { buildChartPalette } from "../../elements/charts/chartOption.ts";
+import { buildChartPalette, isLineOver } from "../../elements/charts/chartOption.ts";
 import { toPptxColor } from "./colors.ts";
 import { finishElementExport, objectSettings, outlineOf } from "./common.ts";
 import type { PptxExportContext } from "./context.ts";
@@ -25,7 +25,7 @@ export function exportChartElement(
 ): void {
   const { chartType, options = {}, chartTitle, fill, outline, textColor, gridColor } = chart;
   const isRound = chartType === "pie" || chartType === "ring";
-  const series = chartSeries(chart);
+  const series = chartSeries(chart).map((each, at) => ({ ...each, isLine: isLineOver(chart, at) }));
   const hasLegend = options.showLegend ?? (isRound || series.length > 1);
   slide.addChart(
     {
@@ -39,6 +39,7 @@ export function exportChartElement(
       barDirection: chartType === "column" ? "bar" : "col",
       barGrouping: options.stack && !isRound ? "stacked" : "clustered",
       isSmooth: options.lineSmooth === true,
+      hasLineAxis: options.hasLineAxis === true,
       radarStyle: options.radarFilled ? "filled" : "marker",
       fill: fill && fill !== "transparent" ? toPptxColor(fill) : undefined,
       outline: outlineOf(outline),

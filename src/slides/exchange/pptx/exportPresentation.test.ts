@@ -184,6 +184,18 @@ it("lets lines hold on to their shapes, also with a bend that office programs kn
   expect(lines[1]).toMatch(/<a:stCxn id="2" idx="2"\/><a:endCxn id="3" idx="1"\/>.*rot="16200000" flipH="1"/);
 });
 
+it.each([
+  [false, '<c:axId val="111"/><c:axId val="222"/></c:lineChart><c:catAx>'],
+  [true, '<c:axId val="333"/><c:axId val="444"/></c:lineChart><c:catAx>'],
+])("writes lines over bars, with an axis of their own: %s", async (hasLineAxis, written) => {
+  const data = { labels: ["A"], legends: ["Sold", "Growth"], series: [[1], [2]] };
+  const chart = { ...box, id: "c", type: "chart", chartType: "bar", data };
+  const options = { lines: ["Growth"], hasLineAxis };
+  const { file, read } = await partsOf(deckOf([{ elements: [{ ...chart, options }] }]));
+  expect(faultsOfPptx(file)).toEqual([]);
+  expect(read("charts/chart1.xml")).toContain(written);
+});
+
 it("parts a group of which one member moves for itself", async () => {
   const animations = [
     { id: "1", elId: "a", type: "in", effect: "fadeIn", duration: 500, trigger: "click" },

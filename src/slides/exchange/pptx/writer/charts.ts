@@ -16,6 +16,8 @@ export interface ChartSettings {
   barDirection: "col" | "bar";
   barGrouping: "clustered" | "stacked";
   isSmooth: boolean;
+  /** Lines over bars are measured on the other side. */
+  hasLineAxis?: boolean;
   radarStyle: "marker" | "filled";
   fill?: string | undefined;
   outline?: Line | undefined;
@@ -29,6 +31,8 @@ export interface ChartSeries {
   values: readonly number[];
   /** Of a scatter chart, in place of labels. */
   xValues?: readonly number[];
+  /** It runs over the bars of the others. */
+  isLine?: boolean;
 }
 
 const TEXT = "54555A";
@@ -38,6 +42,8 @@ const SIZE = 9;
 const TITLE_SIZE = 13.5;
 const LINE_WIDTH = 1.5;
 const [CATEGORIES, VALUES] = [111, 222];
+/** Of lines over bars. */
+const [LINE_CATEGORIES, LINE_VALUES] = [333, 444];
 
 const value = (name: string, val: string | number | boolean) =>
   xml(name, { val: typeof val === "boolean" ? Number(val) : val });
@@ -51,6 +57,7 @@ export function chartPart(chart: ChartSettings): [part: XmlElement, workbook: Ui
     {},
     xml("c:layout"),
     plotElement(chart),
+    hasLines(chart) && linesElement(chart),
     !isRound && axes(chart),
     xml("c:spPr", {}, xml("a:noFill")),
   );
@@ -106,9 +113,29 @@ function titleElement(title: string, color: string): XmlElement {
 
 // ---- What is drawn
 
+const hasLines = ({ series }: ChartSettings) => series.some(({ isLine }) => isLine);
+
+/** Over the bars of the others. */
+function linesElement(chart: ChartSettings): XmlElement {
+  const asLines = { ...chart, type: "line" } as const;
+  const [across, up] = chart.hasLineAxis ? [LINE_CATEGORIES, LINE_VALUES] : [CATEGORIES, VALUES];
+  return xml(
+    "c:lineChart",
+    {},
+    value("c:grouping", "standard"),
+    value("c:varyColors", false),
+    chart.series.flatMap((each, at) => (each.isLine ? seriesElement(asLines, each, at) : [])),
+    labelsElement(asLines),
+    value("c:marker", true),
+    value("c:axId", across),
+    value("c:axId", up),
+  );
+}
+
 function plotElement(chart: ChartSettings): XmlElement {
-  const { type, series, barGrouping, isSmooth } = chart;
-  const drawn = series.map((each, at) => seriesElement(chart, each, at));
+  const { type, barGrouping, isSmooth } = chart;
+  const series = chart.series.filter(({ isLine }) => !isLine);
+  const drawn = chart.series.flatMap((each, at) => (each.isLine ? [] : seriesElement(chart, each, at)));
   const labels = labelsElement(chart);
   const onAxes = [value("c:axId", CATEGORIES), value("c:axId", VALUES)];
   const oneColor = value("c:varyColors", false);
@@ -299,13 +326,14 @@ function axes(chart: ChartSettings): XmlElement[] {
     place: string,
     isGridded: boolean,
     rest: XmlElement[],
+    { isHidden = false, crosses = "autoZero" } = {},
   ) =>
     xml(
       name,
       {},
       value("c:axId", id),
       xml("c:scaling", {}, value("c:orientation", "minMax")),
-      value("c:delete", false),
+      value("c:delete", isHidden),
       value("c:axPos", place),
       isGridded &&
         xml(
@@ -316,7 +344,7 @@ function axes(chart: ChartSettings): XmlElement[] {
       xml("c:numFmt", { formatCode: "General", sourceLinked: 1 }),
       value("c:majorTickMark", "none"),
       value("c:minorTickMark", "none"),
-      value("c:tickLblPos", "low"),
+      value("c:tickLblPos", crosses === "max" ? "high" : "low"),
       xml(
         "c:spPr",
         {},
@@ -324,20 +352,28 @@ function axes(chart: ChartSettings): XmlElement[] {
       ),
       lettering("c:txPr", SIZE, textColor),
       value("c:crossAx", crossing),
-      value("c:crosses", "autoZero"),
+      value("c:crosses", crosses),
       rest,
     );
   const between = [value("c:crossBetween", type === "bar" ? "between" : "midCat")];
   const [first, second] = isLying ? ["l", "b"] : ["b", "l"];
+  const names = [
+    value("c:auto", true),
+    value("c:lblAlgn", "ctr"),
+    value("c:lblOffset", 100),
+    value("c:noMultiLvlLbl", false),
+  ];
+  const ofLines =
+    hasLines(chart) && chart.hasLineAxis
+      ? [
+          axis("c:valAx", LINE_VALUES, LINE_CATEGORIES, "r", false, between, { crosses: "max" }),
+          axis("c:catAx", LINE_CATEGORIES, LINE_VALUES, "b", false, names, { isHidden: true }),
+        ]
+      : [];
   return [
     type === "scatter"
       ? axis("c:valAx", CATEGORIES, VALUES, "b", true, between)
-      : axis("c:catAx", CATEGORIES, VALUES, first!, type === "radar", [
-          value("c:auto", true),
-          value("c:lblAlgn", "ctr"),
-          value("c:lblOffset", 100),
-          value("c:noMultiLvlLbl", false),
-        ]),
+      : axis("c:catAx", CATEGORIES, VALUES, first!, type === "radar", names),
     axis(
       "c:valAx",
       VALUES,
@@ -346,6 +382,7 @@ function axes(chart: ChartSettings): XmlElement[] {
       true,
       type === "line" ? [value("c:crossBetween", "between")] : between,
     ),
+    ...ofLines,
   ];
 }
 
