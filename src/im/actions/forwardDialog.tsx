@@ -9,6 +9,7 @@ import type { IMMessage, IMMessageMetadata } from "../model/messages.ts";
 import { IMAvatar } from "../people/avatar.tsx";
 import { useExternalContacts } from "../people/externalContacts.ts";
 import { PickDialog } from "../pickers/pickDialog.tsx";
+import { sendOnce } from "../sendTo/sendOnce.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { mayGoOutside } from "./allowed.ts";
 import { useForwardTargets } from "./forwardTargets.ts";
@@ -48,23 +49,14 @@ export function IMForwardDialog({ isOpen, onClose, message }: IMForwardDialogPro
     if (isSending || sentTo) return;
     setSending(true);
     try {
-      const ref = newId();
-      const isSent = await useIMStore.getState().sendMessage({
-        clientRequestId: ref,
+      const isSent = await sendOnce({
+        clientRequestId: newId(),
         convId: conversationId,
         content: message.content,
         messageType: message.message_type,
         metadata: forwardedMetadata(message),
       });
-      const { pending, discardFailedMessage } = useIMStore.getState();
-      const refused = pending[conversationId]?.find(
-        ({ metadata, _failed }) => metadata.message_ref === ref && _failed,
-      );
-      // one that waits for the connection goes by itself; a refused one would be there twice after another try
-      if (!isSent && refused) {
-        discardFailedMessage(refused);
-        throw new Error(refused._failure);
-      }
+      if (!isSent) throw new Error("The copy was refused.");
       setSentTo(conversationId);
       closing.current = setTimeout(close, SENT_MS);
     } catch (error) {

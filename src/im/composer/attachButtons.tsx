@@ -56,7 +56,8 @@ export function AttachButtons({ conversation }: { conversation: IMConversation }
         <MenuContent side="top">
           <MenuEntries
             entries={[
-              {
+              // nobody outside could open it
+              !conversation.is_external && {
                 label: t("attachCloudFile", "云文档"),
                 icon: <FileText />,
                 onSelect: () => setPicker("resource"),

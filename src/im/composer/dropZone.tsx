@@ -5,6 +5,7 @@ import { parseContextDragData } from "#src/chat/runtime/dragData.ts";
 import { DropZone } from "#src/ui/dropZone.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { resourceCard } from "../model/cards.ts";
+import { useOfConversation } from "../useConversations.ts";
 import { addPendingFiles } from "./files.ts";
 import { changeWriting } from "./writing.ts";
 
@@ -18,10 +19,12 @@ interface IMDropZoneProps {
 /** Files, documents and tables that are dropped anywhere on a conversation go with its next message. */
 export function IMDropZone({ conversationId, isOpen, children }: IMDropZoneProps) {
   const { t } = useTranslation("kivchat");
+  const isExternal = useOfConversation(conversationId, ({ is_external: isOutside }) => isOutside);
   const takeResource = (dropped: DataTransfer) => {
     const ref = parseContextDragData(dropped);
     const card = ref && resourceCard(ref.type, ref.resourceId, ref.label);
-    if (card) changeWriting(conversationId, { card });
+    // nobody outside could open it
+    if (card && !isExternal) changeWriting(conversationId, { card });
     else toast.warning(t("sendToIMUnsupportedResource", "此内容无法通过消息发送"));
   };
   return (

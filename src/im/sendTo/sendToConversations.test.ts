@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { messageOf } from "../model/testing.ts";
 import { type MessageToSend, useIMStore } from "../useIMStore.ts";
 import { type SendTarget, sendToConversations } from "./sendToConversations.ts";
 
@@ -15,7 +16,21 @@ test("who has everything gets nothing again, and a second try sends only what is
     createConversationAndActivate: async ({ memberIds }) => `with-${memberIds![0]}`,
     sendMessage: async (message) => {
       sent.push(message);
-      return !refused(message);
+      const { convId, clientRequestId = "" } = message;
+      if (refused(message))
+        useIMStore.setState({
+          pending: {
+            [convId]: [
+              messageOf(0, {
+                conversation_id: convId,
+                _failed: true,
+                metadata: { message_ref: clientRequestId },
+              }),
+            ],
+          },
+        });
+      // without a connection it goes later
+      return false;
     },
   });
   const places = () => sent.map(({ convId, content }) => `${convId}: ${content ?? "card"}`);

@@ -2,6 +2,7 @@ import { MESSAGE_TYPE, type MessageCard } from "#protocol/api/im.ts";
 import { newId } from "#protocol/ids.ts";
 import { createLogger } from "#src/services/log.ts";
 import { useIMStore } from "../useIMStore.ts";
+import { sendOnce } from "./sendOnce.ts";
 
 /** Somebody of the organisation, by their id, or a group, by its conversation's. */
 export interface SendTarget {
@@ -59,7 +60,7 @@ async function sendTo(
   note: string,
   organizationId: string,
 ): Promise<Pick<SendResult, "status" | "isCardSent">> {
-  const { createConversationAndActivate, sendMessage } = useIMStore.getState();
+  const { createConversationAndActivate } = useIMStore.getState();
   let isCardSent = wasSent;
   try {
     const convId =
@@ -71,15 +72,14 @@ async function sendTo(
             memberIds: [target.id],
             activate: false,
           });
-    isCardSent ||= await sendMessage({
+    isCardSent ||= await sendOnce({
       convId,
       messageType: MESSAGE_TYPE.CARD,
       metadata: { card },
       clientRequestId: requestIds.card,
     });
     if (!isCardSent) return { status: "failed", isCardSent };
-    const isNoteSent =
-      !note || (await sendMessage({ convId, content: note, clientRequestId: requestIds.note }));
+    const isNoteSent = !note || (await sendOnce({ convId, content: note, clientRequestId: requestIds.note }));
     return { status: isNoteSent ? "success" : "partial", isCardSent };
   } catch (error) {
     log.error("Sending to a conversation failed:", error);
