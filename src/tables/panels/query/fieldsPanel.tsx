@@ -115,9 +115,10 @@ export function FieldsPanel(props: FieldsPanelProps) {
           </DndOverlayContainer>
         </div>
       </DndProvider>
-      <div className="flex justify-between gap-1">
+      <div className="flex flex-wrap gap-1">
         {mayChangeFields && (
           <Button
+            size="small"
             variant="quiet"
             icon={<Plus size={14} />}
             onClick={(event) => {
@@ -129,10 +130,10 @@ export function FieldsPanel(props: FieldsPanelProps) {
           </Button>
         )}
         <span className="flex-1" />
-        <Button variant="quiet" disabled={!canLayOut} onClick={() => show(() => false)}>
+        <Button size="small" variant="quiet" disabled={!canLayOut} onClick={() => show(() => false)}>
           {t("fieldsPanel.hideAll", "全部隐藏")}
         </Button>
-        <Button variant="quiet" disabled={!canLayOut} onClick={() => show(() => true)}>
+        <Button size="small" variant="quiet" disabled={!canLayOut} onClick={() => show(() => true)}>
           {t("fieldsPanel.showAll", "全部显示")}
         </Button>
       </div>
