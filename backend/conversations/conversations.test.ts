@@ -114,7 +114,8 @@ it("number each change, so that whoever has missed some gets exactly those", asy
 it("let newcomers read from their coming on, and tell them nothing of before", async () => {
   const id = await talk.group(ann, ben);
   const old = await talk.say(ann, id, "our secret");
-  await talk.need(ben, "POST", IM.ADD_MEMBERS(id), { user_ids: [eve.id] });
+  // named twice, and there once
+  await talk.need(ben, "POST", IM.ADD_MEMBERS(id), { user_ids: [eve.id, eve.id] });
   const { heard, stop } = listen({ chat: id });
   await talk.need(ann, "PATCH", IM.EDIT(id, String(old.id)), { content: "our old secret" });
   await talk.need(ann, "PUT", IM.PIN(id, String(old.id)));
@@ -267,6 +268,8 @@ it("refuse what goes too far, with the reason", async () => {
     [ben, "DELETE", IM.RECALL(id, said), undefined, "PERMISSION_DENIED"],
     [ben, "PATCH", IM.UPDATE(id), { name: "Mine" }, "PERMISSION_DENIED"],
     [ben, "PUT", IM.REACT(id, said, "nope"), undefined, "VALIDATION_ERROR"],
+    [ann, "PUT", IM.PIN(id, "1"), undefined, "NOT_FOUND"],
+    [ann, "PUT", IM.HAND_OVER(id), { user_id: ann.id }, "NOT_FOUND"],
     [ann, "POST", IM.DIRECT, { organization_id: team.id, user_id: ann.id }, "VALIDATION_ERROR"],
     [ann, "POST", IM.ADD_MEMBERS(id), { user_ids: ["nobody"] }, "NOT_FOUND"],
   ] as const)

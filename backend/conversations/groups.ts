@@ -75,9 +75,7 @@ export function createGroup(
       WHERE organization_id = ${maker.organizationId} AND type = ${CONVERSATION_TYPE.GROUP} AND people > 0`!;
     return count + 1;
   });
-  const others = [...new Map(people.map((person) => [person.userId, person])).values()].filter(
-    ({ userId }) => userId !== maker.userId,
-  );
+  const others = eachOnce(people).filter(({ userId }) => userId !== maker.userId);
   const isInside = others.every(({ organizationId }) => organizationId === maker.organizationId);
   return db.transaction(() => {
     const { no, id } = insertConversation(backend, {
@@ -101,6 +99,10 @@ export function createGroup(
   });
 }
 
+const eachOnce = (people: readonly Person[]): Person[] => [
+  ...new Map(people.map((person) => [person.userId, person])).values(),
+];
+
 /** Answers who came, and who was there already. */
 export function addMembers(
   backend: Backend,
@@ -116,7 +118,7 @@ export function addMembers(
   return db.transaction(() => {
     const there = new Set(membersOf(db, no).map(({ member_id }) => member_id));
     const skipped = people.filter((person) => there.has(person.userId)).map((person) => person.userId);
-    const newcomers = people.filter((person) => !there.has(person.userId));
+    const newcomers = eachOnce(people).filter((person) => !there.has(person.userId));
     insertPeople(backend, no, newcomers, { seesAll: false });
     insertAgents(backend, conversation, me, agents);
     countMembers(db, no);
@@ -159,7 +161,7 @@ export function handOver(backend: Backend, { conversation, userId, role }: Seat,
   if (conversation.type !== CONVERSATION_TYPE.GROUP || role < MEMBER_ROLE.OWNER)
     throw failure("PERMISSION_DENIED");
   const heir = membersOf(db, no).find(({ member_id, is_agent }) => member_id === heirId && !is_agent);
-  if (!heir) throw failure("NOT_FOUND");
+  if (!heir || heirId === userId) throw failure("NOT_FOUND");
   db.transaction(() => {
     db.run`UPDATE conversation_members SET is_maker = (member_id = ${heirId}) WHERE no = ${no}`;
     const people = membersOf(db, no).filter(({ member_id }) => member_id === heirId || member_id === userId);

@@ -44,6 +44,9 @@ export function serveLabels(backend: Backend) {
     const { userId } = sessions.signedIn(c.req);
     const id = pathId(c, "id");
     const { name: newName = null, color: newColor = null } = await readBody(c, requests.update);
+    const isTaken = db.get`SELECT 1 FROM im_labels AS other JOIN im_labels AS own USING (organization_id, user_id)
+      WHERE own.id = ${id} AND other.id <> ${id} AND other.name = ${newName}`;
+    if (isTaken) throw failure("VALIDATION_ERROR");
     db.run`UPDATE im_labels SET name = coalesce(${newName}, name), color = coalesce(${newColor}, color)
       WHERE id = ${id} AND user_id = ${userId}`;
     return answer<typeof IM.UPDATE_LABEL>(c, recordOf(userId, id));

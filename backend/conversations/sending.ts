@@ -149,7 +149,7 @@ export function pinMessage(backend: Backend, seat: Seat, seq: number, isPinned: 
   const row = requireReadable(backend, seat, seq);
   requireMayWrite(backend, seat);
   if (Boolean(row.pinned_at) === isPinned) return row;
-  if (row.recalled_at) throw failure("NOT_FOUND");
+  if (row.recalled_at || row.type === MESSAGE_TYPE.SYSTEM) throw failure("NOT_FOUND");
   if (isPinned) {
     const { count } = db.get<{ count: number }>`SELECT count(*) AS count FROM im_messages
       WHERE key BETWEEN ${keyOf(no, 0)} AND ${keyOf(no, SPAN - 1)} AND pinned_at IS NOT NULL`!;
