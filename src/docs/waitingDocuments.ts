@@ -30,13 +30,13 @@ function sendSoon(): void {
 async function send(): Promise<void> {
   const organizationId = accounts().organizationId();
   if (!organizationId) return;
-  const [{ listWaitingDocuments }, { listOfflineDrafts }] = await Promise.all([
+  const [{ listWaitingDocuments }, { listOfflineDrafts }, { listWaitingPictures }] = await Promise.all([
     import("./session/waitingWork.ts"),
     import("./session/offlineDrafts.ts"),
+    import("./blocks/images/waitingPictures.ts"),
   ]);
-  const waiting = new Map(
-    (await listOfflineDrafts()).map(({ documentId }) => [documentId, organizationId] as const),
-  );
+  const left = [...(await listOfflineDrafts()), ...(await listWaitingPictures())];
+  const waiting = new Map(left.map(({ documentId }) => [documentId, organizationId] as const));
   for (const { documentId, organizationId: own } of await listWaitingDocuments())
     waiting.set(documentId, own);
   if (waiting.size === 0) return;

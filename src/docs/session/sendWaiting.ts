@@ -1,6 +1,6 @@
 import { withTimeout } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
-import { reuploadOfflineImages } from "../blocks/images/addImages.ts";
+import { dropUnusedPictures, reuploadOfflineImages } from "../blocks/images/addImages.ts";
 import { pruneOfflineDraft } from "./offlineDrafts.ts";
 import { type DocumentSession, type DocumentState, findOpenDocument, openDocument } from "./session.ts";
 
@@ -21,6 +21,7 @@ export async function sendWaitingDocument(documentId: string, organizationId: st
     if (status !== "ready") return;
     await session.settled(SENDING_MS);
     if ((await reuploadOfflineImages(session.scope)) > 0) await session.settled(SENDING_MS);
+    await dropUnusedPictures(session.scope);
   } catch (error) {
     log.info("it goes on waiting on this computer:", error);
   } finally {

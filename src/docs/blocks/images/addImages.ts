@@ -8,7 +8,13 @@ import { toast } from "#src/ui/toast.tsx";
 import type { DocumentScope } from "../documentScope.ts";
 import { insertUploadedImage } from "./insertImages.ts";
 import { kivdocImageUpload, largestSize } from "./upload.ts";
-import { dropPicture, isWaiting, keepPicture, readWaitingPicture } from "./waitingPictures.ts";
+import {
+  dropPicture,
+  isWaiting,
+  keepPicture,
+  listWaitingPictures,
+  readWaitingPicture,
+} from "./waitingPictures.ts";
 
 const MAX_IMAGES = 10;
 const MAX_IMAGE_BYTES = 20 * 1024 * 1024;
@@ -115,6 +121,13 @@ export async function reuploadOfflineImages(scope: DocumentScope): Promise<numbe
     } else if (isDataImage(src) && (await sendInlineImage(scope, src))) count++;
   }
   return count;
+}
+
+/** Those that somebody took out of the text again before they were uploaded. No undo brings them back by now. */
+export async function dropUnusedPictures(scope: DocumentScope): Promise<void> {
+  const used = new Set(imagesOf(scope).map(({ fileId }) => fileId));
+  for (const { id, documentId } of await listWaitingPictures())
+    if (documentId === scope.documentId && !used.has(id)) await dropPicture(id);
 }
 
 export const isDataImage = (src: unknown): src is string =>

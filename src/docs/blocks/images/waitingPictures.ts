@@ -40,6 +40,10 @@ export async function readWaitingPicture(id: string): Promise<File | undefined> 
   return here.get(id) ?? kept?.file;
 }
 
+/** All that this computer has, of whichever documents. */
+export const listWaitingPictures = (): Promise<Pick<WaitingPicture, "id" | "documentId">[]> =>
+  readKept("pictures", (pictures) => answerTo<WaitingPicture[]>(pictures.getAll()));
+
 export async function dropPicture(id: string): Promise<void> {
   here.delete(id);
   await changeKept("pictures", (pictures) => pictures.delete(id));
