@@ -43,6 +43,13 @@ test("files that other programs wrote show as they look there", async ({ demo, p
   await page.keyboard.press("Control+F");
   await page.keyboard.type(words);
   await expect(page.getByRole("status").filter({ hasText: /^1\/[1-9]/ })).toBeVisible();
+
+  // back from another tab, where its reader has ended
+  for (const name of ["water.pptx", "broken-list.pdf"])
+    await page.getByRole("tab", { name, exact: true }).click();
+  await expect(pages.locator("canvas").first()).toBeVisible();
+  await pages.press("End");
+  await expect(pages.locator("[data-page-number]").last().locator("canvas")).toBeVisible();
 });
 
 test("a long number in a table of texts stands on one line", async ({ demo, page }) => {

@@ -9,6 +9,7 @@ import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
 import { toLocalFileUrl } from "../../localFileUrl.ts";
 import { NotShown } from "../notShown.tsx";
 import { PageSteps } from "../pageSteps.tsx";
+import { askPdf } from "../pdf/askPdf.ts";
 import { useCanvas } from "../pdf/pdfPage.tsx";
 import { PdfPages, type PdfPagesHandle } from "../pdf/pdfPages.tsx";
 import { usePdf } from "../pdf/usePdf.ts";
@@ -108,8 +109,7 @@ interface ThumbnailProps {
 function Thumbnail({ pdf, number, label, isSelected, onSelect }: ThumbnailProps) {
   const [page, setPage] = useState<PDFPageProxy>();
   useEffect(() => {
-    // a closed document has no pages, and the next one is on its way
-    pdf.getPage(number).then(setPage, () => undefined);
+    askPdf(() => pdf.getPage(number))?.then(setPage, () => undefined);
   }, [pdf, number]);
   const canvas = useCanvas(page, THUMBNAIL_PX);
   const { width, height } = page?.getViewport({ scale: 1 }) ?? { width: 4, height: 3 };

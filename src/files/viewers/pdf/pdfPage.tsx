@@ -2,6 +2,7 @@ import { type PDFDocumentProxy, type PDFPageProxy, TextLayer } from "pdfjs-dist"
 import { type CSSProperties, type ReactNode, use, useEffect, useRef, useState } from "react";
 import { createLogger } from "#src/services/log.ts";
 import { LinkContext } from "#src/ui/linkContext.ts";
+import { askPdf } from "./askPdf.ts";
 import { type PdfPageSize, sizeOf } from "./pageLayout.ts";
 import "./textLayer.css";
 
@@ -32,8 +33,8 @@ export function PdfPage({ pdf, number, size, style, isInSight, onSize, onGoTo, c
   useEffect(() => {
     let isOver = false;
     const read = async () => {
-      const next = await pdf.getPage(number);
-      if (isOver) return;
+      const next = await askPdf(() => pdf.getPage(number));
+      if (isOver || !next) return;
       setPage(next);
       onSize(number, sizeOf(next));
     };
@@ -79,7 +80,8 @@ export function useCanvas(page: PDFPageProxy | undefined, width: number) {
     const canvas = document.createElement("canvas");
     canvas.width = Math.max(1, Math.floor(viewport.width));
     canvas.height = Math.max(1, Math.floor(viewport.height));
-    const task = page.render({ canvas, viewport });
+    const task = askPdf(() => page.render({ canvas, viewport }));
+    if (!task) return undefined;
     task.promise.then(
       () => {
         drawn.current = width;
@@ -100,9 +102,11 @@ function useText(page: PDFPageProxy | undefined) {
   useEffect(() => {
     const container = place.current;
     if (!container || !page || container.hasChildNodes()) return undefined;
+    const textContentSource = askPdf(() => page.streamTextContent());
+    if (!textContentSource) return undefined;
     const layer = new TextLayer({
       container,
-      textContentSource: page.streamTextContent(),
+      textContentSource,
       viewport: page.getViewport({ scale: 1 }),
     });
     let isWhole = false;
@@ -138,9 +142,9 @@ function Annotations({ page, onGoTo }: { page: PDFPageProxy; onGoTo: (destinatio
   const [found, setFound] = useState<Annotation[]>([]);
   const openLink = use(LinkContext);
   useEffect(() => {
-    page
-      .getAnnotations()
-      .then(setFound, (error: unknown) => log.debug("a page's links can't be read:", error));
+    askPdf(() => page.getAnnotations())?.then(setFound, (error: unknown) =>
+      log.debug("a page's links can't be read:", error),
+    );
   }, [page]);
   const viewport = page.getViewport({ scale: 1 });
   const share = (part: number, whole: number) => `${(part / whole) * 100}%`;

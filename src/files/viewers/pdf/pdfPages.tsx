@@ -12,6 +12,7 @@ import {
 } from "react";
 import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { useElementSize } from "#src/ui/useElementSize.ts";
+import { askPdf } from "./askPdf.ts";
 import { BboxHighlightLayer, type PdfBbox } from "./bboxHighlightLayer.tsx";
 import {
   clampPdfPage,
@@ -71,8 +72,7 @@ export function PdfPages(props: PdfPagesProps) {
     [],
   );
   useEffect(() => {
-    // a closed document has no pages, and the next one is on its way
-    pdf.getPage(1).then(
+    askPdf(() => pdf.getPage(1))?.then(
       (page) => noteSize(1, sizeOf(page)),
       () => undefined,
     );
