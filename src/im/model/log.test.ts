@@ -182,6 +182,11 @@ test("what was cleared or dropped doesn't come back when somebody changes it", (
     [trimLog(log, 2), [2, 3]],
   ] as const)
     expect(take(held, [edited]).log.messages.map(({ id }) => id)).toEqual(left);
+
+  const quote = { sender_id: "ann", sender_name: "Ann", content: "old", message_type: 1, is_deleted: false };
+  const answer = messageOf(4, { reply_to_id: 2, reply_to_preview: quote });
+  const [shown] = take(clearLog(log, 3), [{ revision: 4, messageId: 4, message: answer }]).log.messages;
+  expect(shown!.reply_to_preview).toBeNull();
 });
 
 /** The same numbers for the same seed. */

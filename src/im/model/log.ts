@@ -123,8 +123,10 @@ function withChange(log: Log, { messageId, message, revision }: Change): Log {
 }
 
 /** Adds or replaces one message, if it lies within the stretch. One that an agent has tried anew has moved to the end. */
-function withMessage(log: Log, message: IMMessage): Log {
-  const { messages } = log;
+function withMessage(log: Log, told: IMMessage): Log {
+  const { messages, clearedTo } = log;
+  // everybody hears the same, also whoever has cleared away what is quoted
+  const message = (told.reply_to_id ?? Infinity) <= clearedTo ? { ...told, reply_to_preview: null } : told;
   const at = messages.findLastIndex((held) => refOf(held) === refOf(message));
   const held = messages[at];
   if (held && held.revision > message.revision) return log;
