@@ -11,6 +11,13 @@ import type { ActiveCellBound, Box } from "./types.ts";
 
 /** What lies over single cells: where people are, and where the search stands. */
 
+/** Without the room that the titles of records leave where these hang below others. */
+function contentBox(brush: Brush, column: number, real: number): Box | null {
+  const box = cellBox(brush, column, real);
+  const indent = column === 0 ? treeIndent(brush.frame.getRowTreeData?.(real)) : 0;
+  return box && { ...box, x: box.x + indent, width: box.width - indent };
+}
+
 /** A frame in the person's colour; their name covers no text. */
 export function paintCollaboratorCursors(brush: Brush): void {
   const { ctx, frame } = brush;
@@ -21,7 +28,7 @@ export function paintCollaboratorCursors(brush: Brush): void {
   for (const { cellId, color: chosen, name } of collaborators) {
     const index = columns.findIndex(({ id }) => cellId.endsWith(`-${id}`));
     const real = index < 0 ? undefined : rows.indexOf(cellId.slice(0, -columns[index]!.id.length - 1));
-    const box = real === undefined ? null : cellBox(brush, index, real);
+    const box = real === undefined ? null : contentBox(brush, index, real);
     if (!box || marked.has(cellId)) continue;
     marked.add(cellId);
     const color = collaboratorColour(chosen, theme.themeKey);
@@ -60,7 +67,7 @@ function paintFrame(brush: Brush, part: FramePart, cell: Box, stroke: string, li
 export function paintSearchCursor(brush: Brush): void {
   const { frame } = brush;
   const [column, row] = frame.searchCursor ?? [-1, -1];
-  const box = cellBox(brush, column, row);
+  const box = contentBox(brush, column, row);
   if (box) paintFrame(brush, partOf(brush, column), box, frame.theme.iconFgHighlight);
 }
 
@@ -101,8 +108,7 @@ export function paintActiveCell(brush: Brush): void {
     x: box.x,
     width: box.width,
   };
-  const indent = columnIndex === 0 ? treeIndent(frame.getRowTreeData?.(real)) : 0;
-  const inner = { ...box, x: box.x + indent, width: box.width - indent };
+  const inner = { ...contentBox(brush, columnIndex, real)!, height: box.height };
 
   inBody(brush, part, () => {
     paintBox(ctx, inner, { fill: shown.theme.cellBg });

@@ -1,4 +1,5 @@
-import { ADD_COLUMN_WIDTH, HEADER_HEIGHT, TREE_INDENT } from "../engine/sizes.ts";
+import { treeIndent } from "../engine/paintBody.ts";
+import { ADD_COLUMN_WIDTH, HEADER_HEIGHT } from "../engine/sizes.ts";
 import type {
   Box,
   CellAddress,
@@ -377,8 +378,7 @@ export class GridPointer {
       !(isActive && handling.needsHoverPositionWhenActive)
     )
       return null;
-    const tree = mouse.columnIndex === 0 ? props.getRowTreeData?.(row.realIndex) : undefined;
-    const indent = tree ? (tree.treeDepth + 1) * TREE_INDENT : 0;
+    const indent = mouse.columnIndex === 0 ? treeIndent(props.getRowTreeData?.(row.realIndex)) : 0;
     return {
       x: mouse.x - coordInstance.getColumnRelativeOffset(mouse.columnIndex, scrollState.scrollLeft) - indent,
       y: mouse.y - coordInstance.getRowOffset(mouse.rowIndex) + scrollState.scrollTop,

@@ -1,4 +1,5 @@
 import { CELL_DIGITS } from "../cells/text.ts";
+import { treeIndent } from "../engine/paintBody.ts";
 import { CELL_PADDING, LINE_HEIGHT, TEXT_TOP } from "../engine/sizes.ts";
 import type { GridCore } from "./core.ts";
 import type { CellEditing } from "./editing.ts";
@@ -34,12 +35,13 @@ export function placeTextarea(
     height: `${Math.max(0, core.height - top)}px`,
   });
 
+  const indent = cell?.[0] === 0 ? treeIndent(props.getRowTreeData?.(cell[1])) : 0;
   const box =
     cell && row !== undefined
       ? {
-          x: geometry.getColumnRelativeOffset(cell[0], scrollState.scrollLeft) - left,
+          x: geometry.getColumnRelativeOffset(cell[0], scrollState.scrollLeft) - left + indent,
           y: geometry.getRowOffset(row) - scrollState.scrollTop - top,
-          width: geometry.getColumnWidth(cell[0]),
+          width: geometry.getColumnWidth(cell[0]) - indent,
           height: geometry.getRowHeight(row),
         }
       : { x: 0, y: 0, width: 1, height: LINE_HEIGHT };
