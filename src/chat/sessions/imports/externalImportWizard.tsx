@@ -13,10 +13,11 @@ import { LoadFailure } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { formatSessionRelativeTime } from "../sessionAge.ts";
 import { ImportProgressResultBody } from "./importProgress.tsx";
+import { ImportReadOnlyDiagram } from "./importReadOnlyDiagram.tsx";
 import { type ForeignSource, useForeignConversations } from "./queries.ts";
 import { SessionChoice } from "./sessionChoice.tsx";
 import { externalSourceLabel } from "./sourceLabels.ts";
-import { startJob, useImportJobStore } from "./useImportJobStore.ts";
+import { type ImportJobState, startJob, useImportJobStore } from "./useImportJobStore.ts";
 
 /** First the programs, then their conversations, then how the import goes. */
 export function ExternalImportWizard({ organizationId }: { organizationId: string }) {
@@ -25,7 +26,7 @@ export function ExternalImportWizard({ organizationId }: { organizationId: strin
   const step = state !== "idle" ? 2 : sources ? 1 : 0;
   return (
     <>
-      <ImportStepper step={step} />
+      <ImportStepper step={step} state={state} />
       {step === 2 && <ImportProgressResultBody onAgain={() => setSources(null)} />}
       {step === 1 && (
         <SessionChoice
@@ -40,13 +41,19 @@ export function ExternalImportWizard({ organizationId }: { organizationId: strin
   );
 }
 
-function ImportStepper({ step }: { step: number }) {
+function ImportStepper({ step, state }: { step: number; state: ImportJobState["state"] }) {
   const { t } = useTranslation("import");
+  const isRunning = state === "running";
   const labels = [
     t("conversations.steps.source", "选择来源"),
     t("conversations.steps.sessions", "选择对话"),
-    t("conversations.steps.import", "导入"),
+    isRunning
+      ? t("conversations.steps.running", "正在导入")
+      : state === "idle"
+        ? t("conversations.steps.import", "导入")
+        : t("conversations.steps.result", "导入结果"),
   ];
+  const isDone = (place: number) => place < step || (place === 2 && state === "completed");
   return (
     <ol
       aria-label={t("conversations.steps.label", "导入步骤")}
@@ -58,9 +65,13 @@ function ImportStepper({ step }: { step: number }) {
           aria-current={place === step ? "step" : undefined}
           className={cx("flex items-center gap-2", place === step ? "font-semibold" : "text-muted")}
         >
-          <span className="flex size-5 items-center justify-center rounded-full border border-line-strong text-xs tabular-nums">
-            {place < step ? <Check size={12} aria-hidden /> : place + 1}
-          </span>
+          {isRunning && place === 2 ? (
+            <Spinner />
+          ) : (
+            <span className="flex size-5 items-center justify-center rounded-full border border-line-strong text-xs tabular-nums">
+              {isDone(place) ? <Check size={12} aria-hidden /> : place + 1}
+            </span>
+          )}
           {label}
         </li>
       ))}
@@ -86,7 +97,7 @@ function ImportPlatformStep({ organizationId, onNext }: ImportPlatformStepProps)
   return (
     <>
       <div className="mx-auto flex min-h-0 w-full max-w-190 flex-1 flex-col gap-3 overflow-y-auto px-5 pb-5">
-        <p className="text-muted">{t("conversations.readOnly", "仅读取并复制，不会改动原平台数据")}</p>
+        <ImportReadOnlyDiagram />
         {isPending && (
           <p className="flex items-center gap-2 py-3 text-muted">
             <Spinner /> {t("conversations.scanning", "正在扫描本地会话…")}
@@ -151,7 +162,10 @@ function SourceCard({ source: { source, groups, newestActivityAt }, isChosen, on
       : [
           t("conversations.folders", { count: folders, defaultValue: "{{count}} 个工作目录" }),
           t("conversations.sessions", { count: sessions, defaultValue: "{{count}} 条对话" }),
-          newestActivityAt && formatSessionRelativeTime(Date.parse(newestActivityAt)),
+          newestActivityAt &&
+            t("conversations.lastActive", "最近活跃 {{time}}", {
+              time: formatSessionRelativeTime(Date.parse(newestActivityAt)),
+            }),
         ];
   return (
     <div className="rounded-sheet border border-line px-4 py-3">

@@ -11,7 +11,7 @@ import { cancelJob, discardJob, useImportJobStore } from "./useImportJobStore.ts
 /** How the import goes, then what came of it. */
 export function ImportProgressResultBody({ onAgain }: { onAgain: () => void }) {
   const { t } = useTranslation(["import", "common"]);
-  const { state, overall, currentWorkspace, report, reset } = useImportJobStore();
+  const { state, overall, currentWorkspace, seenWorkspaces, report, reset } = useImportJobStore();
   if (state === "running")
     return (
       <div className="mx-auto flex w-full max-w-190 flex-col gap-3 px-5 py-3">
@@ -30,6 +30,15 @@ export function ImportProgressResultBody({ onAgain }: { onAgain: () => void }) {
           max={overall.total}
           label={t("conversations.preparing", "正在准备导入…")}
         />
+        {seenWorkspaces.length > 0 && (
+          <ul className="max-h-50 overflow-y-auto text-sm text-muted">
+            {seenWorkspaces.map((name) => (
+              <li key={name} className="truncate">
+                {name}
+              </li>
+            ))}
+          </ul>
+        )}
         <p className="text-sm text-muted">
           {t(
             "conversations.inBackground",

@@ -226,19 +226,39 @@ function ImportWorkspaceFooterSummary({
   const { t } = useTranslation("import");
   const spaces = workspacesHere(organizationId);
   const targets = groups.map(({ cwd }) => (cwd ? (matchExistingWorkspace(cwd, spaces)?.id ?? cwd) : ""));
-  const all = new Set(targets);
-  const created = [...all].filter((target) => target && !spaces.some(({ id }) => id === target)).length;
+  const total = new Set(targets).size;
+  const merged = [...new Set(targets)].filter(
+    (target) => !target || spaces.some(({ id }) => id === target),
+  ).length;
+  const created = total - merged;
+  const counts = { total, created, merged };
   return (
     <p className="min-w-0 flex-1 text-sm text-muted">
       <span className="block">
-        {all.size === 0
-          ? t("conversations.noTargets", "勾选工作目录或对话后，将显示会归入几个工作空间")
-          : t("conversations.targets", "所选对话将归入 {{total}} 个工作空间，其中新建 {{created}} 个。", {
-              total: all.size,
-              created,
-            })}
+        {total === 0
+          ? t("conversations.noTargets", "勾选下方工作目录或对话后，将显示会归入几个工作空间")
+          : merged === 0
+            ? t(
+                "conversations.targetsNew",
+                "所选对话将归入 {{total}} 个工作空间（{{created}} 个新建）",
+                counts,
+              )
+            : created === 0
+              ? t(
+                  "conversations.targetsKnown",
+                  "所选对话将归入 {{total}} 个工作空间（{{merged}} 个合流）",
+                  counts,
+                )
+              : t(
+                  "conversations.targets",
+                  "所选对话将归入 {{total}} 个工作空间（{{created}} 个新建，{{merged}} 个合流）",
+                  counts,
+                )}
       </span>
-      {t("conversations.noRights", "导入不授予 Agent 目录执行权限，开始干活时再单独确认信任。")}
+      {t(
+        "conversations.noRights",
+        "本次导入不授予 Agent 目录执行权限，开始干活时再单独确认信任。数字含所有已选平台，不只看当前列表。",
+      )}
     </p>
   );
 }

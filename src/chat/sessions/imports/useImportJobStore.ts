@@ -10,7 +10,7 @@ import { useExternalArchiveIndexStore } from "#src/spaces/useExternalArchiveInde
 import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
 import { type ImportWorkdirGroup, matchExistingWorkspace, workdirDisplayName } from "./workdirGroups.ts";
 
-interface ImportJobState {
+export interface ImportJobState {
   jobId: string | null;
   state: "idle" | "running" | "completed" | "cancelled" | "error";
   overall: { done: number; total: number };
@@ -19,6 +19,8 @@ interface ImportJobState {
   report: ImportReport | null;
   /** Whose conversations come over right now. */
   currentWorkspace: string | null;
+  /** Of which folders conversations have come over. */
+  seenWorkspaces: readonly string[];
   reset(): void;
 }
 
@@ -30,6 +32,7 @@ export const useImportJobStore = create<ImportJobState>()((set, _, store) => ({
   error: null,
   report: null,
   currentWorkspace: null,
+  seenWorkspaces: [],
   reset: () => set(store.getInitialState()),
 }));
 
@@ -70,7 +73,9 @@ export async function startJob(organizationId: string, groups: readonly ImportWo
       // a host that has started anew knows nothing of it
       if (!now) throw new Error(i18n.t("import:conversations.interrupted", "Norvane 已重新启动，导入中断"));
       const { state, progress: overall, report } = now;
-      if (!change({ state, overall, report, currentWorkspace: names[overall.done] ?? null })) return;
+      const seenWorkspaces = [...new Set(names.slice(0, overall.done).filter(Boolean))];
+      const currentWorkspace = names[overall.done] ?? null;
+      if (!change({ state, overall, report, currentWorkspace, seenWorkspaces })) return;
       if (state !== "running") break;
       await delay(POLL_MS);
     }
