@@ -24,10 +24,12 @@ export function showOwnPlace({ id, session }: TableSurface, place: OwnPlace | nu
   }
 }
 
-/** Once, until one of them has moved. */
+/** Of somebody who writes there, not of who only looks: once, until one of them has moved. */
 function warnOfOthers(session: TableSession, { recordId, fieldId }: OwnPlace): void {
   const { people } = session.store.getState();
-  const other = people.find((person) => person.recordId === recordId && person.fieldId === fieldId);
+  const other = people.find(
+    (person) => person.isEditing && person.recordId === recordId && person.fieldId === fieldId,
+  );
   if (!other) return void warnedOf.delete(session);
   const key = `${other.userId}:${recordId}:${fieldId}`;
   if (warnedOf.get(session) === key) return;
