@@ -1,5 +1,14 @@
 import { expect, test } from "vitest";
-import { EMPTY_DECK, goTo, isMastered, layCards, markCard, shuffleCards, startOver } from "./deck.ts";
+import {
+  EMPTY_DECK,
+  goTo,
+  isMastered,
+  layCards,
+  markCard,
+  resumeDeck,
+  shuffleCards,
+  startOver,
+} from "./deck.ts";
 
 const reverse = (ids: readonly string[]) => ids.toReversed();
 const lay = (ids: string, deck = EMPTY_DECK) => layCards(deck, [...ids], true, reverse);
@@ -18,6 +27,14 @@ test("a card that leaves the view, once it has been learnt, leaves the deck, and
   expect(shorter).toMatchObject({ cards: [..."dba"], index: 1, isFlipped: true });
   expect(lay("ad", shorter)).toMatchObject({ cards: [..."da"], index: 1, isFlipped: false });
   expect(lay("d", goTo(shorter, 2)).index).toBe(0);
+});
+
+test("whoever comes back goes on at their card, and with what they knew where there are other cards now", () => {
+  const left = markCard(markCard(lay("abc"), true), false);
+  const back = (ids: string) => resumeDeck(layCards(EMPTY_DECK, [...ids], false), left);
+  expect(back("abc")).toMatchObject({ cards: [..."cba"], index: 2, marks: { c: true, b: false } });
+  expect(back("abcd")).toMatchObject({ cards: [..."abcd"], index: 0, marks: { c: true, b: false } });
+  expect(resumeDeck(lay("ab"), undefined)).toEqual(lay("ab"));
 });
 
 test("one marks card after card, and stays on the last", () => {

@@ -43,6 +43,14 @@ export function layCards(
   };
 }
 
+/** Back to a deck that one has left, as long as it holds the same cards. What one knew of them counts in any case. */
+export function resumeDeck(deck: Deck, left: Partial<Deck> | undefined): Deck {
+  const { cards = [], index = 0, marks = {} } = left ?? {};
+  const there = new Set(cards);
+  const isSame = cards.length === deck.cards.length && deck.cards.every((id) => there.has(id));
+  return { ...deck, marks, ...(isSame && { cards, index }) };
+}
+
 export const flip = (deck: Deck): Deck => ({ ...deck, isFlipped: !deck.isFlipped });
 
 /** The nearest card there is. */

@@ -4,12 +4,24 @@ import type { TableField } from "#protocol/tables/model.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { createLogger } from "#src/services/log.ts";
 import { latestOnly } from "#src/services/flow.ts";
+import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { editCells } from "#src/tables/data/changes.ts";
 import { useShownView, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { readStatistics } from "#src/tables/data/statistics.ts";
 import { queryOf } from "#src/tables/data/views.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { EMPTY_DECK, flip, goTo, isMastered, layCards, markCard, shuffleCards, startOver } from "./deck.ts";
+import {
+  type Deck,
+  EMPTY_DECK,
+  flip,
+  goTo,
+  isMastered,
+  layCards,
+  markCard,
+  resumeDeck,
+  shuffleCards,
+  startOver,
+} from "./deck.ts";
 
 const log = createLogger("Flashcards");
 
@@ -28,13 +40,20 @@ export function useFlashcardDeck() {
   const fieldNamed = (id: unknown): TableField | undefined => fields.find((field) => field.id === id);
   const [front, back, mastery] = [front_field, back_field, mastery_field].map(fieldNamed);
   const isShuffled = auto_shuffle === true;
+  const viewId = view?.id;
+  const name = `flashcards ${viewId}`;
 
   useEffect(() => {
     const readings = latestOnly();
     const read = async () => {
       const isLatest = readings.start();
       const ids = rows.count > 0 ? await rows.idsBetween(0, rows.count - 1) : [];
-      if (isLatest()) setDeck((before) => layCards(before, ids, isShuffled));
+      if (!isLatest()) return;
+      setDeck((before) => {
+        const laid = layCards(before, ids, isShuffled);
+        const isFirst = before.cards.length === 0;
+        return isFirst ? resumeDeck(laid, readFromWindow(name) as Partial<Deck>) : laid;
+      });
     };
     const readSafely = () =>
       void read().catch((error: unknown) => log.warn("the cards can't be read:", error));
@@ -45,10 +64,15 @@ export function useFlashcardDeck() {
       stop();
       readings.cancel();
     };
-  }, [rows, isShuffled]);
+  }, [rows, isShuffled, name]);
 
-  const viewId = view?.id;
   const masteryId = mastery?.id;
+  useEffect(() => {
+    const { cards, index, marks } = deck;
+    // what the records say of themselves may change until somebody is back
+    if (cards.length > 0) keepInWindow(name, { cards, index, marks: masteryId ? {} : marks });
+  }, [name, deck, masteryId]);
+
   useEffect(() => {
     if (!viewId || !masteryId) return undefined;
     const counts = latestOnly();
