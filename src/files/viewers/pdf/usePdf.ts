@@ -1,5 +1,5 @@
 import { getDocument, PasswordResponses, type PDFDocumentProxy, PDFWorker } from "pdfjs-dist";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { prepareWorker, takeWorker } from "./worker.ts";
 
 /** Where it lies, or its bytes. */
@@ -19,6 +19,8 @@ const beside = (name: string) => new URL(name, document.baseURI).href;
 /** Reads a PDF for as long as it is in sight. What has been drawn stays. */
 export function usePdf(file: PdfFile): LoadedPdf {
   const [loaded, setLoaded] = useState<LoadedPdf & { file: PdfFile }>({ file });
+  /** Whoever comes back to the pane has said it already. */
+  const known = useRef<{ file: PdfFile; password: string }>(null);
   useEffect(() => {
     const port = takeWorker();
     const task = getDocument({
@@ -38,8 +40,15 @@ export function usePdf(file: PdfFile): LoadedPdf {
       if (!isOver) setLoaded({ file, ...next });
     };
     port.addEventListener("error", () => note({ error: new Error("the reader of PDFs can't be loaded") }));
-    task.onPassword = (open: (password: string) => void, reason: number) =>
-      note({ lock: { isWrong: reason === PasswordResponses.INCORRECT_PASSWORD, open } });
+    task.onPassword = (answer: (password: string) => void, reason: number) => {
+      const isWrong = reason === PasswordResponses.INCORRECT_PASSWORD;
+      if (!isWrong && known.current?.file === file) return answer(known.current.password);
+      const open = (password: string) => {
+        known.current = { file, password };
+        answer(password);
+      };
+      return note({ lock: { isWrong, open } });
+    };
     task.promise.then(
       (pdf) => note({ pdf }),
       (error: unknown) => note({ error }),
