@@ -176,7 +176,7 @@ describe("a text", () => {
   });
 });
 
-it("is kept as a version once the last person who wrote in it has left", async () => {
+it("is kept as a version as it was made, and once the last person who wrote in it has left", async () => {
   const { id } = await create();
   const window = open(ann, id);
   await synced(window);
@@ -186,7 +186,7 @@ it("is kept as a version once the last person who wrote in it has left", async (
   const list = withQuery(VERSION.LIST, { resource_type: "kivdoc", resource_id: id });
   await eventually(async () =>
     expect(await ask<VersionPage>(ann, "GET", list)).toMatchObject({
-      versions: [{ editors: [{ id: ann.id }], is_current: true }],
+      versions: [{ editors: [{ id: ann.id }], is_current: true }, { number: 1 }],
     }),
   );
 });

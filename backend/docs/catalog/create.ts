@@ -8,6 +8,7 @@ import type { Backend } from "../../core/backend.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
 import { isoTime } from "../../core/time.ts";
 import { noteCreated } from "../../versions/agentSteps.ts";
+import { keepVersion } from "../../versions/keep.ts";
 import { writeBlocks } from "../content/writeBlocks.ts";
 import { linesToDocument } from "./linesToDocument.ts";
 
@@ -40,6 +41,8 @@ export async function createDocument(
   if (!content) return id;
   try {
     await writeBlocks(backend, id, content, { who, origin: run ? "agent" : "import" });
+    // whatever becomes of it, people can go back to what the file said; an agent's work is kept with its turn
+    if (!run) keepVersion(backend, { type: "kivdoc", id, organization_id });
   } catch (error) {
     db.transaction(() => {
       resources.kindOf("kivdoc")!.remove(id);
