@@ -32,6 +32,8 @@ test.each([
   [{ error_info_json: { category: "aborted", partial_reason: "stream_interrupted" } }, "aborted"],
   [{ error_info_json: { partial_reason: "message_stop_fallback" } }, "message_stop_fallback"],
   [{ error_info_json: { category: "network" } }, "stream_interrupted"],
+  [{ error_info_json: { error_class: "NETWORK_ERROR", partial_reason: "stream_interrupted" } }, undefined],
+  [{ error_info_json: { error_class: "ABORT", partial_reason: "aborted" } }, "aborted"],
 ] as const)("%j", (change, reason) => {
   expect(derivePartialReason(message(change))).toBe(reason);
 });

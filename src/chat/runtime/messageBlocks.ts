@@ -1,4 +1,9 @@
-import { type ContentBlock, isBlock, type PartialReason } from "#protocol/agent/messages.ts";
+import {
+  type ContentBlock,
+  isBlock,
+  type MessageErrorInfo,
+  type PartialReason,
+} from "#protocol/agent/messages.ts";
 import { isRecord } from "#src/bridge/values.ts";
 import type { ChatMessage, ContentBlockEntry } from "./types.ts";
 
@@ -48,11 +53,16 @@ export const textOfBlocks = (blocks: readonly ContentBlock[]): string =>
 
 const REASONS: readonly unknown[] = ["aborted", "stream_interrupted", "message_stop_fallback"];
 
-/** Why a stored message ended early; nothing for one that is whole. */
+/** The turn itself says why it failed, in more than a word. */
+export const saysWhy = (error: MessageErrorInfo | undefined): boolean =>
+  Boolean(error?.error_class && error.error_class !== "ABORT" && !error.aborted);
+
+/** What a stored message shows at its end; nothing for one that is whole. */
 export function derivePartialReason({
   stop_reason,
   error_info_json: error,
 }: Pick<ChatMessage, "stop_reason" | "error_info_json">): PartialReason | undefined {
+  if (saysWhy(error)) return undefined;
   if (stop_reason === "aborted" || error?.aborted || error?.category === "aborted") return "aborted";
   if (["error", "timeout", "refusal"].includes(stop_reason ?? "")) return "stream_interrupted";
   if (REASONS.includes(error?.partial_reason)) return error!.partial_reason;

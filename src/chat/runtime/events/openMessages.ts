@@ -1,7 +1,7 @@
 import type { ContentEvent, EngineEvents } from "#protocol/agent/events.ts";
 import type { MessageErrorInfo, PartialReason } from "#protocol/agent/messages.ts";
 import { without } from "#src/services/byId.ts";
-import { blocksOf } from "../messageBlocks.ts";
+import { blocksOf, saysWhy } from "../messageBlocks.ts";
 import { withStreamedBlocks } from "../messages/streamedMessage.ts";
 import type { ChatMessage, ContentBlockEntry, OpenMessage } from "../types.ts";
 import { changeRuntime, runtimeState } from "../useChatRuntimeStore.ts";
@@ -100,7 +100,9 @@ function completeMessage(
   end: { error?: MessageErrorInfo; cutBy?: PartialReason },
 ): void {
   const open = openMessage(sessionId, messageId)!;
-  const cutBy = end.cutBy ?? end.error?.partial_reason ?? "message_stop_fallback";
+  const cutBy = saysWhy(end.error)
+    ? undefined
+    : (end.cutBy ?? end.error?.partial_reason ?? "message_stop_fallback");
   const blocks = open.blocks.map((entry) => closeEntry(entry, cutBy));
   const complete = withStreamedBlocks(
     { ...open.message, ...(end.error && { error_info_json: end.error }) },
