@@ -6,6 +6,7 @@ import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { TableField, TableView } from "#protocol/tables/model.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { fileNameOf } from "#src/services/paths.ts";
 import { saveBlobWithDialog } from "#src/services/saveBlob.ts";
 import { orderedFields, shownFields } from "#src/tables/data/fieldLayout.ts";
 import { useTableMembers } from "#src/tables/data/members.ts";
@@ -84,15 +85,18 @@ export function ExportSheet({ view, onClose }: ExportSheetProps) {
       const result = await saveBlobWithDialog(blob, name);
       if (result.status === "cancelled") return;
       const path = result.status === "saved" ? result.path : undefined;
-      toast.success(t("success.exported", "已导出 {{filename}}", { filename: name }), {
-        description: path ?? t("kivdoc:exportSavedByBrowser", "已开始下载，保存位置由系统下载设置决定"),
-        ...(path && {
-          action: {
-            label: t("success.showInFolder", "打开文件位置"),
-            onClick: () => void norvane()?.showItemInFolder?.(path),
-          },
-        }),
-      });
+      toast.success(
+        t("success.exported", "已导出 {{filename}}", { filename: path ? fileNameOf(path) : name }),
+        {
+          description: path ?? t("kivdoc:exportSavedByBrowser", "已开始下载，保存位置由系统下载设置决定"),
+          ...(path && {
+            action: {
+              label: t("success.showInFolder", "打开文件位置"),
+              onClick: () => void norvane()?.showItemInFolder?.(path),
+            },
+          }),
+        },
+      );
       onClose();
     } catch (error) {
       toast.error(failureText(error, t("errors.exportFailed", "导出失败，请稍后重试")));
