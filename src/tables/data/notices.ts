@@ -1,12 +1,16 @@
 import type { RecordRefusal } from "#protocol/api/table.ts";
+import type { TableField } from "#protocol/tables/model.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import type { ChangeAnswer } from "#src/tables/data/types.ts";
+import { formatCellDisplayText } from "./cellDisplay.ts";
+import { memberNames } from "./members.ts";
 import { toast } from "#src/ui/toast.tsx";
 
 /** What people hear of their changes. */
 
 const CONFLICT_MS = 6_000;
+const SHOWN_LETTERS = 300;
 /** No sign can stand at the cell. */
 const GONE = new Set<string>(["RECORD_GONE", "FIELD_GONE"]);
 
@@ -14,13 +18,17 @@ const GONE = new Set<string>(["RECORD_GONE", "FIELD_GONE"]);
  * Tells whom a change overwrote, and what the server didn't take. What wasn't written keeps a sign at its cell; who may
  * no longer see that finds what they had `typed` in the notice.
  */
-export function tellChange(change: Promise<ChangeAnswer>, typed = ""): void {
+export function tellChange(
+  change: Promise<ChangeAnswer>,
+  typed = "",
+  fields: readonly TableField[] = [],
+): void {
   change.then(
     ({ refused, conflicts }) => {
       const [first] = refused;
       if (first && typed && GONE.has(first.code)) toast.error(first.message, lostWords(typed));
       else if (first) tellRefusal(first);
-      tellConflicts(conflicts);
+      tellConflicts(conflicts, fields);
     },
     (error: unknown) => toast.error(failureText(error, notSaved()), typed ? lostWords(typed) : {}),
   );
@@ -32,15 +40,30 @@ const notSaved = () => i18n.t("table:error.cellUpdateFailed", "单元格保存�
 export const tellRefusal = ({ message }: Pick<RecordRefusal, "message">) =>
   toast.error(notSaved(), { id: "cell-refused", description: message });
 
+/** As much of somebody's words as a notice has room for. */
+export const inShort = (words: string) =>
+  words.length > SHOWN_LETTERS ? `${words.slice(0, SHOWN_LETTERS)}…` : words;
+
 /** For a notice that is all that is left of them: it stays until the person closes it. */
 export const lostWords = (words: string) => ({ description: words, duration: 0 });
 
-export function tellConflicts(conflicts: ChangeAnswer["conflicts"]): void {
+/** With what the others had written, as far as it is known which `fields` that are. */
+export function tellConflicts(
+  conflicts: ChangeAnswer["conflicts"],
+  fields: readonly TableField[] = [],
+): void {
   if (conflicts.length === 0) return;
+  const words = { language: i18n.language, nameById: memberNames() };
+  const theirs = conflicts.flatMap(({ field_id, current }) => {
+    const field = fields.find(({ id }) => id === field_id);
+    return (field && formatCellDisplayText(current, field, words)) || [];
+  });
+  const value = inShort(theirs.join(" · "));
   toast({
     id: "table-conflict",
     variant: "warning",
     title: i18n.t("table:collab.conflictDetected", "其他人刚改过这里，已保存你的内容"),
+    ...(value && { description: i18n.t("table:collab.conflictWas", "其他人写的是：{{value}}", { value }) }),
     duration: CONFLICT_MS,
   });
 }

@@ -285,7 +285,10 @@ export function openLiveLink({
       try {
         const answers = await sendByRequests(requests, left);
         hasGone = true;
-        tellConflicts(answers.flatMap(({ conflicts }) => conflicts));
+        tellConflicts(
+          answers.flatMap(({ conflicts }) => conflicts),
+          fields,
+        );
         tellNotTaken(refusedOf(left, answers), fields, memberNames());
       } catch (error) {
         log.warn("edits of a closed table stay in the copy on this computer:", error);

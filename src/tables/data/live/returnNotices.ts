@@ -8,7 +8,7 @@ import i18n from "#src/services/i18n.ts";
 import { CopyButton } from "#src/ui/copy.tsx";
 import { toast, type ToastOptions } from "#src/ui/toast.tsx";
 import { formatCellDisplayText } from "../cellDisplay.ts";
-import { lostWords } from "../notices.ts";
+import { inShort, lostWords } from "../notices.ts";
 import type { LostCell } from "../types.ts";
 import { judgeReturn, type LiveWrite, type refusedOf, type ReturnOutcome } from "./unsentEdits.ts";
 
@@ -18,8 +18,6 @@ const NOTICE_MS = 6_000;
 const OLDEST_MS = 5 * 60_000;
 const AHEAD_MS = 30_000;
 const MOST_NAMES = 3;
-/** Of words that are lost; all of them can be copied. */
-const SHOWN_LETTERS = 300;
 
 type Names = Readonly<Record<string, string>>;
 
@@ -102,7 +100,7 @@ function lostCells(
   const text = lines.map((line) => line.join("\t")).join("\n");
   const shown = lines.map((line) => line.join(", ")).join(" · ");
   return {
-    ...lostWords(shown.length > SHOWN_LETTERS ? `${shown.slice(0, SHOWN_LETTERS)}…` : shown),
+    ...lostWords(inShort(shown)),
     action: createElement(CopyButton, { text }),
   };
 }

@@ -25,6 +25,7 @@ export function commitCell(
     tellChange(
       editCells(session, [{ recordId, fieldId: field.id, value: read.value, base }]),
       typeof value === "string" ? value : "",
+      [field],
     );
   return undefined;
 }

@@ -481,7 +481,7 @@ async function settled(
     if (answer === late) return;
     const { refused, conflicts } = answer as ChangeAnswer;
     if (refused.length > 0) throw new Error(refused[0]!.message);
-    tellConflicts(conflicts);
+    tellConflicts(conflicts, session.store.getState().fields);
   } catch (error) {
     onRefused?.();
     // the form says it beside its fields, and still has what was typed
