@@ -31,7 +31,7 @@ test("a conversation with another program comes over and goes on here", async ({
     await expect(page.getByTestId("sidebar-import-data-indicator")).toBeHidden();
     await page.getByRole("button", { name: "下一步" }).click();
     await page.getByRole("checkbox", { name: "选择项目 shop" }).click();
-    await expect(page.getByText("所选对话将归入 1 个工作空间，其中新建 0 个。")).toBeVisible();
+    await expect(page.getByText("所选对话将归入 1 个工作空间（1 个合流）")).toBeVisible();
     await page.getByRole("button", { name: "导入", exact: true }).click();
     await expect(page.getByText("已写入本机档案 1 条外部对话")).toBeVisible();
 
