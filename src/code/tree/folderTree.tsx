@@ -31,6 +31,7 @@ import {
   childOf,
   type Creation,
   type EntryRow,
+  findByLetters,
   isBelow,
   keyOfRow,
   movedPath,
@@ -67,6 +68,9 @@ export interface FolderTreeProps {
   className?: string;
 }
 
+/** Letters that follow each other sooner belong to one name. */
+const TYPING_MS = 800;
+
 /** The files of a folder: people open, make, rename, move and delete them here, by mouse and by keyboard. */
 export function FolderTree({
   tree,
@@ -97,6 +101,7 @@ export function FolderTree({
   const [menu, setMenu] = useState<{ entry: DirectoryEntry; x: number; y: number } | null>(null);
   const list = useRef<VirtualListHandle>(null);
   const scroller = useKeptScroll(place);
+  const typed = useRef({ letters: "", at: 0 });
   const id = useId();
 
   const selectedAt = rows.findIndex((row) => row.type === "entry" && row.entry.path === selectedPath);
@@ -239,11 +244,10 @@ export function FolderTree({
     }
   };
   const selectStartingWith = (letter: string) => {
-    const ordered = [...rows.slice(selectedAt + 1), ...rows.slice(0, selectedAt + 1)];
-    const found = ordered.find(
-      (row): row is EntryRow =>
-        row.type === "entry" && row.entry.name.toLowerCase().startsWith(letter.toLowerCase()),
-    );
+    const now = Date.now();
+    const before = now - typed.current.at < TYPING_MS ? typed.current.letters : "";
+    typed.current = { letters: before + letter, at: now };
+    const found = findByLetters(rows, selectedAt, typed.current.letters);
     if (found) onSelect(found.entry.path);
   };
 

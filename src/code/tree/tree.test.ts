@@ -5,6 +5,7 @@ import { stemLength } from "./nameInput.tsx";
 import {
   canMoveInto,
   type Creation,
+  findByLetters,
   folderForNew,
   type Listing,
   movedPath,
@@ -57,6 +58,24 @@ test("after a deletion the keyboard goes on beside it", () => {
     "/r/b",
   ]);
   expect(neighbourOf([], "/r/a")).toBeNull();
+});
+
+test("typed letters lead to the file that begins with them, one letter to the next such file", () => {
+  const names = ["package.json", "price.js", "README.md", "price.test.js"];
+  const rows = visibleRows({
+    rootPath: "/r",
+    listings: new Map([["/r", folder(...names.map((name) => `/r/${name}`))]]),
+    expanded: new Set(),
+  });
+  const found = (at: number, letters: string) => findByLetters(rows, at, letters)?.entry.name;
+  expect([found(-1, "p"), found(0, "pr"), found(1, "pri"), found(1, "p"), found(3, "pp")]).toEqual([
+    "package.json",
+    "price.js",
+    "price.js",
+    "price.test.js",
+    "package.json",
+  ]);
+  expect([found(0, "r"), found(0, "x")]).toEqual(["README.md", undefined]);
 });
 
 test("something new goes into the chosen folder, or beside the chosen file", () => {

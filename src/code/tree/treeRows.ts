@@ -84,6 +84,21 @@ export function neighbourOf(rows: readonly TreeRow[], path: string): string | nu
   return next ?? paths[at - 1] ?? null;
 }
 
+/** The entry whose name begins with what somebody types. One letter, also several times, leads on to the next one. */
+export function findByLetters(
+  rows: readonly TreeRow[],
+  selectedAt: number,
+  letters: string,
+): EntryRow | undefined {
+  const isOneLetter = new Set(letters.toLowerCase()).size === 1;
+  const start = selectedAt + (isOneLetter ? 1 : 0);
+  const ordered = [...rows.slice(Math.max(0, start)), ...rows.slice(0, Math.max(0, start))];
+  const wanted = (isOneLetter ? letters.slice(0, 1) : letters).toLowerCase();
+  return ordered.find(
+    (row): row is EntryRow => row.type === "entry" && row.entry.name.toLowerCase().startsWith(wanted),
+  );
+}
+
 /** What lies below a folder is named by it. */
 export const isBelow = (folder: string, path: string) => path.startsWith(withSlash(folder));
 
