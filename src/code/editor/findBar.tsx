@@ -54,6 +54,7 @@ export function FindBar({ view, state, asked }: FindBarProps) {
   useEffect(() => {
     field.current?.focus();
     field.current?.select();
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- each time somebody asks for it
   }, [asked]);
   const [isReplacing, setReplacing] = useState(false);
   const { count, current } = useMatches(view, query, state);
