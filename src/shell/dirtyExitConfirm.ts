@@ -56,6 +56,17 @@ export async function settleUnsavedWork(request: DirtyExitRequest): Promise<Dirt
   if (choice === "discard") await Promise.all(request.resources.map(discardResource));
   const failed = saveResults.filter(({ isSaved }) => !isSaved);
   if (failed.length === 0) return choice;
+  if (request.reason === "tab-close") {
+    // what keeps it from being saved stands in the tab itself
+    const names = request.resources.filter((one) => failed.some(({ tabKey }) => tabKey === tabKeyOf(one)));
+    toast.error(
+      i18n.t("context:dirtyExitConfirm.tabStays", {
+        name: names.map(({ title }) => title).join(", "),
+        defaultValue: "未能保存「{{name}}」，因此没有关闭",
+      }),
+    );
+    return "cancel";
+  }
   const title =
     failed.length === saveResults.length
       ? i18n.t("context:dirtyExitConfirm.saveFailedToastTitleAll", "文档保存全部失败")
