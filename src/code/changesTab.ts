@@ -13,6 +13,7 @@ import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTa
 import { chooseWorkFolder } from "#src/spaces/chooseFolder.ts";
 import { late } from "#src/ui/late.ts";
 import { openExecutionRootTab } from "./folderTabs.ts";
+import { holdsUnsaved } from "./openInRoots.ts";
 
 /** "agent": what an agent did in its turn; "uncommitted": all since the last commit; "history": what commits changed. */
 export type ChangesView = "agent" | "uncommitted" | "history";
@@ -156,7 +157,7 @@ export function rehomeCodeChangesTabs({
   for (const tab of own) if (!isSamePath(pathOf(tab), nextRootPath)) closeTab(tabScopeKey, tab.tabKey);
 }
 
-/** The same for what shows the folder itself. */
+/** The same for what shows the folder itself. One with unsaved words stays beside the new one. */
 export function rehomeCodeProjectTabs({
   tabScopeKey,
   previousRootPath,
@@ -172,15 +173,17 @@ export function rehomeCodeProjectTabs({
   if (!next || !previousRootPath || isSamePath(previousRootPath, next)) return;
   const { activeKey } = tabScope(tabScopeKey);
   const { closeTab, setActiveKey } = useSpaceContextTabsStore.getState();
-  for (const { tabKey, type, meta } of tabsOf(tabScopeKey, "kivcode", "kivfolder")) {
-    if (!isSamePath(text(meta?.["path"]) ?? "", previousRootPath)) continue;
+  const old = tabsOf(tabScopeKey, "kivcode", "kivfolder").filter(({ meta }) =>
+    isSamePath(text(meta?.["path"]) ?? "", previousRootPath),
+  );
+  for (const { tabKey, type } of old) {
     const view = type === "kivcode" ? "code" : "folder";
     openExecutionRootTab({ workingDir: next, view, tabScopeKey, spaceId });
-    closeTab(tabScopeKey, tabKey);
+    if (!holdsUnsaved(tabScopeKey, previousRootPath)) closeTab(tabScopeKey, tabKey);
   }
   // only what the person was looking at moves before their eyes
-  const isThere = activeKey !== null && tabScope(tabScopeKey).items[activeKey] !== undefined;
-  if (isThere) setActiveKey(tabScopeKey, activeKey);
+  if (activeKey !== null && !old.some(({ tabKey }) => tabKey === activeKey))
+    setActiveKey(tabScopeKey, activeKey);
 }
 
 /** The same for files in tabs of their own, where they are there, too. One with unsaved words stays. */

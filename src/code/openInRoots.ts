@@ -1,5 +1,5 @@
 import { text } from "#src/bridge/values.ts";
-import { mayCloseFile, registerFileHolder } from "#src/files/closing.ts";
+import { countPlaces, mayCloseFile, registerFileHolder } from "#src/files/closing.ts";
 import { pathBelow } from "#src/services/paths.ts";
 import { listUnsavedResources } from "#src/shell/unsavedResources.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
@@ -24,6 +24,13 @@ export function holdFilesOfRoots(): void {
 /** What isn't saved stays in the tree when another file shows. */
 const countInRoot = (scopeKey: string, rootPath: string, path: string) =>
   pathBelow(rootPath, path) ? countInWorkspace(scopeKey, rootPath, path) || 1 : 0;
+
+/** Unsaved words would be nowhere in sight without the folder's tab. */
+export const holdsUnsaved = (scopeKey: string, rootPath: string): boolean =>
+  listUnsavedResources().some(({ type, id }) => {
+    const count = type === "file" ? countInRoot(scopeKey, rootPath, id) : 0;
+    return count > 0 && countPlaces(id) <= count;
+  });
 
 /** Before the tab of a folder closes, with all that is open in it. */
 export async function mayCloseRoot(scopeKey: string, rootPath: string): Promise<boolean> {

@@ -9,6 +9,7 @@ import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { allowFolder } from "#src/spaces/allowFolder.ts";
 import { rehomeCodeChangesTabs, rehomeCodeProjectTabs, rehomeFileTabs } from "../changesTab.ts";
+import { followOpenFiles } from "./followOpenFiles.ts";
 
 export interface SwitchWorktreeRequest {
   sessionId: string;
@@ -44,6 +45,10 @@ export async function switchSessionWorktree(
     ...(branch && { branch, title: branch }),
   });
   if (!bound.success) return bound;
+  if (tabScopeKey && previousRootPath)
+    await followOpenFiles(tabScopeKey, previousRootPath, bound.rootPath).catch((error) =>
+      log.warn("the open files stay behind", { errorType: typeOf(error) }),
+    );
   applyCodeRootSwitchEffects({ sessionId, spaceId, tabScopeKey, rootPath: bound.rootPath, previousRootPath });
   return bound;
 }

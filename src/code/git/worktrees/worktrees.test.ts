@@ -6,6 +6,13 @@ import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTa
 import { openTab } from "#src/shell/openTab.ts";
 import { reportSaved, reportUnsaved } from "#src/shell/unsavedResources.ts";
 import { openCodeChangesTab, registerChangesTab, rehomeFileTabs } from "../../changesTab.ts";
+import { holdFilesOfRoots } from "../../openInRoots.ts";
+import { openFile } from "../../pane/session.ts";
+import {
+  getKivCodeWorkspaceSessionKey,
+  readWorkspaceSession,
+  useKivCodeStore,
+} from "../../useKivCodeStore.ts";
 import { createWorktreeAndSwitch, findWorktreeRefusal } from "./createWorktree.ts";
 import { cleanFolderName, suggestWorktreePath } from "./location.ts";
 
@@ -119,6 +126,34 @@ test("files in tabs of their own follow, but for those that aren't there and tho
     "/shop/unsaved.ts",
     "/elsewhere/b.ts",
   ]);
+  reportSaved(unsaved);
+});
+
+test("files that are open in the code go along, and a folder with unsaved words stays beside the new one", async () => {
+  holdFilesOfRoots();
+  window.Norvane!.fileSystem!.pathExists = async (path: string) => ({
+    success: true,
+    exists: !path.endsWith("/fix/new.ts"),
+    isDirectory: false,
+    isFile: true,
+  });
+  const sessionOf = (root: string) =>
+    readWorkspaceSession(useKivCodeStore.getState(), getKivCodeWorkspaceSessionKey(SCOPE, root));
+  const key = getKivCodeWorkspaceSessionKey(SCOPE, "/shop");
+  for (const path of ["/shop/new.ts", "/shop/a.ts", "/shop/b.ts"])
+    useKivCodeStore.getState().changeWorkspaceSession(key, (now) => openFile(now, path));
+  openTab(SCOPE, { type: "kivcode", id: "/shop", title: "shop", meta: { path: "/shop" } });
+  const unsaved = { type: "file", id: "/shop/a.ts", title: "", spaceId: null, status: "dirty" as const };
+  reportUnsaved({ ...unsaved, save: async () => undefined });
+
+  await createWorktreeAndSwitch(REQUEST);
+  expect(Object.values(sessionOf(REQUEST.path).groupsById)).toMatchObject([
+    { openFiles: [`${REQUEST.path}/a.ts`, `${REQUEST.path}/b.ts`], activeFile: `${REQUEST.path}/b.ts` },
+  ]);
+  expect(tabScope(SCOPE)).toMatchObject({
+    order: ["kivcode:/shop", `kivcode:${REQUEST.path}`],
+    activeKey: `kivcode:${REQUEST.path}`,
+  });
   reportSaved(unsaved);
 });
 
