@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { FieldDefault } from "#protocol/tables/model.ts";
 import { exactNumber } from "#src/tables/data/cellDisplay.ts";
+import { parseDateInput } from "#src/tables/data/dateInput.ts";
 import { SelectChipsInput } from "#src/tables/data/optionPicker.tsx";
 import { readCellText } from "#src/tables/data/readCellText.ts";
 import { DatePicker } from "#src/ui/datePicker.tsx";
@@ -95,7 +96,14 @@ function Literal({ draft: { type, options }, value, onChange }: LiteralProps) {
       );
     }
     case "date":
-      return <DatePicker value={value as string | null} options={options} onChange={onChange} />;
+      return (
+        <DatePicker
+          value={value as string | null}
+          options={options}
+          onChange={onChange}
+          readTyped={(text) => parseDateInput(text, options.formatting)}
+        />
+      );
     case "checkbox":
       return (
         <Select
