@@ -120,7 +120,7 @@ const FILE_TOOLS = ["read_file", "write_file", "edit_file", "delete_file", "list
 const areEdits = (edits: unknown): edits is Record<string, unknown>[] =>
   Array.isArray(edits) && edits.every((edit) => isRecord(edit) && typeof edit["old_text"] === "string");
 
-/** The lines that would go and come. */
+/** The lines that would go and come, broken where they are long: nobody looks for more at their right. */
 function Proposal({ toolName, input, replaces }: Omit<ActionPreviewProps, "showPath">) {
   const { t } = useTranslation("chat");
   const { lines, marks } = useMemo(
@@ -137,6 +137,7 @@ function Proposal({ toolName, input, replaces }: Omit<ActionPreviewProps, "showP
         text={withoutDisguise(shown.join("\n"))}
         language={input["path"] === undefined ? "markdown" : languageOf(String(input["path"]))}
         marks={marks}
+        wrap
       />
       {lines.length > FIRST_LINES && (
         <MoreLines total={lines.length} isWhole={isWhole} onToggle={() => setWhole(!isWhole)} />
