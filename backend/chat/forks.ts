@@ -26,10 +26,10 @@ export function forkSession(
     if (!last) throw chatFailure("MESSAGE_GONE");
     db.run`INSERT INTO chat_sessions (id, organization_id, user_id, workspace_id, agent_id, title, title_is_default,
         agent_mode, current_model_id, context_tier_id, model_param_overrides, target_device_id, context, created_at,
-        imported_from, forked_from_id, fork_point_message_id)
+        imported_from, forked_from_id, fork_point_message_id, copied_to)
       SELECT ${id}, organization_id, user_id, workspace_id, agent_id, title, title_is_default, agent_mode,
         current_model_id, context_tier_id, model_param_overrides, target_device_id, context, ${isoTime(now())},
-        imported_from, id, ${last.id} FROM chat_sessions WHERE id = ${sessionId}`;
+        imported_from, id, ${last.id}, ${last.position} FROM chat_sessions WHERE id = ${sessionId}`;
     db.run`INSERT INTO chat_messages (session_id, id, position, created_at, preview, interaction_status, message)
       SELECT ${id}, id, position, created_at, preview, interaction_status, message FROM chat_messages
       WHERE session_id = ${sessionId} AND position <= ${last.position} AND rewind_id IS NULL

@@ -44,7 +44,7 @@ export async function readImpact(
 ): Promise<RewindImpact> {
   const { db, resources } = backend;
   const going = messagesFrom(db, sessionId, cutAt(db, sessionId, messageId, keep));
-  const run_ids = runsOf(db, sessionId, going);
+  const run_ids = runsOf(db, sessionId, ownOf(db, sessionId, going));
   const { revision } = headOf(db, sessionId);
   return {
     revision,
@@ -73,7 +73,7 @@ export async function rewind(
     requireCalm(db, asker);
     if (headOf(db, sessionId).revision !== request.revision) throw chatFailure("MESSAGES_CHANGED");
     const going = messagesFrom(db, sessionId, cutAt(db, sessionId, target_message_id, keep));
-    const runIds = runsOf(db, sessionId, going);
+    const runIds = runsOf(db, sessionId, ownOf(db, sessionId, going));
     const hasRecords = request.records_too && runIds.length > 0;
     const kinds = [...resources.kinds()].flatMap(([type, { agents }]) =>
       agents && hasRecords ? [type] : [],
@@ -210,6 +210,13 @@ export function cutAt(db: Backend["db"], sessionId: string, messageId: string, k
 const messagesFrom = (db: Backend["db"], sessionId: string, position: number) =>
   db.all<GoingRow>`SELECT id, position, created_at, run_id, message ->> 'role' AS role FROM chat_messages
     WHERE session_id = ${sessionId} AND position >= ${position} AND rewind_id IS NULL ORDER BY position`;
+
+/** What a fork began with was done in another conversation, where it stands: the copy takes back words alone. */
+function ownOf(db: Backend["db"], sessionId: string, messages: readonly GoingRow[]): GoingRow[] {
+  const { copied_to: copiedTo } = db.get<{ copied_to: number }>`SELECT copied_to FROM chat_sessions
+    WHERE id = ${sessionId}`!;
+  return messages.filter(({ position }) => position > copiedTo);
+}
 
 /** With those of the subagents that they started, and which these started, as the calls' results name them. */
 function runsOf(db: Backend["db"], sessionId: string, messages: readonly GoingRow[]): string[] {

@@ -97,4 +97,9 @@ export const CHAT_MIGRATIONS: readonly MigrationStep[] = [
   SHARE_MIGRATION,
   CONTINUATION_MIGRATION,
   FROZEN_MIGRATION,
+  // up to there, a fork's messages are another conversation's
+  `ALTER TABLE chat_sessions ADD COLUMN copied_to INTEGER NOT NULL DEFAULT 0;
+  UPDATE chat_sessions SET copied_to = coalesce((SELECT position FROM chat_messages
+    WHERE session_id = chat_sessions.id AND chat_messages.id = fork_point_message_id), 0)
+    WHERE fork_point_message_id IS NOT NULL;`,
 ];

@@ -210,6 +210,24 @@ it("forks a conversation up to a turn, never in the middle of a call", async () 
   expect(data!.sessions.filter(({ id }) => id === whole.id)).toMatchObject([{ forked_from_id: null }]);
 });
 
+it("leaves the documents of the first conversation alone when its fork goes back", async () => {
+  createPages(backend.resources, "kivdoc", {
+    agents: {
+      impactOf: (_who, runIds) => runIds.map((id) => ({ id, title: id, changes: 1 })),
+      takeBack: () => undefined,
+    },
+  });
+  await say("a", "b");
+  session = (await ask<ChatSession>("POST", CHAT.FORK(session.id), {})).data!;
+  await ask("POST", CHAT.UNFORK(session.id));
+  await say("own");
+  const query = { message_id: "b?", keep: "before" };
+  const { data } = await ask<RewindImpact>("GET", withQuery(CHAT.REWIND_IMPACT(session.id), query));
+  expect(data).toMatchObject({ messages: 4, run_ids: ["own"], records: [{ id: "own" }] });
+  await rewind("b?");
+  expect(await read()).toEqual(["a?", "a!"]);
+});
+
 it("lists the moments at which a workspace's folder was kept, for its owner alone", async () => {
   await say("a");
   const body = { space_id: session.space_id, anchor_session_id: session.id, agent_run_id: "a" };

@@ -1,5 +1,5 @@
 import type { StoredMessage } from "#protocol/agent/messages.ts";
-import { type ChatSession, ENDED_RUN_STATUSES } from "#protocol/api/chat.ts";
+import { ENDED_RUN_STATUSES } from "#protocol/api/chat.ts";
 import { MEMORY_DEFAULTS_V2 } from "#protocol/agent/config.ts";
 import type { Backend } from "../core/backend.ts";
 import { every, HOUR, isoTime, MINUTE } from "../core/time.ts";
@@ -91,7 +91,7 @@ async function observe(backend: Backend, conversation: Conversation, noted: (own
   const owner = { userId, agentId };
   const session = readSession(backend, id);
   const rows = db.all<{ position: number; message: string }>`SELECT position, message FROM chat_messages
-    WHERE session_id = ${id} AND rewind_id IS NULL AND position > ${firstOwn(backend, session, conversation)}
+    WHERE session_id = ${id} AND rewind_id IS NULL AND position > ${firstOwn(backend, conversation)}
       AND created_at > ${enabled_at} ORDER BY position`;
   const messages = rows.map(({ message }) => JSON.parse(message) as StoredMessage);
   const position = rows.at(-1)?.position ?? conversation.position;
@@ -137,17 +137,11 @@ async function observe(backend: Backend, conversation: Conversation, noted: (own
 }
 
 /** A copy of a conversation begins with words that were read there. */
-function firstOwn(
-  { db }: Pick<Backend, "db">,
-  { id, fork_point_message_id: fork }: ChatSession,
-  { position }: Conversation,
-): number {
-  if (position > 0 || !fork) return position;
-  return (
-    db.get<{ position: number }>`SELECT position FROM chat_messages WHERE session_id = ${id} AND id = ${fork}`
-      ?.position ?? 0
+const firstOwn = ({ db }: Pick<Backend, "db">, { id, position }: Conversation): number =>
+  Math.max(
+    position,
+    db.get<{ copied_to: number }>`SELECT copied_to FROM chat_sessions WHERE id = ${id}`?.copied_to ?? 0,
   );
-}
 
 function store(
   backend: Pick<Backend, "db" | "now">,
