@@ -25,6 +25,7 @@ type PageActions = Pick<
   | "updatePageRemark"
   | "updatePageLayout"
   | "updatePageTurningMode"
+  | "setPageShown"
   | "updatePageMasterElements"
   | "copyPage"
   | "cutPage"
@@ -107,6 +108,7 @@ export function pageActions({ get, set, editPages, editPage }: StoreTools): Page
     updatePageRemark: (index, remark) => setField(index, "remark", remark || undefined),
     updatePageLayout: (index, layout) => setField(index, "layout", normalizeSlideLayout(layout)),
     updatePageTurningMode: (index, mode) => setField(index, "turningMode", normalizeTurningMode(mode)),
+    setPageShown: (index, isShown) => setField(index, "slideType", isShown ? undefined : "hidden"),
     updatePageMasterElements: (index, elements) =>
       setField(
         index,

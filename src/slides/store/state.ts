@@ -86,6 +86,8 @@ export interface SlideEditorActions {
   updatePageRemark(index: number, remark: string): void;
   updatePageLayout(index: number, layout: SlidePageLayout | undefined): void;
   updatePageTurningMode(index: number, mode: string | undefined): void;
+  /** A page that isn't shown stays in the deck, and the show passes over it. */
+  setPageShown(index: number, isShown: boolean): void;
   updatePageMasterElements(index: number, elements: readonly SlideElement[] | undefined): void;
   copyPage(index: number): void;
   cutPage(index: number): void;

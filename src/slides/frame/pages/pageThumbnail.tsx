@@ -1,4 +1,4 @@
-import { NotebookText } from "lucide-react";
+import { EyeOff, NotebookText } from "lucide-react";
 import { type DragEvent, memo, type MouseEvent, useDeferredValue } from "react";
 import { useTranslation } from "react-i18next";
 import type { SlidePage, SlideTheme } from "#protocol/slides/model.ts";
@@ -60,6 +60,7 @@ export const PageThumbnail = memo(function PageThumbnail({
   const later = useDeferredValue(page);
   const drawn = isActive ? later : page;
   const scale = thumbWidth / canvasWidth;
+  const isSkipped = page.slideType === "hidden";
   return (
     <div
       draggable={drag !== undefined}
@@ -81,7 +82,10 @@ export const PageThumbnail = memo(function PageThumbnail({
     >
       <div
         inert
-        className="overflow-hidden rounded-[4px] ring-1 ring-line dark:brightness-[0.88]"
+        className={cx(
+          "overflow-hidden rounded-[4px] ring-1 ring-line dark:brightness-[0.88]",
+          isSkipped && "opacity-50",
+        )}
         style={{ width: thumbWidth, height: Math.round(canvasHeight * scale) }}
       >
         <ErrorBoundary fallback={null} resetKeys={[drawn]}>
@@ -104,8 +108,14 @@ export const PageThumbnail = memo(function PageThumbnail({
         className="absolute inset-0 rounded-card -outline-offset-2"
         onClick={() => onClick(index)}
       />
-      <span className={cx(SIGN, "pointer-events-none bottom-2.5 left-2.5 px-1 text-2xs tabular-nums")}>
+      <span
+        className={cx(
+          SIGN,
+          "pointer-events-none bottom-2.5 left-2.5 flex items-center gap-1 px-1 text-2xs tabular-nums",
+        )}
+      >
         {index + 1}
+        {isSkipped && <EyeOff size={12} role="img" aria-label={t("page.skipped", "放映时跳过")} />}
       </span>
       {onRemarkClick && (
         <button

@@ -1,4 +1,14 @@
-import { ClipboardPaste, Copy, CopyPlus, NotebookText, Plus, Scissors, Trash2 } from "lucide-react";
+import {
+  ClipboardPaste,
+  Copy,
+  CopyPlus,
+  Eye,
+  EyeOff,
+  NotebookText,
+  Plus,
+  Scissors,
+  Trash2,
+} from "lucide-react";
 import type { KeyboardEvent } from "react";
 import { useTranslation } from "react-i18next";
 import { matchesKeys } from "#src/ui/keys.tsx";
@@ -38,6 +48,9 @@ export function usePageActions({ canEdit, openNotes, askToDelete }: PageActionsO
     else editInStep(deck, ({ deletePage }) => deletePage(index));
   };
 
+  const show = (index: number, isShown: boolean) =>
+    editInStep(deck, ({ setPageShown }) => setPageShown(index, isShown));
+
   const keys: Record<string, (index: number) => void> = {
     "Mod+C": copy,
     ...(canEdit && { "Mod+X": cut, "Mod+V": paste, "Mod+D": duplicate, Delete: remove, Backspace: remove }),
@@ -67,6 +80,18 @@ export function usePageActions({ canEdit, openNotes, askToDelete }: PageActionsO
         icon: <NotebookText size={16} />,
         onSelect: () => openNotes(index),
       },
+      canEdit &&
+        (pages()[index]?.slideType === "hidden"
+          ? {
+              label: t("page.context.show", "放映时显示此页"),
+              icon: <Eye size={16} />,
+              onSelect: () => show(index, true),
+            }
+          : {
+              label: t("page.context.skip", "放映时跳过此页"),
+              icon: <EyeOff size={16} />,
+              onSelect: () => show(index, false),
+            }),
       "separator",
       {
         label: t("page.context.copyToClipboard", "复制到剪贴板"),
