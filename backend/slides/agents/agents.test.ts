@@ -88,6 +88,7 @@ it.each<[string, object, Record<string, unknown>, object]>([
     { text: { defaultColor: "#ffffff" } },
   ],
   ["the deck's above a card", NIGHT, { type: "text", x: 310, y: 310 }, { defaultColor: "#222222" }],
+  ["a colour of the deck", {}, { type: "shape" }, { fillThemeKey: "accent1" }],
   ["light lines", NIGHT, { type: "line" }, { color: "#ffffff" }],
   [
     "light cells",
@@ -158,6 +159,12 @@ it.each<[object, object]>([
     { type: "heading", text: "Hi" },
     { type: "text", content: "<p>Hi</p>", textType: "title" },
   ],
+  // words are as large as their box allows, and stand in the middle of a shape
+  [{ type: "text", text: "Hi", height: 60 }, { defaultFontSize: 20 }],
+  [{ type: "text", text: "Hi", height: 32 }, { defaultFontSize: 14 }],
+  [{ type: "rect", content: "Hi" }, { text: { content: "Hi", align: "center", verticalAlign: "middle" } }],
+  [{ type: "rect", text: "- a\n- b" }, { text: { align: "left", verticalAlign: "top" } }],
+  [{ type: "rect", text: { content: "Hi", align: "right" } }, { text: { align: "right" } }],
   [{ type: "line", x: 10, y: 20, width: 0, height: 300 }, { height: 302.667 }],
   [
     { type: "table", headers: ["A"], rows: [["1"]] },

@@ -1,5 +1,6 @@
 import { list, type Loose, number, record, text } from "#protocol/slides/records/loose.ts";
 import { formulaNamedLike } from "#protocol/slides/shapes/names.ts";
+import { pxToPt } from "#protocol/slides/units.ts";
 
 /** Shapes, lines and colours as models know them from web pages, in the form that decks have. */
 
@@ -15,12 +16,35 @@ export function withOwnKind(fields: Loose): Loose {
   return pathFormula ? { pathFormula, ...fields, type: "shape" } : fields;
 }
 
+const [USUAL_SIZE, TITLE_SIZE, LEAST_SIZE] = [20, 36, 12];
+const LINE_HEIGHT = 1.2;
+/** Above and below the words in a box, together. */
+const MARGINS = 7.2;
+
+/** Words that say no size can be read from the last row, as far as a line of them has room in their box. */
+export function withUsualSize(fields: Loose): Loose {
+  if (fields["defaultFontSize"]) return fields;
+  const usual = fields["textType"] === "title" ? TITLE_SIZE : USUAL_SIZE;
+  const room = (pxToPt(number(fields["height"]) ?? Infinity) - MARGINS) / LINE_HEIGHT;
+  return { ...fields, defaultFontSize: Math.min(usual, Math.max(LEAST_SIZE, Math.floor(room))) };
+}
+
+/** Words in a shape stand in its middle, as in one that people make. A list begins at the left. */
+export function withWordsInMiddle(fields: Loose): Loose {
+  const { text: said } = fields;
+  const words = typeof said === "string" ? { content: said } : record(said);
+  const isList = /<(?:ul|ol|table)\b/i.test(text(words?.["content"]) ?? "");
+  return words ? { ...fields, text: { ...(!isList && IN_MIDDLE), ...words } } : fields;
+}
+const IN_MIDDLE = { align: "center", verticalAlign: "middle" };
+
 export function shapeInOwnWords(fields: Loose): Loose {
-  const { fill, gradient, pathFormula, path, shape, shapeType } = fields;
+  const { content, fill, gradient, pathFormula, path, shape, shapeType } = fields;
   const named = text(shape) ?? text(shapeType);
   const formula = !pathFormula && !path && named ? formulaNamedLike(named) : undefined;
   const shades = gradientIn(gradient ?? fill);
   return {
+    ...(typeof content === "string" && { text: content }),
     ...fields,
     ...(formula && { pathFormula: formula }),
     ...(shades && { gradient: shades, fill: shades.colors[0]!.color }),

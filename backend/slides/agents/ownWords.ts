@@ -5,7 +5,13 @@ import type { SlideElementType } from "#protocol/slides/model.ts";
 import { wordsOfHtml } from "#protocol/slides/words.ts";
 import { isRecord } from "#protocol/values.ts";
 import { cellsOf, chartInOwnWords } from "./ownData.ts";
-import { lineInOwnWords, shapeInOwnWords, withOwnKind } from "./ownLooks.ts";
+import {
+  lineInOwnWords,
+  shapeInOwnWords,
+  withOwnKind,
+  withUsualSize,
+  withWordsInMiddle,
+} from "./ownLooks.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -31,9 +37,9 @@ export function inOwnWords(loose: Fields): Fields {
   const fields = withOwnKind(loose);
   switch (fields["type"]) {
     case "text":
-      return withLines(nameFields(fields), "content");
+      return withUsualSize(withLines(nameFields(fields), "content"));
     case "shape":
-      return withLines(shapeInOwnWords(fields), "text");
+      return withWordsInMiddle(withLines(shapeInOwnWords(fields), "text"));
     case "line":
       return lineInOwnWords(fields);
     case "chart":

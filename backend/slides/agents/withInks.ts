@@ -8,7 +8,7 @@ import {
   paintedWith,
 } from "#protocol/slides/inks.ts";
 import { isKnownElementType } from "#protocol/slides/elementFields.ts";
-import type { SlideElement, SlidePage, SlideTheme } from "#protocol/slides/model.ts";
+import type { SlideElement, SlidePage, SlideShapeElement, SlideTheme } from "#protocol/slides/model.ts";
 import { projectPageToSlidePage, projectThemeToSlideTheme } from "#protocol/slides/record.ts";
 import { projectElementToSlideElement, tidyElement } from "#protocol/slides/records/elements.ts";
 import { list } from "#protocol/slides/records/loose.ts";
@@ -73,7 +73,8 @@ export function elementWithInk(
     case "shape": {
       const { text } = fields;
       const words = isRecord(text) ? text : typeof text === "string" ? { content: text } : {};
-      return element.text ? { ...fields, text: { ...words, ...wordsIn(words, ink) } } : fields;
+      if (element.text) return { ...fields, text: { ...words, ...wordsIn(words, ink) } };
+      return isUnseen(element) ? { ...fields, fill: theme.themeColors[0], fillThemeKey: "accent1" } : fields;
     }
     case "line":
       return fields["color"] ? fields : { ...fields, color: ink.color, colorThemeKey: ink.key };
@@ -95,6 +96,10 @@ export function elementWithInk(
       return fields;
   }
 }
+
+/** Nothing of it would show, and no press on it leads anywhere. */
+const isUnseen = ({ fill, fillThemeKey, gradient, pattern, outline, link }: SlideShapeElement) =>
+  fill === "transparent" && !fillThemeKey && !gradient && !pattern && !outline && !link;
 
 const wordsIn = (fields: Fields, { color, key }: Ink) =>
   fields["defaultColor"] ? {} : { defaultColor: color, defaultColorThemeKey: key };

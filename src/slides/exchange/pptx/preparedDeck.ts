@@ -30,8 +30,10 @@ const CELL_SIZE = 14;
 function preparedElement(loose: SlideElement): SlideElement {
   // agents may have written any number, and one beyond the format's range makes the whole file a damaged one
   const element = withPlainColors(normalizeSlideElement(loose));
-  if (element.type === "text")
-    return { ...element, content: inParagraphs(element.content, element.defaultFontSize) };
+  if (element.type === "text") {
+    const { content, defaultFontSize = DEFAULT_SIZE } = element;
+    return { ...element, defaultFontSize, content: inParagraphs(content, defaultFontSize) };
+  }
   if (element.type === "table")
     return {
       ...element,
