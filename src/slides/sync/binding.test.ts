@@ -63,6 +63,8 @@ it("keeps every window's deck equal to the document through hundreds of edits, u
     const { deck, document } = random.one(windows);
     act(deck);
     expect(pagesOf(deck)).toEqual(readPages(document));
+    // whoever takes something back leaves nothing without its place
+    expect(pagesOf(deck).flatMap(({ elements }) => elements.filter(({ x }) => x === undefined))).toEqual([]);
     if (random.upTo(4) === 0) meet();
   }
   meet();

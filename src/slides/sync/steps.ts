@@ -1,5 +1,6 @@
 import { type Doc, UndoManager } from "yjs";
 import { slideDocument } from "#protocol/slides/document.ts";
+import { takeStep } from "#src/realtime/ownSteps.ts";
 import type { Deck } from "../store/deck.ts";
 import type { SlideEditorStore } from "../store/state.ts";
 
@@ -41,20 +42,22 @@ export function followSteps(
   };
   manager.on("stack-item-added", note);
   manager.on("stack-item-updated", note);
-  manager.on("stack-item-popped", ({ stackItem: { meta }, type }) => {
-    const isUndo = type === "undo";
+  const go = (way: "undo" | "redo") => {
+    const meta = mayEdit() ? takeStep(manager, way)?.meta : undefined;
+    if (!meta) return;
+    const isUndo = way === "undo";
     // the way back leads to the same places
     const counterpart = (isUndo ? manager.redoStack : manager.undoStack).at(-1);
     for (const [key, place] of meta) counterpart?.meta.set(key, place);
     goTo(store.getState(), meta.get(isUndo ? BEFORE : AFTER) as Place | undefined);
-  });
+  };
   const refresh = () => history.getState().refresh();
   for (const event of ["stack-item-added", "stack-item-popped", "stack-cleared"] as const)
     manager.on(event, refresh);
 
   history.getState().setCollabUndoRedo({
-    undo: () => void (mayEdit() && manager.undo()),
-    redo: () => void (mayEdit() && manager.redo()),
+    undo: () => go("undo"),
+    redo: () => go("redo"),
     canUndo: () => mayEdit() && manager.canUndo(),
     canRedo: () => mayEdit() && manager.canRedo(),
     beginStep: () => manager.stopCapturing(),
