@@ -12,11 +12,11 @@ const FONT = join(
 );
 
 async function addDeck({ norvane, person, workspace }: Demo): Promise<void> {
-  const text = (id: string, content: string) => ({
+  const text = (id: string, content: string, y = 100) => ({
     id,
     type: "text",
     x: 100,
-    y: 100,
+    y,
     width: 800,
     height: 120,
     defaultFontSize: 40,
@@ -27,7 +27,7 @@ async function addDeck({ norvane, person, workspace }: Demo): Promise<void> {
     organization_id: workspace.organization_id,
     name: "Harbour",
     pages: [
-      { id: "p1", elements: [text("e1", "Two boats")] },
+      { id: "p1", elements: [text("e1", "Two boats"), text("e3", "Low tide", 640)] },
       { id: "p2", elements: [text("e2", "A pier")] },
     ],
     embedded_fonts: [
@@ -82,6 +82,16 @@ test("what somebody writes on a slide shows in every window, can be taken back, 
   await write(other, "Two boats", " home");
   await expect(onPage(page, "Two boats home")).toBeVisible();
   await other.close();
+  // words that go on beyond the page leave it where it is
+  await inFront(page);
+  const place = () => onPage(page, "Two boats home").boundingBox();
+  const before = await place();
+  await onPage(page, "Low tide").dblclick();
+  await page.keyboard.press("End");
+  for (let line = 0; line < 5; line++) await page.keyboard.press("Enter");
+  await page.keyboard.type("mud");
+  await page.keyboard.press("Escape");
+  expect(await place()).toEqual(before);
 
   await page.routeWebSocket(/\/slide-collaboration/, (socket) => socket.close());
   await page.reload();

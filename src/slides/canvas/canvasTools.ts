@@ -151,6 +151,16 @@ export function panTo(tools: CanvasTools, panX: number, panY: number): void {
   if (before.x !== after.x || before.y !== after.y) tools.deck.store.getState().setPan(after.x, after.y);
 }
 
+/** Browsers scroll to where somebody writes, also in what can't be scrolled by hand: the page moves there instead. */
+export function panAsScrolled(tools: CanvasTools): void {
+  const viewport = tools.viewport();
+  const { scrollLeft, scrollTop } = viewport;
+  if (scrollLeft === 0 && scrollTop === 0) return;
+  viewport.scrollTo(0, 0);
+  const { panX, panY } = pagePlace(tools);
+  panTo(tools, panX - scrollLeft, panY - scrollTop);
+}
+
 /** What lies under the pointer stays there. */
 export function zoomAt(
   tools: CanvasTools,

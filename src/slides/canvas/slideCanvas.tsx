@@ -12,7 +12,7 @@ import { PictureUpload } from "../elements/assets.ts";
 import { SlidePageView } from "../elements/slidePageView.tsx";
 import { preloadWriting } from "../elements/writing.ts";
 import { markDeckUsed, useDeck, useSlideEditorStore } from "../store/deckScope.tsx";
-import { CanvasContext, canvasToolsOf, originOf, useCanvasLive } from "./canvasTools.ts";
+import { CanvasContext, canvasToolsOf, originOf, panAsScrolled, useCanvasLive } from "./canvasTools.ts";
 import { copySelection, useSlidePaste } from "./clipboard/useSlidePaste.ts";
 import { redrawnOf } from "./gestures/showDrafts.ts";
 import { useCanvasMouse } from "./gestures/useCanvasMouse.ts";
@@ -29,6 +29,7 @@ import { RemotePeerSelections } from "./overlay/remotePeerSelections.tsx";
 import { SelectionFrame } from "./overlay/selectionFrame.tsx";
 import { SelectionWords } from "./overlay/selectionWords.tsx";
 import type { SlidePeer } from "./peers.ts";
+import { useCaretInSight } from "./useCaretInSight.ts";
 import { ZoomMenu } from "./zoomMenu.tsx";
 
 export interface SlideCanvasProps {
@@ -82,6 +83,7 @@ export function SlideCanvas({
   useCanvasMouse(tools, viewport, { isReadOnly, marquee, openMenu: setMenu });
   useCanvasKeys(tools, isReadOnly);
   useTabThroughElements(tools, viewport, isReadOnly);
+  useCaretInSight(tools);
   const images = { onUploadImage, onError: onImageError };
   const { paste } = useSlidePaste(tools, { isReadOnly, ...images });
   const { isDragOver } = useImageFileDrop(viewport, { tools, isEnabled: !isReadOnly, ...images });
@@ -102,6 +104,7 @@ export function SlideCanvas({
         // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
         tabIndex={0}
         onFocus={() => markDeckUsed(deck)}
+        onScroll={() => panAsScrolled(tools)}
         className={cx(
           "group/canvas relative min-h-0 min-w-0 flex-1 overflow-hidden bg-sunken outline-none select-none",
           "not-data-pressed:focus-visible:inset-ring-2 not-data-pressed:focus-visible:inset-ring-ring data-panning:cursor-grab data-panning:**:cursor-grab!",
