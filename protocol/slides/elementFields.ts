@@ -36,6 +36,8 @@ const FIELDS: Readonly<Record<Fields<SlideElement>, true>> = {
   fill: true,
   outline: true,
   vertical: true,
+  columns: true,
+  columnGap: true,
   autoFit: true,
   textType: true,
   placeholder: true,

@@ -252,6 +252,9 @@ export interface SlideTextElement extends SlideElementBase {
   fill?: string;
   outline?: SlideOutline;
   vertical?: boolean;
+  /** Side by side, with so many pixels between them. */
+  columns?: number;
+  columnGap?: number;
   autoFit?: "shrink" | "resize";
   textType?: SlideTextType;
   placeholder?: SlidePlaceholder;

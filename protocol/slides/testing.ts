@@ -48,6 +48,7 @@ export function randomElement({ upTo, one, maybe }: Chance): SlideElement {
       defaultFontSize: maybe(upTo(40) + 1),
       margin: maybe({ top: 1 }),
       autoFit: maybe("shrink"),
+      columns: maybe(2),
       placeholder: maybe({ type: "title", idx: 1 }),
       outline: maybe(style),
     },

@@ -220,6 +220,7 @@ export function toTextElement(fields: Loose): SlideTextElement {
   const content = text(fields["content"]) ?? "<p></p>";
   const fit = oneOf(["shrink", "resize"], fields["autoFit"]);
   const space = number(fields["wordSpace"]);
+  const columns = Math.min(MOST_COLUMNS, Math.floor(number(fields["columns"]) ?? 1));
   return {
     ...common("text", fields),
     content: withItemParagraphs(IS_HTML.test(content) ? content : `<p>${content}</p>`),
@@ -239,12 +240,16 @@ export function toTextElement(fields: Loose): SlideTextElement {
       fill: trimmed(fields["fill"]),
       outline: normalizeOutline(fields["outline"]),
       vertical: flag(fields["vertical"]) || undefined,
+      ...(columns > 1 && { columns, columnGap: atLeast(0, fields["columnGap"]) }),
       autoFit: fit,
       textType: oneOf(TEXT_TYPES, fields["textType"]),
       placeholder: normalizePlaceholder(fields["placeholder"]),
     }),
   };
 }
+
+/** As many as office files know. */
+const MOST_COLUMNS = 16;
 
 function normalizeMargin(loose: unknown): SlideMargin | undefined {
   const margin = record(loose);

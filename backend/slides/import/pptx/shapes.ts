@@ -79,7 +79,7 @@ export async function readShape(
     !place &&
     !settings.autoFit &&
     settings.direction === "horz" &&
-    isTooHigh(frame, text, settings.margin);
+    heightOf(frame, text, settings) > frame.height;
   // without an area the words would have the shadow, which ours can't
   const looks = { ...(outline && { outline }), ...(shadow && isSeen && { shadow }) };
   if (isBox && isTextBox && !hangsOut && text.hasWords && !fill.gradient && !fill.picture) {
@@ -167,6 +167,9 @@ interface TextSettings {
   /** How the lines run. */
   direction: string;
   isWrapped: boolean;
+  columns: number;
+  /** Pixels between them. */
+  columnGap: number;
 }
 
 /** Some programs turn the words within their box in place of saying how lines run. */
@@ -194,6 +197,8 @@ export function textSettings(bodies: readonly (XmlNode | undefined)[]): TextSett
     scale: (numberOf(fits.at(-1), "fontScale") ?? 100_000) / 100_000,
     direction: directionOf(textOf(last("vert"), "vert"), numberOf(last("rot"), "rot")),
     isWrapped: textOf(last("wrap"), "wrap") !== "none",
+    columns: Math.max(1, numberOf(last("numCol"), "numCol") ?? 1),
+    columnGap: roundTo(emuToPx(numberOf(last("spcCol"), "spcCol") ?? 0), 2),
   };
 }
 
@@ -207,7 +212,7 @@ const LETTER_WIDTH = 0.5;
 
 /** One that `isArealess` shows nothing but its words. */
 export function textBox(given: Frame, text: ReadText, settings: TextSettings, isArealess: boolean): Fields {
-  const { verticalAlign, margin, direction, isWrapped } = settings;
+  const { verticalAlign, margin, direction, isWrapped, columns, columnGap } = settings;
   let frame = { ...uprightFrame(given), flipH: false };
   // lines from below upwards are lines in a box that was turned
   if (direction === "vert270") {
@@ -219,7 +224,7 @@ export function textBox(given: Frame, text: ReadText, settings: TextSettings, is
   if (!isWrapped && !isVertical) frame = widened(frame, text, margin);
   const { look, align, html } = text;
   // words that don't fit would be cut off here, where other programs let them hang out
-  const hangsOut = !settings.autoFit && !isVertical && isTooHigh(frame, text, margin);
+  const hangsOut = !settings.autoFit && !isVertical && heightOf(frame, text, settings) > frame.height;
   if (hangsOut && isArealess) frame = grown(frame, text, settings);
   const autoFit = settings.autoFit ?? (hangsOut && !isArealess ? "shrink" : undefined);
   return {
@@ -234,6 +239,7 @@ export function textBox(given: Frame, text: ReadText, settings: TextSettings, is
     verticalAlign,
     margin,
     ...(isVertical && { vertical: true }),
+    ...(columns > 1 && { columns, columnGap }),
     ...(autoFit && { autoFit }),
   };
 }
@@ -258,15 +264,13 @@ const lineWidths = ({ html, look }: ReadText): number[] =>
       return (wide + (letters.length - wide) * LETTER_WIDTH) * ptToPx(look.size);
     });
 
-const isTooHigh = (frame: Frame, text: ReadText, margin: TextSettings["margin"]): boolean =>
-  heightOf(frame, text, margin) > frame.height;
-
 /** About, with the margins. */
-function heightOf({ width }: Frame, text: ReadText, margin: TextSettings["margin"]): number {
+function heightOf({ width }: Frame, text: ReadText, { margin, columns, columnGap }: TextSettings): number {
   const size = ptToPx(text.look.size);
-  const room = Math.max(size, width - ptToPx(margin.left + margin.right));
+  const across = width - ptToPx(margin.left + margin.right) - (columns - 1) * columnGap;
+  const room = Math.max(size, across / columns);
   const lines = lineWidths(text).map((length) => Math.max(1, Math.ceil(length / room)));
-  const count = lines.reduce((sum, each) => sum + each, 0);
+  const count = lines.reduce((sum, each) => sum + each, 0) / columns;
   return count * size * LINE_HEIGHT + ptToPx(margin.top + margin.bottom);
 }
 
@@ -274,9 +278,9 @@ function heightOf({ width }: Frame, text: ReadText, margin: TextSettings["margin
 const ABOVE = { top: 0, middle: 0.5, bottom: 1 };
 
 /** With room for all words, which stay where they were. */
-function grown(frame: Frame, text: ReadText, { verticalAlign, margin }: TextSettings): Frame {
-  const height = heightOf(frame, text, margin) * 1.2;
-  const above = ABOVE[verticalAlign];
+function grown(frame: Frame, text: ReadText, settings: TextSettings): Frame {
+  const height = heightOf(frame, text, settings) * 1.2;
+  const above = ABOVE[settings.verticalAlign];
   const middle = { x: frame.width / 2, y: frame.height * above + height * (0.5 - above) };
   const [x, y] = pointOnPage(frame, middle);
   return { ...frame, x: x - frame.width / 2, y: y - height / 2, height };

@@ -15,7 +15,7 @@ const DEFAULT_MARGIN = { top: 3.6, right: 7.2, bottom: 3.6, left: 7.2 };
 /** Of a text box, read or written. */
 export function getTextBoxStyle(element: SlideTextElement, isEditing = false): CSSProperties {
   const { top, right, bottom, left } = { ...DEFAULT_MARGIN, ...element.margin };
-  const { defaultFontSize, wordSpace, shadow, outline, paragraphSpace } = element;
+  const { defaultFontSize, wordSpace, shadow, outline, paragraphSpace, columns, columnGap = 0 } = element;
   return {
     display: "flex",
     flexDirection: "column",
@@ -41,6 +41,12 @@ export function getTextBoxStyle(element: SlideTextElement, isEditing = false): C
     cursor: isEditing ? "text" : undefined,
     transform: wordsTransform(element),
     // slides.css puts it between the paragraphs
+    ...(columns && {
+      "--text-columns": columns,
+      "--column-gap": `${columnGap}px`,
+      // the first one is filled before the next one begins, unless the box goes by its words
+      ...(!element.autoFit && { "--column-height": "100%", "--column-fill": "auto" }),
+    }),
     ...(paragraphSpace && { "--paragraph-space": `${paragraphSpace}pt` }),
   };
 }

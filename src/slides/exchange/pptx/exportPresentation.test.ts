@@ -70,6 +70,10 @@ it.each([
   ],
   // white words need the ground that they have on the page
   [{ ...box, id: "a", type: "table", data: [["A"]], theme: { headerRow: true } }, 'val="4472C4"'],
+  [
+    { ...box, id: "a", type: "text", content: "<p>A</p>", columns: 2, columnGap: 10 },
+    'numCol="2" spcCol="95250"',
+  ],
   [{ ...box, id: "a", type: "text", content: '<ol start="99999"><li><p>A</p></li></ol>' }, 'startAt="32767"'],
 ])("writes what the format knows: %#", async (element, written) => {
   expect((await partsOf(deckOf([{ elements: [element] }]))).read("slides/slide1.xml")).toContain(written);

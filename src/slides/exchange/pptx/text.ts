@@ -1,5 +1,5 @@
 import type { SlideTextElement } from "#protocol/slides/model.ts";
-import { pxToPt } from "#protocol/slides/units.ts";
+import { pxToInch, pxToPt } from "#protocol/slides/units.ts";
 import { normalizeThemeColorKey } from "#protocol/slides/themeColors.ts";
 import { colorAlpha, cssColorToHex, fillWithAlpha, runColor, toPptxColor } from "./colors.ts";
 import { objectSettings, outlineOf, resolveAnchorLink, shadowOf } from "./common.ts";
@@ -43,7 +43,7 @@ export function exportTextElement(
   element: SlideTextElement,
   context: PptxExportContext,
 ): void {
-  const { fill, autoFit, verticalAlign, vertical, textType } = element;
+  const { fill, autoFit, verticalAlign, vertical, textType, columns, columnGap = 0 } = element;
   const { top, right, bottom, left } = { ...MARGIN, ...element.margin };
   slide.addText(textRunsFromHtml(element.content, element, context), {
     ...objectSettings(element, context),
@@ -55,6 +55,7 @@ export function exportTextElement(
     line: outlineOf(element.outline),
     shadow: shadowOf(element.shadow),
     isVertical: vertical,
+    columns: columns ? { count: columns, gap: pxToInch(columnGap) } : undefined,
     placeholder: textType === "title" ? "title" : undefined,
   });
 }

@@ -77,6 +77,8 @@ export interface TextBoxSettings extends ShapeSettings {
   /** How small letters are that were shrunk to fit, from 0 to 1. */
   scale?: number | undefined;
   isVertical?: boolean | undefined;
+  /** Inches between them. */
+  columns?: { count: number; gap: number } | undefined;
   /** What it is on its page, for outlines and people who can't see it. */
   placeholder?: "title" | undefined;
 }

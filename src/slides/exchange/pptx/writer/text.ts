@@ -1,5 +1,5 @@
 import { xml, type XmlElement } from "../xml.ts";
-import { colorElement, emuOfPoints, solidFill } from "./drawing.ts";
+import { colorElement, emuOf, emuOfPoints, solidFill } from "./drawing.ts";
 import type { Bullet, Hyperlink, RunOptions, TextBoxSettings, TextRun } from "./settings.ts";
 
 /** Makes the element for a link, which the slide must know of. */
@@ -47,6 +47,8 @@ export function boxProperties(settings: TextBoxSettings): XmlElement {
       tIns: top,
       rIns: right,
       bIns: bottom,
+      numCol: settings.columns?.count,
+      spcCol: settings.columns && emuOf(settings.columns.gap),
       rtlCol: 0,
       anchor: anchorOf(settings.anchor),
     },
