@@ -5,8 +5,7 @@ import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import { LIVE_POSITION, LIVE_RECORDS, liveKey } from "#protocol/tables/liveTable.ts";
 import type { CellValue, TableField } from "#protocol/tables/model.ts";
 import { type CopyContent, holdsUnsentEdits } from "#src/realtime/collabDocument.ts";
-import { chunksOf } from "../listValues.ts";
-import type { LiveWrite } from "./unsentEdits.ts";
+import { inParts, type LiveWrite } from "./unsentEdits.ts";
 
 /** What an earlier window has left in the copy of a table on this computer, and no server has. */
 
@@ -85,8 +84,6 @@ export function writtenIn(copy: CopyContent, fields: readonly TableField[]): Liv
         return fieldId ? [[fieldId, (cell[side] ?? null) as CellValue | null]] : [];
       }),
     );
-  const inParts = <Item>(items: readonly Item[], write: (part: Item[]) => LiveWrite) =>
-    chunksOf(items, TABLE_LIMITS.write).map((part) => write([...part]));
 
   const made = new Map(changed.filter(({ isNew }) => isNew).map((record) => [record.id, record]));
   const updates = changed

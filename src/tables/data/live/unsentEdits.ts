@@ -10,7 +10,9 @@ import type {
 import { isSameCell } from "#protocol/tables/cells.ts";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
 import { LIVE_RECORDS, liveKey } from "#protocol/tables/liveTable.ts";
+import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { CellValue, TableField } from "#protocol/tables/model.ts";
+import { chunksOf } from "../listValues.ts";
 import type { TableServer } from "../server.ts";
 import type { LostCell } from "../types.ts";
 import type { LiveTable } from "./liveTable.ts";
@@ -37,19 +39,17 @@ export function writtenByStep(work: () => void, document: Doc, fields: readonly 
         return isOwn ? [[field.id, records.get(id)!.get(key) ?? null]] : [];
       }),
     ) as Record<string, CellValue | null>;
-  const writes: LiveWrite[] = [];
-  const add = (write: LiveWrite) => writes.push({ ...write, isStep: true });
+  const updates: { record_id: string; fields: Record<string, CellValue | null> }[] = [];
+  const created: string[] = [];
+  const removed: string[] = [];
   const note = (events: readonly YEvent<SharedMap<unknown>>[]) => {
     for (const { target, path, keys } of events)
       if (target !== (records as SharedMap<unknown>)) {
         const record_id = String(path[0]);
         const changed = cellsIn(record_id, (key) => keys.has(key));
-        add({ kind: "update", request: { updates: [{ record_id, fields: changed }] } });
-      } else
-        for (const id of keys.keys())
-          if (records.has(id))
-            add({ kind: "create", request: { record_ids: [id], records: [cellsIn(id, () => true)] } });
-          else add({ kind: "remove", request: { record_ids: [id] } });
+        // it may only stand elsewhere
+        if (Object.keys(changed).length > 0) updates.push({ record_id, fields: changed });
+      } else for (const id of keys.keys()) (records.has(id) ? created : removed).push(id);
   };
   records.observeDeep(note as never);
   try {
@@ -57,8 +57,20 @@ export function writtenByStep(work: () => void, document: Doc, fields: readonly 
   } finally {
     records.unobserveDeep(note as never);
   }
-  return writes;
+  const isStep = true;
+  return [
+    ...inParts(created, (record_ids): LiveWrite => {
+      const cells = record_ids.map((id) => cellsIn(id, () => true));
+      return { kind: "create", request: { record_ids, records: cells }, isStep };
+    }),
+    ...inParts(updates, (part): LiveWrite => ({ kind: "update", request: { updates: part }, isStep })),
+    ...inParts(removed, (record_ids): LiveWrite => ({ kind: "remove", request: { record_ids }, isStep })),
+  ];
 }
+
+/** As many at once as the server takes. */
+export const inParts = <Item>(items: readonly Item[], write: (part: Item[]) => LiveWrite): LiveWrite[] =>
+  chunksOf(items, TABLE_LIMITS.write).map((part) => write([...part]));
 
 /** Without the removal of records that came back afterwards: the server takes none back that it has let go. */
 export function lasting(writes: readonly LiveWrite[]): LiveWrite[] {
