@@ -2,6 +2,7 @@ import { Window } from "happy-dom";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { RECORD } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
+import type { TableInfo } from "#protocol/tables/model.ts";
 import type { ApiProxyRequest } from "#protocol/host/http.ts";
 import { TEST_TIMEOUT_MS } from "../../tests/patience.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
@@ -58,13 +59,13 @@ async function carry({ method, headers, body, url }: ApiProxyRequest) {
   return { status, headers: {}, data };
 }
 
-async function open() {
+async function open(size = 250) {
   const { id: organizationId, owner: ann } = await backend.createTeam();
   signIn(ann, organizationId);
   const client = createTableClient(backend, organizationId);
   const table = await client.createTable(ann, { use_default_fields: true });
   const [title] = await client.fieldsOf(ann, table);
-  const rows = Array.from({ length: 250 }, (_, index) => ({ [title!.name]: `Row ${index}` }));
+  const rows = Array.from({ length: size }, (_, index) => ({ [title!.name]: `Row ${index}` }));
   const made = await client.fill(ann, table, ...rows);
 
   const { session } = window.openTable(table.id);
@@ -127,6 +128,22 @@ test("what somebody else writes arrives, and whoever writes over it is told", as
   const edit = { recordId: second!.id, fieldId: title.id, value: "Here", base: "Row 1" };
   const { conflicts } = await window.editCells(session, [edit]);
   expect(conflicts).toMatchObject([{ current: "Elsewhere", written: "Here" }]);
+});
+
+test("many rows that somebody else adds at once show, though the word of them names none", async () => {
+  const { session, surface, client, ann, title } = await open();
+  await vi.waitFor(() => expect(session.store.getState().isOnline).toBe(true));
+  const rows = Array.from({ length: 60 }, (_, index) => ({ [title.name]: `Pasted ${index}` }));
+  await client.fill(ann, { id: session.tableId } as TableInfo, ...rows);
+  await vi.waitFor(() => expect(surface.rows.count).toBe(310));
+});
+
+test("the first row of an empty table leaves nothing behind when it is taken back", async () => {
+  const { session, surface, title } = await open(0);
+  await window.createRecords(session, [{ id: newId(), fields: { [title.id]: "First" } }]);
+  expect(surface.rows.count).toBe(1);
+  await session.undo();
+  await vi.waitFor(() => expect(surface.rows.count).toBe(0));
 });
 
 test("what hangs below a record shows when it opens, and by itself for a record that is looked for", async () => {

@@ -10,6 +10,7 @@ interface Changes {
   records: TableRecord[];
   /** Gone since, or no longer matching. */
   deleted_record_ids: string[];
+  has_new_records: boolean;
   total: number;
   matched_total: number;
   delta_total: number;
@@ -37,6 +38,11 @@ export function readChanges(asked: Asked, since: number): Changes | undefined {
     values: [table.id, since, MOST_CHANGES + 1],
   });
   if (changed.length + deleted.length > MOST_CHANGES) return undefined;
+  const [made] = source.query<{ hasNew: number }>({
+    text: `SELECT EXISTS (SELECT 1 FROM table_history
+      WHERE table_id = ? AND version > ? AND action = 'create') AS hasNew`,
+    values: [table.id, since],
+  });
 
   const matching = source.query<{ n: number }>({
     text: `SELECT n FROM ${name} WHERE version > ? AND ${where.text} ORDER BY position`,
@@ -49,6 +55,7 @@ export function readChanges(asked: Asked, since: number): Changes | undefined {
   return {
     records,
     deleted_record_ids: [...deleted.map(({ id }) => id), ...idsOf(source, table, left).values()],
+    has_new_records: made!.hasNew === 1,
     total,
     matched_total: total,
     delta_total: records.length,

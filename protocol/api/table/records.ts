@@ -49,7 +49,7 @@ export interface RecordListQuery {
 
 export type RecordList = Pick<
   ViewRecordsResponse,
-  "total" | "page" | "page_size" | "latest_version" | "deleted_record_ids"
+  "total" | "page" | "page_size" | "latest_version" | "deleted_record_ids" | "has_new_records"
 > & { records: TableRecord[]; matched_total: number; delta?: boolean };
 
 /** Every write makes the table's version one higher. Who doesn't hold the previous one asks for what is missing. */

@@ -101,6 +101,8 @@ export interface ViewRecordsResponse {
   delta_total?: number;
   /** Gone since, or no longer matching. */
   deleted_record_ids?: string[];
+  /** Some have come since, or come back: others stand in other rows. */
+  has_new_records?: boolean;
   metadata?: ViewRecordsMetadata;
 }
 

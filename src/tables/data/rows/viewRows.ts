@@ -213,7 +213,7 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
     const made = placements()
       .filter(isNew)
       .flatMap(({ ids }) => ids);
-    const hasLastPage = reading.pages.list().itemAt(total - 1) !== undefined;
+    const hasLastPage = total === 0 || reading.pages.list().itemAt(total - 1) !== undefined;
     const before = reading.unread;
     const known = hasLastPage ? [] : [...new Set([...before, ...made])];
     reading.unread = known.filter((id) => !reading.items.has(id));

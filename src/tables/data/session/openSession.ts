@@ -234,8 +234,9 @@ export function openSession(
     const changed = records.take(answer.records);
     records.remove(answer.deleted_record_ids ?? []);
     change({ version: answer.latest_version });
+    const { delta, has_new_records, deleted_record_ids = [] } = answer;
     if (answer.latest_version > since)
-      place(changed, answer.delta === false || (answer.deleted_record_ids?.length ?? 0) > 0);
+      place(changed, delta === false || has_new_records === true || deleted_record_ids.length > 0);
     return answer.latest_version;
   }
 
