@@ -30,9 +30,9 @@ const measureBusyWindow: Measure = async ({ browser }) => {
     await openNew(page, "Document", ".kivdoc-text");
     await page.locator(".kivdoc-text:visible").click();
     const inDocument = await type(page);
-    await openNew(page, "Table", "[role=tabpanel]:not([inert]) canvas");
+    await openNew(page, "Table", "[role=tabpanel]:not([data-behind]) canvas");
     await page
-      .locator("[role=tabpanel]:not([inert]) canvas")
+      .locator("[role=tabpanel]:not([data-behind]) canvas")
       .first()
       .click({ position: { x: 120, y: 50 }, force: true });
     return {

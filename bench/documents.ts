@@ -145,7 +145,7 @@ const timeReturn = (page: Page) =>
     for (let frame = 0; frame < 30; frame++) await drawn();
     const startedAt = performance.now();
     tabs.find(({ title }) => title === "Book")?.click();
-    while (!document.querySelector("[role=tabpanel]:not([inert]) .kivdoc-text")?.checkVisibility())
+    while (!document.querySelector("[role=tabpanel]:not([data-behind]) .kivdoc-text")?.checkVisibility())
       await drawn();
     await drawn();
     return Math.round(performance.now() - startedAt);

@@ -66,7 +66,7 @@ const measureOpening = (page: Page, name: string) =>
     const startedAt = performance.now();
     tab?.click();
     const isDrawn = () =>
-      document.querySelector(`[role=tabpanel]:not([inert]) [aria-label="${name}"] .cm-line`);
+      document.querySelector(`[role=tabpanel]:not([data-behind]) [aria-label="${name}"] .cm-line`);
     while (!isDrawn()) await new Promise(requestAnimationFrame);
     return Math.round(performance.now() - startedAt);
   }, name);
@@ -74,7 +74,7 @@ const measureOpening = (page: Page, name: string) =>
 /** How long the window does nothing else for each. */
 const measureLetters = (page: Page) =>
   page.evaluate(async (letters) => {
-    document.querySelector<HTMLElement>("[role=tabpanel]:not([inert]) .cm-content")?.focus();
+    document.querySelector<HTMLElement>("[role=tabpanel]:not([data-behind]) .cm-content")?.focus();
     const times: number[] = [];
     for (let letter = 0; letter < letters; letter++) {
       await new Promise(requestAnimationFrame);

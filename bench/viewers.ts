@@ -59,7 +59,7 @@ const timeUntil = (page: Page, name: string, selector: string) =>
       const startedAt = performance.now();
       tabs.find(({ title }) => title === name)?.click();
       let [last, longest] = [startedAt, 0];
-      while (!document.querySelector(`[role=tabpanel]:not([inert]) ${selector}`)) {
+      while (!document.querySelector(`[role=tabpanel]:not([data-behind]) ${selector}`)) {
         const now = await new Promise(requestAnimationFrame);
         longest = Math.max(longest, now - last);
         last = now;

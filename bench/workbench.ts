@@ -66,7 +66,7 @@ async function measureSearchKey(page: Page): Promise<number> {
   return Math.round(times.toSorted((one, other) => one - other)[RUNS >> 1]!);
 }
 
-const pane = (page: Page) => page.locator("[role=tabpanel]:not([inert])").getByText("discount");
+const pane = (page: Page) => page.locator("[role=tabpanel]:not([data-behind])").getByText("discount");
 
 /** As many conversations as fit, in this workspace or a new one. */
 async function fill({ norvane: { backend }, person, workspace }: Demo, spaceId?: string): Promise<void> {

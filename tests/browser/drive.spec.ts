@@ -1,9 +1,11 @@
 import type { Page } from "@playwright/test";
 import { DOCUMENT, type DocumentAnswer } from "#protocol/api/document.ts";
+import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { PATIENCE_MS } from "../patience.ts";
 import type { Demo } from "../startDemo.ts";
 import { composer, expect, open, test } from "./demo.ts";
 import { hasStarted, inFront } from "./norvane.ts";
+import { restyledAtOnce } from "./restyled.ts";
 
 const openDrive = (page: Page) => page.getByRole("button", { name: "云文档", exact: true }).click();
 const list = (page: Page) => page.getByRole("grid", { name: "云文档" });
@@ -14,8 +16,9 @@ async function addDocument(
   { norvane, person, workspace }: Demo,
   title: string,
   space_id: string | null = null,
+  pm_json?: DocumentNode,
 ) {
-  const body = { organization_id: workspace.organization_id, title, space_id };
+  const body = { organization_id: workspace.organization_id, title, space_id, pm_json };
   const answer = await norvane.backend.request<DocumentAnswer>("POST", String(DOCUMENT.CREATE), {
     token: person.token,
     body,
@@ -125,6 +128,37 @@ test("documents stand below each other, are found where agents left them, and co
   await expect(page.getByRole("tab", { name: "云文档" })).toBeVisible();
   await page.getByRole("radio", { name: "全部" }).first().click();
   await expect(node(page, "写在别处")).toBeVisible();
+});
+
+test("a long document rests behind another tab, and people write on where they were", async ({
+  page,
+  browser,
+  demo,
+}) => {
+  const content = Array.from({ length: 1_000 }, (_, at) => ({
+    type: "paragraph",
+    content: [{ type: "text", text: `第 ${at} 天` }],
+  }));
+  await addDocument(demo, "日记", null, { type: "doc", content });
+  await open(page, demo);
+  await openDrive(page);
+  await row(page, "日记").click();
+  const day = page.getByText("第 4 天", { exact: true });
+  await day.click();
+  await page.keyboard.press("End");
+  const leaveAndReturn = async () => {
+    await page.keyboard.press("Control+Tab");
+    await expect(list(page)).toBeVisible();
+    await expect(day).toBeHidden();
+    await page.keyboard.press("Control+Tab");
+    await expect(day).toBeVisible();
+    await expect(page.locator(".kivdoc-text")).toBeFocused();
+  };
+  // at first the window also loads what it needs later
+  await leaveAndReturn();
+  expect(await restyledAtOnce(browser, page, leaveAndReturn)).toBeLessThan(900);
+  await page.keyboard.type("，晴");
+  await expect(page.getByText("第 4 天，晴", { exact: true })).toBeVisible();
 });
 
 test("a document that goes to the trash leaves other windows without an alarm, and comes back with its last words", async ({

@@ -8,6 +8,7 @@ import { build, preview, type PreviewServer } from "vite";
 import { pageHead } from "../../scripts/vite/pageHead.ts";
 import { texts } from "../../scripts/vite/texts.ts";
 import { COLOR_SCHEMES } from "../../src/ui/colorSchemes.ts";
+import { restyledAtOnce } from "./restyled.ts";
 
 const root = join(import.meta.dirname, "../..");
 let server: PreviewServer;
@@ -133,17 +134,13 @@ test("what lies below an open menu can't be pressed, and isn't styled anew for i
     [page.getByRole("combobox", { name: "Accent" }), page.getByRole("option", { name: "blue" })],
   ] as const) {
     await opener.scrollIntoViewIfNeeded();
-    await browser.startTracing(page, { categories: ["devtools.timeline"] });
-    await opener.click();
-    await expect(entry).toBeVisible();
-    await page.mouse.click(x + 5, y + 5);
-    await expect(entry).toHaveCount(0);
-    const { traceEvents } = JSON.parse((await browser.stopTracing()).toString()) as {
-      traceEvents: { args?: { elementCount?: number } }[];
-    };
-    const styled = Math.max(...traceEvents.map(({ args }) => args?.elementCount ?? 0));
-    expect(styled).toBeGreaterThan(0);
-    expect(styled).toBeLessThan(all / 2);
+    const restyled = await restyledAtOnce(browser, page, async () => {
+      await opener.click();
+      await expect(entry).toBeVisible();
+      await page.mouse.click(x + 5, y + 5);
+      await expect(entry).toHaveCount(0);
+    });
+    expect(restyled).toBeLessThan(all / 2);
     await expect(below).not.toBeChecked();
   }
   await below.click();

@@ -210,7 +210,7 @@ test("whoever goes from task to task finds everything where they left it, also a
   // behind the settings all keeps its size: a terminal would wrap its lines anew
   for (const shown of ["Only the files", "Chat and files"]) {
     await page.getByRole("radio", { name: shown }).click();
-    const panel = page.locator("[role=tabpanel]:not([inert])");
+    const panel = page.locator("[role=tabpanel]:not([data-behind])");
     const size = await panel.boundingBox();
     const handle = (await panel.elementHandle())!;
     await press(page, "Profile and settings");

@@ -1,5 +1,5 @@
 import { FileQuestion } from "lucide-react";
-import { Activity, memo, useEffect, useEffectEvent, useMemo, useState } from "react";
+import { Activity, memo, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { recordResourceVisit } from "#src/resources/visits.ts";
 import { type ContextTabItem, contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
@@ -8,6 +8,7 @@ import { type MovedSizes, SplitDividers } from "#src/shell/splitDividers.tsx";
 import { type Box, layOutPanes, type PaneLayout, placeOf } from "#src/shell/splitLayout.ts";
 import { resize, splitKeys } from "#src/shell/splits.ts";
 import { splitOf, type TabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { behind } from "#src/ui/behind.ts";
 import { cx } from "#src/ui/className.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
@@ -16,6 +17,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { endTabDrag, startTabDrag } from "./tabDrag.ts";
 import { TabDropZone } from "./tabDropZone.tsx";
 import { currentItem } from "./tabLook.tsx";
+import { useKeptSelection } from "./useKeptSelection.ts";
 import { useLivePanes } from "./useLivePanes.ts";
 
 export interface PanesProps {
@@ -41,10 +43,8 @@ export function Panes({ context, scope, activeKey, isInSight }: PanesProps) {
   const live = useLivePanes(spaceId, scopeKey, split ? splitKeys(split) : []);
   return (
     <div
-      className={cx(
-        "relative min-h-0 flex-1 overflow-hidden",
-        activeKey === null && "invisible absolute inset-0",
-      )}
+      {...behind(activeKey === null)}
+      className={cx("relative min-h-0 flex-1 overflow-hidden", activeKey === null && "absolute inset-0")}
     >
       {live.map(({ id, item, ...pane }) => {
         const isOfScope = pane.scopeKey === scopeKey;
@@ -99,6 +99,8 @@ const Pane = memo(function Pane({
 }: PaneProps) {
   const { t } = useTranslation("context");
   const handler = contextRegistry.getHandler(item.type);
+  const panel = useRef<HTMLDivElement>(null);
+  useKeptSelection(panel, isVisible);
   const becomeActive = () => {
     if (!isActive) useSpaceContextTabsStore.getState().setActiveKey(scopeKey, item.tabKey);
   };
@@ -125,17 +127,17 @@ const Pane = memo(function Pane({
   const staysLive = handler?.keepAliveSuspendMode === "visibility";
   return (
     <div
+      ref={panel}
       role="tabpanel"
       id={panelIdOf(scopeKey, item.tabKey)}
       onPointerDownCapture={becomeActive}
       onFocusCapture={becomeActive}
-      inert={!isVisible}
+      {...behind(!isVisible)}
       style={placeOf(box)}
       className={cx(
         "group/pane absolute flex flex-col border-line",
         Boolean(box.left) && "border-l",
         Boolean(box.top) && "border-t",
-        !isVisible && "invisible",
       )}
     >
       {isBesideOthers && <PaneGrip scopeKey={scopeKey} tabKey={item.tabKey} />}

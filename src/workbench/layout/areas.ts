@@ -31,7 +31,7 @@ export function areasInSight(): HTMLElement[] {
 
 export const isInSight = (element: Element) =>
   element.isConnected &&
-  element.closest("[inert]") === null &&
+  element.closest("[inert], [data-behind]") === null &&
   element.checkVisibility({ visibilityProperty: true });
 
 /** Goes to where the person was in it, or where one works there. False while there is nothing to go to. */

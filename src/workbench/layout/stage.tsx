@@ -1,4 +1,5 @@
 import { type ReactNode, useCallback } from "react";
+import { behind } from "#src/ui/behind.ts";
 import { cx } from "#src/ui/className.ts";
 import { useToastCenter } from "./useToastCenter.ts";
 
@@ -34,7 +35,7 @@ export function Stage({ isInSight, onWidth, children }: StageProps) {
   return (
     <main
       ref={isInSight ? main : undefined}
-      inert={!isInSight}
+      {...behind(!isInSight)}
       className={cx("flex min-w-0 gap-0.5", isInSight ? "relative flex-1" : BEHIND)}
     >
       {children}
@@ -43,4 +44,4 @@ export function Stage({ isInSight, onWidth, children }: StageProps) {
 }
 
 /** Where it was seen last, and as wide: a terminal would wrap its lines anew. */
-const BEHIND = "invisible absolute inset-y-0 left-[var(--seen-left,0px)] w-[var(--seen-width,100%)]";
+const BEHIND = "absolute inset-y-0 left-[var(--seen-left,0px)] w-[var(--seen-width,100%)]";

@@ -19,9 +19,10 @@ export function useKeptFocus(): void {
       if (relatedTarget || wasPointerUsedLast()) return;
       const place = target as HTMLElement;
       const around = ancestorsOf(place);
+      const hasGone = !isInSight(place);
       const look = (left: number) => {
         // they are in another window, or have left it on purpose
-        if (!document.hasFocus() || !isFocusLost() || isInSight(place)) return;
+        if (!document.hasFocus() || !isFocusLost() || (isInSight(place) && !hasGone)) return;
         if (!goOn(place, around) && left > 0) timer = setTimeout(look, LOOK_MS, left - 1);
       };
       timer = setTimeout(look, LOOK_MS, LOOKS);

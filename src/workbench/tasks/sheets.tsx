@@ -2,6 +2,7 @@ import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { LayoutConstraints } from "#src/shell/constants.ts";
 import { useUIStore } from "#src/shell/useUIStore.ts";
+import { behind } from "#src/ui/behind.ts";
 import { cx } from "#src/ui/className.ts";
 import { ResizeHandle } from "#src/ui/resizeHandle.tsx";
 
@@ -80,11 +81,11 @@ export function FilesSheet({ isInSight, isWide, hasSplit, needsWidth, children }
       ref={noteWidth}
       // in a narrow window both have half of it
       style={isWide ? undefined : { width: `max(min(${wanted}, ${rest}), min(${minWidth}px, 50%))` }}
-      inert={!isInSight}
+      {...behind(!isInSight)}
       className={cx(
         SHEET,
         // out of sight it keeps its size, so that nothing in it is laid out anew
-        isInSight ? "relative" : "invisible absolute inset-y-0 right-0 max-w-full",
+        isInSight ? "relative" : "absolute inset-y-0 right-0 max-w-full",
         !isInSight && isWide && "w-[var(--files-width,100%)]",
         // the window's corner, whichever part stands there
         isWide ? "flex-1 rounded-tl-sheet" : "shrink-0",
@@ -112,7 +113,8 @@ export function FilesSheet({ isInSight, isWide, hasSplit, needsWidth, children }
 function noteWidth(element: HTMLElement | null) {
   if (!element) return undefined;
   const observer = new ResizeObserver(() => {
-    if (!element.inert) element.style.setProperty("--files-width", `${element.offsetWidth}px`);
+    if (!("behind" in element.dataset))
+      element.style.setProperty("--files-width", `${element.offsetWidth}px`);
   });
   observer.observe(element);
   return () => observer.disconnect();
