@@ -3,8 +3,7 @@ import { useTranslation } from "react-i18next";
 import { openLocalFileInSpace } from "#src/opening/localFiles.ts";
 import { isUnsaved } from "#src/shell/unsavedResources.ts";
 import { moveFileTabs } from "#src/spaces/moveFileTabs.ts";
-import { Spinner } from "#src/ui/progress.tsx";
-import { FolderTree } from "../tree/folderTree.tsx";
+import { FolderTree, TreeOnItsWay } from "../tree/folderTree.tsx";
 import { type Creation, folderForNew, isBelow, movedPath } from "../tree/treeRows.ts";
 import { fileTabKey, UnsavedDot } from "../tree/unsavedDot.tsx";
 import { inWindow, useFolderTree } from "../tree/useFolderTree.ts";
@@ -129,7 +128,7 @@ export function FolderView({
         isSearching ? (
           <FileSearch rootPath={rootPath} onOpen={show} onClose={() => setSearching(false)} />
         ) : tree.isLoading ? (
-          <Spinner late size={16} className="m-auto text-muted" />
+          <TreeOnItsWay aria-label={label} />
         ) : (
           <FolderTree
             tree={tree}

@@ -14,7 +14,7 @@ import { keysOf } from "#src/ui/shortcuts.ts";
 import type { GitFlowSwitch } from "../folder/codeView.ts";
 import { ChangedDot, GitLetter, statusColor } from "../git/marks.tsx";
 import type { useCodeGitStatus } from "../gitStatus.ts";
-import { FolderTree } from "../tree/folderTree.tsx";
+import { FolderTree, TreeOnItsWay } from "../tree/folderTree.tsx";
 import { type Creation, folderForNew, isBelow, movedPath } from "../tree/treeRows.ts";
 import { UnsavedDot } from "../tree/unsavedDot.tsx";
 import { useFolderTree } from "../tree/useFolderTree.ts";
@@ -203,7 +203,7 @@ export function FilesTab({
           <ChangedFiles {...viewProps} />
         </LateParts>
       ) : tree.isLoading ? (
-        <Spinner late size={16} className="m-auto text-muted" />
+        <TreeOnItsWay aria-label={t("sidebar.filesSection", "目录")} />
       ) : (
         <FolderTree
           tree={tree}

@@ -17,6 +17,7 @@ import { typedKey } from "#src/ui/ime.ts";
 import { matchesKeys } from "#src/ui/keys.tsx";
 import { isFocusLost } from "#src/ui/focus.ts";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
+import { Spinner } from "#src/ui/progress.tsx";
 import { useKeptScroll } from "#src/ui/useKeptScroll.ts";
 import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
 import { fileNameOf } from "#src/services/paths.ts";
@@ -67,6 +68,13 @@ export interface FolderTreeProps {
   toneOf?: (entry: DirectoryEntry) => string | undefined;
   className?: string;
 }
+
+/** In place of a tree that nobody has read yet: whoever works by keyboard waits here for its files. */
+export const TreeOnItsWay = (props: { "aria-label": string }) => (
+  <div {...props} role="tree" aria-busy tabIndex={0} className="flex flex-1 outline-none">
+    <Spinner late size={16} className="m-auto text-muted" />
+  </div>
+);
 
 /** Letters that follow each other sooner belong to one name. */
 const TYPING_MS = 800;
@@ -126,7 +134,7 @@ export function FolderTree({
   const hasRows = rows.length > 0;
   const goOnByKeys = useEffectEvent(focusTree);
   useEffect(() => {
-    // the button that opened the folder has gone
+    // the button that opened the folder has gone, or what stood here until now
     if (hasRows && isFocusLost()) goOnByKeys();
   }, [hasRows]);
   const toggle = ({ path }: DirectoryEntry) => tree.setExpanded(path, !expanded.has(path));
