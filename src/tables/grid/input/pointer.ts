@@ -442,6 +442,7 @@ export class GridPointer {
       case "AppendRow":
         return grid.activeCell ? undefined : "pointer";
       case "AllCheckbox":
+      case "RowHeader":
       case "RowHeaderCheckbox":
         return selectable === "All" || selectable === "Row" ? "pointer" : "not-allowed";
       case "RowHeaderDragHandler":

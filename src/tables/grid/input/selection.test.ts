@@ -110,7 +110,7 @@ test("tick boxes of rows, all of them, and headers of columns", () => {
   grid.click("RowHeaderCheckbox", -1, 2);
   grid.click("RowHeaderCheckbox", -1, 5, "shift");
   expect(grid.now()).toEqual(["Rows", [[2, 5]], null]);
-  grid.click("RowHeaderCheckbox", -1, 3);
+  grid.click("RowHeader", -1, 3);
   expect(grid.now()[1]).toEqual([
     [2, 2],
     [4, 5],

@@ -199,7 +199,8 @@ export class SelectionTracker {
     const { selectable } = this.grid;
     const isHeader = mouse.type === "ColumnHeader" || mouse.type === "ColumnDescription";
     if (isHeader && this.selects("Column")) this.clickColumn(event, mouse.columnIndex);
-    else if (mouse.type === "RowHeaderCheckbox" && this.selects("Row"))
+    // the tick box is small, and people press the number, too
+    else if ((mouse.type === "RowHeaderCheckbox" || mouse.type === "RowHeader") && this.selects("Row"))
       this.clickRow(event, this.realRow(mouse));
     else if (mouse.type === "AllCheckbox" && this.selects("Row")) this.clickAll();
     else if (mouse.type === "Cell" && selectable === "Row") this.clickLine("Rows", this.realRow(mouse));

@@ -123,8 +123,10 @@ function ofGroup(group: OperationGroup, is_current: boolean): TitledVersion {
 
 /** "Edited records (3)", or the one record or field by its name. */
 function titleOf({ action_display: done, operations, changes }: OperationGroup): string {
-  const { group_count: count, record_title: title } = operations[0]!;
+  const { group_count, record_title: title } = operations[0]!;
+  const fields = new Set(changes.flatMap(({ changeKind, fieldName }) => (changeKind ? fieldName : [])));
+  const count = title ? group_count : Math.max(group_count, fields.size);
   if (count > 1) return `${done} (${count.toLocaleString(i18n.language)})`;
-  const name = title || changes.find(({ changeKind }) => changeKind)?.fieldName;
+  const name = title || [...fields][0];
   return name ? `${done}: ${name}` : done;
 }
