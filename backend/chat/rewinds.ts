@@ -44,7 +44,8 @@ export async function readImpact(
 ): Promise<RewindImpact> {
   const { db, resources } = backend;
   const going = messagesFrom(db, sessionId, cutAt(db, sessionId, messageId, keep));
-  const run_ids = runsOf(db, sessionId, ownOf(db, sessionId, going));
+  const own = ownOf(db, sessionId, going);
+  const run_ids = runsOf(db, sessionId, own);
   const { revision } = headOf(db, sessionId);
   return {
     revision,
@@ -52,6 +53,7 @@ export async function readImpact(
     first_message_id: going[0]?.id ?? null,
     since: going[0]?.created_at ?? null,
     run_ids,
+    ...(own.length < going.length && { has_copied: true }),
     records: run_ids.length > 0 ? await resources.impactOf({ userId }, run_ids) : [],
   };
 }

@@ -223,7 +223,7 @@ it("leaves the documents of the first conversation alone when its fork goes back
   await say("own");
   const query = { message_id: "b?", keep: "before" };
   const { data } = await ask<RewindImpact>("GET", withQuery(CHAT.REWIND_IMPACT(session.id), query));
-  expect(data).toMatchObject({ messages: 4, run_ids: ["own"], records: [{ id: "own" }] });
+  expect(data).toMatchObject({ messages: 4, has_copied: true, run_ids: ["own"], records: [{ id: "own" }] });
   await rewind("b?");
   expect(await read()).toEqual(["a?", "a!"]);
 });

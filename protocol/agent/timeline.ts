@@ -119,6 +119,8 @@ export interface RewindPreview {
   messages: number;
   files: RewindFile[];
   records: RewindRecord[];
+  /** Some of what goes a fork began with: words alone go back there. */
+  hasCopied?: boolean;
 }
 
 /** All paths are whole ones. */

@@ -112,6 +112,8 @@ export interface RewindImpact {
   since: string | null;
   /** Whose work goes back. */
   run_ids: string[];
+  /** Some of it was said in another conversation, of which this is a fork: there, work stays as it is. */
+  has_copied?: boolean;
   /** Those that the person may change now. */
   records: RewindRecord[];
 }

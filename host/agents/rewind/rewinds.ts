@@ -67,8 +67,8 @@ export function createRewinds(around: Surroundings) {
       const messageIds = goingOf((await transcripts.readLocal(session)) ?? [], impact);
       const steps = stepsFrom(await files.steps(session), impact, messageIds);
       const planned = await files.plan(session, steps, { unsaved });
-      const { revision, messages, records } = impact;
-      return { revision, messages, records, files: planned.map(describePlanned) };
+      const { revision, messages, records, has_copied: hasCopied = false } = impact;
+      return { revision, messages, records, files: planned.map(describePlanned), hasCopied };
     },
 
     /** One file, as it is and as it would be. */

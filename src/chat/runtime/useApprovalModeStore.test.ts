@@ -5,6 +5,7 @@ import { effectiveMode } from "./approvalLimits.ts";
 import {
   chosenMode,
   chooseNewTaskMode,
+  copyApprovalMode,
   handApprovalModeOver,
   setConversationApprovalMode,
   useApprovalModeStore,
@@ -39,6 +40,15 @@ test("a new task hands its mode to its conversation; after full access the next 
     handApprovalModeOver("second");
     expect([modeOf("first"), modeOf("second"), modeOf(null)]).toEqual(["full_access", before, before]);
   }
+});
+
+test("a fork is as free as its conversation, but never has full access", async () => {
+  hostAnswers({ success: true, applied: true });
+  for (const mode of APPROVAL_MODES) {
+    await setConversationApprovalMode("s", mode);
+    copyApprovalMode("s", `fork, ${mode}`);
+  }
+  expect(APPROVAL_MODES.map((mode) => modeOf(`fork, ${mode}`))).toEqual(["always_ask", "auto", "always_ask"]);
 });
 
 test("a conversation that another window has bound is bound here, too", async () => {

@@ -74,6 +74,11 @@ export function handApprovalModeOver(sessionId: string): void {
   useApprovalModeStore.setState({ newTask: nextTask });
 }
 
+/** A fork goes on as freely as its conversation; full access is for that one alone. */
+export function copyApprovalMode(fromSessionId: string, toSessionId: string): void {
+  if (chosenMode(useApprovalModeStore.getState(), fromSessionId) === "auto") keepMode(toSessionId, "auto");
+}
+
 /** As the host has taken it, or has set it by itself. */
 export function keepMode(sessionId: string, mode: ApprovalMode): void {
   useApprovalModeStore.setState(({ bySessionId }) => ({

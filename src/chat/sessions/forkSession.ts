@@ -1,5 +1,6 @@
 import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
 import { norvane } from "#src/bridge/host.ts";
+import { copyApprovalMode } from "#src/chat/runtime/useApprovalModeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
@@ -30,6 +31,7 @@ export async function forkSession(
     const request = { sourceSessionId: sessionId, organizationId, ...(messageId && { messageId }) };
     const forked = await norvane()?.agentEngine?.forkLocalSession?.(request);
     if (!forked?.success) throw new Error(forked ? `${forked.code}: ${forked.error}` : "No host answers.");
+    copyApprovalMode(sessionId, forked.session.id);
     await selectSession(spaceId, forked.session.id);
     toast.success(i18n.t("chat:session.forkSuccessToast", "会话已分叉，已切换到新分支"));
     return useChatStore.getState().getSessionById(forked.session.id) ?? null;

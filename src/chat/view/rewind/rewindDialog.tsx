@@ -2,6 +2,7 @@ import { useQuery } from "@tanstack/react-query";
 import { History } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { isBlock } from "#protocol/agent/messages.ts";
 import type { RewindPreview } from "#protocol/agent/timeline.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -180,19 +181,25 @@ interface FilesElsewhereProps {
   preview: RewindPreview;
 }
 
-/** Files were changed, and nothing of it is on this computer. */
+/** Agents did something that doesn't go back with the words: in the conversation before the fork, or elsewhere. */
 function FilesElsewhere({ sessionId, going, preview }: FilesElsewhereProps) {
   const { t } = useTranslation("chat");
   const workspaceId = useChatStore((state) => state.getSessionById(sessionId)?.workspace_id);
   const hadFiles = going.some(({ diff_summary }) => (diff_summary?.changed ?? 0) > 0);
-  if (!hadFiles || preview.files.length > 0) return null;
+  const hadSteps = going.some(({ content_blocks_json: blocks }) =>
+    blocks?.some((block) => isBlock(block, "tool_use")),
+  );
+  const isOfFork = preview.hasCopied === true && hadSteps;
+  if (!isOfFork && (!hadFiles || preview.files.length > 0)) return null;
   return (
     <StatusNotice
       size="sm"
       description={
-        resolveRunLocation({ spaceId: workspaceId }) === "remote"
-          ? t("rewind.filesOnOtherDevice", "这个对话的文件在另一台设备上，会保持现状。")
-          : t("rewind.filesNotKept", "这台电脑上已没有文件的早期版本，文件会保持现状。")
+        isOfFork
+          ? t("rewind.beforeForkStays", "分叉之前 Agent 改动的文件和文档会保持现状。")
+          : resolveRunLocation({ spaceId: workspaceId }) === "remote"
+            ? t("rewind.filesOnOtherDevice", "这个对话的文件在另一台设备上，会保持现状。")
+            : t("rewind.filesNotKept", "这台电脑上已没有文件的早期版本，文件会保持现状。")
       }
     />
   );
