@@ -1,12 +1,10 @@
 import { GraduationCap, Star } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { removePreset } from "#src/chat/runtime/addPreset.ts";
-import { changeComposer, composerContent, useComposerContent } from "#src/chat/runtime/composerState.ts";
+import { changeComposer, useComposerContent } from "#src/chat/runtime/composerState.ts";
 import {
   type Expert,
   expertIn,
-  isExpertForm,
   isForChildren,
   listExperts,
   prepareExpert,
@@ -17,6 +15,7 @@ import { ComboboxSelect } from "#src/ui/combobox.tsx";
 import { Switch } from "#src/ui/switch.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { focusComposer } from "../focusComposer.ts";
+import { removeExpertForm } from "../presets/removeForm.ts";
 import { useWorkingAgentId } from "../useWorkingAgentId.ts";
 import { useKidsModeStore } from "./useKidsModeStore.ts";
 
@@ -52,8 +51,7 @@ export default function ExpertSwitch({ scopeKey, sessionId, spaceId }: ExpertPla
         setBusy(false);
       }
     }
-    // a form for somebody else would confuse both
-    if (isExpertForm(composerContent(scopeKey).preset?.presetId ?? "")) removePreset(scopeKey);
+    removeExpertForm(scopeKey);
     const before = experts.find(({ id }) => id === current);
     const next = expert ?? { id: null, name: before?.name ?? "", skillKey: "" };
     // who works already needs no introduction

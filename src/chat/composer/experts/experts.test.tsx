@@ -1,8 +1,10 @@
 import { render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test, vi } from "vitest";
+import { addPreset } from "#src/chat/runtime/addPreset.ts";
 import { changeComposer, composerContent, useComposerStore } from "#src/chat/runtime/composerState.ts";
-import { expertBlock, expertIn, registerExperts } from "#src/chat/runtime/experts.ts";
+import { createExpertPreset, expertBlock, expertIn, registerExperts } from "#src/chat/runtime/experts.ts";
+import { registerComposerPreset } from "#src/chat/runtime/presets.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
@@ -101,4 +103,14 @@ test("a child begins with a companion, and fills in what they want to do", async
     state: { request: "Explain fractions" },
   });
   expect(await screen.findByText(/Be OWL and do this with me/)).toBeTruthy();
+});
+
+test("what was written into an expert's form stays when another one takes over", async () => {
+  registerComposerPreset(createExpertPreset(expertWith("physics")));
+  addPreset(SCOPE, { presetId: "expert.teacher.physics", initialState: { request: "Why is it dark?" } });
+  changeComposer(SCOPE, { text: "Hello" });
+  show();
+  await choose(/MATHS/);
+  await waitFor(() => expect(composerContent(SCOPE).preset).toBeUndefined());
+  expect(composerContent(SCOPE).text).toMatch(/^Hello\n\nWhy is it dark\?/);
 });

@@ -1,8 +1,8 @@
 import { ChevronDown, X } from "lucide-react";
 import { useId, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { changePreset, removePreset } from "#src/chat/runtime/addPreset.ts";
-import { changeComposer, useComposerContent } from "#src/chat/runtime/composerState.ts";
+import { changePreset } from "#src/chat/runtime/addPreset.ts";
+import { useComposerContent } from "#src/chat/runtime/composerState.ts";
 import { isTeacherForm } from "#src/chat/runtime/experts.ts";
 import {
   type ComposerPresetEntry,
@@ -20,16 +20,14 @@ import {
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { ToggleChip } from "#src/ui/chips.tsx";
 import { cx } from "#src/ui/className.ts";
-import { wordsOf } from "./renderQuickUseTemplate.ts";
+import { removeForm, wordsInForm } from "./removeForm.ts";
 import { InlinePromptTemplate } from "./inlinePromptTemplate.tsx";
 import { asFormFields, valuesIn } from "#src/chat/view/presetFields.ts";
 import "./quickUsePreview.tsx";
 
 /** What people have told a teacher outlives the form. */
-const keptWords = ({ presetId, state }: ComposerPresetEntry): string =>
-  isTeacherForm(presetId)
-    ? [state["request"], state["background"]].map(wordsOf).filter(Boolean).join("\n\n")
-    : "";
+const keptWords = (preset: ComposerPresetEntry): string =>
+  isTeacherForm(preset.presetId) ? wordsInForm(preset) : "";
 
 /** What is filled in above the words of the next message. */
 export default function ComposerPresetCard({ scopeKey }: { scopeKey: string }) {
@@ -44,14 +42,7 @@ function Card({ scopeKey, preset }: { scopeKey: string; preset: ComposerPresetEn
   const change = (update: (preset: ComposerPresetEntry) => ComposerPresetEntry) =>
     changePreset(scopeKey, instanceId, update);
   const kept = keptWords(preset);
-  const remove = () => {
-    removePreset(scopeKey);
-    if (kept)
-      changeComposer(scopeKey, (content) => ({
-        ...content,
-        text: [content.text.trimEnd(), kept].filter(Boolean).join("\n\n"),
-      }));
-  };
+  const remove = () => removeForm(scopeKey, kept);
   return (
     <section aria-labelledby={titleId} className="border-b border-line">
       <header className="flex items-center gap-1 py-1 pr-1 pl-3">
