@@ -90,6 +90,13 @@ test("the days of a range are read and chosen in the person's language, the last
   expect([day(/3월 14일/).disabled, day(/3월 15일/).disabled]).toEqual([true, false]);
   await user.click(day(/3월 20일/));
   expect(current.exactDateEnd).toBe("2024-03-20");
+
+  await user.click(screen.getByRole("button", { name: /^종료일/ }));
+  await user.keyboard("2024-03-14{Enter}");
+  expect(current.exactDateEnd).toBe("2024-03-20");
+  await user.clear(screen.getByRole("textbox"));
+  await user.keyboard("2031-12-24{Enter}");
+  expect([current.exactDateEnd, screen.queryByRole("textbox")]).toEqual(["2031-12-24", null]);
   setKitLanguage("zh-CN");
 });
 

@@ -4,7 +4,7 @@ import { type CellCheck, normalizeCell } from "#protocol/tables/cells.ts";
 import { decimalSign, withDecimalPoints } from "#protocol/tables/numberText.ts";
 import { numberIn } from "#protocol/tables/writtenValues.ts";
 import { getCurrentLanguage } from "#src/services/i18n.ts";
-import { parseDateInput } from "./dateInput.ts";
+import { parseDateInput } from "#src/ui/dateInput.ts";
 
 type Field = Pick<TableField, "field_type" | "options" | "validation_rules">;
 

@@ -7,7 +7,7 @@ import type { CellValue, TableField } from "#protocol/tables/model.ts";
 import { formatNumberFieldValue } from "#protocol/tables/shownText.ts";
 import { type CellWords, exactNumber, maxRating } from "#src/tables/data/cellDisplay.ts";
 import { CellValueContent } from "#src/tables/data/cellValueContent.tsx";
-import { parseDateInput } from "#src/tables/data/dateInput.ts";
+import { parseDateInput } from "#src/ui/dateInput.ts";
 import { listOf } from "#src/tables/data/listValues.ts";
 import type { TablePerson } from "#src/tables/data/members.ts";
 import { normalizeOpenableUrl } from "#src/tables/data/openableUrl.ts";

@@ -4,11 +4,14 @@ import { Button } from "../button.tsx";
 import { cx } from "../className.ts";
 import {
   getDatePickerLocale,
+  getDatePlaceholder,
   getTodayInTimeZone,
   normalizeDateFieldFormatting,
   parseDateStoredValue,
   toDateStoredValue,
 } from "../dateFormats.ts";
+import { parseDateInput } from "../dateInput.ts";
+import { Input } from "../input.tsx";
 import { getSmartsheetUiLocale } from "../kitTexts.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "../popover.tsx";
 import { formatDay } from "../times.ts";
@@ -27,7 +30,7 @@ export interface DayFieldProps {
   disabled: boolean;
 }
 
-/** A day, written as the person's language does. */
+/** A day, written as the person's language does; typed or chosen from a calendar. */
 export function DayField({ label, value, onChange, earliest, range, timeZone, disabled }: DayFieldProps) {
   const [isOpen, setIsOpen] = useState(false);
   const day = dayOf(value);
@@ -35,9 +38,17 @@ export function DayField({ label, value, onChange, earliest, range, timeZone, di
   const [month, setMonth] = useState(() => day ?? dayOf(earliest) ?? getTodayInTimeZone(timeZone));
   const locale = getDatePickerLocale(getSmartsheetUiLocale());
   const text = value && day ? formatDay(`${value}T12:00`, locale.code) : "";
+  const [typed, setTyped] = useState("");
+  const typedDay = parseDateInput(typed, DAYS);
+  const isPossible = typedDay !== undefined && (!earliest || typedDay >= earliest);
   const changeOpen = (open: boolean) => {
     if (open && day) setMonth(day);
+    setTyped("");
     setIsOpen(open);
+  };
+  const choose = (next: string) => {
+    onChange(next);
+    setIsOpen(false);
   };
   return (
     <Popover open={isOpen} onOpenChange={changeOpen}>
@@ -51,15 +62,23 @@ export function DayField({ label, value, onChange, earliest, range, timeZone, di
           <Calendar size={14} aria-hidden className="text-muted" />
         </Button>
       </PopoverTrigger>
-      <PopoverContent aria-label={label} className="w-fit p-2">
+      <PopoverContent aria-label={label} className="flex w-fit flex-col gap-2 p-2">
+        <Input
+          aria-label={label}
+          placeholder={getDatePlaceholder(DAYS)}
+          value={typed}
+          onChange={({ target }) => {
+            setTyped(target.value);
+            const shown = dayOf(parseDateInput(target.value, DAYS));
+            if (shown) setMonth(shown);
+          }}
+          onEnter={() => isPossible && choose(typedDay)}
+        />
         <CalendarMonth
           month={month}
           onMonthChange={setMonth}
-          selected={day}
-          onSelect={(next) => {
-            onChange(toDateStoredValue(next, DAYS));
-            setIsOpen(false);
-          }}
+          selected={isPossible ? dayOf(typedDay) : day}
+          onSelect={(next) => choose(toDateStoredValue(next, DAYS))}
           locale={locale}
           earliest={dayOf(earliest)}
           rangeModifiers={from && to ? { range_start: from, range_middle: { from, to }, range_end: to } : {}}

@@ -2,7 +2,7 @@ import { decimalSign, withDecimalPoints } from "#protocol/tables/numberText.ts";
 import { getCurrentLanguage } from "#src/services/i18n.ts";
 import type { CellAddress, CellEditor } from "../engine/types.ts";
 import { formatDateStoredValue, normalizeDateFieldFormatting } from "#src/ui/dateFormats.ts";
-import { parseDateInput } from "#src/tables/data/dateInput.ts";
+import { parseDateInput } from "#src/ui/dateInput.ts";
 import type { GridCore } from "./core.ts";
 
 /** What is being written, as the lists and panels beside the cell see it. */

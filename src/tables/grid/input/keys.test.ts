@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { CellEditor } from "../engine/types.ts";
-import { parseDateInput } from "#src/tables/data/dateInput.ts";
+import { parseDateInput } from "#src/ui/dateInput.ts";
 import { typedValue } from "./editing.ts";
 import { ratingAfterDigit } from "./keyboard.ts";
 import { pageRowDelta, pageRowIndex, scrollDeltaToReveal, stepCellPosition } from "./steps.ts";

@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { FieldDefault } from "#protocol/tables/model.ts";
 import { exactNumber } from "#src/tables/data/cellDisplay.ts";
-import { parseDateInput } from "#src/tables/data/dateInput.ts";
+import { parseDateInput } from "#src/ui/dateInput.ts";
 import { SelectChipsInput } from "#src/tables/data/optionPicker.tsx";
 import { readCellText } from "#src/tables/data/readCellText.ts";
 import { DatePicker } from "#src/ui/datePicker.tsx";

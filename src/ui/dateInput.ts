@@ -5,7 +5,7 @@ import {
   type StoredDateFormatting,
   toDateStoredValue,
   wallClockAt,
-} from "#src/ui/dateFormats.ts";
+} from "./dateFormats.ts";
 
 /**
  * What a typed date is stored as; nothing for what is none. Its field's own form counts before those in which dates are
