@@ -76,6 +76,7 @@ th, td { min-width: 112px; padding: 4px 12px; border: 1px solid var(--line); tex
 table:not(:has(tr > :nth-child(6))) :is(th, td) { overflow-wrap: break-word; }
 th { background: var(--back); }
 mark { padding: 0 2px; color: inherit; background: hsl(45 95% 60% / 0.4); border-radius: 2px; }
+@media (prefers-color-scheme: dark) { span[style^="color:"] { filter: invert(1) hue-rotate(180deg); } }
 .task-list { padding: 0; list-style: none; }
 .task-list li { display: flex; gap: 8px; }
 .task-list li > label { padding-top: 3px; }

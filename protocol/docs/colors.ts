@@ -37,9 +37,36 @@ const HUES = { red: 2, orange: 28, yellow: 52, green: 130, blue: 212, purple: 27
 const LEAST_SATURATION = 0.2;
 const LEAST_BRIGHTNESS = 0.2 * 255;
 
+/** Those that pages and agents write most, beside our own. */
+const NAMES: Record<string, string> = {
+  navy: "#000080",
+  darkblue: "#00008b",
+  royalblue: "#4169e1",
+  steelblue: "#4682b4",
+  skyblue: "#87ceeb",
+  lightblue: "#add8e6",
+  cyan: "#00ffff",
+  aqua: "#00ffff",
+  teal: "#008080",
+  darkgreen: "#006400",
+  lightgreen: "#90ee90",
+  lime: "#00ff00",
+  olive: "#808000",
+  gold: "#ffd700",
+  darkorange: "#ff8c00",
+  tomato: "#ff6347",
+  crimson: "#dc143c",
+  darkred: "#8b0000",
+  maroon: "#800000",
+  magenta: "#ff00ff",
+  fuchsia: "#ff00ff",
+  violet: "#ee82ee",
+  indigo: "#4b0082",
+};
+
 /** Red, green and blue from 0 to 255; nothing for other forms. */
 function channelsOf(color: string): number[] {
-  const [, digits = ""] = /^#([\da-f]{3,8})$/.exec(color) ?? [];
+  const [, digits = ""] = /^#([\da-f]{3,8})$/.exec(NAMES[color] ?? color) ?? [];
   const long = digits.length < 6 ? digits.replace(/./g, "$&$&") : digits;
   const read = long ? long.match(/../g)!.map((pair) => parseInt(pair, 16)) : undefined;
   return (read ?? /^rgba?\(\s*(\d+)[\s,]+(\d+)[\s,]+(\d+)/.exec(color)?.slice(1).map(Number) ?? []).slice(

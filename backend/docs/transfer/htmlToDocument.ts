@@ -375,12 +375,8 @@ function marksOf(element: Element): DocumentMark[] {
 const isPlain = (tagName: string, styles: Record<string, string>) =>
   MARKS.get(tagName) === "bold" && /^(normal|[1-5]00)$/.test(styles["font-weight"] ?? "");
 
-/** One that shows in both themes. Other names of colours stay what they are. */
-const ownColor = (side: ColorSide, color = "") =>
-  nearestColor(side, color) ??
-  (/^(?!inherit|initial|unset|transparent|currentcolor|black|white|\w*gr[ae]y)[a-z]+$/i.test(color)
-    ? color
-    : "");
+/** One that can be read in both themes. */
+const ownColor = (side: ColorSide, color = "") => nearestColor(side, color) ?? "";
 
 function stylesOf(element: Element): Record<string, string> {
   const rules = (attributeOf(element, "style") ?? "").split(";").map((rule) => rule.split(":"));

@@ -40,8 +40,11 @@ function colorAttribute(side: Side, styleOf: (color: string) => string) {
   return {
     default: null,
     parseHTML: (element: HTMLElement) => readColor(element, side),
-    renderHTML: ({ color }: Record<string, unknown>) =>
-      color ? { "data-color": color, "data-tint": colorId(side, color), style: styleOf(String(color)) } : {},
+    renderHTML: ({ color }: Record<string, unknown>) => {
+      if (!color) return {};
+      const shown = colorId(side, nearestColor(side, String(color))) ?? "default";
+      return { "data-color": color, "data-tint": shown, style: styleOf(String(color)) };
+    },
   };
 }
 

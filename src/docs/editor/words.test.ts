@@ -123,6 +123,7 @@ test.each([
   ["rgb(0, 112, 192)", "blue"],
   ["orange", "orange"],
   ["#6B6B6B", "gray"],
+  ["Navy", "blue"],
 ])("words that are %s elsewhere are %s here", (color, expected) => {
   expect(colorId("text", nearestColor("text", color))).toBe(expected);
 });
