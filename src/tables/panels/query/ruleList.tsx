@@ -30,7 +30,7 @@ export function RuleList({ ids, empty, add, canAdd, onAdd, onMove, children }: R
             if (from >= 0 && to >= 0 && from !== to) onMove(from, to);
           }}
         >
-          <div className="flex max-h-80 flex-col gap-2 overflow-y-auto">
+          <div className="-m-1 flex max-h-80 flex-col gap-2 overflow-y-auto p-1">
             <DndOverlayContainer
               items={[...ids]}
               strategy={verticalListSortingStrategy}
