@@ -24,6 +24,9 @@ test("an upload that notices only after a reconnection that it was cut off tries
   );
 });
 
+/** Whether the browser asks whoever closes the window now. */
+const holdsWindow = () => !window.dispatchEvent(new Event("beforeunload", { cancelable: true }));
+
 test("a file arrives also while its message waits beside another one", async () => {
   const upload = Promise.withResolvers<UploadedFile>();
   vi.mocked(directUpload).mockReturnValueOnce(upload.promise);
@@ -31,6 +34,8 @@ test("a file arrives also while its message waits beside another one", async () 
   addFiles(SCOPE, [PRICES]);
   returnToComposer(SCOPE, { text: "An earlier one", attachments: [], contextRefs: [] });
   restoreReturned(SCOPE);
+  expect(holdsWindow()).toBe(true);
   upload.resolve(STORED);
   await vi.waitFor(() => expect(composerContent(SCOPE).returned[0]?.attachments[0]?.status).toBe("ready"));
+  expect(holdsWindow()).toBe(false);
 });

@@ -30,6 +30,11 @@ registerResetAction("chat-attachments", "reconnected", () => {
   for (const { id, status } of attachmentsInWork()) if (status === "error") retryUpload(id);
 });
 
+// what has not arrived goes with the window: the browser asks first
+window.addEventListener("beforeunload", (event) => {
+  if (attachmentsInWork().some(({ file, fileId }) => file && !fileId)) event.preventDefault();
+});
+
 /** What can't be added is told in words. */
 export function addFiles(scopeKey: string, files: readonly File[]): void {
   const admission = admitFiles(files, composerContent(scopeKey).attachments.length);
