@@ -7,7 +7,8 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
-import { requestRewindPreview } from "./rewind.ts";
+import { confirmRewindPreview, requestRewindPreview } from "./rewind.ts";
+import { useTimelineStore } from "./useTimelineStore.ts";
 
 afterEach(async () => {
   await runAllResetActions("logout");
@@ -50,3 +51,22 @@ test.each([
     expect(composerContent(conversationScopeKey("s")).text).toBe(composed);
   },
 );
+
+test("where another window has gone back first, nobody is asked to do so again", async () => {
+  const back: RewindPreview = { revision: 2, messages: 0, files: [], records: [] };
+  window.Norvane = {
+    agentEngine: {
+      previewRewind: async () => ({ success: true, ...back }),
+      rewindSession: async () => ({ success: false, code: "PREVIEW_STALE", error: "" }),
+    },
+  };
+  const going = requestRewindPreview({
+    sessionId: "s",
+    targetMessageId: "m",
+    keep: "upTo",
+    intent: "rollback",
+  });
+  await confirmRewindPreview({ preview: { ...back, revision: 1, messages: 2 }, leave: [], filesToo: true });
+  expect(await going).toBe(true);
+  expect(useTimelineStore.getState().rewindPreview).toBeNull();
+});

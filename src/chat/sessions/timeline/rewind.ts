@@ -112,6 +112,8 @@ async function perform(request: RewindRequest, choice: RewindChoice, tries = TRI
   });
   if (!answer.success && answer.code === "PREVIEW_STALE" && tries > 1) {
     const next = await previewRewind(request);
+    // another window was faster
+    if (next.success && next.messages === 0) return true;
     const isSeen = next.success && (!filesToo || impactOf(next) === impactOf(preview));
     if (isSeen) return perform(request, { ...choice, preview: next }, tries - 1);
     if (next.success) {

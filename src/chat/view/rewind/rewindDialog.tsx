@@ -68,6 +68,11 @@ export default function RewindDialog({ request, onShowHistory }: RewindDialogPro
   }, [isMissing, sessionId]);
 
   const going = goingMessages(messages, targetMessageId, keep);
+  // another window was faster
+  const isBack = going.length === 0 && messages.some(({ id }) => id === targetMessageId);
+  useEffect(() => {
+    if (isBack) cancelRewindPreview();
+  }, [isBack]);
   const lastToStay = messages[messages.length - going.length - 1];
   const words = going.filter(isOwnWord);
   const preview = data?.success ? data : undefined;
