@@ -1,0 +1,164 @@
+import type { DocumentNode } from "#protocol/docs/nodes.ts";
+
+/** As it lies on its page. */
+export interface Line {
+  text: string;
+  /** Where it begins and ends, from the left. */
+  start: number;
+  end: number;
+  /** From the bottom of the page. */
+  y: number;
+  /** Of most of its letters. */
+  height: number;
+}
+
+/**
+ * Makes paragraphs, headings and lists of lines. One further from the line above than most are begins a paragraph, and so
+ * does one of another size, or behind one that ends early.
+ */
+export function blocksOfLines(pages: readonly Line[][]): { content: DocumentNode[]; title: string } {
+  const usual = usualOf(pages.flat().map(({ height }) => height));
+  const blocks = new Blocks();
+  /** The lines of the paragraph so far. */
+  let first: Line | undefined;
+  let last: Line | undefined;
+  let text = "";
+  const end = () => {
+    if (text && first && last) blocks.add(text, first.start, last.height / usual);
+    text = "";
+  };
+  for (const page of pages) {
+    const distance = usualOf(page.slice(1).map(({ y }, index) => page[index]!.y - y));
+    const edge = Math.max(...page.map((line) => line.end));
+    for (const line of page) {
+      const gap = last && page.includes(last) ? last.y - line.y : 0;
+      const isNewSize = last && Math.abs(last.height - line.height) > usual / 10;
+      // over the end of a page a sentence goes on
+      const goesOn = gap > 0 ? gap <= distance * 1.25 : gap === 0 && !/[.!?:。！？：]$/.test(text);
+      const hasEnded = gap > 0 && last!.end < edge * EARLY;
+      if (!goesOn || isNewSize || hasEnded || blocks.isNextItem(line.text, text)) end();
+      if (!text) first = line;
+      text = joined(text, line.text);
+      last = line;
+    }
+  }
+  end();
+  return { content: blocks.content, title: blocks.title() };
+}
+
+/** Lines beside a picture end early, too, but later than this. */
+const EARLY = 0.6;
+
+// ---- Lists
+
+/** What stands before a point: its style, and which one it is in its list. */
+interface Marker {
+  style: "bullet" | "1" | "a" | "i";
+  number: number;
+  length: number;
+}
+
+function markerOf(text: string): Marker | undefined {
+  const [whole = "", bullet, digits, letter, roman] =
+    /^(?:([•◦▪‣–])|(\d{1,2})[.)]|([a-z])\)|([ivx]{1,4})[.)])\s+(?=\S)/.exec(text) ?? [];
+  const { length } = whole;
+  if (bullet) return { style: "bullet", number: 1, length };
+  if (digits) return { style: "1", number: Number(digits), length };
+  if (letter) return { style: "a", number: letter.charCodeAt(0) - 96, length };
+  return roman ? { style: "i", number: ROMAN.indexOf(roman) + 1, length } : undefined;
+}
+
+const ROMAN = ["i", "ii", "iii", "iv", "v", "vi", "vii", "viii", "ix", "x", "xi", "xii"];
+
+interface OpenList {
+  style: Marker["style"];
+  start: number;
+  items: DocumentNode[];
+}
+
+/** Points that begin at the same place belong to the same list. */
+const SAME_PLACE = 4;
+
+class Blocks {
+  readonly content: DocumentNode[] = [];
+  /** Those that go on, from the outermost. */
+  private lists: OpenList[] = [];
+  /** The number that comes next in each style, also behind a paragraph between two points. */
+  private readonly next = new Map<Marker["style"], number>();
+  private readonly sizes: number[] = [];
+
+  /** "12. June" in the middle of a sentence is none. */
+  isNextItem(line: string, before: string): boolean {
+    const marker = markerOf(line);
+    if (!marker) return false;
+    if (marker.style === "bullet") return true;
+    const known = markerOf(before);
+    const expected = known?.style === marker.style ? known.number + 1 : (this.next.get(marker.style) ?? 1);
+    return (
+      marker.number === expected || (marker.number === 1 && (marker.style !== "i" || known !== undefined))
+    );
+  }
+
+  add(text: string, start: number, size: number): void {
+    const level = size > 1.6 ? 1 : size > 1.3 ? 2 : size > 1.12 ? 3 : 0;
+    const isHeading = level > 0 && text.length < 200 && /\p{L}{3}|\p{Lo}{2}/u.test(text);
+    const marker = isHeading ? undefined : markerOf(text);
+    if (marker && this.isNextItem(text, "")) return this.addItem(text.slice(marker.length), start, marker);
+    this.lists = [];
+    const content = [{ type: "text", text }];
+    if (isHeading) this.sizes.push(size);
+    this.content.push(
+      isHeading ? { type: "heading", attrs: { level }, content } : { type: "paragraph", content },
+    );
+  }
+
+  private addItem(text: string, start: number, { style, number }: Marker): void {
+    this.next.set(style, number + 1);
+    while (this.lists.length > 0 && this.lists.at(-1)!.start > start + SAME_PLACE) this.lists.pop();
+    let list = this.lists.at(-1);
+    if (list && list.style !== style && list.start > start - SAME_PLACE) {
+      this.lists.pop();
+      list = undefined;
+    }
+    if (!list || list.start < start - SAME_PLACE) {
+      const items: DocumentNode[] = [];
+      const around = this.lists.at(-1)?.items.at(-1)?.content ?? this.content;
+      around.push(
+        style === "bullet"
+          ? { type: "bulletList", content: items }
+          : { type: "orderedList", attrs: { start: number }, content: items },
+      );
+      this.lists.push((list = { style, start, items }));
+    }
+    const content = [{ type: "paragraph", content: [{ type: "text", text }] }];
+    list.items.push({ type: "listItem", content });
+  }
+
+  /** The heading above everything, where it is larger than all others. */
+  title(): string {
+    const [largest = 0, ...others] = this.sizes;
+    const [first] = this.content;
+    const isTitle = first?.type === "heading" && others.every((size) => size < largest - 0.1);
+    return isTitle ? first.content![0]!.text! : "";
+  }
+}
+
+// ---- Lines
+
+function joined(text: string, line: string): string {
+  if (!text) return line;
+  if (/\p{Ll}-$/u.test(text) && /^\p{Ll}/u.test(line)) return text.slice(0, -1) + line;
+  // Chinese and Japanese have no blanks between words
+  const isDense = /[\u3000-\u9fff\uff00-\uffef]$/.test(text) && /^[\u3000-\u9fff\uff00-\uffef]/.test(line);
+  return text + (isDense ? "" : " ") + line;
+}
+
+/** What most of them are, roughly. */
+function usualOf(numbers: readonly number[]): number {
+  const counts = new Map<number, number>();
+  for (const number of numbers.filter((one) => one > 0)) {
+    const rounded = Math.round(number * 2) / 2;
+    counts.set(rounded, (counts.get(rounded) ?? 0) + 1);
+  }
+  return [...counts].toSorted(([, one], [, other]) => other - one)[0]?.[0] ?? 1;
+}
