@@ -56,3 +56,25 @@ test("a question is answered by keyboard alone", async ({ demo, page }) => {
   }).toPass();
   expect(JSON.stringify(demo.models.requests.at(-1)!.body.messages.at(-1))).toContain("Deno");
 });
+
+test("several actions are allowed by keyboard alone", async ({ demo, page }) => {
+  const write = (path: string) => ({ call: "write_file", input: { path, contents: "x" } });
+  demo.models.play(({ messages }) =>
+    messages.at(-1)!.role === "tool" ? [{ text: "Both written." }] : [write("a.md"), write("b.md")],
+  );
+  await open(page, demo);
+  await composer(page).fill("Write");
+  await page.keyboard.press("Enter");
+  const all = page.getByRole("button", { name: "Allow all" });
+  await expect(all).toBeVisible();
+  await page.keyboard.press("Control+.");
+  await expect(all).toBeFocused();
+  const confirm = page.getByRole("button", { name: "Confirm" });
+  await expect(async () => {
+    await page.keyboard.press("Enter");
+    await expect(confirm).toBeEnabled({ timeout: 500 });
+  }).toPass();
+  await confirm.focus();
+  await page.keyboard.press("Enter");
+  await expect(page.getByText("Both written.")).toBeVisible();
+});

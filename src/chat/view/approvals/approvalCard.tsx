@@ -151,6 +151,7 @@ export function ApprovalCard({
       ) : (
         <footer className="flex shrink-0 flex-wrap items-center justify-end gap-1 border-t border-line p-3">
           <Button
+            data-first-focus
             variant="ghost"
             className="-ml-3"
             disabled={isSubmitting}
