@@ -6,7 +6,7 @@ import { resolveCodeLanguage } from "#src/files/codeLanguage.ts";
 import { fileDocument, lookAtFile, undoChange } from "../documents.ts";
 import { FindMatchHighlighter, findMatches, foundIn, pickNearestOccurrence } from "./findMatches.ts";
 import { loadLanguage } from "./languages.ts";
-import { computeLineChangeMarkers } from "./lineChanges.ts";
+import { computeLineChangeMarkers, countChangedLines } from "./lineChanges.ts";
 import { placeToolbar } from "./selection.tsx";
 import { sharedText } from "./sharedText.ts";
 import { indentationOf } from "./textView.tsx";
@@ -21,6 +21,19 @@ test.each([
 ])("since %j, %j has changed in %j", (head, working, expected) => {
   const markers = computeLineChangeMarkers(head, working);
   expect(markers.map(({ lineNumber, kind }) => `${lineNumber} ${kind}`)).toEqual(expected);
+});
+
+test.each([
+  ["a\n", "a\nb", 1, 0],
+  ["a\n", "a\nb\n", 1, 0],
+  ["a\nb\n", "a\n", 0, 1],
+  ["a\nb\n", "a\nc\n", 1, 1],
+  ["a\n", "a", 1, 1],
+  ["a\n", "a\n", 0, 0],
+  ["", "a\nb\n", 2, 0],
+])("from %j to %j, +%i −%i lines", (before, after, added, removed) => {
+  const [one, other] = [before, after].map((text) => Text.of(text.split("\n")));
+  expect(countChangedLines(one!, other!)).toEqual({ added, removed });
 });
 
 test("the match next to the one that was looked for is shown, of equally near ones the first", () => {

@@ -31,14 +31,21 @@ function markersOf(chunks: readonly Chunk[], after: Text): LineChangeMarker[] {
 
 /** How many lines a text has that another one hasn't, and the other way round. */
 export function countChangedLines(before: Text, after: Text): { added: number; removed: number } {
-  const linesOf = (text: Text, from: number, to: number, end: number) =>
-    from === to ? 0 : text.lineAt(Math.min(end, text.length)).number - text.lineAt(from).number + 1;
+  const linesOf = (text: Text, from: number, to: number, end: number) => {
+    if (from === to) return 0;
+    const last = text.lineAt(Math.min(end, text.length));
+    // behind the last line's end there is no other one
+    const isLine = last.length > 0 || last.number < text.lines;
+    return last.number - text.lineAt(from).number + (isLine ? 1 : 0);
+  };
+  const chunks = Chunk.build(before, after, DIFF_LIMITS);
   let [added, removed] = [0, 0];
-  for (const { fromA, toA, endA, fromB, toB, endB } of Chunk.build(before, after, DIFF_LIMITS)) {
+  for (const { fromA, toA, endA, fromB, toB, endB } of chunks) {
     removed += linesOf(before, fromA, toA, endA);
     added += linesOf(after, fromB, toB, endB);
   }
-  return { added, removed };
+  // only that end has come or gone, by which git takes the line for another one
+  return chunks.length > 0 && added + removed === 0 ? { added: 1, removed: 1 } : { added, removed };
 }
 
 /** The text at the last commit; null where nothing is compared. */
