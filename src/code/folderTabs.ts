@@ -2,7 +2,7 @@ import { Folder, FolderOpen } from "lucide-react";
 import { createElement } from "react";
 import { text } from "#src/bridge/values.ts";
 import i18n from "#src/services/i18n.ts";
-import { fileNameOf, isSamePath, normalizeSlashPath } from "#src/services/paths.ts";
+import { fileNameOf, isSamePath, normalizeSlashPath, pathBelow } from "#src/services/paths.ts";
 import { type ContextTabItem, contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
 import { openTab } from "#src/shell/openTab.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
@@ -45,6 +45,7 @@ export function registerFolderTabs(): void {
     },
     getTabLabel: labelOf,
     getTabIcon: () => createElement(FolderOpen),
+    holds: (tab, { type, id }) => type === "file" && pathBelow(pathOf(tab) ?? "", id) !== undefined,
     resolveTabItem(id, { persistedItem }) {
       const entry = entryOf(id);
       if (!persistedItem || !entry) return persistedItem;

@@ -76,6 +76,8 @@ export interface ContextTypeHandler {
   ): ContextTabItem | undefined;
   getTabLabel?(tab: ContextTabItem): string;
   getTabIcon?(tab: ContextTabItem): ReactNode;
+  /** Whether the tab shows another resource, too: what isn't saved of that marks it. */
+  holds?(tab: ContextTabItem, resource: { type: string; id: string }): boolean;
 
   /** Makes something new for a tab of its own; nothing when the person changed their mind. */
   create?(place: TabContext, argument?: string): Promise<{ id: string; title: string } | undefined>;

@@ -47,8 +47,17 @@ export function reportSaved(resource: Pick<UnsavedResource, "type" | "id">): voi
   useUnsavedStore.setState(({ byTabKey }) => ({ byTabKey: keepEntries(byTabKey, (key) => key !== saved) }));
 }
 
-export const useSaveStatus = (tabKey: string): SaveStatus | undefined =>
-  useUnsavedStore(({ byTabKey }) => byTabKey[tabKey]?.status);
+/** `isHeld` names others that show in the same tab. */
+export const useSaveStatus = (
+  tabKey: string,
+  isHeld?: (resource: UnsavedResource) => boolean,
+): SaveStatus | undefined =>
+  useUnsavedStore(({ byTabKey }) => {
+    const own = byTabKey[tabKey]?.status;
+    if (own || !isHeld) return own;
+    const held = Object.values(byTabKey).filter(isHeld);
+    return (held.find(({ status }) => status === "error") ?? held[0])?.status;
+  });
 
 /** Those that couldn't be saved when it was tried last. */
 export function useUnsaveableResources(): UnsavedResource[] {

@@ -1,7 +1,7 @@
 import { FolderCode } from "lucide-react";
 import { createElement } from "react";
 import { text } from "#src/bridge/values.ts";
-import { fileNameOf, isAbsolutePath } from "#src/services/paths.ts";
+import { fileNameOf, isAbsolutePath, pathBelow } from "#src/services/paths.ts";
 import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { late } from "#src/ui/late.ts";
@@ -42,6 +42,7 @@ export function registerCodeTabs(): void {
     },
     getTabLabel: (tab) => tab.title || fileNameOf(rootOf(tab) ?? "") || "Norvane Code",
     getTabIcon: () => createElement(FolderCode),
+    holds: (tab, { type, id }) => type === "file" && pathBelow(rootOf(tab) ?? "", id) !== undefined,
     appMeta: {
       idField: "current_code_project_path",
       resolve(tab) {

@@ -1,17 +1,19 @@
 import { useTranslation } from "react-i18next";
+import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry.ts";
 import { useSaveStatus } from "#src/shell/unsavedResources.ts";
 import { cx } from "#src/ui/className.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 
 export interface TabDirtyIndicatorProps {
-  tabKey: string;
+  tab: ContextTabItem;
   isActive: boolean;
 }
 
 /** Whether the work in a tab is saved. Under the pointer it gives way to the closing cross, but for a failure. */
-export function TabDirtyIndicator({ tabKey, isActive }: TabDirtyIndicatorProps) {
+export function TabDirtyIndicator({ tab, isActive }: TabDirtyIndicatorProps) {
   const { t } = useTranslation("context");
-  const status = useSaveStatus(tabKey);
+  const { holds } = contextRegistry.getHandler(tab.type) ?? {};
+  const status = useSaveStatus(tab.tabKey, (resource) => holds?.(tab, resource) ?? false);
   if (!status) return null;
   const title = {
     dirty: t("tab.dirtyIndicator.dirty", "有未保存改动"),

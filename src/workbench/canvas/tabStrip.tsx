@@ -213,7 +213,7 @@ function TabButton({ item, context, isActive, isStop, isSegment, onMenu }: TabBu
         >
           {label}
         </span>
-        <TabDirtyIndicator tabKey={tabKey} isActive={isActive} />
+        <TabDirtyIndicator tab={item} isActive={isActive} />
       </button>
       <button
         type="button"

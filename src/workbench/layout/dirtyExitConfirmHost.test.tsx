@@ -32,7 +32,7 @@ beforeEach(() => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   render(
     <>
-      <TabDirtyIndicator tabKey="note:1" isActive={false} />
+      <TabDirtyIndicator tab={{ tabKey: "note:1", type: "note", id: "1" }} isActive={false} />
       <DirtyExitConfirmHost />
       <ToastHost />
     </>,
