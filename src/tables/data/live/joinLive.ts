@@ -140,6 +140,11 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
     }
     if (marker !== "server") {
       const done = marker !== null && link!.go(step);
+      if (marker !== null && !done) {
+        if (step === "undo") markers.forgetUndone();
+        else markers.forgetRedone();
+        return goThroughUndo(step);
+      }
       const version = live()!.version();
       return { ...NOTHING_UNDONE, done, latest_version: version, previous_version: version };
     }

@@ -24,7 +24,6 @@ import type {
 import { readCopyOf } from "#src/realtime/collabCopies.ts";
 import { reportCollabFallback } from "#src/realtime/collabServices.ts";
 import { CollabStatus } from "#src/realtime/collabStatus.ts";
-import { takeStep } from "#src/realtime/ownSteps.ts";
 import { getApiAccessToken } from "#src/services/apiAdapter.ts";
 import { COLLAB_WS_URLS } from "#src/services/apiConfig.ts";
 import { delay } from "#src/services/flow.ts";
@@ -392,7 +391,7 @@ export function openLiveLink({
     /** Takes the last step in the document back, or does it again. False when there is none. */
     go(step: "undo" | "redo"): boolean {
       let done = false;
-      const work = () => void (done = takeStep(undo!.undoManager, step) !== null);
+      const work = () => void (done = undo!.go(step));
       writtenByStep(work, table!.document, look().fields).forEach(wrote);
       return done;
     },

@@ -141,6 +141,23 @@ test("undo takes back only what was done in this window, quick edits together", 
   release();
 });
 
+test("a step that others have written over takes no earlier one along", async () => {
+  const { ann, ben } = await openTogether();
+  const { begin, go, release } = acquireTableUndoManager(ann.document);
+  const edit = (of: typeof ann, record_id: string, f0: string) =>
+    of.table.update({ updates: [{ record_id, fields: { f0 } }] });
+  for (const id of ["r1", "r2", "r3"]) {
+    begin(id);
+    edit(ann, id, "Ann");
+  }
+  edit(ben, "r2", "Ben");
+  const cells = () => ["r1", "r2", "r3"].map((id) => ann.table.cell(id, "f0"));
+  expect([go("undo"), go("undo"), cells()]).toEqual([true, false, ["Ann", "Ben", "r3"]]);
+  expect([go("undo"), go("undo"), cells()]).toEqual([true, false, ["r1", "Ben", "r3"]]);
+  expect([go("redo"), go("redo"), cells()]).toEqual([true, true, ["Ann", "Ben", "Ann"]]);
+  release();
+});
+
 test("after a return people learn which of their words others have written over", async () => {
   const { ann, ben, fields, way, level } = await openTogether();
   way.isCut = true;

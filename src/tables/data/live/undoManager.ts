@@ -1,5 +1,6 @@
 import { type Doc, UndoManager } from "yjs";
 import { LIVE_RECORDS } from "#protocol/tables/liveTable.ts";
+import { takeStep } from "#src/realtime/ownSteps.ts";
 import { COLLAB, createUndoMarkerStack, type UndoMarkerStack } from "./undoMarkers.ts";
 
 /** By this the document knows what the person does in this window, and alone can take back. */
@@ -10,6 +11,8 @@ interface Shared {
   markers: UndoMarkerStack;
   /** Before each change: it belongs to the last one where both have the same `step` or were done by the same `gesture`. */
   begin(step: string, gesture?: string): void;
+  /** The last step alone. False when nothing of it is left to go back or come again, since others have written over it. */
+  go(direction: "undo" | "redo"): boolean;
   leases: number;
 }
 
@@ -27,6 +30,7 @@ export function acquireTableUndoManager(document: Doc): Omit<Shared, "leases"> &
     undoManager: shared.undoManager,
     markers: shared.markers,
     begin: shared.begin,
+    go: shared.go,
     release() {
       if (isReleased) return;
       isReleased = true;
@@ -53,7 +57,17 @@ function manage(document: Doc): Shared {
     if (step !== last.step && gesture !== last.gesture) undoManager.stopCapturing();
     last = { step, gesture };
   };
-  const shared = { undoManager, markers, begin, leases: 0 };
+  const go = (direction: "undo" | "redo") => {
+    const stack = direction === "undo" ? undoManager.undoStack : undoManager.redoStack;
+    // by itself it would go on to earlier ones, past what the server has to take back in between
+    const earlier = stack.splice(0, stack.length - 1);
+    try {
+      return takeStep(undoManager, direction) !== null;
+    } finally {
+      stack.unshift(...earlier);
+    }
+  };
+  const shared = { undoManager, markers, begin, go, leases: 0 };
   managers.set(document, shared);
   return shared;
 }
