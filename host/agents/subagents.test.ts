@@ -96,6 +96,14 @@ describe("subagents", () => {
     const { sessionId, organizationId } = test;
     const preview = await page.ask.previewRewind({ sessionId, organizationId, messageId, keep: "before" });
     expect(preview).toMatchObject({ success: true, files: [{}, {}, {}, {}] });
+
+    // a fork shows what they did, too
+    const forked = await page.ask.forkLocalSession({ sourceSessionId: sessionId, organizationId });
+    const parentSessionId = forked.success ? forked.session.id : "";
+    const { subagentRunId } = runsIn(first)[0]!;
+    expect(
+      await page.ask.readSubagentSession({ parentSessionId, organizationId, subagentRunId }),
+    ).toMatchObject({ ok: true });
   });
 
   it("hand work on themselves, without locking each other out, but only once", async () => {

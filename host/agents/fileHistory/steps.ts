@@ -1,7 +1,9 @@
+import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { LeftReason } from "#protocol/agent/timeline.ts";
 import type { FileChange } from "../../checkpoints/contents.ts";
 import type { Contents } from "../../checkpoints/checkpoints.ts";
+import { writeAtomically } from "../../core/files.ts";
 import { appendLine, readLines } from "../../core/jsonLines.ts";
 import type { SessionRef } from "../contracts.ts";
 import { sessionFolder } from "../sessionFolder.ts";
@@ -22,6 +24,8 @@ export interface FileStep {
   changes: StepChange[];
   /** What it changed could not be found out: there was no earlier state. */
   isUnknown?: boolean;
+  /** Done in the conversation of which this is a fork, and taken back only there. */
+  isCopied?: boolean;
 }
 
 /** Lines of earlier versions: how a folder was before and after a whole run. Without `after` its end was not seen. */
@@ -39,6 +43,15 @@ const fileOf = (accounts: string, session: SessionRef) =>
 export const addStep = (accounts: string, session: SessionRef, step: FileStep) =>
   appendLine(fileOf(accounts, session), step);
 
+/** So that a fork, too, can show what its turns did to files. */
+export async function copySteps(accounts: string, from: SessionRef, to: SessionRef) {
+  const lines = await readLines<FileStep | EarlierLine>(fileOf(accounts, from));
+  const copied = lines.map((line) => JSON.stringify({ ...line, isCopied: true }));
+  if (copied.length === 0) return;
+  await mkdir(sessionFolder(accounts, to), { recursive: true, mode: 0o700 });
+  await writeAtomically(fileOf(accounts, to), copied.join("\n"), 0o600);
+}
+
 /** In their order. */
 export async function readSteps(
   accounts: string,
@@ -50,7 +63,7 @@ export async function readSteps(
   for (const line of lines) {
     if ("changes" in line) steps.push(line);
     else if (line.after) {
-      const { before, after, runId, messageId, folder, at } = line;
+      const { before, after, runId, messageId, folder, at, isCopied } = line;
       const changes = await contents.compare(folder, before, after).catch(() => null);
       steps.push({
         runId,
@@ -59,6 +72,7 @@ export async function readSteps(
         at,
         changes: changes ?? [],
         ...(!changes && { isUnknown: true }),
+        ...(isCopied && { isCopied }),
       });
     }
   }

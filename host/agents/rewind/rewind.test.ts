@@ -298,5 +298,8 @@ it("a fork has the words and what the agent had noted, and its files stay the fi
   const { session } = ok(await page().ask.forkLocalSession(source));
   const place = { sessionId: session.id, organizationId: test.organizationId };
   const seen = ok(await page().ask.previewRewind({ ...place, messageId: first, keep: "before" }));
-  expect(seen).toMatchObject({ messages: 4, files: [] });
+  expect(seen).toMatchObject({ messages: 4, files: [], hasCopied: true });
+  expect(await page().ask.readTurnChanges({ ...place, messageId: first })).toMatchObject([
+    { before: "0", after: "1\n" },
+  ]);
 });

@@ -20,8 +20,9 @@ import type { FileKeeper, RunRef, SessionRef, Transcript, Transcripts, TurnFiles
 import { joinChanges } from "../fileHistory/fileHistory.ts";
 import { describePlanned, type PlannedFile } from "../fileHistory/planRewind.ts";
 import { backwards, type Move } from "../fileHistory/putBack.ts";
-import type { FileStep } from "../fileHistory/steps.ts";
+import { copySteps, type FileStep } from "../fileHistory/steps.ts";
 import { OWN_FILES } from "../permissions/describeCall.ts";
+import { SUBAGENTS } from "../runs/childRecords.ts";
 import type { Session } from "../runs/session.ts";
 import type { TurnWords } from "../runs/turn.ts";
 import { sessionFolder } from "../sessionFolder.ts";
@@ -132,11 +133,15 @@ export function createRewinds(around: Surroundings) {
         body: messageId ? { fork_anchor_message_id: messageId } : {},
         signal: AbortSignal.timeout(ANSWER_MS),
       });
-      const [from, to] = [session, { ...session, sessionId: id }].map((one) => sessionFolder(accounts, one));
-      for (const name of [OWN_FILES, CODE_ROOT])
+      const fork = { ...session, sessionId: id };
+      const [from, to] = [session, fork].map((one) => sessionFolder(accounts, one));
+      for (const name of [OWN_FILES, CODE_ROOT, SUBAGENTS])
         await cp(join(from!, name), join(to!, name), { recursive: true }).catch((error) => {
           if (errorCode(error) !== "ENOENT") warn("a fork lacks what the agent had noted", error, session);
         });
+      await copySteps(accounts, session, fork).catch((error) =>
+        warn("a fork can't show what its turns did to files", error, session),
+      );
       return id;
     },
 
@@ -374,10 +379,11 @@ function goingOf(messages: readonly { id: string }[], { first_message_id: first 
 
 /** From the first that belongs to what goes; later ones build on it. */
 function stepsFrom(
-  steps: readonly FileStep[],
+  all: readonly FileStep[],
   { run_ids: runIds }: RewindImpact,
   messageIds: readonly string[],
 ): FileStep[] {
+  const steps = all.filter(({ isCopied }) => !isCopied);
   const going = new Set([...runIds, ...messageIds]);
   const start = steps.findIndex(({ runId, messageId }) => going.has(runId) || going.has(messageId));
   return start < 0 ? [] : steps.slice(start);

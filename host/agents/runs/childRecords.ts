@@ -22,9 +22,12 @@ export interface ChildRecord {
   role?: SubagentRole | undefined;
 }
 
+/** In the folder of their conversation. */
+export const SUBAGENTS = "subagents";
+
 /** A conversation's subagents on disk. They stay on this computer, and go with the conversation. */
 export async function openChildRecords(accounts: string, session: SessionRef) {
-  const folder = join(sessionFolder(accounts, session), "subagents");
+  const folder = join(sessionFolder(accounts, session), SUBAGENTS);
   const file = join(folder, "runs.jsonl");
   const records = new Map<string, ChildRecord>();
   const keep = (record: ChildRecord) => void records.set(record.run.subagentRunId, record);
