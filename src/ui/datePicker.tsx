@@ -208,6 +208,7 @@ function TypedDate(props: TypedDateProps) {
   const t = useKitTexts();
   /** As long as somebody types, nothing is put into another form. */
   const [typed, setTyped] = useState<string>();
+  const [isTouched, setIsTouched] = useState(false);
   return (
     <PopoverAnchor asChild>
       <div ref={box} className={cx("w-full", className)}>
@@ -218,6 +219,9 @@ function TypedDate(props: TypedDateProps) {
           invalid={error || undefined}
           aria-haspopup="dialog"
           autoComplete="off"
+          // a keyboard on the screen would cover the calendar
+          inputMode={isTouched ? "none" : undefined}
+          onPointerDown={({ pointerType }) => setIsTouched(pointerType === "touch")}
           onChange={({ target }) => {
             setTyped(target.value);
             onType(target.value);
