@@ -2,7 +2,7 @@ import { Extension, type Extensions } from "@tiptap/core";
 import { Code } from "@tiptap/extension-code";
 import { Link } from "@tiptap/extension-link";
 import { TaskItem, TaskList } from "@tiptap/extension-list";
-import { TableKit } from "@tiptap/extension-table";
+import { TableKit, TableView } from "@tiptap/extension-table";
 import { isLinkTarget } from "#protocol/docs/addresses.ts";
 import { WITH_BLOCK_ID } from "#protocol/docs/nodes.ts";
 import { HtmlBlock, TableBlock, WhiteboardBlock } from "../blocks/embeds.ts";
@@ -41,7 +41,7 @@ export function documentNodes(): Extensions {
       nested: true,
       a11y: { checkboxLabel: () => i18n.t("kivdoc:todoItem", "待办事项") },
     }),
-    TableKit.configure({ table: { resizable: true, cellMinWidth: 48 } }),
+    TableKit.configure({ table: { resizable: true, cellMinWidth: 48, View: RoomyTable } }),
     WordStyle,
     TextColor,
     BackgroundColor,
@@ -55,6 +55,16 @@ export function documentNodes(): Extensions {
     blockIds,
   ];
 }
+
+/** In a narrow pane a table with many columns goes on to the side: nobody reads amounts that are broken in two. */
+class RoomyTable extends TableView {
+  constructor(...[node, , ...others]: ConstructorParameters<typeof TableView>) {
+    super(node, COLUMN_PX, ...others);
+  }
+}
+
+/** Of a column that nobody has made narrower; seven of them fill a page. */
+const COLUMN_PX = 102;
 
 const Todo = TaskItem.extend({
   addNodeView() {
