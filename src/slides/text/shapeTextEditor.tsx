@@ -7,6 +7,7 @@ import { ShapeTextBox } from "../elements/shapes/shapeText.tsx";
 import { useDeck } from "../store/deckScope.tsx";
 import { normalizeTextContentHtml } from "./looseText.ts";
 import { TextToolbar } from "./toolbar/textToolbar.tsx";
+import { useSavedWords } from "./useSavedWords.ts";
 import { useEditorEvents, useTextEditing } from "./useTextEditing.ts";
 
 export interface ShapeTextEditorProps {
@@ -20,16 +21,19 @@ export function ShapeTextEditor({ element, text }: ShapeTextEditorProps) {
   const { store } = useDeck();
   const box = useRef<HTMLDivElement>(null);
   const { id } = element;
+  const saveWords = useSavedWords(element);
   const editor = useTextEditing({
     content: text.content,
     initial: normalizeTextContentHtml(text.content) ?? "",
     label: t("property.style.shapeText.title"),
     save(content) {
-      const { currentPage, updateElement } = store.getState();
-      const shape = currentPage()?.elements.find((each) => each.id === id);
+      const shape = store
+        .getState()
+        .currentPage()
+        ?.elements.find((each) => each.id === id);
       // others may have changed how it looks
       const current = shape?.type === "shape" ? shape.text : undefined;
-      updateElement(id, { text: { ...text, ...current, content } });
+      saveWords({ text: { ...text, ...current, content } });
     },
   });
   const leave = ({ currentTarget, relatedTarget }: FocusEvent) => {

@@ -27,8 +27,8 @@ const text = () => deck.store.getState().currentPage()!.elements[0] as SlideText
 const steps = () => deck.history.getState().undoStack.length;
 
 function Editor() {
-  const element = useSlideEditorStore((state) => state.currentPage()!.elements[0]) as SlideTextElement;
-  return <TextElementEditor element={element} />;
+  const element = useSlideEditorStore((state) => state.currentPage()!.elements[0]);
+  return element && <TextElementEditor element={element as SlideTextElement} />;
 }
 
 function open() {
@@ -62,6 +62,18 @@ it("puts written words into the deck at a pause, at once when they are asked for
   unmount();
   expect(text().content).toBe("<p>not a very old</p>");
   expect(steps()).toBe(3);
+});
+
+it("brings a box back that others have deleted while somebody wrote in it, and no other one", () => {
+  const { editor } = open();
+  const page = deck.store.getState().currentPage()!;
+  const deleted = () => act(() => deck.store.getState().applyRemote([{ ...page, elements: [] }]));
+  act(() => void editor.commands.insertContentAt(1, "very "));
+  deleted();
+  expect(text().content).toBe("<p>very old</p>");
+  expect(deck.store.getState().editingElementId).toBe("t");
+  deleted();
+  expect(text()).toBeUndefined();
 });
 
 it("takes the letters that came before its code", async () => {

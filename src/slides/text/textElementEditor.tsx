@@ -8,6 +8,7 @@ import { getTextBoxStyle } from "../elements/text/textBoxStyle.ts";
 import { useDeck } from "../store/deckScope.tsx";
 import { normalizeTextContentHtml } from "./looseText.ts";
 import { TextToolbar } from "./toolbar/textToolbar.tsx";
+import { useSavedWords } from "./useSavedWords.ts";
 import { useEditorEvents, useTextEditing } from "./useTextEditing.ts";
 
 export interface TextElementEditorProps {
@@ -26,6 +27,8 @@ export function TextElementEditor({ element }: TextElementEditorProps) {
   const known = useRef(element[side]);
   useEffect(() => void (known.current = element[side]), [element, side]);
 
+  const saveWords = useSavedWords(element);
+
   /** The box grows and shrinks with its words. */
   const fit = () => {
     if (autoFit !== "resize" || !box.current) return;
@@ -39,7 +42,7 @@ export function TextElementEditor({ element }: TextElementEditorProps) {
     initial: normalizeTextContentHtml(content) ?? "",
     label: t("element.type.text"),
     isReplaced: wordsOfHtml(content) === t("insert.defaultText"),
-    save: (html) => store.getState().updateElement(id, { content: html }),
+    save: (html) => saveWords({ content: html }),
     onChanged: fit,
   });
 

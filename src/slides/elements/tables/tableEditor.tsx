@@ -18,6 +18,7 @@ import { canvasToolsOf, mayWrite } from "../../canvas/canvasTools.ts";
 import { useDeck, useSlideEditorStore } from "../../store/deckScope.tsx";
 import { editInStep } from "../../store/editInStep.ts";
 import { pastedTable } from "../../text/pastedHtml.ts";
+import { useSavedWords } from "../../text/useSavedWords.ts";
 import { ElementToolbar } from "../elementToolbar.tsx";
 import { CellEditor } from "./cellEditor.tsx";
 import { type CellPosition, cellAt, findNextTableCell, isOpenCell } from "./cells.ts";
@@ -62,6 +63,7 @@ export function TableEditor({ element }: TableEditorProps) {
   const cellId = cell?.id;
   const openId = useSlideEditorStore((state) => state.editingCellId);
   const canvas = canvasToolsOf(deck);
+  const saveWords = useSavedWords(element);
   useLayoutEffect(() => {
     const isFree = !isSeveral && cellId !== undefined && mayWrite(canvas, element.id, cellId);
     deck.store.getState().setEditingCell(isFree ? cellId : null);
@@ -114,13 +116,13 @@ export function TableEditor({ element }: TableEditorProps) {
     const page = deck.store.getState().currentPage();
     const table = page?.elements.find(({ id }) => id === element.id);
     // as it is now: others write in other cells
-    if (table?.type !== "table") return;
-    const rows = table.data.map((row) =>
+    const { data: now } = table?.type === "table" ? table : element;
+    const rows = now.map((row) =>
       row.some(({ id }) => id === edited.id)
         ? row.map((each) => (each.id === edited.id ? writtenCell(each, html) : each))
         : row,
     );
-    deck.store.getState().updateElement(element.id, { data: rows });
+    saveWords({ data: rows });
   };
   const style = (changes: SlideCellStyle) =>
     change((table) => ({
