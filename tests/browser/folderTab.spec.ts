@@ -95,6 +95,8 @@ test("what isn't saved goes along with a file that gets another name, and is ask
   await page.keyboard.press("ControlOrMeta+End");
   await page.keyboard.type("// more");
   await expect(unsaved(page, "price.js")).toBeVisible();
+  const tab = page.getByRole("tab", { name: "shop" });
+  await expect(tab.getByRole("img", { name: "有未保存改动" })).toBeVisible();
   await page.getByRole("tree").press("F2");
   await page.getByRole("textbox", { name: "文件名" }).fill("cost.js");
   await page.keyboard.press("Enter");

@@ -4,6 +4,9 @@ import { norvane } from "#src/bridge/host.ts";
 import i18n from "#src/services/i18n.ts";
 import { formatCheckoutError, formatGitError, localizeGitErrorText, markLocalized } from "./gitErrors.ts";
 
+/** What somebody writes as the name of a new branch, in which git takes no blanks. */
+export const newBranchName = (written: string) => written.trim().replaceAll(/\s+/g, "-");
+
 interface ChangeCounts {
   stagedCount: number;
   /** With those that git doesn't know yet. */

@@ -9,7 +9,7 @@ import { Field, Input } from "#src/ui/input.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { useCodeGitStatus } from "../../gitStatus.ts";
-import { checkoutSessionBranch } from "../checkout.ts";
+import { checkoutSessionBranch, newBranchName } from "../checkout.ts";
 import { localizeGitErrorText } from "../gitErrors.ts";
 import { useGitChanges } from "../useGitChanges.ts";
 import { useGitRunner } from "../useGitActions.tsx";
@@ -87,7 +87,7 @@ function BranchSection({ rootPath, onDone }: { rootPath: string; onDone: () => v
 
   const create = async (event: FormEvent) => {
     event.preventDefault();
-    const name = newBranch.trim();
+    const name = newBranchName(newBranch);
     if (!name) {
       toast.error(t("gitFlow.newBranchRequired", "请输入新分支的名称"), {
         title: t("gitFlow.errorTitle", "Git 操作失败"),

@@ -1,7 +1,7 @@
 import { norvane } from "#src/bridge/host.ts";
 import type { BindSessionCodeRootResult } from "#src/chat/runtime/sessionCodeRoots.ts";
 import { createLogger } from "#src/services/log.ts";
-import { settled } from "../checkout.ts";
+import { newBranchName, settled } from "../checkout.ts";
 import { switchSessionWorktree } from "../switchWorktree.ts";
 
 export interface CreateWorktreeRequest {
@@ -44,7 +44,7 @@ export function findWorktreeRefusal({
 }: Pick<CreateWorktreeRequest, "path" | "branch" | "createBranch" | "existingBranchNames">):
   | WorktreeRefusal
   | undefined {
-  const name = branch.trim();
+  const name = newBranchName(branch);
   if (!name) return "branch_required";
   if (!path.trim()) return "path_required";
   const exists = existingBranchNames.includes(name);
@@ -57,7 +57,8 @@ export async function createWorktreeAndSwitch(request: CreateWorktreeRequest): P
   const { sessionId, spaceId, tabScopeKey, repoRoot, previousRootPath, createBranch } = request;
   const reason = findWorktreeRefusal(request);
   if (reason) return { ok: false, phase: "validate", reason };
-  const [path, branch, baseBranch] = [request.path.trim(), request.branch.trim(), request.baseBranch?.trim()];
+  const [path, baseBranch] = [request.path.trim(), request.baseBranch?.trim()];
+  const branch = newBranchName(request.branch);
   const create = norvane()?.git?.createWorktree;
   if (!create) {
     log.warn("createWorktree IPC unavailable");

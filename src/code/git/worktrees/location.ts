@@ -1,4 +1,5 @@
 import { fileNameOf, isSamePath, normalizeSlashPath } from "#src/services/paths.ts";
+import { newBranchName } from "../checkout.ts";
 
 /** Where a new worktree goes: beside the repository, in a folder with the branch's name that nothing uses yet. */
 export function suggestWorktreePath(
@@ -8,7 +9,7 @@ export function suggestWorktreePath(
 ): string {
   const root = normalizeSlashPath(repoRoot);
   const folder = `${root}-worktrees`;
-  const name = cleanFolderName(branch) || "worktree";
+  const name = cleanFolderName(newBranchName(branch)) || "worktree";
   const isTaken = (path: string) => existingPaths.some((existing) => isSamePath(existing, path));
   let path = `${folder}/${name}`;
   for (let count = 2; isTaken(path); count++) path = `${folder}/${name}-${count}`;

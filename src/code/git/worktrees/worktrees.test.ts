@@ -31,11 +31,12 @@ test("a folder's name can't lead elsewhere", () => {
 test.each([
   ["new", true, undefined],
   ["main", true, "branch_exists"],
+  ["old fix", true, "branch_exists"],
   ["main", false, undefined],
   ["new", false, "branch_not_found"],
   [" ", true, "branch_required"],
 ])("branch %j, new: %s", (branch, createBranch, refusal) => {
-  const request = { path: "/x", branch, createBranch, existingBranchNames: ["main"] };
+  const request = { path: "/x", branch, createBranch, existingBranchNames: ["main", "old-fix"] };
   expect(findWorktreeRefusal(request)).toBe(refusal);
 });
 
