@@ -11,7 +11,10 @@ const SEGMENT_TEXT = 2000;
 
 type Storage = Pick<Backend, "db">;
 
-/** Where an agent's run stands among this person's conversations, also one that they went back from. */
+/**
+ * Where an agent's run stands among this person's conversations: the one in which it worked comes before its forks. Also
+ * one that they went back from, when it stands nowhere else.
+ */
 export function findAgentRun({ db }: Storage, userId: string, runId: string): AgentRunRecord {
   const rows = db.all<{
     session_id: string;
@@ -25,7 +28,7 @@ export function findAgentRun({ db }: Storage, userId: string, runId: string): Ag
       (SELECT target_message_id FROM chat_rewinds WHERE chat_rewinds.id = rewind_id) AS target
     FROM chat_sessions JOIN members USING (organization_id, user_id)
       JOIN chat_messages ON session_id = chat_sessions.id AND run_id = ${runId}
-    WHERE user_id = ${userId} ORDER BY position`;
+    WHERE user_id = ${userId} ORDER BY rewind_id IS NOT NULL, position <= copied_to, position`;
   const [first] = rows;
   if (!first) throw failure("NOT_FOUND");
   const { session_id, space_id, organization_id, target } = first;

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import type { ContentBlock, StoredMessage } from "#protocol/agent/messages.ts";
 import type { RewindKeep } from "#protocol/agent/timeline.ts";
 import {
+  type AgentRunRecord,
   CHAT,
   type ChatSession,
   type MessagePage,
@@ -217,15 +218,21 @@ it("leaves the documents of the first conversation alone when its fork goes back
       takeBack: () => undefined,
     },
   });
-  await say("a", "b");
-  session = (await ask<ChatSession>("POST", CHAT.FORK(session.id), {})).data!;
+  await say("early", "late");
+  const first = session.id;
+  session = (await ask<ChatSession>("POST", CHAT.FORK(first), {})).data!;
+  const whereIs = async (run: string) =>
+    (await ask<AgentRunRecord>("GET", CHAT.AGENT_RUN(run))).data!.session_id;
+  expect(await whereIs("late")).toBe(first);
   await ask("POST", CHAT.UNFORK(session.id));
   await say("own");
-  const query = { message_id: "b?", keep: "before" };
+  const query = { message_id: "late?", keep: "before" };
   const { data } = await ask<RewindImpact>("GET", withQuery(CHAT.REWIND_IMPACT(session.id), query));
   expect(data).toMatchObject({ messages: 4, has_copied: true, run_ids: ["own"], records: [{ id: "own" }] });
-  await rewind("b?");
-  expect(await read()).toEqual(["a?", "a!"]);
+  await rewind("late?");
+  expect(await read()).toEqual(["early?", "early!"]);
+  // from a document's past, people find the conversation that worked on it
+  expect(await whereIs("late")).toBe(first);
 });
 
 it("lists the moments at which a workspace's folder was kept, for its owner alone", async () => {
