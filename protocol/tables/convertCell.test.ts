@@ -13,6 +13,7 @@ test.each<[FieldType, CellValue, FieldType, CellValue | null, FieldOptions?]>([
   ["text", "¥1,234.50", "number", 1234.5],
   ["text", "-12 %", "percent", -0.12],
   ["text", "1,5 €", "currency", 1.5],
+  ["text", "1.234 €", "currency", 1234, { decimal: "," }],
   ["text", "12 apples and 3 pears", "number", null],
   ["text", "2027/1/5", "date", "2027-01-05"],
   ["text", "5.1.2027", "date", "2027-01-05", { writing: "day_first" }],

@@ -2,7 +2,7 @@ import { type CellField, normalizeCell } from "./cells.ts";
 import { cellText } from "./cellText.ts";
 import { classOfField, isPrimaryFieldAllowedType, isSystemField, normalizeFieldType } from "./fieldTypes.ts";
 import type { CellValue, TableField } from "./model.ts";
-import { withDecimalPoints } from "./numberText.ts";
+import { type DecimalSign, withDecimalPoints } from "./numberText.ts";
 import { dayIn } from "./writtenDays.ts";
 
 type Field = Pick<TableField, "field_type" | "options">;
@@ -41,7 +41,11 @@ export function convertCell(
   const text = people?.join(", ") ?? cellText(from, value);
   switch (after) {
     case "number":
-      return typeof value === "boolean" ? Number(value) : before === "date" ? null : fit(readNumber(text));
+      return typeof value === "boolean"
+        ? Number(value)
+        : before === "date"
+          ? null
+          : fit(readNumber(text, to.options.decimal));
     case "date":
       return fit((to.options.writing && dayIn(text, to.options.writing)) ?? text);
     case "checkbox":
@@ -62,10 +66,10 @@ export function convertCell(
 }
 
 /** "¥1,234.50" and "12 %", as people write numbers into texts. */
-function readNumber(text: string): unknown {
+function readNumber(text: string, decimal?: DecimalSign): unknown {
   const [, sign = "", digits = "", percent] =
     /^\s*([-+]?)\s*[^\d\s.,+-]{0,4}\s*(\d+(?:\.\d+)?|\.\d+)\s*(%?)[^\d]{0,4}$/.exec(
-      withDecimalPoints(text),
+      withDecimalPoints(text, decimal),
     ) ?? [];
   const number = Number(`${sign}${digits}`);
   if (!digits || !Number.isFinite(number)) return text;

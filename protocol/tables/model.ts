@@ -64,6 +64,8 @@ export interface FieldOptions extends Partial<LinkOptions> {
   formatting?: Partial<DateFormatting>;
   /** Of dates that were texts: how these wrote days whose year stood last. */
   writing?: DayWriting;
+  /** Of numbers that were texts: these wrote "1.234,5". */
+  decimal?: ",";
   /** Characters of a text. */
   max_length?: number;
   /** Takes several people. */

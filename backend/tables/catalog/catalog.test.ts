@@ -534,6 +534,24 @@ describe("with records", () => {
     expect(await read()).toEqual(texts);
   });
 
+  it.each([
+    [
+      ["1.234", "99,50"],
+      [1234, 99.5],
+    ],
+    [
+      ["1.234", "99.50"],
+      [1.234, 99.5],
+    ],
+  ])("the texts %j become %j, since one tells how the other is meant", async (texts, numbers) => {
+    const table = await createTable();
+    const { data: field } = await createField(table, { name: "Amount" });
+    await client.fill(ann, table, ...texts.map((Amount) => ({ Amount })));
+    await send(ann, "PUT", FIELD.CONVERT(field!.id), { target_type: "number" });
+    const { records } = (await send(ann, "GET", RECORD.LIST(table.id))).data!;
+    expect(records.map(({ fields }) => fields[field!.id])).toEqual(numbers);
+  });
+
   it("a field gets another type: people see before what would be lost, and whoever edits meanwhile loses nothing", async () => {
     const table = await createTable();
     const { data: field } = await createField(table, { name: "Amount" });

@@ -5,6 +5,7 @@ import { convertCell, isConvertible } from "#protocol/tables/convertCell.ts";
 import { classOfField, normalizeFieldType } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { CellValue, FieldOptions } from "#protocol/tables/model.ts";
+import { decimalSign } from "#protocol/tables/numberText.ts";
 import { dayIn, type DayWriting, isMonthFirst } from "#protocol/tables/writtenDays.ts";
 import type { Backend } from "../../core/backend.ts";
 import { inSlices } from "../../core/slices.ts";
@@ -145,10 +146,7 @@ export async function convertField(
   }
 }
 
-/**
- * Texts tell by themselves whether "5/1/2027" is in May, as long as some of their days come after the 12th; else the
- * person's language does.
- */
+/** How the texts of a field write what it shall hold from now on. */
 function withWriting(
   backend: Backend,
   table: TableRow,
@@ -156,15 +154,33 @@ function withWriting(
   target: Target,
   language: string,
 ): Target {
-  if (normalizeFieldType(target.target_type) !== "date" || classOfField(field.field_type) !== "text")
-    return target;
-  const texts = readCells(backend, table, field, `n > ? AND ${cellOf(field)} IS NOT NULL`, 0, TEXTS_READ);
-  const count = (writing: DayWriting) => texts.filter(({ value }) => dayIn(String(value), writing)).length;
+  const wanted = normalizeFieldType(target.target_type);
+  const type = wanted && classOfField(wanted);
+  if ((type !== "date" && type !== "number") || classOfField(field.field_type) !== "text") return target;
+  const cells = readCells(backend, table, field, `n > ? AND ${cellOf(field)} IS NOT NULL`, 0, TEXTS_READ);
+  const texts = cells.map(({ value }) => String(value));
+  const written = type === "date" ? daysIn(texts, language) : decimalsIn(texts, language);
+  return { ...target, target_options: { ...target.target_options, ...written } };
+}
+
+/**
+ * Texts tell by themselves whether "5/1/2027" is in May, as long as some of their days come after the 12th; else the
+ * person's language does.
+ */
+function daysIn(texts: readonly string[], language: string): FieldOptions {
+  const count = (writing: DayWriting) => texts.filter((text) => dayIn(text, writing)).length;
   const [dayFirst, monthFirst] = [count("day_first"), count("month_first")];
-  if (dayFirst + monthFirst === 0) return target;
+  if (dayFirst + monthFirst === 0) return {};
   const isMonth = dayFirst === monthFirst ? isMonthFirst(language) : monthFirst > dayFirst;
-  const writing = isMonth ? "month_first" : "day_first";
-  return { ...target, target_options: { ...target.target_options, writing } };
+  return { writing: isMonth ? "month_first" : "day_first" };
+}
+
+/** "1.234" is a thousand beside "99,50", and one and a bit beside "99.50". */
+function decimalsIn(texts: readonly string[], language: string): FieldOptions {
+  const count = (pattern: RegExp) => texts.filter((text) => pattern.test(text)).length;
+  const [commas, points] = [count(/\d,\d{1,2}(?!\d)/), count(/\d\.\d{1,2}(?!\d)/)];
+  const isOfLanguage = decimalSign(language.split(/[,;]/)[0]!.trim() || "en-US") === ",";
+  return (commas === points ? isOfLanguage : commas > points) ? { decimal: "," } : {};
 }
 
 const TEXTS_READ = 5000;
