@@ -131,6 +131,8 @@ test("words are replaced in all files, unsaved ones too, and what was changed si
   await page.keyboard.type("roundToCents");
   const search = page.getByRole("search");
   await expect(search.getByRole("status")).toHaveText("3 个文件，4 处匹配");
+  await page.keyboard.press("ArrowDown");
+  await expect(search.getByRole("button", { name: /built\.ts/ })).toBeFocused();
   await search.getByRole("button", { name: "替换", exact: true }).click();
   await search.getByRole("textbox", { name: "替换为" }).fill("toCents");
   await expect(search.getByRole("button", { name: /roundToCents.*toCents/ })).toHaveCount(4);

@@ -18,6 +18,7 @@ import { fileNameOf } from "#src/services/paths.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
+import { typedKey } from "#src/ui/ime.ts";
 import { Input } from "#src/ui/input.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
@@ -85,6 +86,7 @@ export function KeywordSearchPanel({ rootPath, request, onOpen }: KeywordSearchP
   const [pending, setPending] = useState<ReplaceRequest | null>(null);
   const [undo, setUndo] = useState<() => void>();
   const field = useRef<HTMLInputElement>(null);
+  const results = useRef<HTMLDivElement>(null);
   const wanted = useMemo(
     () => (isReplacing ? { ...options, replacement } : options),
     [options, replacement, isReplacing],
@@ -236,6 +238,11 @@ export function KeywordSearchPanel({ rootPath, request, onOpen }: KeywordSearchP
             placeholder={t("find.placeholder", "查找")}
             onChange={({ target }) => change({ query: target.value })}
             onEnter={() => void search()}
+            onKeyDown={(event) => {
+              if (typedKey(event) !== "ArrowDown") return;
+              event.preventDefault();
+              results.current?.querySelector<HTMLElement>("[data-result]")?.focus();
+            }}
             trailing={toggles.map(([option, label, Icon]) => (
               <IconButton
                 key={option}
@@ -317,6 +324,7 @@ export function KeywordSearchPanel({ rootPath, request, onOpen }: KeywordSearchP
         items={rows}
         keyOf={keyOfRow}
         rowHeight={24}
+        scrollerRef={results}
         onKeyDown={(event) => moveFocusByArrows(event, "[data-result]")}
         className="flex-1 px-2 pb-6"
       >
