@@ -8,6 +8,7 @@ import type { CollabProvider, CollabProviderOptions, CollabProviderState } from 
 import { reportCollabFallback } from "./collabServices.ts";
 import { CollabStatus } from "./collabStatus.ts";
 import { allConfirmed, hasToGiveWay, isLevelWith, isOnline } from "./liveDocument.ts";
+import { watchWaitingEdits } from "./waitingCopies.ts";
 
 /** What an editor does at the turns of its document's connection. */
 export interface LiveTurns {
@@ -52,6 +53,7 @@ export async function openLiveRoad(
   let isAside = false;
   const lease = acquireSharedCollabProvider(key, { ...options, token: token ?? "" });
   const { provider } = lease;
+  const waiting = watchWaitingEdits(documentName, () => !isAside && provider.hasUnsyncedEdits());
 
   function follow() {
     const state = provider.getState();
@@ -59,6 +61,7 @@ export async function openLiveRoad(
     if (isThere && !wasOnline) turns.beforeMerge(state.ydoc);
     wasOnline = isThere;
     if (!isAside) followDocument(state);
+    waiting.follow(!isAside && state.status === CollabStatus.SYNCED);
     turns.follow(state);
   }
 
@@ -117,6 +120,7 @@ export async function openLiveRoad(
     },
     end() {
       reportCollabFallback(key, null);
+      waiting.end();
       for (const end of endings) end();
     },
   };

@@ -4,6 +4,7 @@ import { SLIDE } from "#protocol/api/slide.ts";
 import { text } from "#src/bridge/values.ts";
 import { registerPresentationReader } from "#src/files/presentations.ts";
 import { registerFileEditor } from "#src/opening/editorCopies.ts";
+import { sendWaitingEdits } from "#src/realtime/waitingCopies.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
@@ -19,6 +20,9 @@ const untitled = () => i18n.t("context:label.untitledPpt");
 /** Called once, when the window starts. Nothing else of the slides loads before a deck is opened. */
 export function start(): void {
   registerOfflineOverflowBucket();
+  sendWaitingEdits("slide", {
+    send: async (deck) => (await import("./sync/sendWaiting.ts")).sendWaitingDeck(deck),
+  });
   contextRegistry.register({
     type: "kivslide",
     appId: "kivslide",

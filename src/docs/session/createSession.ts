@@ -23,7 +23,7 @@ import type { EditorPortals } from "./portals.ts";
 import { type SavedRoad, takeSavedRoad } from "./savedRoad.ts";
 import { type DocumentDraft, type DocumentState, INITIAL_STATE, type Participant } from "./state.ts";
 import { type DocumentText, draftOf, openText } from "./text.ts";
-import { followWaitingWork } from "./waitingWork.ts";
+import { holdFields } from "./waitingFields.ts";
 
 export interface DocumentSession {
   readonly documentId: string;
@@ -57,8 +57,6 @@ const FIRST_TEXT_MS = 5_000;
 const SETTLE_MS = 10_000;
 /** Between two tries to bring a new title to the server. */
 const RETRY_MS = 5_000;
-/** So long edits are on their way before it counts as waiting. */
-const ON_THE_WAY_MS = 1_000;
 
 const log = createLogger("KivDoc");
 
@@ -68,7 +66,7 @@ export function createSession(documentId: string, organizationId: string): LiveS
   const change = (state: Partial<DocumentState>) => store.setState(state);
   const element = document.createElement("div");
   const scope = createScope(documentId, () => (isOver ? undefined : text?.editor));
-  const waiting = followWaitingWork(documentId, () => organizationId);
+  const waiting = holdFields(documentId, () => organizationId);
 
   let text: DocumentText | undefined;
   /** The shared document that the text is linked to. */
@@ -81,7 +79,7 @@ export function createSession(documentId: string, organizationId: string): LiveS
   let isOver = false;
   /** The server couldn't be asked what the document is called. */
   let isCutOff = false;
-  let [retryTimer, noteTimer]: (ReturnType<typeof setTimeout> | undefined)[] = [];
+  let retryTimer: ReturnType<typeof setTimeout> | undefined;
   /** What the shell knows of unsaved words. */
   let reported: UnsavedResource["status"] | undefined;
 
@@ -246,18 +244,7 @@ export function createSession(documentId: string, organizationId: string): LiveS
     const hasFields = Object.keys(waiting.fields()).length > 0;
     if (hasEdited)
       change(describeSaving({ ...state, hasUnsyncedEdits: state.hasUnsyncedEdits || hasFields }));
-    noteWaiting(state);
     showUnsaved();
-  }
-
-  function noteWaiting({ status, hasUnsyncedEdits }: CollabProviderState) {
-    const isUnsent = () => live?.provider.hasUnsyncedEdits() ?? true;
-    if (hasEdited && hasUnsyncedEdits)
-      noteTimer ??= setTimeout(() => {
-        noteTimer = undefined;
-        if (isUnsent()) waiting.noteWords(true);
-      }, ON_THE_WAY_MS);
-    else if (status === CollabStatus.SYNCED && !isUnsent()) waiting.noteWords(false);
   }
 
   function showPeople(visitors: readonly CollabPeer[], agents: readonly Participant[]) {
@@ -404,7 +391,7 @@ export function createSession(documentId: string, organizationId: string): LiveS
     retry,
     async end() {
       isOver = true;
-      for (const timer of [lateness, retryTimer, noteTimer]) clearTimeout(timer);
+      for (const timer of [lateness, retryTimer]) clearTimeout(timer);
       endEvents();
       await saved?.end();
       live?.end();

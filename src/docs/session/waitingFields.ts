@@ -1,0 +1,49 @@
+import type { UpdateDocumentRequest } from "#protocol/api/document.ts";
+import { answerTo } from "#src/services/indexedDb.ts";
+import { createLogger } from "#src/services/log.ts";
+import { changeKept, readKept } from "./offlineStore.ts";
+
+/** Title, icon and the like of a document, as somebody has changed them without a connection. */
+interface WaitingFields {
+  documentId: string;
+  organizationId: string;
+  fields: UpdateDocumentRequest;
+}
+
+export const listWaitingFields = (): Promise<WaitingFields[]> =>
+  readKept("waiting", (records) => answerTo<WaitingFields[]>(records.getAll()));
+
+const log = createLogger("KivDoc");
+
+/** Those of one document. They are written down as they change, for whichever window comes next. */
+export function holdFields(documentId: string, organizationId: () => string) {
+  let fields: UpdateDocumentRequest = {};
+  const keep = () => {
+    const isEmpty = Object.keys(fields).length === 0;
+    const left: WaitingFields = { documentId, organizationId: organizationId(), fields };
+    changeKept("waiting", (records) => (isEmpty ? records.delete(documentId) : records.put(left))).catch(
+      (error: unknown) => log.warn("they wait in this window alone:", error),
+    );
+  };
+  const read = readKept("waiting", (records) => answerTo<WaitingFields | undefined>(records.get(documentId)));
+  return {
+    /** What an earlier window has left is there as well. */
+    ready: read.then(
+      (left) => {
+        fields = { ...left?.fields, ...fields };
+      },
+      () => undefined,
+    ),
+    fields: () => fields,
+    hold(added: UpdateDocumentRequest) {
+      fields = { ...fields, ...added };
+      keep();
+    },
+    /** They are on the server, or later ones are on their way. */
+    letGo(names: readonly string[]) {
+      if (!names.some((name) => name in fields)) return;
+      fields = Object.fromEntries(Object.entries(fields).filter(([name]) => !names.includes(name)));
+      keep();
+    },
+  };
+}
