@@ -104,7 +104,12 @@ export default function RewindDialog({ request, onShowHistory }: RewindDialogPro
         <DialogHeader>
           <DialogTitle className="pr-16">{title}</DialogTitle>
           <DialogDescription>
-            {t("rewind.turnsGo", { count: words.length, defaultValue: "{{count}} 条消息及其回答将被收回。" })}
+            {words.length > 0
+              ? t("rewind.turnsGo", {
+                  count: words.length,
+                  defaultValue: "{{count}} 条消息及其回答将被收回。",
+                })
+              : t("rewind.answersGo", "Agent 此后写的内容将被收回。")}
             {sentenceGap(i18n.language)}
             {intent === "rollback"
               ? t("rewind.undoUntilNext", "发送下一条消息之前，你随时可以撤销。")
