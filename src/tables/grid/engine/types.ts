@@ -395,7 +395,8 @@ export interface CanvasTheme {
 
 /** The engine, without any React: it is told what changed, and paints the next frame. */
 export interface GridHandle {
-  set(props: Partial<GridProps>): void;
+  /** What isn't among them has gone, such as a right. */
+  set(props: GridProps): void;
   /** Cells of these records have other values. */
   changed(recordIds: ReadonlySet<string>): void;
   reveal(recordId: string, fieldId?: string): void;

@@ -572,9 +572,10 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
       if (activeCell) showOwnPlace(surface, { ...activeCell, isEditing: cell !== null });
     },
     onCopy: (selection, event) => void copySelection(place, selection, event),
+    // also for who loses the right in the middle of a word, which would be lost with it
+    onCellDataChange: changeCell,
+    onHiddenCellChange: changeHiddenCell,
     ...(rights.records && {
-      onCellDataChange: changeCell,
-      onHiddenCellChange: changeHiddenCell,
       onRowAppend: ({ groupValues }) => addRow(groupValues && { groupValues: groupValues as never }),
       onWriteBelow: writeBelow,
       onFill: (source, row) => void fillSelection(place, source, row).catch(warn),

@@ -123,9 +123,9 @@ export class GridCore implements GridInputState {
   getLinearRow = (index: number) => this.rows.getLinearRow(index);
   real2RowIndex = (realIndex: number) => this.rows.real2RowIndex(realIndex);
 
-  set(props: Partial<GridProps>) {
+  set(props: GridProps) {
     const { columns } = this.props;
-    this.props = { ...this.props, ...props };
+    this.props = props;
     this.layOut();
     this.followColumns(columns);
     this.followRecords();

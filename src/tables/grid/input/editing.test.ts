@@ -48,7 +48,7 @@ function openGrid(ids: string[]) {
       editing.onTyped(false);
     },
     reorder(order: string[]) {
-      core.set({ rows: rowsOf(order) });
+      core.set({ ...core.props, rows: rowsOf(order) });
       editing.follow();
     },
     save: () => editing.finish("save"),
@@ -93,7 +93,10 @@ test("ticked rows stay ticked when others move them", () => {
 test("what is chosen stays the same fields when columns come, go and change places", () => {
   const { core } = openGrid(["a", "b"]);
   const show = (names: string) =>
-    core.set({ columns: Array.from(names, (id) => ({ id, name: id, width: 150, icon: "text" })) });
+    core.set({
+      ...core.props,
+      columns: Array.from(names, (id) => ({ id, name: id, width: 150, icon: "text" })),
+    });
   show("xyz");
   core.select([1, 0]);
   show("nzyx");
