@@ -24,6 +24,8 @@ const FORM = { encoding: "utf-8", lineEnd: "\n" as const, hasBom: false };
 let disk: { text: string; version: string } | null;
 const written = () => disk?.text;
 let refusal: string | undefined;
+/** What lies there holds no text. */
+let isBinary = false;
 let writes = 0;
 
 function writeElsewhere(text: string) {
@@ -32,9 +34,11 @@ function writeElsewhere(text: string) {
 
 const fileSystem = {
   readText: async () =>
-    disk
-      ? { success: true, ...FORM, ...disk, isWritable: true }
-      : { success: false, code: "ENOENT", error: "" },
+    isBinary
+      ? { success: false, code: "BINARY", error: "" }
+      : disk
+        ? { success: true, ...FORM, ...disk, isWritable: true }
+        : { success: false, code: "ENOENT", error: "" },
   async writeText(_path: string, { text, version }: TextToWrite) {
     if (refusal) return { success: false, code: refusal, error: refusal };
     if (version !== (disk?.version ?? null)) return { success: false, code: "CHANGED", error: "changed" };
@@ -50,6 +54,7 @@ const type = (insert: string, at = 0) =>
 beforeEach(async () => {
   window.Norvane = { fileSystem } as never;
   refusal = undefined;
+  isBinary = false;
   writeElsewhere("one\ntwo\n");
   await lookAtFile(PATH);
 });
@@ -130,6 +135,25 @@ test("a file that has gone keeps its text, saving makes it anew, and a refusal l
   refusal = undefined;
   await saveDocument(PATH);
   expect([written(), fileDocument(PATH)?.trouble]).toEqual(["one\ntwo\n", undefined]);
+});
+
+test("where something else has come that is no text, unsaved words stay and say so, and no old ones show", async () => {
+  type("mine ");
+  writeElsewhere("\0");
+  isBinary = true;
+  await expect(saveDocument(PATH)).rejects.toThrow();
+  expect([written(), shown(), fileDocument(PATH)?.trouble]).toEqual([
+    "\0",
+    "mine one\ntwo\n",
+    { kind: "replaced" },
+  ]);
+  undoChange(PATH, "undo", null);
+  await lookAtFile(PATH);
+  expect(fileDocument(PATH)).toBeUndefined();
+  isBinary = false;
+  writeElsewhere("a text again");
+  await lookAtFile(PATH);
+  expect(shown()).toBe("a text again");
 });
 
 test("unsaved words go along to where their folder lies now, though another program moved it", async () => {

@@ -46,6 +46,8 @@ export type DocumentTrouble =
   | { kind: "changed"; text: Text; file: FileFacts; isSaving: boolean }
   /** The file isn't there any more. Saving makes it anew. */
   | { kind: "gone" }
+  /** Something else lies there now that can't be edited: a folder, or a file that holds no text. */
+  | { kind: "replaced" }
   | { kind: "unsaveable"; code: string | undefined; error: string };
 
 export interface OpenFile {
@@ -207,7 +209,9 @@ async function read(path: string): Promise<void> {
   if (!document) return open(path, found, draft);
   if (!found.success) {
     if (isGone(found)) update(path, { trouble: { kind: "gone" }, file: { ...document.file, version: null } });
-    else log.warn("an open file can't be read any more:", found.code ?? found.error);
+    else if (!isReplaced(found)) log.warn("an open file can't be read any more:", found.code ?? found.error);
+    else if (document.isUnsaved) update(path, { trouble: { kind: "replaced" } });
+    else useOpenFiles.setState(({ byPath }) => ({ byPath: { ...byPath, [path]: { failure: found } } }));
     return;
   }
   const file = factsOf(found);
@@ -338,6 +342,8 @@ const factsOf = ({
 });
 
 const isGone = ({ code }: FailedOutcome) => code === "ENOENT" || code === "ENOTDIR";
+
+const isReplaced = ({ code = "" }: FailedOutcome) => ["BINARY", "TOO_LARGE", "EISDIR"].includes(code);
 
 /** A host that can't be reached fails like any other. */
 async function ask<Answer extends object>(

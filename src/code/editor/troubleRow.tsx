@@ -44,6 +44,14 @@ export function TroubleRow({ path, trouble, encoding, isComparing, onCompare }: 
         description={t("gone.hint", "它可能已被移动或删除。保存会重新创建它。")}
       />
     );
+  if (trouble.kind === "replaced")
+    return (
+      <StatusNotice
+        {...look}
+        title={t("replaced.title", "文件已被替换")}
+        description={t("replaced.hint", "那里现在是无法编辑的内容。你的文字还在，可以复制到别处保存。")}
+      />
+    );
   if (trouble.code === "ENCODING")
     return (
       <StatusNotice
