@@ -24,8 +24,8 @@ const FORM = { encoding: "utf-8", lineEnd: "\n" as const, hasBom: false };
 let disk: { text: string; version: string } | null;
 const written = () => disk?.text;
 let refusal: string | undefined;
-/** What lies there holds no text. */
-let isBinary = false;
+/** Why what lies there can't be read. */
+let unreadable: string | undefined;
 let writes = 0;
 
 function writeElsewhere(text: string) {
@@ -34,8 +34,8 @@ function writeElsewhere(text: string) {
 
 const fileSystem = {
   readText: async () =>
-    isBinary
-      ? { success: false, code: "BINARY", error: "" }
+    unreadable
+      ? { success: false, code: unreadable, error: "" }
       : disk
         ? { success: true, ...FORM, ...disk, isWritable: true }
         : { success: false, code: "ENOENT", error: "" },
@@ -54,7 +54,7 @@ const type = (insert: string, at = 0) =>
 beforeEach(async () => {
   window.Norvane = { fileSystem } as never;
   refusal = undefined;
-  isBinary = false;
+  unreadable = undefined;
   writeElsewhere("one\ntwo\n");
   await lookAtFile(PATH);
 });
@@ -140,7 +140,10 @@ test("a file that has gone keeps its text, saving makes it anew, and a refusal l
 test("where something else has come that is no text, unsaved words stay and say so, and no old ones show", async () => {
   type("mine ");
   writeElsewhere("\0");
-  isBinary = true;
+  unreadable = "EACCES";
+  await expect(saveDocument(PATH)).rejects.toThrow();
+  expect(fileDocument(PATH)?.trouble).toMatchObject({ kind: "unsaveable", code: "EACCES" });
+  unreadable = "BINARY";
   await expect(saveDocument(PATH)).rejects.toThrow();
   expect([written(), shown(), fileDocument(PATH)?.trouble]).toEqual([
     "\0",
@@ -150,7 +153,7 @@ test("where something else has come that is no text, unsaved words stay and say 
   undoChange(PATH, "undo", null);
   await lookAtFile(PATH);
   expect(fileDocument(PATH)).toBeUndefined();
-  isBinary = false;
+  unreadable = undefined;
   writeElsewhere("a text again");
   await lookAtFile(PATH);
   expect(shown()).toBe("a text again");

@@ -105,7 +105,7 @@ export function holdDocument(path: string, spaceId: string | null): () => void {
 }
 
 /** Reads the file and takes what is new in it, unless that would cost somebody their words. */
-export const lookAtFile = (path: string): Promise<void> => inTurn(path, () => read(path));
+export const lookAtFile = (path: string): Promise<void> => inTurn(path, async () => void (await read(path)));
 
 /** What has gone from the disk can come back by it. */
 export const canBeSaved = ({ isUnsaved, file }: FileDocument): boolean => isUnsaved || file.version === null;
@@ -199,28 +199,38 @@ function accept(path: string, change: TextChange, also: Partial<FileDocument> = 
   for (const listener of listeners.get(path) ?? []) listener(change);
 }
 
-async function read(path: string): Promise<void> {
+/** Answers why the text of an open file can't be read, where the document says nothing of it. */
+async function read(path: string): Promise<FailedOutcome | undefined> {
   const isSameAccount = watchAccount();
   const left = fileDocument(path) ? undefined : takeDraft(path);
   const found = await ask(() => norvane()?.fileSystem?.readText?.(path));
   const draft = await left;
-  if (!isSameAccount()) return;
+  if (!isSameAccount()) return undefined;
   const document = fileDocument(path);
-  if (!document) return open(path, found, draft);
+  if (!document) {
+    open(path, found, draft);
+    return undefined;
+  }
   if (!found.success) {
     if (isGone(found)) update(path, { trouble: { kind: "gone" }, file: { ...document.file, version: null } });
-    else if (!isReplaced(found)) log.warn("an open file can't be read any more:", found.code ?? found.error);
-    else if (document.isUnsaved) update(path, { trouble: { kind: "replaced" } });
+    else if (!isReplaced(found)) {
+      log.warn("an open file can't be read any more:", found.code ?? found.error);
+      return found;
+    } else if (document.isUnsaved) update(path, { trouble: { kind: "replaced" } });
     else useOpenFiles.setState(({ byPath }) => ({ byPath: { ...byPath, [path]: { failure: found } } }));
-    return;
+    return undefined;
   }
   const file = factsOf(found);
-  if (file.version === document.file.version) return;
+  if (file.version === document.file.version) {
+    if (document.trouble?.kind === "replaced") update(path, { trouble: undefined });
+    return undefined;
+  }
   const text = textOf(found.text);
   const met = meetFile(document, text);
   if (met === "take") takeText(path, text, file, false);
   else if (met === "keep") update(path, { saved: text, file, trouble: undefined });
   else update(path, { trouble: { kind: "changed", text, file, isSaving: document.step === "saving" } });
+  return undefined;
 }
 
 /** What becomes of a document whose file was written to by somebody else. */
@@ -290,10 +300,13 @@ async function save(path: string): Promise<void> {
     return;
   }
   if (answer.code === "CHANGED") {
-    await read(path);
+    const failure = await read(path);
     const found = fileDocument(path);
     const isSettled = found && found.trouble?.kind !== "changed" && found.file.version !== version;
-    update(path, { step: "idle" });
+    update(path, {
+      step: "idle",
+      ...(failure && { trouble: { kind: "unsaveable", code: failure.code, error: failure.error } }),
+    });
     // it was only touched, or has gone: nobody's words are in the way
     if (isSettled) return save(path);
   } else {
