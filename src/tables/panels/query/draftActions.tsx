@@ -5,6 +5,7 @@ import { failureText } from "#src/services/failureText.ts";
 import { useShownView, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { discardDraft, saveAsView, saveDraft } from "#src/tables/data/views.ts";
 import { Button } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
 import { Field, Input } from "#src/ui/input.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 import { toast } from "#src/ui/toast.tsx";
@@ -35,7 +36,8 @@ export function DraftActions() {
     <Button
       variant="ghost"
       {...named(<Save size={16} />, t("actions.save", "保存"))}
-      aria-disabled={view.is_locked}
+      aria-disabled={view.is_locked || undefined}
+      className={cx(IN_NARROW_BAR, view.is_locked && "opacity-50")}
       loading={isSaving}
       onClick={() => !view.is_locked && void save()}
     />
@@ -61,11 +63,13 @@ export function DraftActions() {
   );
 }
 
+const IN_NARROW_BAR = "@max-[900px]/grid:px-1.5";
+
 /** Its name, or in a narrow bar, which would cut the last ones off, its icon. */
 const named = (icon: ReactNode, label: string) => ({
   "aria-label": label,
   title: label,
-  className: "@max-[900px]/grid:px-1.5",
+  className: IN_NARROW_BAR,
   icon: <span className="hidden @max-[900px]/grid:block">{icon}</span>,
   children: <span className="@max-[900px]/grid:hidden">{label}</span>,
 });
