@@ -81,7 +81,7 @@ interface Sender {
 const senders = new Map<string, Sender>();
 
 /** Called once for each type of resources, when the window starts. */
-export function sendWaitingEdits(type: "doc" | "slide", sender: Sender): void {
+export function sendWaitingEdits(type: "doc" | "slide" | "table", sender: Sender): void {
   const isFirst = senders.size === 0;
   senders.set(type, sender);
   if (!isFirst) return;

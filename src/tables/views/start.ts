@@ -5,6 +5,7 @@ import { TABLE } from "#protocol/api/table.ts";
 import { text } from "#src/bridge/values.ts";
 import { registerFileEditor } from "#src/opening/editorCopies.ts";
 import { registerOwnAddress } from "#src/opening/ownAddresses.ts";
+import { sendWaitingEdits } from "#src/realtime/waitingCopies.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { apiService } from "#src/services/api.ts";
 import { PUBLIC_WEB_BASE_URL } from "#src/services/apiConfig.ts";
@@ -27,6 +28,9 @@ export function start(): void {
   apiTokens();
   sharedForms();
   registerOfflineEditsBucket();
+  sendWaitingEdits("table", {
+    send: async ({ id }) => (await import("#src/tables/data/sendWaiting.ts")).sendWaitingTable(id),
+  });
   setTableServer({
     list: async (organization_id) =>
       (await apiService.call(TABLE.LIST, { query: { organization_id } })).tables,

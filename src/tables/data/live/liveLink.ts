@@ -24,6 +24,7 @@ import type {
 import { readCopyOf } from "#src/realtime/collabCopies.ts";
 import { reportCollabFallback } from "#src/realtime/collabServices.ts";
 import { CollabStatus } from "#src/realtime/collabStatus.ts";
+import { watchWaitingEdits } from "#src/realtime/waitingCopies.ts";
 import { getApiAccessToken } from "#src/services/apiAdapter.ts";
 import { COLLAB_WS_URLS } from "#src/services/apiConfig.ts";
 import { delay } from "#src/services/flow.ts";
@@ -102,6 +103,7 @@ export function openLiveLink({
 }: LiveLinkOptions) {
   const user = useAuthStore.getState().user;
   let lease: CollabLease | undefined;
+  let waiting: ReturnType<typeof watchWaitingEdits> | undefined;
   let table: LiveTable | undefined;
   let undo: ReturnType<typeof acquireTableUndoManager> | undefined;
   let preflight: CollabAuthPreflight | undefined;
@@ -168,8 +170,10 @@ export function openLiveLink({
     copy = attending.has(provider) ? undefined : left;
     // it outlives those who left it for a moment, also when it was closed to them
     if (provider.getState().status === CollabStatus.FORCE_CLOSED) provider.reload();
+    if (holdsRecords) waiting = watchWaitingEdits(documentName, () => provider.hasUnsyncedEdits());
     endings = [
       () => reportCollabFallback(key, null),
+      () => waiting?.end(),
       provider.subscribe(follow),
       followPeople(),
       provider.onStatelessEvent(RECORDS_DELETED, ({ notices }) => {
@@ -194,6 +198,7 @@ export function openLiveLink({
   function follow(state: CollabProviderState): void {
     if (!lease || hasEnded) return;
     const { status, ydoc } = state;
+    waiting?.follow(status === CollabStatus.SYNCED);
     if (status === CollabStatus.FORCE_CLOSED) return void leave({ forGood: true });
     if (preflight?.collab_mode !== "records") return;
     if (isAwayTooLong || status === CollabStatus.EDITS_REFUSED) return void leave({ forGood: false });
