@@ -4,6 +4,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { noteListChange } from "./lists/listChanges.ts";
+import { isOwnWord } from "./timeline/goingMessages.ts";
 
 const READ_FOR_TITLE = 50;
 
@@ -31,11 +32,20 @@ export function generateTitle(sessionId: string): boolean {
 
 /** Has a session named after what the person wrote last, whatever it was called. Fails like the requests. */
 export async function regenerateTitle(sessionId: string): Promise<void> {
-  const { messages } = await apiService.call(CHAT.MESSAGES(sessionId), { query: { limit: READ_FOR_TITLE } });
-  const words = messages.flatMap(({ role, content }) => (role === "user" && content?.trim()) || []);
-  const user_message = words.toReversed().join("\n\n");
+  const user_message = (await readLastWords(sessionId)).toReversed().join("\n\n");
   if (user_message)
     await apiService.call(CHAT.GENERATE_TITLE(sessionId), { body: { user_message, force: true } });
+}
+
+/** Oldest first. An agent may have written hundreds of messages since. */
+async function readLastWords(sessionId: string): Promise<string[]> {
+  for (let before: string | undefined; ;) {
+    const query = { limit: READ_FOR_TITLE, ...(before && { before }) };
+    const { messages, has_more } = await apiService.call(CHAT.MESSAGES(sessionId), { query });
+    const words = messages.filter(isOwnWord).flatMap(({ content }) => content?.trim() || []);
+    if (words.length > 0 || !has_more) return words;
+    before = messages[0]?.id;
+  }
 }
 
 async function update(sessionId: string, body: UpdateSessionRequest): Promise<void> {

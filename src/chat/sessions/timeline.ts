@@ -1,4 +1,5 @@
 /** Going back in a conversation, with what its agent did. */
+export { findQuestion } from "./timeline/findQuestion.ts";
 export { goingMessages, isOwnWord } from "./timeline/goingMessages.ts";
 export { resendMessage } from "./timeline/resendMessage.ts";
 export {

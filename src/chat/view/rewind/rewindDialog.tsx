@@ -73,7 +73,9 @@ export default function RewindDialog({ request, onShowHistory }: RewindDialogPro
   useEffect(() => {
     if (isBack) cancelRewindPreview();
   }, [isBack]);
-  const lastToStay = messages[messages.length - going.length - 1];
+  // further up than the window has loaded, about that time
+  const hasEarlier = useChatStore((state) => state.hasMoreBySessionId[sessionId] === true);
+  const lastToStay = messages[messages.length - going.length - 1] ?? (hasEarlier ? going[0] : undefined);
   const words = going.filter(isOwnWord);
   const preview = data?.success ? data : undefined;
   const hasMore = preview !== undefined && preview.files.length + preview.records.length > 0;

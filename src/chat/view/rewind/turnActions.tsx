@@ -8,8 +8,7 @@ import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts"
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { forkSession } from "#src/chat/sessions/forkSession.ts";
 import {
-  goingMessages,
-  isOwnWord,
+  findQuestion,
   resendMessage,
   requestRewindPreview,
   rollbackAgentRun,
@@ -37,13 +36,9 @@ export function AnswerActions({ sessionId, message, blocks, isLast }: AnswerActi
   const hasRecords = blocks.some(
     ({ block }) => isBlock(block, "tool_use") && toolCardOf(block.name)?.changesRecords,
   );
-  const again = () => {
-    const messages = useChatStore.getState().messagesBySessionId[sessionId] ?? [];
-    const question =
-      goingMessages(messages, id, "before").find(isOwnWord) ??
-      // a run that began by itself answers the person's last word
-      messages.slice(0, messages.indexOf(message)).findLast(isOwnWord);
-    if (question) void resendMessage(sessionId, question);
+  const again = async () => {
+    const question = await findQuestion(sessionId, id);
+    if (question) await resendMessage(sessionId, question);
   };
   const fork = () => {
     const spaceId = useChatStore.getState().getSessionById(sessionId)?.space_id;
@@ -55,7 +50,7 @@ export function AnswerActions({ sessionId, message, blocks, isLast }: AnswerActi
         icon={<RotateCw />}
         label={t("messageActions.regenerate", "重新生成")}
         explanation={t("messageActions.regenerateTooltip", "重新生成回复，将重新执行上一条指令")}
-        onPress={again}
+        onPress={() => void again()}
       />
       {!isLast && (
         <Action
