@@ -54,6 +54,7 @@ export function useDeckFiles() {
       const { presentation: whole, missing } = await withFilesInside({ ...presentation, fonts });
       downloadKivslideFile(whole);
       if (missing > 0) toast.warning(t("export.missingMedia", { count: missing }));
+      else toast.success(t("export.success"), { description: t("kivdoc:exportSavedByBrowser") });
     } catch (error) {
       toast.error(failureText(error, t("export.failed")));
     } finally {

@@ -1,4 +1,4 @@
-import type { SlideChartData, SlideChartType } from "#protocol/slides/model.ts";
+import type { SlideChartData, SlideChartElement, SlideChartType } from "#protocol/slides/model.ts";
 import i18n from "#src/services/i18n.ts";
 
 type Name = (kind: "defaultCategory" | "defaultLegendShare" | "defaultSeries", index: number) => string;
@@ -44,4 +44,14 @@ export function normalizeChartData(
     usual.map((value, at) => (Number.isFinite(xSeries[row]?.[at]) ? xSeries[row]![at]! : value)),
   );
   return { labels: (allX[0] ?? usual).map(String), legends: allLegends, series: allSeries, xSeries: allX };
+}
+
+/** What changes in a chart with other data. A line over its bars stays one under another name. */
+export function withChartData(
+  { data: before, options }: SlideChartElement,
+  data: SlideChartData,
+): Partial<SlideChartElement> {
+  if (!options?.lines || data.legends.length !== before.legends.length) return { data };
+  const lines = options.lines.map((name) => data.legends[before.legends.indexOf(name)] ?? name);
+  return { data, options: { ...options, lines } };
 }

@@ -12,7 +12,7 @@ import { Input } from "#src/ui/input.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { buildChartPalette, showsLegend, showsValues } from "../../elements/charts/chartOption.ts";
 import { ColorSwatch } from "../controls.tsx";
-import { normalizeChartData } from "./chartData.ts";
+import { normalizeChartData, withChartData } from "./chartData.ts";
 import { ChartDataDialog } from "./chartDataDialog.tsx";
 import { ColorSetting, Setting, SettingSection, SwitchSetting } from "./settings.tsx";
 import { useEditsOf } from "./useElementEdits.ts";
@@ -117,7 +117,7 @@ export function ChartSection({ element }: { element: SlideChartElement }) {
           type={chartType}
           data={data}
           onClose={() => setOpen(false)}
-          onSave={(next) => edit((chart) => (chart.id === element.id ? { data: next } : {}))}
+          onSave={(next) => edit((chart) => (chart.id === element.id ? withChartData(chart, next) : {}))}
         />
       )}
     </SettingSection>
