@@ -32,3 +32,28 @@ it("keeps both where nobody knows what they had in common", () => {
   const { pages, left } = mergePages(deck("a1 b1"), deck("a1 b2 c1"), null);
   expect([textOf(pages), textOf(left)]).toEqual(["a1 b1 c1", "b2"]);
 });
+
+it("puts together what both have done on the same page, and keeps what had to give way", () => {
+  const page = (remark: string, ...elements: object[]) => [
+    { id: "p", remark, elements } as unknown as SlidePage,
+  ];
+  const [a, b, c] = ["a", "b", "c"].map((id) => ({ id, x: 1, content: id })) as [object, object, object];
+  const common = buildSlideSaveBaseline({ pages: page("", a, b, c), theme: {} } as never);
+  const server = page("Hi", { ...a, x: 2 }, { ...b, content: "theirs" }, c, { id: "new" });
+  const merged = (own: SlidePage[]) => mergePages(server, own, common);
+  expect(merged(page("", { ...a, content: "mine" }, { id: "added" }, b))).toEqual({
+    pages: page(
+      "Hi",
+      { ...a, x: 2, content: "mine" },
+      { id: "added" },
+      { ...b, content: "theirs" },
+      { id: "new" },
+    ),
+    left: [],
+  });
+  const own = page("", a, { ...b, x: 5, content: "mine" }, c);
+  expect(merged(own)).toEqual({
+    pages: page("Hi", { ...a, x: 2 }, { ...b, x: 5, content: "theirs" }, c, { id: "new" }),
+    left: own,
+  });
+});
