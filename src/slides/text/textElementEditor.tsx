@@ -22,18 +22,19 @@ export function TextElementEditor({ element }: TextElementEditorProps) {
   const { t } = useTranslation("kivslide");
   const { store } = useDeck();
   const box = useRef<HTMLDivElement>(null);
-  const { id, content, autoFit, vertical = false } = element;
+  const { id, content, autoFit, columns, vertical = false } = element;
   const side = vertical ? "width" : "height";
   const known = useRef(element[side]);
   useEffect(() => void (known.current = element[side]), [element, side]);
 
   const saveWords = useSavedWords(element);
 
-  /** The box grows and shrinks with its words. */
+  /** The box grows and shrinks with its words; one of a fixed size only grows, where some would be cut off. */
   const fit = () => {
-    if (autoFit !== "resize" || !box.current) return;
+    if (autoFit === "shrink" || (columns && !autoFit) || !box.current) return;
     const length = naturalLength(box.current, vertical);
-    if (Math.abs(length - known.current) <= NOTICED_PX) return;
+    const more = length - known.current;
+    if ((autoFit ? Math.abs(more) : more) <= NOTICED_PX) return;
     known.current = length;
     store.getState().updateElement(id, { [side]: length });
   };
