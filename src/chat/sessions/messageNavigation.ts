@@ -46,7 +46,11 @@ export async function scrollToMessage(
 }
 
 /** Loads everything from the shown messages up to this one, so that the list has no hole. */
-async function loadUpTo(sessionId: string, messageId: string, isWanted: () => boolean): Promise<boolean> {
+export async function loadUpTo(
+  sessionId: string,
+  messageId: string,
+  isWanted: () => boolean,
+): Promise<boolean> {
   if (has(sessionId, messageId)) return true;
   if (!(await exists(sessionId, messageId))) return false;
   while (isWanted() && !has(sessionId, messageId)) {

@@ -7,7 +7,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
-import { confirmRewindPreview, requestRewindPreview } from "./rewind.ts";
+import { cancelRewindPreview, confirmRewindPreview, requestRewindPreview } from "./rewind.ts";
 import { useTimelineStore } from "./useTimelineStore.ts";
 
 afterEach(async () => {
@@ -69,4 +69,22 @@ test("where another window has gone back first, nobody is asked to do so again",
   await confirmRewindPreview({ preview: { ...back, revision: 1, messages: 2 }, leave: [], filesToo: true });
   expect(await going).toBe(true);
   expect(useTimelineStore.getState().rewindPreview).toBeNull();
+});
+
+test("whoever edits a message far up is asked before all that came after it goes for good", async () => {
+  const created_at = "2027-01-01T00:00:00Z";
+  const words = ["old", "newer", "newest"].map((id) => ({ id, role: "user", content: id, created_at }));
+  const preview: RewindPreview = { revision: 1, messages: 3, files: [], records: [] };
+  const rewindSession = vi.fn();
+  window.Norvane = {
+    agentEngine: { previewRewind: async () => ({ success: true, ...preview }), rewindSession },
+  };
+  vi.spyOn(apiService, "call").mockResolvedValue({ messages: words.slice(0, 2), has_more: false } as never);
+  useChatStore.getState().applyLoadedMessages("s", words.slice(2) as ChatMessage[], true);
+  const request = { sessionId: "s", targetMessageId: "old", keep: "before", intent: "edit" } as const;
+  const going = requestRewindPreview(request);
+  await vi.waitFor(() => expect(useTimelineStore.getState().rewindPreview).toMatchObject(request));
+  expect(rewindSession).not.toHaveBeenCalled();
+  cancelRewindPreview();
+  expect(await going).toBe(false);
 });

@@ -12,6 +12,7 @@ import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { listUnsavedResources } from "#src/shell/unsavedResources.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { reloadMessages } from "../messageLoading.ts";
+import { loadUpTo } from "../messageNavigation.ts";
 import { isTaskRunOver } from "../taskRunOver.ts";
 import { refreshSession } from "../sessionLists.ts";
 import { goingMessages, isOwnWord } from "./goingMessages.ts";
@@ -32,7 +33,9 @@ export async function requestRewindPreview(request: RewindRequest): Promise<bool
     if (isTaskRunOver(sessionId)) return false;
     preview = await previewRewind(request);
     if (!preview.success && preview.code === "MESSAGE_GONE") return tellMissing(sessionId);
-    const isMore = !preview.success || preview.files.length + preview.records.length > 0;
+    // after a reload, an edited message may stand further up than the window has loaded, with much behind it
+    const isSeen = await loadUpTo(sessionId, request.targetMessageId, () => true).catch(() => false);
+    const isMore = !isSeen || !preview.success || preview.files.length + preview.records.length > 0;
     if (preview.success && !isMore && ownWordsIn(request).length <= 1)
       return perform(request, { preview, leave: [], filesToo: true });
   }
