@@ -55,6 +55,7 @@ test("a question is answered by keyboard alone", async ({ demo, page }) => {
     await expect(page.getByText("Thank you.")).toBeVisible({ timeout: 500 });
   }).toPass();
   expect(JSON.stringify(demo.models.requests.at(-1)!.body.messages.at(-1))).toContain("Deno");
+  await expect(page.getByText("Which runtime? → Deno")).toBeVisible();
 });
 
 test("several actions are allowed by keyboard alone", async ({ demo, page }) => {

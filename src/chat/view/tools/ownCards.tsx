@@ -16,7 +16,7 @@ import {
   SquareTerminal,
   Trash2,
 } from "lucide-react";
-import { isRecord, text } from "#src/bridge/values.ts";
+import { isRecord, strings, text } from "#src/bridge/values.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 import { registerToolCards, type ToolCard } from "#src/chat/runtime/toolCards.tsx";
 import { ProposedPlan } from "../plans/planCard.tsx";
@@ -34,15 +34,20 @@ type Input = Parameters<NonNullable<ToolCard["subject"]>>[0];
 
 const fileOf = ({ path }: Input) => text(path) && (fileNameOf(String(path)) || String(path));
 const documentOf = ({ title }: Input, data: Input) => text(data["title"]) ?? text(title);
-const titleOf = ({ title, questions }: Input) => {
+/** What was asked, and what the person said where that is one thing. */
+const questionOf = ({ title, questions }: Input, data: Input) => {
   const [first] = Array.isArray(questions) ? questions : [];
-  return text(title) ?? (isRecord(first) ? text(first["prompt"]) : undefined);
+  const question = text(title) ?? (isRecord(first) ? text(first["prompt"]) : undefined);
+  const [answered, ...others] = Array.isArray(data["questions"]) ? data["questions"] : [];
+  const answer =
+    others.length === 0 && isRecord(answered) ? strings(answered["answers"]).join(", ") : undefined;
+  return question && answer ? `${question} → ${answer}` : question;
 };
 
 const asking = {
   icon: CircleQuestionMark,
   done: "chat:step.asked",
-  subject: titleOf,
+  subject: questionOf,
   View: AnswersView,
 } as const;
 
