@@ -21,6 +21,8 @@ test.each<[ViewType, ViewConfig, ViewConfig]>([
   ["kanban", { group_by_field: "note" }, { group_by_field: "note", card_title_field: "task" }],
   ["kanban", { card_title_field: "note" }, { group_by_field: "status", card_title_field: "note" }],
   ["calendar", { date_field: "task" }, { date_field: "due", title_field: "task" }],
+  ["gallery", {}, { title_field: "task", cover_field: "files" }],
+  ["gallery", { cover_field: "" }, { title_field: "task", cover_field: "" }],
   ["flashcard", {}, { front_field: "task", back_field: "note" }],
 ])("a new view of type %s finds its fields by itself", (type, config, complete) => {
   expect(completeConfig(type, config, FIELDS)).toEqual(complete);

@@ -18,6 +18,8 @@ export type ViewSetting = { key: string; label: TextKey } & (
       prefers?: (field: TableField) => boolean;
       /** The choice of no field; without it the view can't do without one. */
       none?: TextKey;
+      /** Taken without asking although the view could do without it. */
+      isWanted?: true;
       /** Without one, the records' own titles serve. */
       isTitle?: true;
       /** Says which fields would do, where the table has none. */
@@ -110,6 +112,7 @@ const SETTINGS: Partial<Record<ViewType, readonly ViewSetting[]>> = {
       placeholder: "view:editor.gallery.coverPlaceholder",
       takes: isFiles,
       none: "view:editor.gallery.coverNone",
+      isWanted: true,
       hint: "view:editor.gallery.coverHint",
     },
     {
@@ -180,7 +183,10 @@ export function completeConfig(
   const next: ViewConfig = { ...config };
   const used = new Set<unknown>();
   for (const setting of settingsOf(type)) {
-    if (setting.kind !== "field" || setting.none) continue;
+    if (setting.kind !== "field") continue;
+    // nobody has said yet that they want none
+    const isOpen = setting.isWanted && next[setting.key] === undefined;
+    if (setting.none && !isOpen) continue;
     const able = fields.filter(setting.prefers ?? setting.takes);
     const isSet = fields.some((field) => field.id === next[setting.key] && setting.takes(field));
     const found = able.find(({ id }) => !used.has(id)) ?? able[0];
