@@ -13,9 +13,12 @@ import { openFileAction, useChangeActions } from "./useGitActions.tsx";
 export function ChangedFiles(props: GitViewProps) {
   const { rootPath } = props;
   const { t } = useTranslation("kivcode");
-  const { gitStatus, stagedStatus, unstagedStatus, repositories, isCut } = useCodeGitStatus(rootPath, {
-    assumeRepo: true,
-  });
+  const { gitStatus, stagedStatus, unstagedStatus, repositories, isCut, isOutdated } = useCodeGitStatus(
+    rootPath,
+    {
+      assumeRepo: true,
+    },
+  );
   const [selection, setSelection] = useState(NOTHING_SELECTED);
   const { stage, unstage, discard, dialog } = useChangeActions(rootPath);
 
@@ -71,7 +74,13 @@ export function ChangedFiles(props: GitViewProps) {
   const open = (node: ChangesNode, how?: OpenFileHow) =>
     node.type === "file" && void openChange(props, { path: pathOf(node), status: node.status }, how);
   if (gitStatus.size === 0)
-    return <p className="px-4 py-2 text-muted">{t("gitFlow.clean", "所有更改都已提交")}</p>;
+    return (
+      <p className="px-4 py-2 text-muted">
+        {isOutdated
+          ? t("gitFlow.outdated", "Git 状态未能刷新，可能已过时")
+          : t("gitFlow.clean", "所有更改都已提交")}
+      </p>
+    );
   return (
     <>
       <ChangesFileTree

@@ -155,6 +155,11 @@ test("a failed stash leaves the branch alone", async () => {
 test.each([
   [{ code: "GIT_BUSY", error: "x" }, "gitFlow.gitErrors.gitBusy"],
   [{ code: "UNKNOWN", error: "fatal: odd" }, "fatal: odd"],
+  [
+    { code: "GENERIC", error: "hint: more\nfatal: index file corrupt\n" },
+    "gitFlow.gitErrors.generic index file corrupt",
+  ],
+  [{ code: "GENERIC", error: "" }, "gitFlow.gitErrors.generic"],
   ["REMOVE worktree failed: '/x' is locked", "未能移除 worktree：gitFlow.gitErrors.worktreeLocked"],
   ["", "未知的 Git 错误"],
 ])("%o reads %s", (error, text) => expect(formatGitError(error)).toBe(text));

@@ -63,13 +63,24 @@ export function gitErrorToText(error: unknown): string {
 /** What went wrong, for the person. Takes the host's whole answer, since its code says most. */
 export function formatGitError(error: unknown): string {
   const code = isRecord(error) ? error["code"] : undefined;
-  if (isKnownCode(code)) return textOf(code);
+  if (isKnownCode(code))
+    // whoever knows git, or asks somebody, needs its own words
+    return code === "GENERIC" ? `${textOf(code)} ${reasonIn(error)}`.trim() : textOf(code);
   // a code that has no sentence says nothing to people
   const words = isRecord(error) && !(error instanceof Error) ? { ...error, code: undefined } : error;
   const text = gitErrorToText(words).replaceAll("\r\n", "\n").trim();
   for (const [start, say] of WARNINGS)
     if (text.toLowerCase().startsWith(start)) return say(localizeGitErrorText(text.slice(start.length)));
   return localizeGitErrorText(text);
+}
+
+/** Of all that git has printed, the line that says why. */
+function reasonIn(error: unknown): string {
+  const lines = gitErrorToText({ ...(error as object), code: undefined })
+    .trim()
+    .split("\n");
+  const line = lines.find((one) => /^(fatal|error): /.test(one)) ?? lines[0]!;
+  return line.replace(/^(fatal|error): /, "");
 }
 
 const WARNINGS: [start: string, say: (reason: string) => string][] = [

@@ -12,6 +12,7 @@ import { useBranchMenu } from "./branches/useBranchMenu.tsx";
 import { AT_THE_TOP, type GitChangeFile, type GitChangeGroup } from "./changeFiles.ts";
 import { ChangesFileTree } from "./changesFileTree.tsx";
 import type { ChangesNode } from "./changesTree.ts";
+import { formatGitError } from "./gitErrors.ts";
 import { ChangedLineCount } from "./marks.tsx";
 import { openChange } from "./openChange.ts";
 import { openFileAction, useChangeActions } from "./useGitActions.tsx";
@@ -23,10 +24,10 @@ export function GitPanel(props: GitViewProps) {
   const { t } = useTranslation("kivcode");
   const status = useCodeGitStatus(rootPath, { assumeRepo: true });
   const { branch, branchMeta, changeRevision, isCut, isOutdated } = status;
-  const { files, groups, isLoaded } = useGitChanges({
+  const { files, groups, isLoaded, error } = useGitChanges({
     rootPath,
     currentBranch: branch,
-    refreshToken: changeRevision,
+    refreshToken: isOutdated ? -1 : changeRevision,
     mode: "files",
   });
   const actions = useChangeActions(rootPath);
@@ -73,7 +74,9 @@ export function GitPanel(props: GitViewProps) {
           : t("gitFlow.stagedCounts", "已暂存 {{staged}}，未暂存 {{unstaged}}", { staged, unstaged })}
         <OpenOperation {...branchMeta} />
       </p>
-      {!isLoaded ? (
+      {error && files.length === 0 ? (
+        <p className="px-8 py-2 text-danger">{formatGitError(error)}</p>
+      ) : !isLoaded ? (
         <Spinner late size={16} className="mx-auto my-4 text-muted" />
       ) : files.length === 0 ? (
         <p className="px-8 py-2 text-muted">{t("gitFlow.clean", "所有更改都已提交")}</p>

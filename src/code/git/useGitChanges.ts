@@ -29,6 +29,8 @@ interface BranchContext {
 interface Loaded extends BranchContext {
   rootPath: string;
   files: readonly GitChangeFile[] | undefined;
+  /** Why the files couldn't be read the last time; those from before stay. */
+  error?: unknown;
 }
 
 const NO_CONTEXT: BranchContext = { branchMeta: DEFAULT_BRANCH_META, branches: [], worktrees: [] };
@@ -48,22 +50,26 @@ export function useGitChanges({
   const [isLoading, setLoading] = useState(false);
   const load = useRef(createLoader());
   // nothing of another folder shows
-  const loaded = kept?.rootPath === rootPath ? kept : { ...NO_CONTEXT, files: undefined };
+  const loaded = kept?.rootPath === rootPath ? kept : { ...NO_CONTEXT, files: undefined, error: undefined };
 
   const read = useEffectEvent(async (options: LoadOptions, isWanted: () => boolean) => {
     const { includeBranchContext = mode === "full" } = options;
     setLoading(true);
     try {
-      const [files, context] = await Promise.all([
-        readFiles(rootPath),
+      const [found, context] = await Promise.all([
+        readFiles(rootPath).then(
+          (files) => ({ files, error: undefined }),
+          (error: unknown) => ({ error }),
+        ),
         includeBranchContext ? readBranchContext(rootPath) : undefined,
       ]);
       if (!isWanted()) return;
       setLoaded((before) => ({
+        files: undefined,
         ...(before?.rootPath === rootPath ? before : NO_CONTEXT),
         ...context,
         rootPath,
-        files,
+        ...found,
       }));
     } finally {
       if (isWanted()) setLoading(false);
@@ -86,6 +92,7 @@ export function useGitChanges({
     isLoading,
     /** Something is known already. */
     isLoaded: loaded.files !== undefined,
+    error: loaded.error,
     branchMeta: loaded.branchMeta,
     branches: loaded.branches,
     worktrees: loaded.worktrees,
@@ -135,7 +142,7 @@ async function readFiles(rootPath: string): Promise<GitChangeFile[]> {
     countsOf("HEAD").then(async (counts) => counts ?? (await countsOf("--cached"))),
     countsOf(),
   ]);
-  if (!status?.success) return [];
+  if (!status?.success) throw status ?? new Error("no git");
   return buildGitChangeFiles(status.entries, sinceCommit ?? new Map(), sinceStaged ?? new Map());
 }
 

@@ -16,22 +16,24 @@ export interface ShownChanges {
 
 export function useUncommittedChanges(
   rootPath: string,
-  { isGitRepo, changeRevision, contentRevisions }: ReturnType<typeof useCodeGitStatus>,
+  { isGitRepo, isOutdated, changeRevision, contentRevisions }: ReturnType<typeof useCodeGitStatus>,
   enabled: boolean,
 ): ShownChanges {
-  const { files, isLoaded } = useGitChanges({
+  const { files, isLoaded, error } = useGitChanges({
     rootPath,
     enabled: enabled && isGitRepo,
-    refreshToken: changeRevision,
+    refreshToken: isOutdated ? -1 : changeRevision,
     mode: "files",
   });
   return useMemo(
     () => ({
-      files: isLoaded
-        ? files.map((file) => ({ ...file, contentRevision: contentRevisions.get(file.path) }))
-        : undefined,
+      files:
+        isLoaded || error
+          ? files.map((file) => ({ ...file, contentRevision: contentRevisions.get(file.path) }))
+          : undefined,
+      error,
     }),
-    [files, isLoaded, contentRevisions],
+    [files, isLoaded, error, contentRevisions],
   );
 }
 
