@@ -141,6 +141,19 @@ describe("a conversation's calls", () => {
     expect(closed.anchorMap.get("e")).toMatchObject([{ status: "completed" }]);
   });
 
+  test("tell the list also where only the newest of them are known", () => {
+    const list = items("completed", "in_progress", "pending");
+    const answer = (closed: boolean) => JSON.stringify({ success: true, data: { items: list, closed } });
+    const [earlier, later] = ["1", "2"].map((id) => ({ action: "update", id, status: "completed" }));
+    const known = [
+      { id: "a", input: earlier, answer: answer(false) },
+      { id: "b", input: later },
+    ];
+    expect(replayTodoCalls(known).activeTodos).toEqual(items("completed", "completed", "pending"));
+    const closed = replayTodoCalls([{ id: "a", input: { action: "close" }, answer: answer(true) }]);
+    expect(closed).toMatchObject({ activeTodos: [], completedGroups: [{ todos: list }] });
+  });
+
   test("count in the order of their numbers, and the newest of a repeated one", () => {
     const { activeTodos } = replayTodoCalls([
       { id: "b", input: { action: "update", id: "1", content: "Old" }, sequence: 3 },

@@ -1,4 +1,4 @@
-import { isFilled, isRecord } from "../values.ts";
+import { isFilled, isRecord, readJson } from "../values.ts";
 import type { ToolErrorKind } from "./toolResults.ts";
 import { isBlock, type StoredMessage } from "./messages.ts";
 
@@ -241,6 +241,8 @@ export interface TodoCall {
   input: unknown;
   /** Orders the calls where all have one. */
   sequence?: number | undefined;
+  /** As its result's JSON tells it. */
+  answer?: string | undefined;
 }
 
 /** The calls in the order in which they were met; failed ones left out. */
@@ -256,8 +258,11 @@ export function replayTodoCalls(calls: readonly TodoCall[]): DerivedTodoState {
 
   const completedGroups: DerivedTodoState["completedGroups"] = [];
   let state: TodoState = { open: null };
-  for (const { id, input } of inOrder) {
+  for (const { id, input, answer } of inOrder) {
     let result = applyTodoAction(state, input);
+    // a window has the newest messages only: the list was opened further up
+    if (!result.ok && result.error_kind === "todo_list_not_open" && answer)
+      result = readAnswer(input, answer) ?? result;
     // a list that was never closed gives way to the next
     if (!result.ok && result.error_kind === "todo_list_already_open")
       result = applyTodoAction({ open: null }, input);
@@ -272,6 +277,17 @@ export function replayTodoCalls(calls: readonly TodoCall[]): DerivedTodoState {
   };
 }
 
+/** What the host has made of a call. */
+function readAnswer(input: unknown, answer: string): TodoActionResult | null {
+  const told = readJson(answer);
+  const data = isRecord(told) && isRecord(told.data) ? told.data : {};
+  const action = isRecord(input) && TODO_ACTIONS.find((known) => known === input.action);
+  if (!action || !Array.isArray(data.items)) return null;
+  const items = data.items.flatMap((item) => parseTodoItem(item, { allowCompleted: true }) ?? []);
+  if (data.closed !== true) return succeed(action, items);
+  return { ok: true, action, state: { open: null }, snapshot: items, closed: true };
+}
+
 function isNewer(next: TodoCall, known: TodoCall): boolean {
   if (next.sequence === undefined) return known.sequence === undefined;
   return known.sequence === undefined || next.sequence >= known.sequence;
@@ -281,6 +297,11 @@ function isNewer(next: TodoCall, known: TodoCall): boolean {
 export function todoCallsOf(messages: readonly StoredMessage[]): TodoCall[] {
   const own = messages.filter(({ subagent_run_id }) => !subagent_run_id);
   const failed = collectFailedTodoCallIds(own);
+  const answers = new Map(
+    own
+      .flatMap(({ content_blocks_json: blocks = [] }) => blocks)
+      .flatMap((block) => (isBlock(block, "tool_result") ? [[block.tool_use_id, block.content]] : [])),
+  );
   return own
     .filter(({ role }) => role === "assistant")
     .flatMap(({ content_blocks_json: blocks = [] }) => blocks)
@@ -288,7 +309,7 @@ export function todoCallsOf(messages: readonly StoredMessage[]): TodoCall[] {
       if (!isBlock(block, "tool_use") || block.name !== "todo" || block.input_parse_error) return [];
       const id = block.id || block.block_id;
       if (!id || failed.has(id)) return [];
-      return [{ id, input: block.input, sequence: block.arrival_seq }];
+      return [{ id, input: block.input, sequence: block.arrival_seq, answer: answers.get(id) }];
     });
 }
 
