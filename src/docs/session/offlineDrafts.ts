@@ -24,10 +24,12 @@ export async function deleteOfflineDraft(documentId: string): Promise<void> {
   await changeKept("drafts", (drafts) => drafts.delete(documentId));
 }
 
-/** For one that the server takes no more: its author still has some days to read it in the storage settings. */
-export async function pruneOfflineDraft(documentId: string): Promise<void> {
-  const draft = await readOfflineDraft(documentId);
-  if (draft && draft.savedAt < Date.now() - KEPT_MS) await deleteOfflineDraft(documentId);
+/** Of documents that take them no more: their author still has some days to read them in the storage settings. */
+export async function pruneOfflineDrafts(documentIds: readonly string[]): Promise<void> {
+  const drafts = await listOfflineDrafts();
+  const old = drafts.filter(({ savedAt }) => savedAt < Date.now() - KEPT_MS);
+  for (const { documentId } of old)
+    if (documentIds.includes(documentId)) await deleteOfflineDraft(documentId);
 }
 
 export const listOfflineDrafts = (): Promise<OfflineDraft[]> =>

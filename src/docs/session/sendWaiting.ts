@@ -1,6 +1,6 @@
 import { statusOnceOpened, type WaitingResource } from "#src/realtime/waitingCopies.ts";
 import { dropUnusedPictures, reuploadOfflineImages } from "../blocks/images/addImages.ts";
-import { pruneOfflineDraft } from "./offlineDrafts.ts";
+import { pruneOfflineDrafts } from "./offlineDrafts.ts";
 import { findOpenDocument, openDocument } from "./session.ts";
 
 const SENDING_MS = 60_000;
@@ -12,7 +12,7 @@ export async function sendWaitingDocument({ id, organizationId }: WaitingResourc
   try {
     const status = await statusOnceOpened(session.store, ({ document }) => document !== null);
     // it has gone, or isn't theirs any more
-    if (status === "gone" || status === "denied") await pruneOfflineDraft(id);
+    if (status === "gone" || status === "denied") await pruneOfflineDrafts([id]);
     if (status !== "ready") return;
     await session.settled(SENDING_MS);
     if ((await reuploadOfflineImages(session.scope)) > 0) await session.settled(SENDING_MS);
