@@ -220,7 +220,15 @@ export function createSession(documentId: string, organizationId: string): LiveS
     organizationId = organization;
     try {
       const next = await takeLiveRoad(
-        { documentId, text: () => text, version: () => store.getState().version, showText, giveWay, follow },
+        {
+          documentId,
+          text: () => text,
+          version: () => store.getState().version,
+          title: () => store.getState().document?.title ?? "",
+          showText,
+          giveWay,
+          follow,
+        },
         organization,
       );
       if (isOver || organizationId !== organization) return next.end();

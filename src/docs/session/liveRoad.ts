@@ -16,6 +16,8 @@ interface Owner {
   documentId: string;
   text(): DocumentText | undefined;
   version(): number;
+  /** What the document is called: it may be open in no pane. */
+  title(): string;
   /** There is one to show. `isNew`: what the editor holds must not flow into it. */
   showText(shared: Doc, people: CollabProvider, isNew: boolean): void;
   /** The connection stays closed though the server answers. */
@@ -54,11 +56,11 @@ export async function takeLiveRoad(owner: Owner, organizationId: string) {
       async sendLeft() {
         const outcome = await sendLeftDraft(documentId);
         if (outcome === "restored") toast.success(i18n.t("kivdoc:offlineDraftRestored", "已恢复本地草稿"));
-        if (outcome === "kept") tellKept();
+        if (outcome === "kept") tellKept(owner);
       },
       afterMerge(shared) {
         confirmed = owner.text()?.editor.state.doc;
-        void keepLost(documentId, words.afterMerge(shared));
+        void keepLost(owner, words.afterMerge(shared));
       },
       async keepRefused() {
         const text = owner.text();
@@ -66,7 +68,7 @@ export async function takeLiveRoad(owner: Owner, organizationId: string) {
         await keepInHistory(documentId, draftOf(text.editor), owner.version());
         text.unlink();
         isStale = true;
-        tellKept();
+        tellKept(owner);
       },
     };
   });
@@ -80,17 +82,25 @@ export async function takeLiveRoad(owner: Owner, organizationId: string) {
   };
 }
 
-async function keepLost(documentId: string, blocks: readonly DocumentNode[]) {
+async function keepLost({ documentId, title }: Owner, blocks: readonly DocumentNode[]) {
   if (blocks.length === 0) return;
   await keepBlocks(documentId, blocks);
   toast({
     title: i18n.t("kivdoc:lostBlocks", "你离线时编辑的内容已被他人删除"),
-    description: i18n.t("kivdoc:lostBlocksDesc", "你写的文字已保存为恢复草稿，可在版本历史中查看。"),
+    description: aboutDocument(
+      title(),
+      i18n.t("kivdoc:lostBlocksDesc", "你写的文字已保存为恢复草稿，可在版本历史中查看。"),
+    ),
   });
 }
 
-const tellKept = () =>
+const tellKept = ({ title }: Owner) =>
   toast({
     title: i18n.t("kivdoc:syncedLatest", "已同步最新内容"),
-    description: i18n.t("kivdoc:keptAsDraft", "未同步编辑已保存为恢复草稿，可在版本历史中查看。"),
+    description: aboutDocument(
+      title(),
+      i18n.t("kivdoc:keptAsDraft", "未同步编辑已保存为恢复草稿，可在版本历史中查看。"),
+    ),
   });
+
+const aboutDocument = (title: string, text: string) => (title ? `${title} · ${text}` : text);
