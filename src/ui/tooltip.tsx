@@ -1,5 +1,19 @@
-import { Tooltip as Primitive } from "radix-ui";
-import { createContext, type ReactNode, use, useState } from "react";
+import { Slot, Tooltip as Primitive } from "radix-ui";
+import {
+  type ComponentProps,
+  createContext,
+  type FocusEvent,
+  type PointerEvent,
+  type ReactNode,
+  type RefObject,
+  type SyntheticEvent,
+  use,
+  useId,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { cx } from "./className.ts";
 import { useOverlayContainer } from "./overlayContainer.tsx";
 
@@ -44,28 +58,62 @@ export interface TooltipProps {
   className?: string;
 }
 
-export function Tooltip({
-  content,
-  children,
-  delay,
-  open,
-  onOpenChange,
-  className,
-  ...position
-}: TooltipProps) {
-  const container = useOverlayContainer();
-  const hasProvider = use(HasProvider);
+/** Most tooltips never show. Until somebody comes to it, the element has only something that wakes the rest. */
+export function Tooltip({ content, children, open, onOpenChange, ...rest }: TooltipProps) {
+  const id = useId();
+  const [explained, setExplained] = useState<Element | null>(null);
   const [isOpen, setOpen] = useState(false);
+  const trigger = useRef<TriggerEvents>({});
+  const arrival = useRef<Arrival>(null);
+  const isShown = Boolean(content) && (open ?? isOpen);
   const change = (next: boolean) => {
     if (next && !isMoving) return;
     setOpen(next);
     onOpenChange?.(next);
   };
+  const arrive = (event: Arrival) => {
+    setExplained(event.currentTarget);
+    if (explained) tell(event);
+    else arrival.current = event;
+  };
+  const tell = (event: SyntheticEvent) => trigger.current[event.type]?.(event as never);
+  const leave = (event: SyntheticEvent) => {
+    arrival.current = null;
+    tell(event);
+  };
+  return (
+    <>
+      <Slot.Root
+        // its owner opens it, whoever comes or not
+        ref={open ? (element: HTMLElement | null) => void (element && setExplained(element)) : undefined}
+        aria-describedby={isShown ? id : undefined}
+        onPointerMove={arrive}
+        onFocus={arrive}
+        onPointerLeave={leave}
+        onBlur={leave}
+        onPointerDown={tell}
+        onClick={tell}
+      >
+        {children}
+      </Slot.Root>
+      {explained && (
+        <Bubble {...rest} id={id} open={isShown} onOpenChange={change} content={content}>
+          <Trigger explained={explained} eventsRef={trigger} arrivalRef={arrival} />
+        </Bubble>
+      )}
+    </>
+  );
+}
+
+function Bubble({ id, content, children, delay, open, onOpenChange, className, ...position }: BubbleProps) {
+  const container = useOverlayContainer();
+  const hasProvider = use(HasProvider);
   const tooltip = (
-    <Primitive.Root delayDuration={delay} open={content ? (open ?? isOpen) : false} onOpenChange={change}>
+    <Primitive.Root delayDuration={delay} open={open} onOpenChange={onOpenChange}>
       <Primitive.Trigger asChild>{children}</Primitive.Trigger>
       <Primitive.Portal container={container}>
         <Primitive.Content
+          id={id}
           sideOffset={6}
           collisionPadding={8}
           {...position}
@@ -81,4 +129,43 @@ export function Tooltip({
     </Primitive.Root>
   );
   return hasProvider ? tooltip : <Primitive.Provider delayDuration={DELAY_MS}>{tooltip}</Primitive.Provider>;
+}
+
+interface BubbleProps extends TooltipProps {
+  id: string;
+}
+
+/** By their types, as the events themselves name them. */
+type TriggerEvents = Record<string, ((event: never) => void) | undefined>;
+type Arrival = PointerEvent | FocusEvent;
+
+interface TriggerProps {
+  explained: Element;
+  eventsRef: RefObject<TriggerEvents>;
+  arrivalRef: RefObject<Arrival | null>;
+}
+
+/** Stands for the element that is explained, which keeps its place while the primitive comes. */
+function Trigger({
+  explained,
+  eventsRef,
+  arrivalRef,
+  ref,
+  ...heard
+}: TriggerProps & ComponentProps<"button">) {
+  useImperativeHandle(ref, () => explained as HTMLButtonElement, [explained]);
+  useLayoutEffect(() => {
+    eventsRef.current = {
+      pointermove: heard.onPointerMove,
+      pointerleave: heard.onPointerLeave,
+      pointerdown: heard.onPointerDown,
+      focus: heard.onFocus,
+      blur: heard.onBlur,
+      click: heard.onClick,
+    };
+    const event = arrivalRef.current;
+    arrivalRef.current = null;
+    if (event) eventsRef.current[event.type]?.(event as never);
+  });
+  return null;
 }

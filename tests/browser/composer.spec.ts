@@ -119,7 +119,8 @@ test("“@” points the agent to an open file, by keyboard and by the button", 
   await open(page, demo);
   await composer(page).fill("Hello");
   await page.keyboard.press("Enter");
-  for (const name of ["price.js", "package.json"]) await page.getByText(name, { exact: true }).click();
+  for (const name of ["price.js", "package.json"])
+    await page.getByRole("link", { name, exact: true }).click();
   await composer(page).click();
   await page.keyboard.type("Compare @pri");
   await expect(page.getByRole("option")).toHaveText(["price.js"]);
