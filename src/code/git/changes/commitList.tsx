@@ -8,7 +8,9 @@ import { cx } from "#src/ui/className.ts";
 import { HoverCard } from "#src/ui/hoverCard.tsx";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
 import { formatMoment } from "#src/ui/times.ts";
+import { toast } from "#src/ui/toast.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
+import { formatGitError } from "../gitErrors.ts";
 
 const PAGE = 100;
 
@@ -35,7 +37,11 @@ export function useCommits(rootPath: string, head: string | null, enabled: boole
   }, [rootPath, head, enabled]);
   const loadMore = async () => {
     const shown = commits;
-    const older = await readCommits(rootPath, head, shown?.length ?? 0).catch(() => []);
+    const older = await readCommits(rootPath, head, shown?.length ?? 0).catch((reason: unknown) => {
+      toast.error(formatGitError(reason));
+      return undefined;
+    });
+    if (!older) return;
     // somebody has committed meanwhile
     setCommits((known) => (known === shown ? [...(known ?? []), ...older] : known));
     setHasMore(older.length === PAGE);
