@@ -1,4 +1,10 @@
-import type { TerminalAttached, TerminalSize, TerminalSnapshot, TerminalStatus } from "#protocol/host/pty.ts";
+import type {
+  TerminalAttached,
+  TerminalSize,
+  TerminalSnapshot,
+  TerminalStatus,
+  TerminalStatusChange,
+} from "#protocol/host/pty.ts";
 import type { Page } from "../bridge/connectedPages.ts";
 import { gatherPieces } from "./gather.ts";
 import { createKeptOutput } from "./keptOutput.ts";
@@ -36,8 +42,8 @@ export interface SessionOptions extends TerminalSize, SessionEvents {
 
 export interface SessionEvents {
   tell: TellPage;
-  /** What it does has changed, for all pages. */
-  onStatus(status: TerminalStatus, exitCode?: number): void;
+  /** What it does, or where, has changed, for all pages. */
+  onStatus(change: Omit<TerminalStatusChange, "sessionId">): void;
   /** An agent's command has ended, and nobody looks at what it printed. */
   onForgotten(): void;
 }
@@ -111,15 +117,14 @@ export function createSession(options: SessionOptions) {
       const found = await at?.look().catch(() => undefined);
       looking = undefined;
       if (!found || at !== program) return;
-      cwd = found.cwd ?? cwd;
-      become(found.isBusy ? "running" : "idle");
+      become(found.isBusy ? "running" : "idle", found.cwd);
     }, LOOK_MS).unref();
   }
 
-  function become(next: TerminalStatus) {
-    if (next === status) return;
-    status = next;
-    onStatus(status, exitCode);
+  function become(next: TerminalStatus, nextCwd = cwd) {
+    if (next === status && nextCwd === cwd) return;
+    [status, cwd] = [next, nextCwd];
+    onStatus({ status, cwd, ...(exitCode !== undefined && { exitCode }) });
   }
 
   function leave(page: Page) {

@@ -133,12 +133,7 @@ export function createTerminals(options: TerminalsOptions) {
       ...about,
       tell: pages.emitTo,
       onForgotten: () => void sessions.delete(about.id),
-      onStatus: (status, exitCode) =>
-        pages.emit("pty:onPaneStatus", {
-          sessionId: about.id,
-          status,
-          ...(exitCode !== undefined && { exitCode }),
-        }),
+      onStatus: (change) => pages.emit("pty:onPaneStatus", { sessionId: about.id, ...change }),
     });
     sessions.set(about.id, session);
     return session;

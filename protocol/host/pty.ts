@@ -89,6 +89,8 @@ export interface TerminalStatusChange {
   sessionId: string;
   status: TerminalStatus;
   exitCode?: number;
+  /** Where its shell is now. */
+  cwd?: string;
 }
 
 export interface TerminalSessionInfo {

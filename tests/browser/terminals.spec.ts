@@ -34,10 +34,13 @@ test("a terminal begins in the workspace's folder, splits, and survives a reload
   await openTerminal(page);
   await type(page, "PS1='$ '; cat README.md; echo one-$((1+1))");
   await expect(screen(page)).toContainText("Prices of a small shop");
+  // the next one begins where this one is now
+  await type(page, "mkdir deep; cd deep");
+  await expect(page.getByTitle(`${demo.folder}/deep`)).toBeVisible({ timeout: 5_000 });
   await page.keyboard.press("Control+Shift+D");
   await expect(slots(page)).toHaveCount(2);
   // with its first line it has the keyboard
-  await expect(screen(page, 1)).toContainText(/[$#%]/);
+  await expect(screen(page, 1)).toContainText(/deep.*[$#%]/);
   await type(page, "echo second; (sleep 3; echo late-$((4+4))) & sleep 100");
   await expect(page.getByRole("img", { name: "Running" })).toBeVisible();
 

@@ -19,8 +19,12 @@ const transcripts = () => useAgentTerminalTranscriptStore.getState();
 
 /** Keeps in step with the host what this window knows of its terminals, above all of those of agents. */
 export function followAgentTerminals(): () => void {
-  const { onAgentSessionCreated, onAgentSessionClosed } = norvane()?.pty ?? {};
+  const { onAgentSessionCreated, onAgentSessionClosed, onPaneStatus } = norvane()?.pty ?? {};
   const endings = [
+    onPaneStatus?.(({ sessionId, cwd }) => {
+      const entry = sessions().getSessionEntry(sessionId);
+      if (entry && cwd) sessions().updateSpaceSessionCwd(entry.key, sessionId, cwd);
+    }),
     onAgentSessionCreated?.((created) => {
       const { spaceId, sessionId, cwd } = created;
       if (isKnownSpace(spaceId)) transcripts().upsertTranscript(spaceId, sessionId, titleOf(created), cwd);
