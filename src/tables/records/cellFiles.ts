@@ -1,7 +1,12 @@
 import type { TableSession } from "#src/tables/data/types.ts";
 import { AttachmentApiService } from "./files/attachmentApi.ts";
-import { changeFiles, takeCarriedFiles, withFile } from "./files/carriedFiles.ts";
-import { type AttachmentUploadItem, uploadKey, useTableAttachmentUploadStore } from "./files/uploads.ts";
+import { changeFiles, takeCarriedFiles } from "./files/carriedFiles.ts";
+import {
+  type AttachmentUploadItem,
+  uploadKey,
+  useTableAttachmentUploadStore,
+  withFile,
+} from "./files/uploads.ts";
 
 /** Files of cells, for whoever shows them without their record. */
 
@@ -16,7 +21,11 @@ interface FileCell {
 export function putFilesInto(session: TableSession, cell: FileCell, carried: DataTransfer): void {
   const { tableId } = session;
   takeCarriedFiles(
-    { tableId, ...cell, onAdded: (added) => changeFiles(session, cell, (now) => withFile(now, added)) },
+    {
+      tableId,
+      ...cell,
+      onAdded: (added, later) => changeFiles(session, cell, (now) => withFile(now, added, later)),
+    },
     carried,
   );
 }

@@ -13,9 +13,9 @@ import { cx } from "#src/ui/className.ts";
 import { DndOverlayContainer, DndProvider, SortableItem } from "#src/ui/sortable.tsx";
 import { AttachmentThumbnail } from "../attachmentThumbnail.tsx";
 import { AttachmentApiService as api } from "./attachmentApi.ts";
-import { changeFiles, takeCarriedFiles, withFile } from "./carriedFiles.ts";
+import { changeFiles, takeCarriedFiles } from "./carriedFiles.ts";
 import { downloadAttachmentsBatch } from "./downloadAttachmentsBatch.ts";
-import { type AttachmentUploadItem, uploadKey, useTableAttachmentUploadStore } from "./uploads.ts";
+import { type AttachmentUploadItem, uploadKey, useTableAttachmentUploadStore, withFile } from "./uploads.ts";
 
 interface AttachmentFieldProps {
   recordId: string;
@@ -57,7 +57,8 @@ export function AttachmentField(props: AttachmentFieldProps) {
   const target = {
     ...place,
     recordId,
-    onAdded: (added: AttachmentReference) => change((now) => withFile(now, added)),
+    onAdded: (added: AttachmentReference, later?: readonly string[]) =>
+      change((now) => withFile(now, added, later)),
   };
   const drop = (event: DragEvent) => {
     event.preventDefault();

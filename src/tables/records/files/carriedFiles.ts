@@ -30,18 +30,13 @@ export function changeFiles(
 
 const NOTHING: ChangeAnswer = { records: [], refused: [], conflicts: [] };
 
-export const withFile = (now: Files, added: AttachmentReference): AttachmentReference[] => [
-  ...now.filter(({ reference_id }) => reference_id !== added.reference_id),
-  added,
-];
-
 interface FileTarget {
   tableId: string;
   fieldId: string;
   /** Also of a record that isn't saved yet. */
   recordId: string;
   /** For each file as it arrives. */
-  onAdded: (reference: AttachmentReference) => void;
+  onAdded: (reference: AttachmentReference, later?: readonly string[]) => void;
 }
 
 export const carriesFiles = ({ types }: DataTransfer): boolean =>
@@ -51,11 +46,11 @@ export const carriesFiles = ({ types }: DataTransfer): boolean =>
 export function takeCarriedFiles({ onAdded, ...target }: FileTarget, transfer: DataTransfer): void {
   const stored = parseAttachmentDragData(transfer);
   if (stored)
-    void api
-      .reuseAttachment(target, stored.file_id)
-      .then(onAdded, (error: unknown) =>
+    void api.reuseAttachment(target, stored.file_id).then(
+      (reference) => onAdded(reference),
+      (error: unknown) =>
         toast.error(failureText(error, i18n.t("attachments:errors.reuseFailed", "复用附件失败"))),
-      );
+    );
   else if (transfer.files.length > 0)
     useTableAttachmentUploadStore
       .getState()

@@ -2,7 +2,31 @@ import { expect, test, vi } from "vitest";
 import type { AttachmentReference } from "#protocol/tables/model.ts";
 import { runResetActions } from "#src/services/resets.ts";
 import { AttachmentApiService } from "./attachmentApi.ts";
-import { useTableAttachmentUploadStore } from "./uploads.ts";
+import { useTableAttachmentUploadStore, withFile } from "./uploads.ts";
+
+test("files stand as they were chosen, also when the last is here first", async () => {
+  const store = useTableAttachmentUploadStore.getState;
+  vi.spyOn(AttachmentApiService, "createUploadTask").mockImplementation(async ({ files: [file] }) => ({
+    task_id: file!.name,
+    items: [{ upload_item_id: "item", name: file!.name, part_size: 8, parts: [] }],
+  }));
+  const large = Promise.withResolvers<void>();
+  vi.spyOn(AttachmentApiService, "completeUpload").mockImplementation(async (name) => {
+    if (name === "large") await large.promise;
+    return { name, reference_id: name } as AttachmentReference;
+  });
+  let files: AttachmentReference[] = [];
+  store().startUpload({
+    tableId: "t",
+    fieldId: "f",
+    recordId: "r",
+    files: ["large", "one", "two"].map((name) => new File([name], name)),
+    onUploaded: (added, later) => (files = withFile(files, added, later)),
+  });
+  await vi.waitFor(() => expect(files.map(({ name }) => name)).toEqual(["one", "two"]));
+  large.resolve();
+  await vi.waitFor(() => expect(files.map(({ name }) => name)).toEqual(["large", "one", "two"]));
+});
 
 test("a file that found no connection goes into its cell once there is one", async () => {
   const store = useTableAttachmentUploadStore.getState;

@@ -25,7 +25,13 @@ interface UploadRequest extends AttachmentPlace {
   /** Also of one that isn't saved yet. */
   recordId: string;
   files: readonly File[];
-  /** For each file as it arrives, also after another attempt. */
+  /**
+   * For each file as it arrives, also after another attempt. Of those that were chosen after it, `later` are there already.
+   */
+  onUploaded: (reference: AttachmentReference, later: readonly string[]) => void;
+}
+
+interface SingleRequest extends AttachmentPlace {
   onUploaded: (reference: AttachmentReference) => void;
 }
 
@@ -59,7 +65,7 @@ export const useTableAttachmentUploadStore = create<UploadState>()((set, get) =>
     set(({ uploads }) => ({ uploads: uploads.filter((one) => one.id !== id) }));
   };
 
-  async function send(id: string, file: File, request: UploadRequest): Promise<void> {
+  async function send(id: string, file: File, request: SingleRequest): Promise<void> {
     const { tableId, fieldId, onUploaded } = request;
     const { signal } = running.get(id)!;
     const tell = (progress: number) => {
@@ -94,7 +100,7 @@ export const useTableAttachmentUploadStore = create<UploadState>()((set, get) =>
     onUploaded(reference);
   }
 
-  async function run(id: string, file: File, request: UploadRequest): Promise<void> {
+  async function run(id: string, file: File, request: SingleRequest): Promise<void> {
     const controller = new AbortController();
     running.set(id, controller);
     queue().registerCancelCallback(id, () => get().abortUpload(id));
@@ -124,14 +130,27 @@ export const useTableAttachmentUploadStore = create<UploadState>()((set, get) =>
         progress: 0,
       }));
       set(({ uploads }) => ({ uploads: [...uploads, ...added] }));
-      for (const { id, file } of added) {
+      const arrived: (string | undefined)[] = added.map(() => undefined);
+      const start = ({ id, file }: AttachmentUploadItem, place: number) =>
+        run(id, file, {
+          ...request,
+          onUploaded(reference) {
+            arrived[place] = reference.reference_id;
+            request.onUploaded(
+              reference,
+              arrived.slice(place + 1).flatMap((one) => one ?? []),
+            );
+          },
+        });
+      for (const [place, one] of added.entries()) {
+        const { id, file } = one;
         queue().addTask({ id, fileName: file.name, fileSize: file.size });
-        queue().registerRetryCallback(id, () => run(id, file, request));
+        queue().registerRetryCallback(id, () => start(one, place));
       }
-      const waiting = added.values();
+      const waiting = added.entries();
       const work = async () => {
-        for (const { id, file } of waiting)
-          if (get().uploads.some((one) => one.id === id)) await run(id, file, request);
+        for (const [place, one] of waiting)
+          if (get().uploads.some(({ id }) => id === one.id)) await start(one, place);
       };
       for (let count = 0; count < AT_ONCE; count++) void work();
     },
@@ -143,6 +162,17 @@ export const useTableAttachmentUploadStore = create<UploadState>()((set, get) =>
     },
   };
 });
+
+/** Last, but before those that somebody chose `later` in the same go: smaller ones are here sooner. */
+export function withFile(
+  now: readonly AttachmentReference[],
+  added: AttachmentReference,
+  later: readonly string[] = [],
+): AttachmentReference[] {
+  const others = now.filter(({ reference_id }) => reference_id !== added.reference_id);
+  const next = others.findIndex(({ reference_id }) => later.includes(reference_id));
+  return others.toSpliced(next < 0 ? others.length : next, 0, added);
+}
 
 registerResetAction("table-attachment-uploads", "reset", () => {
   const { uploads, abortUpload } = useTableAttachmentUploadStore.getState();
