@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { Users } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { CHAT } from "#protocol/api/chat.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
@@ -71,6 +71,10 @@ function Team({ sessionId, helpers, onSaved }: TeamProps) {
   /** Nothing until it is known. */
   const [chosen, setChosen] = useState<readonly string[]>();
   const [isSaving, setSaving] = useState(false);
+  const tellFailure = useEffectEvent((error: unknown) => {
+    log.error("加载团队配置失败", sessionId, error);
+    toast.error(t("subagent.team.loadError", "加载团队配置失败"));
+  });
   useEffect(() => {
     let isCurrent = true;
     apiService.call(CHAT.CONTEXT(sessionId)).then(
@@ -78,13 +82,11 @@ function Team({ sessionId, helpers, onSaved }: TeamProps) {
         const roles = team?.is_active ? team.roles.filter(({ enabled }) => enabled) : [];
         if (isCurrent) setChosen(roles.map(({ template_id: id }) => id));
       },
-      (error) => {
-        log.error("加载团队配置失败", sessionId, error);
-        if (isCurrent) toast.error(t("subagent.team.loadError", "加载团队配置失败"));
-      },
+      (error) => isCurrent && tellFailure(error),
     );
     return () => void (isCurrent = false);
-  }, [sessionId, t]);
+    // once: what the person has chosen since would be lost
+  }, [sessionId]);
 
   const save = async () => {
     setSaving(true);
