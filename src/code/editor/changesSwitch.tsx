@@ -3,6 +3,7 @@ import { useDeferredValue, useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
 import { useOpenFiles } from "../documents.ts";
+import { ChangedLineCount } from "../git/marks.tsx";
 import { countChangedLines } from "./lineChanges.ts";
 
 export interface ChangesSwitchProps {
@@ -29,10 +30,9 @@ export function ChangesSwitch({ path, baseline, isOn, onChange }: ChangesSwitchP
       label={t("preview.showDiff", "更改")}
       pressed={isOn}
       onClick={() => onChange(!isOn)}
-      className="w-auto gap-1 px-1.5 tabular-nums"
+      className="w-auto px-1.5"
     >
-      <span className="text-success">+{added}</span>
-      <span className="text-danger">−{removed}</span>
+      {added + removed === 0 ? "±0" : <ChangedLineCount added={added} deleted={removed} />}
     </IconButton>
   );
 }
