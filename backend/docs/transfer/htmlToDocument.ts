@@ -173,6 +173,9 @@ function readList(element: Element, marks: readonly DocumentMark[]): DocumentNod
     if (checked === undefined) return [{ type: "listItem", content }];
     return [{ type: "taskItem", attrs: { checked }, content }];
   });
+  // a list that only moves another one to the right
+  const [only] = items.length === 1 ? (items[0]!.content ?? []) : [];
+  if (only?.type.endsWith("List") && items[0]!.content!.length === 1) return only;
   const start = Number(attributeOf(element, "start"));
   return {
     type: isNumbered ? "orderedList" : "bulletList",

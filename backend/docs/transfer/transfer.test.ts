@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { basename, join } from "node:path";
+import { Document, HeadingLevel, LevelFormat, Packer, Paragraph } from "docx";
 import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import {
@@ -131,6 +132,32 @@ it("the colours of words come back from a Word file, and those of other programs
     (word.marks ?? []).flatMap(({ attrs }) => attrs?.["color"] ?? []),
   );
   expect(marks).toEqual([["#b0281f", "#ebebeb"], [], ["#1f5fa8", "#f8eec2"]]);
+});
+
+it("the clauses and headings of a Word document keep their numbers, also behind a paragraph between two of them", async () => {
+  const point = (text: string, level = 0) =>
+    new Paragraph({ text, numbering: { reference: "clauses", level } });
+  const level = { level: 0, format: LevelFormat.DECIMAL, text: "%1." };
+  const sub = { level: 1, format: LevelFormat.LOWER_LETTER, text: "%2)" };
+  const chapter = { level: 0, format: LevelFormat.CHINESE_COUNTING, text: "第%1章", start: 11 };
+  const config = [
+    { reference: "clauses", levels: [level, sub] },
+    { reference: "chapters", levels: [chapter] },
+  ];
+  const heading = { heading: HeadingLevel.HEADING_2, numbering: { reference: "chapters", level: 0 } };
+  const children = [
+    new Paragraph({ text: "付款", ...heading }),
+    point("First"),
+    new Paragraph("A remark."),
+    point("Second"),
+    point("Part", 1),
+    point("Third"),
+  ];
+  const file = await Packer.toBuffer(new Document({ numbering: { config }, sections: [{ children }] }));
+  const { data } = await bringIn("clauses.docx", file);
+  expect(await markdownOf(data!.document.id)).toBe(
+    "## 第十一章 付款\n\n1. First\n\nA remark.\n\n2. Second\n   1. Part\n3. Third",
+  );
 });
 
 it("tables that stand in a document go out with their first rows", async () => {

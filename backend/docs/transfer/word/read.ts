@@ -2,12 +2,14 @@ import mammoth from "mammoth";
 import { type Archive, openArchive } from "#machine/archive.ts";
 import { FORMULA_SIGNS } from "../htmlToDocument.ts";
 import { latexOfFormula } from "../../latexOfFormula.ts";
+import { numbered, type Numbering, readNumbering, withNumbers } from "./numbering.ts";
 
 /** A text document of Word as a page. What was deleted in it under its author's eyes stays deleted. */
 export async function wordToHtml(path: string): Promise<string> {
   const archive = await openArchive(path);
   try {
-    const { value } = await mammoth.convertToHtml({ file: asMammothReads(archive) } as never, {
+    const file = asMammothReads(archive, await readNumbering(archive));
+    const { value } = await mammoth.convertToHtml({ file } as never, {
       styleMap: STYLES,
       includeEmbeddedStyleMap: false,
       convertImage: mammoth.images.imgElement(async (image) => {
@@ -19,7 +21,9 @@ export async function wordToHtml(path: string): Promise<string> {
       }),
     });
     // ways between notes and their numbers
-    return withTodos(withColors(value).replace(/ ?<a href="#(?:foot|end)note-ref-[^"]*">↑<\/a>/g, ""));
+    return withTodos(
+      withColors(numbered(value)).replace(/ ?<a href="#(?:foot|end)note-ref-[^"]*">↑<\/a>/g, ""),
+    );
   } finally {
     archive.close();
   }
@@ -47,14 +51,16 @@ const STYLES = [
 ];
 
 /** The files of the archive, without unpacking more than it announces. */
-function asMammothReads(archive: Archive) {
+function asMammothReads(archive: Archive, numbering: Numbering) {
   return {
     exists: (name: string) => archive.names.includes(name),
     async read(name: string, encoding?: string) {
       const bytes = Buffer.from((await archive.read(name)) ?? []);
       if (!encoding) return bytes;
       const text = bytes.toString(encoding as BufferEncoding);
-      return encoding.startsWith("utf") && name.endsWith(".xml") ? prepare(text) : text;
+      return encoding.startsWith("utf") && name.endsWith(".xml")
+        ? prepare(name.endsWith("/document.xml") ? withNumbers(text, numbering) : text)
+        : text;
     },
   };
 }

@@ -1,0 +1,150 @@
+import type { Archive } from "#machine/archive.ts";
+
+/**
+ * Which number each point of a list has. A page has only lists that begin anew behind each paragraph between two points,
+ * and in an agreement clause 2 must not become clause 1.
+ */
+export interface Numbering {
+  /** Of each list, from which its counts come: several may share theirs. */
+  counts: ReadonlyMap<string, string>;
+  /** By list and level. */
+  levels: ReadonlyMap<string, Level>;
+  /** Paragraphs of these styles belong to a list. */
+  styles: ReadonlyMap<string, { list: string; level: number }>;
+}
+
+interface Level {
+  start: number;
+  /** "decimal", "lowerLetter" and so on. */
+  format: string;
+  /** How the number shows: "§ %1" or "%1.%2". */
+  text: string;
+}
+
+export async function readNumbering(archive: Archive): Promise<Numbering> {
+  const read = async (name: string) => Buffer.from((await archive.read(name)) ?? []).toString();
+  const [lists, styles] = [await read("word/numbering.xml"), await read("word/styles.xml")];
+  const counts = new Map<string, string>();
+  const levels = new Map<string, Level>();
+  const note = (name: string, xml: string) => {
+    for (const [, level, rules = ""] of xml.matchAll(LEVEL)) {
+      const known = levels.get(`${name}/${level}`);
+      levels.set(`${name}/${level}`, {
+        start: Number(valueOf(rules, "start(?:Override)?") ?? known?.start ?? 1),
+        format: valueOf(rules, "numFmt") ?? known?.format ?? "decimal",
+        text: valueOf(rules, "lvlText") ?? known?.text ?? "",
+      });
+    }
+  };
+  for (const [, id, rules = ""] of lists.matchAll(
+    /<w:abstractNum\s[^>]*?w:abstractNumId="(\d+)"[^>]*>([^]*?)<\/w:abstractNum>/g,
+  ))
+    note(`all ${id}`, rules);
+  for (const [, id = "", rules = ""] of lists.matchAll(
+    /<w:num\s[^>]*?w:numId="(\d+)"[^>]*>([^]*?)<\/w:num>/g,
+  )) {
+    const shared = `all ${valueOf(rules, "abstractNumId")}`;
+    const beginsAnew = rules.includes("<w:startOverride");
+    counts.set(id, beginsAnew ? id : shared);
+    if (!beginsAnew) continue;
+    for (let level = 0; level < 9; level++) {
+      const usual = levels.get(`${shared}/${level}`);
+      if (usual) levels.set(`${id}/${level}`, usual);
+    }
+    note(id, rules);
+  }
+  const known = new Map<string, { list: string; level: number }>();
+  for (const [, id = "", rules = ""] of styles.matchAll(
+    /<w:style\s[^>]*?w:styleId="([^"]+)"[^>]*>([^]*?)<\/w:style>/g,
+  )) {
+    const place = placeOf(rules);
+    if (place) known.set(id, place);
+  }
+  return { counts, levels, styles: known };
+}
+
+const LEVEL = /<w:lvl(?:Override)?\s[^>]*?w:ilvl="(\d)"[^>]*>([^]*?)<\/w:lvl(?:Override)?>/g;
+
+const valueOf = (xml: string, name: string) =>
+  new RegExp(`<w:${name}\\s[^>]*?w:val="([^"]*)"`).exec(xml)?.[1];
+
+function placeOf(rules: string): { list: string; level: number } | undefined {
+  const [, place] = /<w:numPr>([^]*?)<\/w:numPr>/.exec(rules) ?? [];
+  const list = place && valueOf(place, "numId");
+  return list ? { list, level: Number(valueOf(place, "ilvl") ?? 0) } : undefined;
+}
+
+const SIGN = { start: "\uE007", end: "\uE008" };
+
+/** Puts the number of each point in front of its words. */
+export function withNumbers(xml: string, { counts, levels, styles }: Numbering): string {
+  const reached = new Map<string, number[]>();
+  return xml.replace(PROPERTIES, (whole, rules: string, offset: number) => {
+    const place = placeOf(rules) ?? styles.get(valueOf(rules, "pStyle") ?? "");
+    const name = place && counts.get(place.list);
+    if (!name) return whole;
+    const numbers = reached.get(name) ?? [];
+    reached.set(name, numbers);
+    const { level } = place;
+    const number = (numbers[level] ?? (levels.get(`${name}/${level}`)?.start ?? 1) - 1) + 1;
+    numbers[level] = number;
+    numbers.length = level + 1;
+    const label = (levels.get(`${name}/${level}`)?.text ?? "").replace(/%(\d)/g, (_, digit: string) => {
+      const at = Number(digit) - 1;
+      return written(numbers[at] ?? 1, levels.get(`${name}/${at}`)?.format ?? "decimal");
+    });
+    const words = xml.slice(offset, xml.indexOf("</w:p>", offset));
+    // an empty point is left out
+    return words.includes("<w:t")
+      ? `${whole}<w:r><w:t>${SIGN.start}${number} ${label}${SIGN.end}</w:t></w:r>`
+      : whole;
+  });
+}
+
+const PROPERTIES =
+  /<w:pPr>((?:(?!<\/w:pPr>|<w:pPrChange)[^])*)(?:<w:pPrChange[^]*?<\/w:pPrChange>)?<\/w:pPr>/g;
+
+/** Lists of a page begin with the number of their first point; a heading has its number among its words. */
+export const numbered = (html: string): string =>
+  html
+    .replace(/<ol><li>((?:<[^>]+>)*)\uE007(\d+)[^\uE008]*\uE008/g, '<ol start="$2"><li>$1')
+    .replace(/(<h\d[^>]*>(?:<[^>]+>)*)\uE007\d+ ([^\uE008]+)\uE008/g, "$1$2 ")
+    .replace(/\uE007[^\uE008]*\uE008/g, "");
+
+function written(number: number, format: string): string {
+  if (/letter$/i.test(format)) {
+    const letter = String.fromCharCode(97 + ((number - 1) % 26));
+    return format.startsWith("upper") ? letter.toUpperCase() : letter;
+  }
+  if (/roman$/i.test(format)) {
+    const roman = ROMAN.reduce(
+      ({ left, text }, [value, signs]) => ({
+        left: left % value,
+        text: text + signs.repeat(Math.floor(left / value)),
+      }),
+      { left: number, text: "" },
+    ).text;
+    return format.startsWith("upper") ? roman.toUpperCase() : roman;
+  }
+  return /^(chinese|japanese|ideograph|taiwanese)/.test(format) && number < 100
+    ? inChinese(number)
+    : String(number);
+}
+
+const ROMAN = [
+  [100, "c"],
+  [90, "xc"],
+  [50, "l"],
+  [40, "xl"],
+  [10, "x"],
+  [9, "ix"],
+  [5, "v"],
+  [4, "iv"],
+  [1, "i"],
+] as const;
+
+function inChinese(number: number): string {
+  const digit = (value: number) => "零一二三四五六七八九"[value]!;
+  const [tens, ones] = [Math.floor(number / 10), number % 10];
+  return `${tens > 1 ? digit(tens) : ""}${tens > 0 ? "十" : ""}${ones > 0 ? digit(ones) : ""}`;
+}
