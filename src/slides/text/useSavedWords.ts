@@ -5,19 +5,23 @@ import { keepInHistory } from "../sync/leftPages.ts";
 
 /**
  * Puts what somebody has written in an element into the deck. When others have deleted it under their hands, it comes back
- * with these words, and they write on; what stood on a page that has gone is in the history.
+ * with these words, and they write on. What stood on a page that has gone, or in another place that has (`isPlaceGone`), is
+ * in the history.
  */
-export function useSavedWords(element: SlideElement): (updates: SlideElementUpdate) => void {
+export function useSavedWords(
+  element: SlideElement,
+): (updates: SlideElementUpdate, isPlaceGone?: boolean) => void {
   const { store } = useDeck();
   const [pageId] = useState(() => store.getState().currentPage()?.id ?? "");
-  return (updates) => {
+  return (updates, isPlaceGone = false) => {
     const { presentation, addElement, updateElement, setEditing } = store.getState();
     const at = presentation?.pages.findIndex(({ id }) => id === pageId) ?? -1;
     const page = presentation?.pages[at];
-    if (page?.elements.some(({ id }) => id === element.id)) return updateElement(element.id, updates);
+    const isThere = page?.elements.some(({ id }) => id === element.id);
+    if (isThere && !isPlaceGone) return updateElement(element.id, updates);
     const written = { ...element, ...updates } as SlideElement;
     if (!presentation) return;
-    if (!page) return void keepInHistory(presentation.id, [{ id: pageId, elements: [written] }]);
+    if (!page || isThere) return void keepInHistory(presentation.id, [{ id: pageId, elements: [written] }]);
     addElement(written, at);
     setEditing(element.id);
   };

@@ -117,12 +117,14 @@ export function TableEditor({ element }: TableEditorProps) {
     const table = page?.elements.find(({ id }) => id === element.id);
     // as it is now: others write in other cells
     const { data: now } = table?.type === "table" ? table : element;
-    const rows = now.map((row) =>
+    // somebody may have deleted its row
+    const isGone = !now.flat().some(({ id }) => id === edited.id);
+    const rows = (isGone ? data : now).map((row) =>
       row.some(({ id }) => id === edited.id)
         ? row.map((each) => (each.id === edited.id ? writtenCell(each, html) : each))
         : row,
     );
-    saveWords({ data: rows });
+    saveWords({ data: rows }, isGone);
   };
   const style = (changes: SlideCellStyle) =>
     change((table) => ({
