@@ -559,10 +559,13 @@ export async function openChildren(around: ChildrenSurroundings) {
   }
 }
 
-const ended = (record: ChildRecord, status: SubagentEnd, summary: string): ChildRecord => ({
-  ...record,
-  run: { ...record.run, status, ended_at: Date.now(), ...(summary && { summary }) },
-});
+function ended(record: ChildRecord, status: SubagentEnd, summary: string): ChildRecord {
+  const { run } = record;
+  const ended_at = Date.now();
+  // one that still waited for its turn has taken no time
+  const started_at = run.status === "queued" ? ended_at : run.started_at;
+  return { ...record, run: { ...run, status, started_at, ended_at, ...(summary && { summary }) } };
+}
 
 const callOf = (id: string) => ({ id, name: "agent", input: {} });
 

@@ -59,7 +59,7 @@ export function SubagentDispatchGroup({
       : [],
   );
   const running = runs.filter(
-    ({ run: { status } }) => status === "starting" || !hasSubagentEnded(status),
+    ({ run: { status } }) => status === "starting" || (status !== "queued" && !hasSubagentEnded(status)),
   ).length;
   const hidden = isWhole || runs.length <= MOST_SHOWN ? 0 : runs.length - FIRST_SHOWN;
   return (
