@@ -92,6 +92,9 @@ export const editorTheme: Extension = EditorView.theme({
   ".cm-changedLine": { backgroundColor: `${color("added")} !important` },
   ".cm-insertedLine, .cm-deletedLine, .cm-deletedLine del": { background: "none", textDecoration: "none" },
   "&.cm-editor .cm-deletedChunk": { padding: "0", backgroundColor: color("removed") },
+  // behind the last line's end there was no other line that could have gone
+  "&.cm-editor .cm-deletedChunk:has(> .cm-deletedLine:only-child > del > br:only-child):has(+ .cm-changedLine):not(:has(~ :not(.cm-changedLine)))":
+    { height: "0", overflow: "hidden" },
   "&.cm-editor .cm-changedText, &.cm-editor .cm-deletedText": { background: "none" },
   ".cm-collapsedLines": {
     padding: "0 0 0 8px",
