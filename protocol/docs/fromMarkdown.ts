@@ -1,5 +1,6 @@
 import { youtubeEmbedAddress } from "./addresses.ts";
 import { closesDirective, opensDirective, readDirective } from "./directives.ts";
+import { takeFootnotes } from "./footnotes.ts";
 import { parseHtmlOpenTag } from "./htmlTags.ts";
 import { type Definitions, nameOfDefinition, readWords } from "./inlineMarkdown.ts";
 import {
@@ -18,8 +19,14 @@ import type { DocumentNode } from "./nodes.ts";
  * but its blocks have no ids yet: see `withBlockIds`.
  */
 export function markdownToDocument(markdown: string): DocumentNode {
-  const { lines, definitions } = takeDefinitions(markdown.replace(/\r\n?/g, "\n").split("\n"));
-  const content = [...readFrontMatter(lines), ...new BlockReader(lines, definitions).readAll()];
+  const given = takeDefinitions(markdown.replace(/\r\n?/g, "\n").split("\n"));
+  const { definitions } = given;
+  const { lines, notes } = takeFootnotes(given.lines);
+  const content = [
+    ...readFrontMatter(lines),
+    ...new BlockReader(lines, definitions).readAll(),
+    ...new BlockReader(notes, definitions).readAll(),
+  ];
   return fitToSchema({ type: "doc", content });
 }
 
