@@ -1,5 +1,5 @@
-import { useState } from "react";
-import { registeredDomains } from "#src/shell/domains.ts";
+import { memo, useState } from "react";
+import { type Domain, registeredDomains } from "#src/shell/domains.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { LateParts } from "#src/ui/lateParts.tsx";
 
@@ -9,11 +9,18 @@ export function OpenedDomains({ currentTab }: { currentTab: string }) {
   if (!opened.includes(currentTab)) setOpened([...opened, currentTab]);
   return registeredDomains()
     .filter(({ id }) => opened.includes(id))
-    .map(({ id, Page }) => (
-      <ErrorBoundary key={id} variant="region">
-        <LateParts>
-          <Page isInSight={id === currentTab} />
-        </LateParts>
-      </ErrorBoundary>
-    ));
+    .map(({ id, Page }) => <OpenedDomain key={id} Page={Page} isInSight={id === currentTab} />);
 }
+
+const OpenedDomain = memo(function OpenedDomain({
+  Page,
+  isInSight,
+}: Pick<Domain, "Page"> & { isInSight: boolean }) {
+  return (
+    <ErrorBoundary variant="region">
+      <LateParts>
+        <Page isInSight={isInSight} />
+      </LateParts>
+    </ErrorBoundary>
+  );
+});

@@ -47,6 +47,40 @@ const OnboardingTour = late(async () => ({
 
 startRoomsOnceSignedIn();
 
+// Always the same elements: whoever goes from one part of the window to another has none of them drawn anew.
+const RAIL = <ActivityRail />;
+const ABOVE = (
+  <>
+    <TopBar />
+    <MembershipExpiredBannerHost />
+  </>
+);
+const OPENED_FROM_ANYWHERE = (
+  <>
+    <PaletteHost />
+    <LinkMenu />
+    <PictureMenu />
+    <ResourceLightbox />
+    <ImportFloatPanelHost />
+    <FeishuImportHost />
+    <CreateSiteDialogHost />
+    <ShareDialogHost />
+    <SendToHost />
+    <ShareSessionHost />
+    <TrackerDialogHost />
+    <NimletsHost />
+    <AccessRequestDialog />
+    <InvitationInboxHost />
+    <ProjectInvitationReminderHost />
+    <CreateSpaceDialogHost />
+    <GlobalAgentSettingsSheetHost />
+    <DirtyExitConfirmHost />
+    <LateParts>
+      <OnboardingTour />
+    </LateParts>
+  </>
+);
+
 /** What a signed-in person works in. */
 export default function SignedInFrame() {
   const currentTab = useMainNavStore((state) => state.currentTab);
@@ -63,11 +97,10 @@ export default function SignedInFrame() {
   }, []);
   return (
     <div className="flex h-full flex-col">
-      <TopBar />
-      <MembershipExpiredBannerHost />
+      {ABOVE}
       {/* what lives on out of sight is as wide as it was last */}
       <div className="relative flex min-h-0 flex-1 overflow-clip">
-        <ActivityRail />
+        {RAIL}
         <ErrorBoundary variant="region">
           <LateParts>
             <TaskView isInSight={currentTab === "agent"} />
@@ -84,28 +117,8 @@ export default function SignedInFrame() {
           </main>
         )}
       </div>
-      <PaletteHost />
-      <LinkMenu />
-      <PictureMenu />
-      <ResourceLightbox />
       <UploadFloatPanel isAboveField={currentTab === "agent" || currentTab === MESSAGES} />
-      <ImportFloatPanelHost />
-      <FeishuImportHost />
-      <CreateSiteDialogHost />
-      <ShareDialogHost />
-      <SendToHost />
-      <ShareSessionHost />
-      <TrackerDialogHost />
-      <NimletsHost />
-      <AccessRequestDialog />
-      <InvitationInboxHost />
-      <ProjectInvitationReminderHost />
-      <CreateSpaceDialogHost />
-      <GlobalAgentSettingsSheetHost />
-      <DirtyExitConfirmHost />
-      <LateParts>
-        <OnboardingTour />
-      </LateParts>
+      {OPENED_FROM_ANYWHERE}
     </div>
   );
 }

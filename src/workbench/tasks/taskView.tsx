@@ -1,4 +1,4 @@
-import { Activity, useState } from "react";
+import { Activity, memo, useMemo, useState } from "react";
 import { ChatPanel } from "#src/chat/panel/chatPanel.tsx";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { WorkBranch } from "#src/code/branchControl.tsx";
@@ -32,7 +32,7 @@ const AgentChatCapsuleHost = late(async () => ({
  * The tasks of an organisation, and beside them the one that is open. Behind other pages, and while the window is on its
  * way to another workspace, what is open stays as it is.
  */
-export function TaskView({ isInSight }: { isInSight: boolean }) {
+export const TaskView = memo(function TaskView({ isInSight }: { isInSight: boolean }) {
   const selected = useSpaceStore((state) => state.selectedSpace);
   const [workspace, setWorkspace] = useState(selected);
   if (selected && selected !== workspace) setWorkspace(selected);
@@ -40,9 +40,7 @@ export function TaskView({ isInSight }: { isInSight: boolean }) {
   const page = taskPages().find(({ id }) => id === activePage);
   return (
     <>
-      <Activity mode={isInSight ? "visible" : "hidden"}>
-        <TaskSidebar />
-      </Activity>
+      <Activity mode={isInSight ? "visible" : "hidden"}>{SIDEBAR}</Activity>
       <Stage isInSight={isInSight} onWidth={noteRoom}>
         {page && (
           <Activity mode={isInSight ? "visible" : "hidden"}>
@@ -64,7 +62,10 @@ export function TaskView({ isInSight }: { isInSight: boolean }) {
       </Stage>
     </>
   );
-}
+});
+
+/** Always the same element: the long list isn't drawn anew for whoever comes back to it. */
+const SIDEBAR = <TaskSidebar />;
 
 /** Below this width neither a conversation nor a file beside it can be read. */
 const LEAST_FOR_BOTH_PX = 600;
@@ -94,17 +95,23 @@ function Task({ workspace: { id: spaceId, organization_id }, isInSight }: TaskPr
     isShown: isCanvasInSight && needsWidth,
     isOpen: isCanvasInSight && scope.order.some(isWide),
   });
-  const modeSwitch = <ViewModeSwitch scopeKey={scopeKey} mode={mode} />;
+  const modeSwitch = useMemo(() => <ViewModeSwitch scopeKey={scopeKey} mode={mode} />, [scopeKey, mode]);
+  const conversation = useMemo(
+    () => (
+      <ChatPanel
+        spaceId={spaceId}
+        organizationId={organization_id}
+        headerActions={mode === "chat-focus" && modeSwitch}
+      />
+    ),
+    [spaceId, organization_id, mode, modeSwitch],
+  );
   return (
     <>
       <Activity mode={isInSight ? "visible" : "hidden"}>
         {mode !== "app-focus" && (
           <ConversationSheet isPanel={isPanel && mode === "split"} isNarrow={needsWidth}>
-            <ChatPanel
-              spaceId={spaceId}
-              organizationId={organization_id}
-              headerActions={mode === "chat-focus" && modeSwitch}
-            />
+            {conversation}
           </ConversationSheet>
         )}
       </Activity>

@@ -42,10 +42,11 @@ export const SessionRow = memo(function SessionRow({
   onMenu,
   onToggle,
 }: SessionRowProps) {
-  const isBehindPage = useAppPageStore((state) => state.activePage !== null);
-  const isAmongTasks = useMainNavStore((state) => state.currentTab === "agent");
   const isOpen = useChatStore((state) => state.currentSessionId === session.id);
-  const isCurrent = isOpen && isAmongTasks && !isBehindPage;
+  // all other rows stay as they are, wherever the person goes
+  const isAmongTasks = useMainNavStore((state) => isOpen && state.currentTab === "agent");
+  const isBehindPage = useAppPageStore((state) => isOpen && state.activePage !== null);
+  const isCurrent = isAmongTasks && !isBehindPage;
   // thousands of rows pass by while somebody scrolls: their buttons are made for those under the pointer
   const [wasPointedAt, setPointedAt] = useState(false);
   const age = useSyncExternalStore(everyStep, () => sessionAge(session));
