@@ -172,13 +172,18 @@ export async function takeBackRun(
   const { userId, sessionId } = asker;
   const messages = db.all<GoingRow>`SELECT id, position, created_at, run_id, message ->> 'role' AS role FROM chat_messages
     WHERE session_id = ${sessionId} AND run_id = ${runId} AND rewind_id IS NULL`;
-  if (messages.length === 0) throw failure("NOT_FOUND");
-  const runIds = runsOf(db, sessionId, messages);
+  const isUndo = runId.startsWith(TAKEN_BACK);
+  if (messages.length === 0 && !isUndo) throw failure("NOT_FOUND");
+  const runIds = isUndo ? [runId] : runsOf(db, sessionId, messages);
   const records = await resources.impactOf({ userId }, runIds);
   if (records.length === 0) return { records, failed: [] };
-  const { failed } = await resources.takeBack(actorOf(asker, `takeback:${randomUUID()}`), runIds);
-  return { records, failed };
+  const taken_back_as = `${TAKEN_BACK}${randomUUID()}`;
+  const { failed } = await resources.takeBack(actorOf(asker, taken_back_as), runIds);
+  return { records, failed, taken_back_as };
 }
+
+/** Before the names of runs that only take back what another one did. */
+const TAKEN_BACK = "takeback:";
 
 /** Newest first. */
 export function listRewinds({ db }: Pick<Backend, "db">, sessionId: string): Rewind[] {

@@ -11,6 +11,7 @@ import {
   type RewindAnswer,
   type RewindImpact,
   type SessionList,
+  type TakeBackRunAnswer,
 } from "#protocol/api/chat.ts";
 import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
 import {
@@ -181,8 +182,10 @@ it("takes back what agents did to records, subagents too, and tries again what f
     ["undo", [`rewind:${body.id}`]],
   ]);
 
-  await ask("POST", CHAT.TAKE_BACK_RUN(session.id, "a"));
+  const { data: back } = await ask<TakeBackRunAnswer>("POST", CHAT.TAKE_BACK_RUN(session.id, "a"));
   expect(taken.at(-1)).toEqual(["takeback", ["a", "child"]]);
+  await ask("POST", CHAT.TAKE_BACK_RUN(session.id, back!.taken_back_as!));
+  expect(taken.at(-1)).toEqual(["takeback", [back!.taken_back_as]]);
   expect(await read()).toHaveLength(3);
 });
 

@@ -72,7 +72,7 @@ export const CHAT = {
   /** What a rewind, or its undoing, could not do with the records: once more. */
   RETRY_RECORDS: (sessionId: string) =>
     post<RetryRecordsAnswer, RetryRecordsRequest>`/chat/sessions/${sessionId}/rollback/resources`,
-  /** What one run did to records goes back; words and files stay. */
+  /** What one run did to records goes back; words and files stay. Also for `taken_back_as`, which undoes that. */
   TAKE_BACK_RUN: (sessionId: string, runId: string) =>
     post<TakeBackRunAnswer>`/chat/sessions/${sessionId}/runs/${runId}/take-back`,
   FORK: (sessionId: string) => post<ChatSession, ForkRequest>`/chat/sessions/${sessionId}/fork`,
@@ -134,6 +134,8 @@ export interface TakeBackRunAnswer {
   /** What the run had changed. */
   records: RewindRecord[];
   failed: Rewind["failed"];
+  /** The run under whose name this was done; missing where there was nothing to do. */
+  taken_back_as?: string;
 }
 
 export interface ForkRequest {

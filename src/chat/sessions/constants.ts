@@ -21,3 +21,5 @@ export const MESSAGES_SETTLE_MS = 200;
 
 /** Among the pages of the tasks. */
 export const IMPORT_PAGE = "import";
+/** Enough to look first at what was brought back. */
+export const RESTORE_UNDO_MS = 15_000;

@@ -3,11 +3,9 @@ import { norvane } from "#src/bridge/host.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { RESTORE_UNDO_MS } from "../constants.ts";
 
 const log = createLogger("Timeline");
-
-/** Enough to look at the files first. */
-const UNDO_MS = 15_000;
 
 /** What would happen to the folder's files, if they became what they were. Fails where that isn't kept. */
 export async function compareWithNow(folder: string, hash: string): Promise<CheckpointFileSummary[]> {
@@ -30,7 +28,7 @@ export async function restoreFiles(
     const undo = previousHash && !isUndo && (() => void restoreFiles(folder, previousHash, paths, true));
     const options = undo
       ? {
-          duration: UNDO_MS,
+          duration: RESTORE_UNDO_MS,
           action: { label: i18n.t("chat:checkpoint.unrevertBtn", "恢复原状"), onClick: undo },
         }
       : {};

@@ -11,6 +11,7 @@ import { createLogger } from "#src/services/log.ts";
 import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { listUnsavedResources } from "#src/shell/unsavedResources.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { RESTORE_UNDO_MS } from "../constants.ts";
 import { reloadMessages } from "../messageLoading.ts";
 import { loadUpTo } from "../messageNavigation.ts";
 import { isTaskRunOver } from "../taskRunOver.ts";
@@ -208,17 +209,21 @@ export async function retryFailedResourceRestore(
 }
 
 /** What one run did to documents, tables and decks goes back. Words and files stay. */
-export async function rollbackAgentRun(sessionId: string, runId: string): Promise<void> {
+export async function rollbackAgentRun(sessionId: string, runId: string, isUndo = false): Promise<void> {
   try {
-    const { records, failed } = await apiService.call(CHAT.TAKE_BACK_RUN(sessionId, runId), {
-      method: "POST",
-    });
+    const answer = await apiService.call(CHAT.TAKE_BACK_RUN(sessionId, runId), { method: "POST" });
+    const { failed, taken_back_as: undone } = answer;
     if (failed.length > 0) throw new Error(failed.join());
-    toast.success(
-      records.length > 0
-        ? i18n.t("chat:checkpoint.agentRunRollbackSuccess", "AI 操作已回滚")
-        : i18n.t("chat:checkpoint.agentRunNoChanges", "此次 AI 操作无可回滚的资源变更"),
-    );
+    if (isUndo) toast.success(i18n.t("chat:checkpoint.agentRunBack", "AI 的改动已恢复"));
+    else if (undone)
+      toast.success(i18n.t("chat:checkpoint.agentRunRollbackSuccess", "AI 操作已回滚"), {
+        duration: RESTORE_UNDO_MS,
+        action: {
+          label: i18n.t("common:undo", "撤销"),
+          onClick: () => void rollbackAgentRun(sessionId, undone, true),
+        },
+      });
+    else toast.info(i18n.t("chat:checkpoint.agentRunNoChanges", "此次 AI 操作无可回滚的资源变更"));
   } catch (error) {
     log.warn("a run's changes were not taken back", sessionId.slice(0, 8), error);
     const reason = failureText(error, i18n.t("chat:checkpoint.layerFilesFailed", "恢复失败"));
