@@ -176,7 +176,8 @@ export async function takeBackRun(
   if (messages.length === 0 && !isUndo) throw failure("NOT_FOUND");
   const runIds = isUndo ? [runId] : runsOf(db, sessionId, messages);
   const records = await resources.impactOf({ userId }, runIds);
-  if (records.length === 0) return { records, failed: [] };
+  // what somebody has changed since stays
+  if (records.every(({ reason }) => reason)) return { records, failed: [] };
   const taken_back_as = `${TAKEN_BACK}${randomUUID()}`;
   const { failed } = await resources.takeBack(actorOf(asker, taken_back_as), runIds);
   return { records, failed, taken_back_as };
