@@ -125,6 +125,8 @@ export default function CodePane({
         <CodeSidebarTabs
           value={tab}
           onChange={setTab}
+          // who goes there wants to write
+          onPress={(pressed) => pressed === "search" && setSearchRequest({ words: "" })}
           files={
             <FilesTab
               {...viewProps}

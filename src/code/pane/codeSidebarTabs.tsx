@@ -9,6 +9,8 @@ export type SidebarTab = "files" | "git" | "search";
 export interface CodeSidebarTabsProps {
   value: SidebarTab;
   onChange: (tab: SidebarTab) => void;
+  /** Somebody pressed the tab, also one that shows already. */
+  onPress: (tab: SidebarTab) => void;
   files: ReactNode;
   /** Missing where there is no repository. */
   git: ReactNode;
@@ -16,7 +18,7 @@ export interface CodeSidebarTabsProps {
 }
 
 /** What stands beside the code. All of it stays as it is while another tab shows. */
-export function CodeSidebarTabs({ value, onChange, files, git, search }: CodeSidebarTabsProps) {
+export function CodeSidebarTabs({ value, onChange, onPress, files, git, search }: CodeSidebarTabsProps) {
   const { t } = useTranslation("kivcode");
   const tabs = [
     { tab: "files", label: t("sidebar.filesSection", "目录"), panel: files },
@@ -34,7 +36,7 @@ export function CodeSidebarTabs({ value, onChange, files, git, search }: CodeSid
       <div className="flex h-10 shrink-0 items-center px-2">
         <TabList aria-label={t("sidebar.tools", "代码工具")} className="flex w-full">
           {shown.map(({ tab, label }) => (
-            <Tab key={tab} value={tab} className="min-w-0 flex-1">
+            <Tab key={tab} value={tab} onClick={() => onPress(tab)} className="min-w-0 flex-1">
               <span className="truncate">{label}</span>
             </Tab>
           ))}
