@@ -141,11 +141,20 @@ describe("sessions", () => {
     await name(other.id, "Mend the build");
     await expect.poll(() => title(other.id)).toBe("A scripted task");
 
+    // a message that is taken back before anything came of it leaves no name
+    const taken = message("Mend the build");
+    await put(person, other.id, taken);
+    await as(person, "DELETE", CHAT.DELETE_MESSAGE(other.id, taken.id));
+    expect(await title(other.id)).toBe("");
+
     // while the model thinks, the person has a name of their own
     await name(session.id, "Something else", true);
     await as(person, "PUT", CHAT.UPDATE(session.id), { title: "My own" });
     expect((await name(session.id, "Something else")).data).toMatchObject({ accepted: false });
     await models.close();
+    const only = message("Something else");
+    await put(person, session.id, only);
+    await as(person, "DELETE", CHAT.DELETE_MESSAGE(session.id, only.id));
     expect(await title(session.id)).toBe("My own");
   });
 });

@@ -35,18 +35,18 @@ export function insertSession(
       ${session.draft_message_id ?? null}, ${session.model_id ?? null}, ${session.target_device_id ?? null},
       ${isoTime(now())})`;
   if (session.title)
-    db.run`UPDATE chat_sessions SET title = ${session.title}, title_is_default = 0,
-      title_generation_status = 'done' WHERE id = ${id}`;
+    db.run`UPDATE chat_sessions SET title = ${session.title}, title_is_default = 0
+      WHERE id = ${id}`;
   if (mark)
     db.run`UPDATE chat_sessions SET tracker_run = ${JSON.stringify(mark)}, title = ${mark.tracker_name},
-      title_is_default = 0, title_generation_status = 'done' WHERE id = ${id}`;
+      title_is_default = 0 WHERE id = ${id}`;
   if (task) {
     const { title, ...run } = task;
     db.run`UPDATE chat_sessions SET task_run = ${JSON.stringify(run)}, title = ${title},
-      title_is_default = 0, title_generation_status = 'done' WHERE id = ${id}`;
+      title_is_default = 0 WHERE id = ${id}`;
   }
   if (origin)
     db.run`UPDATE chat_sessions SET imported_from = ${JSON.stringify(origin)}, title = ${origin.title},
-      title_is_default = 0, title_generation_status = 'done' WHERE id = ${id}`;
+      title_is_default = 0 WHERE id = ${id}`;
   return id;
 }

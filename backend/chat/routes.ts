@@ -41,7 +41,7 @@ import { tellMessageLive } from "./sharing/live.ts";
 import { serveShares } from "./sharing/routes.ts";
 import { tellSessionChanged } from "./tellSession.ts";
 import { addTimeline } from "./timeline.ts";
-import { forgetPendingTitles, generateTitle, publishTitle } from "./title.ts";
+import { forgetPendingTitles, forgetTitleOfNothing, generateTitle, publishTitle } from "./title.ts";
 
 /** With the results of many tools and pictures in them. */
 const MAX_MESSAGE_BYTES = 32 * 1024 * 1024;
@@ -232,7 +232,7 @@ export const chat: BackendPart = (backend) => {
       is_pinned = ${Number(is_pinned)}, status = ${status} WHERE id = ${sessionId}`;
     if (changes.title) {
       db.run`UPDATE chat_sessions SET title = ${changes.title}, title_is_default = 0,
-        title_generation_status = 'done' WHERE id = ${sessionId}`;
+        title_generation_status = NULL WHERE id = ${sessionId}`;
       publishTitle(backend, userId, sessionId);
     }
     tellSessionChanged(backend, userId, session, "updated");
@@ -295,7 +295,10 @@ export const chat: BackendPart = (backend) => {
 
   api.delete(route(CHAT.DELETE_MESSAGE, "id", "messageId"), (c) => {
     const change = (sessionId: string) => deleteMessage(backend, sessionId, pathId(c, "messageId"));
-    return answer<typeof CHAT.DELETE_MESSAGE>(c, changeMessages(c, change));
+    const changed = changeMessages(c, change);
+    const { userId, sessionId } = admit(c);
+    if (forgetTitleOfNothing(backend, sessionId)) publishTitle(backend, userId, sessionId);
+    return answer<typeof CHAT.DELETE_MESSAGE>(c, changed);
   });
 
   api.put(route(CHAT.RUN_STATE, "id"), async (c) => {

@@ -84,6 +84,15 @@ export function publishTitle(
   });
 }
 
+/**
+ * What a session was named after has gone with its only message. A name that somebody gave has no status of its making,
+ * and stays.
+ */
+export const forgetTitleOfNothing = ({ db }: Pick<Backend, "db">, sessionId: string): boolean =>
+  db.run`UPDATE chat_sessions SET title = '', title_is_default = 1, title_generation_status = NULL
+    WHERE id = ${sessionId} AND title_generation_status IS NOT NULL
+      AND NOT EXISTS (SELECT 1 FROM chat_messages WHERE session_id = ${sessionId})` > 0;
+
 /** Nobody is naming them any more after a restart. */
 export function forgetPendingTitles(db: Backend["db"]): void {
   db.run`UPDATE chat_sessions SET title_generation_status = NULL WHERE title_generation_status = 'pending'`;

@@ -61,6 +61,14 @@ export function Field(props: FieldProps) {
   );
 }
 
+/** Around a control in the middle of a text, which has no room for a label or for what is wrong. */
+export function InlineField({ invalid, children }: { invalid: boolean; children: ReactNode }) {
+  const id = useId();
+  return (
+    <FieldContext value={{ id, describedBy: undefined, invalid, required: false }}>{children}</FieldContext>
+  );
+}
+
 interface ControlProps {
   id?: string;
   required?: boolean;

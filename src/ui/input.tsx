@@ -10,7 +10,7 @@ import { cx } from "./className.ts";
 import { useFieldControl } from "./field.tsx";
 import { typedKey } from "./ime.ts";
 
-export { Field } from "./field.tsx";
+export { Field, InlineField } from "./field.tsx";
 
 interface TypingProps {
   /** Enter, but never the one that picks a word of an input method. */

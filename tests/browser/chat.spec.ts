@@ -215,6 +215,21 @@ test("files go along, and a message that waits can be taken back", async ({ demo
   await expect(page.getByText("排队中")).toHaveCount(0);
 });
 
+test("a task whose only message was stopped before any answer goes with its person, and the words wait in the new one", async ({
+  demo,
+  page,
+}) => {
+  demo.models.play(() => ["hang"]);
+  await open(page, demo);
+  await composer(page).fill("Water the plants");
+  await composer(page).press("Enter");
+  await expect(page.getByRole("article").getByText("Water the plants")).toBeVisible();
+  await page.getByRole("button", { name: "停止 Agent" }).click();
+  await expect(composer(page)).toHaveValue("Water the plants");
+  await page.getByRole("button", { name: "新建任务", exact: true }).click();
+  await expect(composer(page)).toHaveValue("Water the plants");
+});
+
 test("a message keeps which one it answers over a reload, and leads there", async ({ demo, page }) => {
   demo.models.play(({ messages }) => [
     { text: `Answer ${messages.filter(({ role }) => role === "user").length}\n\n${"More. ".repeat(1_000)}` },

@@ -19,7 +19,7 @@ export function copyForGuest(
   return db.transaction(() => {
     const { title } = db.get<{ title: string }>`SELECT title FROM chat_sessions WHERE id = ${source}`!;
     const sessionId = insertSession(backend, grantee_id, { ...work, organization_id });
-    db.run`UPDATE chat_sessions SET title = ${title}, title_is_default = 0, title_generation_status = 'done'
+    db.run`UPDATE chat_sessions SET title = ${title}, title_is_default = 0
       WHERE id = ${sessionId}`;
     const rows = db.all<{ message: string }>`SELECT message FROM chat_messages
       WHERE session_id = ${source} AND rewind_id IS NULL ORDER BY position`;

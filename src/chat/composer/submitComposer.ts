@@ -43,7 +43,10 @@ export async function submitComposer(
       connection: useConnectionStateStore.getState().phase,
       hasNoModel: hasNoModel(useModelStore.getState()),
     });
-  if (obstacle) return tellObstacle(obstacle);
+  if (obstacle) {
+    if (typeof obstacle === "object" && content.preset) forms?.showProblems(scopeKey, content.preset);
+    return tellObstacle(obstacle);
+  }
   const attempt = openAttempt(scopeKey);
   if (!attempt) return;
 

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import type { ChatSession } from "#protocol/api/chat.ts";
+import type { ChatSession, RunState } from "#protocol/api/chat.ts";
 import { changeComposer, composerContent } from "#src/chat/runtime/composerState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
@@ -23,9 +23,12 @@ const listed = () => useChatStore.getState().sessionsBySpaceId.w?.map(({ id }) =
 followEmptyTasks();
 afterEach(() => runAllResetActions("logout"));
 
-test("a task without a message goes when its person does, and their words wait in the new task", async () => {
-  vi.spyOn(apiService, "call").mockResolvedValue(EMPTY);
-  useChatStore.getState().upsertSessionInSpace("w", EMPTY);
+test.each([
+  ["without a message", {}],
+  ["whose first message was taken back", { run_state: { status: "cancelled" } as RunState }],
+])("a task %s goes when its person does, and their words wait in the new task", async (_what, facts) => {
+  vi.spyOn(apiService, "call").mockResolvedValue({ ...EMPTY, ...facts, rewinds: [] });
+  useChatStore.getState().upsertSessionInSpace("w", { ...EMPTY, ...facts });
   look("s");
   changeComposer(conversationScopeKey("s"), { text: "Half a thought" });
   look(null);
@@ -35,14 +38,15 @@ test("a task without a message goes when its person does, and their words wait i
 
 test.each([
   ["that another device has written in", { message_count: 1 }],
+  ["in which somebody went back to the beginning", { rewinds: [{ id: "r" }] }],
   ["that has a name", { title: "Later", title_is_default: false }],
 ])("a task %s stays", async (_what, news) => {
-  const call = vi.spyOn(apiService, "call").mockResolvedValue({ ...EMPTY, ...news });
+  const call = vi.spyOn(apiService, "call").mockResolvedValue({ ...EMPTY, rewinds: [], ...news });
   useChatStore.getState().upsertSessionInSpace("w", EMPTY);
   look("s");
   look(null);
   await vi.waitFor(() => expect(call).toHaveBeenCalled());
   await new Promise((resolve) => setTimeout(resolve));
-  expect(call).toHaveBeenCalledOnce();
+  expect(call).toHaveBeenCalledTimes(2);
   expect(listed()).toEqual(["s"]);
 });

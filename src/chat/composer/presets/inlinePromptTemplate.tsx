@@ -1,5 +1,7 @@
 import type { ComposerPresetField, PresetState } from "#src/chat/runtime/presets.ts";
-import { FieldControl } from "#src/chat/view/formFields.tsx";
+import { use } from "react";
+import { FieldControl, problemWith, ProblemsShown } from "#src/chat/view/formFields.tsx";
+import { InlineField } from "#src/ui/input.tsx";
 import { Switch } from "#src/ui/switch.tsx";
 import { splitTemplate } from "./renderQuickUseTemplate.ts";
 import { asFormFields, valuesIn } from "#src/chat/view/presetFields.ts";
@@ -15,6 +17,7 @@ interface InlinePromptTemplateProps {
 export function InlinePromptTemplate({ template, variables, state, onChange }: InlinePromptTemplateProps) {
   const fields = asFormFields(variables);
   const values = valuesIn(state);
+  const areProblemsShown = use(ProblemsShown);
   return (
     <div className="leading-8 whitespace-pre-wrap">
       {splitTemplate(template).map((piece, place) => {
@@ -36,13 +39,15 @@ export function InlinePromptTemplate({ template, variables, state, onChange }: I
                 onCheckedChange={(isOn) => onChange({ [key]: isOn })}
               />
             ) : (
-              <FieldControl
-                field={field}
-                value={values[key]}
-                onChange={(change) =>
-                  onChange({ [key]: typeof change === "function" ? change(values[key]) : change })
-                }
-              />
+              <InlineField invalid={areProblemsShown && problemWith(field, values[key]) !== undefined}>
+                <FieldControl
+                  field={field}
+                  value={values[key]}
+                  onChange={(change) =>
+                    onChange({ [key]: typeof change === "function" ? change(values[key]) : change })
+                  }
+                />
+              </InlineField>
             )}
           </span>
         );

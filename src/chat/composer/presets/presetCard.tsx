@@ -1,5 +1,5 @@
 import { ChevronDown, X } from "lucide-react";
-import { useId, useState } from "react";
+import { useEffect, useId, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { changePreset } from "#src/chat/runtime/addPreset.ts";
 import { useComposerContent } from "#src/chat/runtime/composerState.ts";
@@ -15,11 +15,13 @@ import {
   FieldBox,
   FieldList,
   type FieldValues,
+  ProblemsShown,
   shownFields,
 } from "#src/chat/view/formFields.tsx";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { ToggleChip } from "#src/ui/chips.tsx";
 import { cx } from "#src/ui/className.ts";
+import { useRefusalsOf } from "./refusals.ts";
 import { removeForm, wordsInForm } from "./removeForm.ts";
 import { InlinePromptTemplate } from "./inlinePromptTemplate.tsx";
 import { asFormFields, valuesIn } from "#src/chat/view/presetFields.ts";
@@ -41,6 +43,14 @@ function Card({ scopeKey, preset }: { scopeKey: string; preset: ComposerPresetEn
   const { instanceId, form, isCollapsed = false } = preset;
   const change = (update: (preset: ComposerPresetEntry) => ComposerPresetEntry) =>
     changePreset(scopeKey, instanceId, update);
+  const body = useRef<HTMLDivElement>(null);
+  const refusals = useRefusalsOf(instanceId);
+  const seenRefusals = useRef(refusals);
+  useEffect(() => {
+    if (refusals === seenRefusals.current) return;
+    seenRefusals.current = refusals;
+    body.current?.querySelector<HTMLElement>("[aria-invalid=true]")?.focus();
+  }, [refusals]);
   const kept = keptWords(preset);
   const remove = () => removeForm(scopeKey, kept);
   return (
@@ -76,8 +86,10 @@ function Card({ scopeKey, preset }: { scopeKey: string; preset: ComposerPresetEn
           </>
         )}
       </header>
-      <div id={bodyId} hidden={isCollapsed} className="max-h-90 overflow-y-auto px-3 pb-3">
-        <Body preset={preset} change={change} />
+      <div ref={body} id={bodyId} hidden={isCollapsed} className="max-h-90 overflow-y-auto px-3 pb-3">
+        <ProblemsShown value={refusals > 0}>
+          <Body preset={preset} change={change} />
+        </ProblemsShown>
       </div>
     </section>
   );

@@ -1,6 +1,6 @@
 import { render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
 import { addPreset } from "#src/chat/runtime/addPreset.ts";
 import {
@@ -11,6 +11,7 @@ import {
 } from "#src/chat/runtime/composerState.ts";
 import { registerComposerPreset } from "#src/chat/runtime/presets.ts";
 import { loadTexts } from "#src/services/i18n.ts";
+import { submitComposer, type SendTurn } from "../submitComposer.ts";
 import ComposerPresetCard from "./presetCard.tsx";
 import { obstacleInPreset, partsOfPreset } from "./sendPreset.ts";
 
@@ -58,6 +59,18 @@ test("a form is kept as it is filled in, is sent as words, and comes back with i
   });
   const stored = JSON.parse(JSON.stringify({ id: "m", role: "user", content_blocks_json: [block] }));
   expect(contentOfMessage(stored as StoredMessage).preset).toEqual(preset());
+});
+
+test("what keeps a form from being sent is shown where it is, also in one that was folded up", async () => {
+  addPreset(SCOPE, { presetId: "deck", initialState: { pages: 99 } });
+  changeComposer(SCOPE, { preset: { ...preset(), isCollapsed: true } });
+  render(<ComposerPresetCard scopeKey={SCOPE} />);
+  const send = vi.fn<SendTurn>();
+  await submitComposer(SCOPE, "s", send);
+  const topic = await screen.findByRole("textbox", { name: /Topic/ });
+  await vi.waitFor(() => expect(document.activeElement).toBe(topic));
+  expect(screen.getByText("最大值 50")).toBeDefined();
+  expect(send).not.toHaveBeenCalled();
 });
 
 test("what was filled into one form isn't lost to the next", () => {

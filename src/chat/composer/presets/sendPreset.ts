@@ -6,22 +6,20 @@ import {
   type FieldValues,
   filesIn,
   isUploading,
-  problemWith,
-  shownFields,
+  problemIn,
+  valuesInSight,
 } from "#src/chat/view/formFields.tsx";
 import type { Obstacle } from "../send/obstacle.ts";
 import { renderQuickUseTemplate } from "./renderQuickUseTemplate.ts";
 import { activeFields, valuesIn } from "#src/chat/view/presetFields.ts";
 
+export { showProblems } from "./refusals.ts";
+
 /** What keeps a form from being sent. */
 export function obstacleInPreset(preset: ComposerPresetEntry): Obstacle | null {
-  const values = valuesIn(preset.state);
-  if (isUploading(values)) return "uploading";
-  if (filesIn(values).some(({ status }) => status === "error")) return "upload-failed";
-  for (const field of shownFields(activeFields(preset), values)) {
-    const problem = problemWith(field, values[field.key]);
-    if (problem) return { inForm: `${field.label}: ${problem}` };
-  }
+  if (isUploading(seenIn(preset))) return "uploading";
+  const problem = problemIn(activeFields(preset), valuesIn(preset.state));
+  if (problem) return { inForm: problem };
   const isReady = getComposerPreset(preset.presetId)?.canSubmit?.(preset.state) ?? true;
   return isReady ? null : { inForm: undefined };
 }
@@ -36,13 +34,22 @@ export function partsOfPreset(preset: ComposerPresetEntry): {
   const own = getComposerPreset(presetId)?.serializeForSend?.(state, triggerContext);
   const params = {
     ...answeredValues(activeFields(preset), values),
-    ...fileIdsOf(values),
+    ...fileIdsOf(seenIn(preset)),
     ...(form.skillKey && { skill_key: form.skillKey }),
     ...(form.promptTemplate && {
       rendered_prompt: renderQuickUseTemplate(form.promptTemplate, form.variables, state),
     }),
   };
-  return { block: own ? { ...own, composer: preset } : presetBlock(preset, params), files: filesIn(values) };
+  return {
+    block: own ? { ...own, composer: preset } : presetBlock(preset, params),
+    files: filesIn(seenIn(preset)),
+  };
+}
+
+/** A form with a look of its own may keep more than its fields. */
+function seenIn(preset: ComposerPresetEntry): FieldValues {
+  const values = valuesIn(preset.state);
+  return { ...values, ...valuesInSight(activeFields(preset), values) };
 }
 
 /** Beside each address stands the file's id, by which it can be read later. */

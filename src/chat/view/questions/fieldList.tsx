@@ -1,4 +1,4 @@
-import { type CSSProperties, type ReactNode, useId, useState } from "react";
+import { createContext, type CSSProperties, type ReactNode, use, useId, useState } from "react";
 import { Field } from "#src/ui/input.tsx";
 import { Switch } from "#src/ui/switch.tsx";
 import { type ControlProps, FieldControl } from "./fieldControl.tsx";
@@ -88,10 +88,14 @@ export function FieldBox({ title, hint, children }: { title: string; hint?: stri
   );
 }
 
-/** What is wrong with a field is said as soon as the person has left it. */
+/** Around fields whose person has tried to send them. */
+export const ProblemsShown = createContext(false);
+
+/** What is wrong with a field is said as soon as the person has left it, or wants to send it. */
 function FieldRow({ around, ...props }: ControlProps & { around: FieldValues }) {
   const { field, value, onChange } = props;
   const [wasLeft, setWasLeft] = useState(false);
+  const isSaid = use(ProblemsShown) || wasLeft;
   if (field.type === "group") return <Group {...props} around={around} />;
   if (field.type === "switch")
     return <SwitchRow field={field} isOn={value === true} onChange={(isOn) => onChange(isOn)} />;
@@ -108,7 +112,7 @@ function FieldRow({ around, ...props }: ControlProps & { around: FieldValues }) 
         hint={field.description}
         required={field.isRequired}
         aside={field.type === "slider" && `${Number(value)}${field.look.unit ?? ""}`}
-        error={wasLeft && problemWith(field, value)}
+        error={isSaid && problemWith(field, value)}
       >
         <FieldControl {...props} />
       </Field>

@@ -50,19 +50,45 @@ export function problemWith(field: FormField, value: FieldValue | undefined): st
   return problem && (field.problem ?? problem);
 }
 
-/** Whether nothing on the screen is missing or wrong, in groups neither. */
-export function canBeSent(
+/** The first thing on the screen that is missing or wrong, in groups too: its field and the problem, in words. */
+export function problemIn(
   fields: readonly FormField[],
   values: FieldValues,
   around: FieldValues = {},
-): boolean {
+): string | undefined {
   const shown = shownFields(fields, values, around);
   const answers = answersAround(fields, shown, values, around);
-  return shown.every((field) => {
+  for (const field of shown) {
     const value = values[field.key];
-    if (field.type === "group") return canBeSent(field.fields, groupOf(value), answers);
-    return !problemWith(field, value) && attachmentsOf(value).every(({ status }) => status !== "error");
-  });
+    if (field.type === "group") {
+      const problem = problemIn(field.fields, groupOf(value), answers);
+      if (problem) return problem;
+      continue;
+    }
+    const hasLostFile = attachmentsOf(value).some(({ status }) => status === "error");
+    const problem = hasLostFile
+      ? i18n.t("chat:input.attachmentUploadFailed", "有附件上传失败，请移除后重试")
+      : problemWith(field, value);
+    if (problem) return `${field.label}: ${problem}`;
+  }
+  return undefined;
+}
+
+/** Without what was filled into fields that are hidden by now. */
+export function valuesInSight(
+  fields: readonly FormField[],
+  values: FieldValues,
+  around: FieldValues = {},
+): FieldValues {
+  const shown = shownFields(fields, values, around);
+  const answers = answersAround(fields, shown, values, around);
+  return Object.fromEntries(
+    fields.map((field) => {
+      const value = shown.includes(field) ? values[field.key] : undefined;
+      const isGroup = field.type === "group" && value !== undefined;
+      return [field.key, isGroup ? valuesInSight(field.fields, groupOf(value), answers) : value];
+    }),
+  );
 }
 
 export const isUploading = (value: FieldValue | undefined): boolean =>

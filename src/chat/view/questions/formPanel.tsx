@@ -11,12 +11,13 @@ import { FieldBox, FieldList } from "./fieldList.tsx";
 import {
   answeredValues,
   answersAround,
-  canBeSent,
   type FieldValues,
   filesIn,
   isUploading,
   keptValues,
+  problemIn,
   shownFields,
+  valuesInSight,
 } from "./formAnswers.ts";
 import { type FormAddon, type FormField, readAddons, readFields } from "./formFields.ts";
 import { QuestionCard } from "./questionCard.tsx";
@@ -61,6 +62,7 @@ export function FormPanel({ question }: { question: FormQuestion }) {
   const active = addons.filter(({ key }) => added.includes(key));
   const fields = [...own, ...active.flatMap((addon) => addon.fields)];
   const shown = shownFields(fields, values);
+  const seen = valuesInSight(fields, values);
   const list = {
     values,
     around: answersAround(fields, shown, values),
@@ -78,13 +80,13 @@ export function FormPanel({ question }: { question: FormQuestion }) {
     <QuestionCard
       question={question}
       title={question.title || t("askUser.fieldsTitle", "请填写以下信息")}
-      canSend={canBeSent(fields, values)}
-      busyText={isUploading(values) ? t("askUser.uploading", "上传中...") : undefined}
+      canSend={!problemIn(fields, values)}
+      busyText={isUploading(seen) ? t("askUser.uploading", "上传中...") : undefined}
       onSend={() =>
         void submitAskUserFieldValuesForSession(
           question.sessionId,
           answeredValues(fields, values),
-          filesIn(values),
+          filesIn(seen),
         )
       }
     >

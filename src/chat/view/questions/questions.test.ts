@@ -4,9 +4,9 @@ import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { answersOf, areAnswered, OWN_WORDS } from "./choiceAnswers.ts";
 import {
   answeredValues,
-  canBeSent,
   type FieldValue,
   type FieldValues,
+  problemIn,
   problemWith,
   shownFields,
 } from "./formAnswers.ts";
@@ -89,7 +89,7 @@ test("only what is in sight is asked for and sent", () => {
   ]);
   const given = (values: FieldValues) => ({
     shown: shownFields(fields, values).map(({ key }) => key),
-    canBeSent: canBeSent(fields, values),
+    canBeSent: !problemIn(fields, values),
     sent: answeredValues(fields, values),
   });
   const address = fields[3]!.initial as FieldValues;
