@@ -202,6 +202,8 @@ export function createSession(documentId: string, organizationId: string): LiveS
       await metadata.enqueue(fields);
     } catch (error) {
       if (mayPass(error)) return retryLater();
+      // it may come back from the trash
+      if (statusAfter(error) === "gone") return;
       toast.error(failureText(error, i18n.t("kivdoc:saveFailed", "保存失败")));
       void load();
     }
