@@ -4,6 +4,7 @@ import { parseHtmlOpenTag } from "./htmlTags.ts";
 import { trimBlanks } from "./markdownLines.ts";
 import { webAddressAt } from "../webAddress.ts";
 import { ASSET_PREFIX, type DocumentMark, type DocumentNode, MARKS } from "./nodes.ts";
+import { shifted } from "./shifted.ts";
 
 /** Addresses that a text names once and uses by their names. */
 export type Definitions = ReadonlyMap<string, string>;
@@ -312,6 +313,9 @@ class InlineReader {
     if (place < 0) return PASSED_OVER.has(name);
     const [tag] = this.tags.splice(place) as [Tag];
     this.pieces[tag.place]!.text = "";
+    if (name === "sub" || name === "sup")
+      for (const piece of this.pieces.slice(tag.place + 1))
+        if (piece.type === "text") piece.text = shifted(piece.text!, name);
     for (const mark of tag.marks) this.addRange(mark, tag.place + 1);
     return true;
   }
@@ -431,6 +435,8 @@ const isEqual = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.s
 const MARKED: Record<string, (attributes: Record<string, string>) => DocumentMark[]> = {
   p: () => [],
   q: () => [],
+  sub: () => [],
+  sup: () => [],
   ...Object.fromEntries(
     Object.entries({
       bold: ["b", "strong"],
@@ -452,7 +458,7 @@ const colored = (color?: string): DocumentMark[] =>
   isColor(color) ? [{ type: "textStyle", attrs: { color: color.trim() } }] : [];
 
 const PASSED_OVER = new Set(
-  "abbr center details div figcaption figure picture section small source sub summary sup".split(" "),
+  "abbr center details div figcaption figure picture section small source summary".split(" "),
 );
 
 const WORD = /[\p{L}\p{N}]/u;

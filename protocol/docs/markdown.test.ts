@@ -206,6 +206,11 @@ describe("Markdown is read", () => {
       ],
     ],
     [
+      "numbers above and below the line",
+      "10<sup>−6</sup> m, **H<sub>2</sub>O**, x<sup>y",
+      [p("10⁻⁶ m, ", text("H₂O", "bold"), ", x<sup>y")],
+    ],
+    [
       "an address in HTML",
       '<a href="https://a.example/?b=1&amp;c=2">d</a>',
       [p(linked("d", "https://a.example/?b=1&c=2"))],

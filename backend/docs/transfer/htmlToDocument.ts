@@ -2,6 +2,7 @@ import { fromHtml } from "hast-util-from-html";
 import { isColor, youtubeEmbedAddress } from "#protocol/docs/addresses.ts";
 import { type ColorSide, nearestColor } from "#protocol/docs/colors.ts";
 import type { DocumentMark, DocumentNode } from "#protocol/docs/nodes.ts";
+import { shifted } from "#protocol/docs/shifted.ts";
 
 type Child = ReturnType<typeof fromHtml>["children"][number];
 type Element = Extract<Child, { type: "element" }>;
@@ -262,7 +263,11 @@ function readWords(node: Child, marks: readonly DocumentMark[]): DocumentNode[] 
     return readFormula(node, attributeOf(node, "display") === "block");
   const within = [...marks, ...marksOf(node)];
   const words = (node.children as Child[]).flatMap((child) => readWords(child, within));
-  return tagName === "sub" || tagName === "sup" ? words.map((word) => shifted(word, tagName)) : words;
+  return tagName === "sub" || tagName === "sup"
+    ? words.map((word) =>
+        word.type === "text" ? { ...word, text: shifted(word.text ?? "", tagName) } : word,
+      )
+    : words;
 }
 
 function readText(value: string, marks: readonly DocumentMark[]): DocumentNode[] {
@@ -293,21 +298,6 @@ function readFormula(element: Element, isDisplay: boolean): DocumentNode[] {
   if (latex) return [{ type: isDisplay ? "mathematicsBlock" : "mathematics", attrs: { latex } }];
   return readText(textOf(element), []);
 }
-
-/** Documents have no marks for these, but Unicode has most of what stands there. */
-function shifted(word: DocumentNode, to: "sub" | "sup"): DocumentNode {
-  const letters = Array.from(word.text ?? "", (letter) => SHIFTED[to].get(letter));
-  return word.type === "text" && letters.every(Boolean) ? { ...word, text: letters.join("") } : word;
-}
-
-const pairs = (from: string, to: string) => {
-  const letters = Array.from(to);
-  return new Map(Array.from(from, (letter, index) => [letter, letters[index]!]));
-};
-const SHIFTED = {
-  sub: pairs("0123456789+-=()aeioruvx", "₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₐₑᵢₒᵣᵤᵥₓ"),
-  sup: pairs("0123456789+-=()ni", "⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ⁿⁱ"),
-};
 
 /** No blanks at the ends of a line, and one between words, whichever marks they have. */
 function tidy(words: readonly DocumentNode[]): DocumentNode[] {
