@@ -1,5 +1,5 @@
 import { GitBranch } from "lucide-react";
-import { type FormEvent, useState } from "react";
+import { type FormEvent, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { norvane } from "#src/bridge/host.ts";
 import { Button } from "#src/ui/button.tsx";
@@ -44,6 +44,12 @@ function BranchSection({ rootPath, onDone }: { rootPath: string; onDone: () => v
   const isBusy = actionKey !== null;
   const others = branches.filter(({ name }) => name !== currentBranchName);
   const chosen = wanted ?? others[0]?.name;
+  const isOnlyOne = isLoaded && others.length === 0;
+  const nameField = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    // the field that had the focus is gone
+    if (isOnlyOne && !document.activeElement?.closest("form")) nameField.current?.focus();
+  }, [isOnlyOne]);
 
   const checkout = async (name: string, confirmedStash: boolean): Promise<boolean> => {
     const count = (isWanted: (file: (typeof files)[number]) => boolean) => files.filter(isWanted).length;
@@ -122,7 +128,7 @@ function BranchSection({ rootPath, onDone }: { rootPath: string; onDone: () => v
         </DialogDescription>
       </DialogHeader>
       {/* there from the start: else the focus begins in the name of a new branch, and Enter makes one */}
-      {(others.length > 0 || !isLoaded) && (
+      {!isOnlyOne && (
         <form
           className="flex items-end gap-2"
           onSubmit={(event) => {
@@ -152,6 +158,7 @@ function BranchSection({ rootPath, onDone }: { rootPath: string; onDone: () => v
       <form className="flex flex-wrap items-end gap-2" onSubmit={(event) => void create(event)}>
         <Field label={t("gitFlow.newBranch", "新分支")} className="min-w-40 flex-1">
           <Input
+            ref={nameField}
             value={newBranch}
             onChange={({ target }) => setNewBranch(target.value)}
             placeholder={t("gitFlow.newBranchPlaceholder", "分支名称")}
