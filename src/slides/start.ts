@@ -35,7 +35,7 @@ export function start(): void {
     keepAliveSuspendMode: "visibility",
     transientMeta: ["showVersionHistory"],
     prefetch: load,
-    renderPane: ({ id, meta = {} }, { isPaneActive }) =>
+    renderPane: ({ id, meta = {} }, { isPaneActive, isVisible }) =>
       createElement(SlideEditorHost, {
         key: id,
         // of decks that began as a file of another program
@@ -43,6 +43,7 @@ export function start(): void {
         organizationId: text(meta["organizationId"]),
         showHistory: meta["showVersionHistory"] === true,
         isPaneActive,
+        isVisible,
       }),
     getTabLabel: ({ title }) => title || untitled(),
     getTabIcon: () => createElement(Presentation),

@@ -90,7 +90,12 @@ test("what somebody writes on a slide shows in every window, can be taken back, 
   await page.keyboard.press("End");
   for (let line = 0; line < 5; line++) await page.keyboard.press("Enter");
   await page.keyboard.type("mud");
-  await page.keyboard.press("Escape");
+  // its tools go with the tab
+  const tools = page.getByRole("toolbar", { name: "文本" });
+  await expect(tools).toBeVisible();
+  await page.getByRole("tab", { name: "云文档" }).click();
+  await expect(tools).toBeHidden();
+  await page.getByRole("tab", { name: "Harbour" }).click();
   expect(await place()).toEqual(before);
 
   await page.routeWebSocket(/\/slide-collaboration/, (socket) => socket.close());

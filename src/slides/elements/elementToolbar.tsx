@@ -1,6 +1,6 @@
 import { autoUpdate, flip, hide, offset, shift, useFloating } from "@floating-ui/react-dom";
 import type { LucideIcon } from "lucide-react";
-import { type ReactNode, type RefObject, useEffect, useState } from "react";
+import { createContext, type ReactNode, type RefObject, use, useEffect, useState } from "react";
 import { createPortal } from "react-dom";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -15,9 +15,13 @@ export interface ElementToolbarProps {
   children: ReactNode;
 }
 
+/** It lies outside of its pane, and so wouldn't go with that when another tab is opened. */
+export const ToolbarsShown = createContext(true);
+
 /** The tools for what is held or written on the page, above it. A press in it leaves the keyboard where it is. */
 export function ElementToolbar({ anchorRef, label, children }: ElementToolbarProps) {
   const container = useOverlayContainer() ?? document.body;
+  const isShown = use(ToolbarsShown);
   const isDragging = useIsDragging();
   const { refs, floatingStyles, middlewareData, isPositioned } = useFloating({
     placement: "top",
@@ -40,7 +44,7 @@ export function ElementToolbar({ anchorRef, label, children }: ElementToolbarPro
       onDoubleClick={(event) => event.stopPropagation()}
       className={cx(
         "z-(--layer-panel) w-max rounded-card border border-line bg-raised p-[3px] text-base shadow-floating",
-        (!isPositioned || isDragging || middlewareData.hide?.referenceHidden) && "invisible",
+        (!isShown || !isPositioned || isDragging || middlewareData.hide?.referenceHidden) && "invisible",
       )}
     >
       <Toolbar aria-label={label} entries={[]}>

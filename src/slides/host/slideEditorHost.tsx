@@ -25,6 +25,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { useResourceVersionPanel } from "#src/versions/useResourceVersionPanel.tsx";
 import { ensureLatexRendererRegistered } from "../exchange/latexRenderer.ts";
 import { useFontsIn } from "../fonts/useFontsIn.ts";
+import { ToolbarsShown } from "../elements/elementToolbar.tsx";
 import { SlideEditorView } from "../frame/slideEditorView.tsx";
 import { DeckScope, markDeckUsed } from "../store/deckScope.tsx";
 import { addPicture } from "../sync/pictures.ts";
@@ -45,6 +46,8 @@ export interface SlideEditorHostProps {
   /** By default the one in which the workbench acts. */
   organizationId?: string | undefined;
   isPaneActive?: boolean;
+  /** False while another tab lies over it. */
+  isVisible?: boolean;
   /** Somebody came to see what it was. */
   showHistory?: boolean;
 }
@@ -54,6 +57,7 @@ export function SlideEditorHost({
   projectId,
   organizationId,
   isPaneActive = false,
+  isVisible = true,
   showHistory = false,
 }: SlideEditorHostProps) {
   const current = useSyncExternalStore(onOrganizationChange, () => accounts().organizationId());
@@ -64,7 +68,14 @@ export function SlideEditorHost({
       <LinkContext value={openLink}>
         <DeckScope deck={opened.deck}>
           <Guarded {...opened}>
-            <OpenedDeck {...opened} isPaneActive={isPaneActive} showHistory={showHistory} />
+            <ToolbarsShown value={isVisible}>
+              <OpenedDeck
+                {...opened}
+                isPaneActive={isPaneActive}
+                isVisible={isVisible}
+                showHistory={showHistory}
+              />
+            </ToolbarsShown>
           </Guarded>
         </DeckScope>
       </LinkContext>
@@ -105,9 +116,10 @@ function useOpenDeck(projectId: string, organizationId: string | null): OpenDeck
   return useSyncExternalStore(hold, () => findDeck(paneKey));
 }
 
-type OpenedDeckProps = OpenDeck & Required<Pick<SlideEditorHostProps, "isPaneActive" | "showHistory">>;
+type OpenedDeckProps = OpenDeck &
+  Required<Pick<SlideEditorHostProps, "isPaneActive" | "isVisible" | "showHistory">>;
 
-function OpenedDeck({ deck, session, isPaneActive, showHistory }: OpenedDeckProps) {
+function OpenedDeck({ deck, session, isPaneActive, isVisible, showHistory }: OpenedDeckProps) {
   const { t } = useTranslation(["kivslide", "context"]);
   const presentation = useStore(deck.store, (state) => state.presentation);
   const { status, failure, project, canEdit, document } = useStore(session.store);
@@ -117,6 +129,10 @@ function OpenedDeck({ deck, session, isPaneActive, showHistory }: OpenedDeckProp
   useEffect(() => {
     if (isPaneActive) markDeckUsed(deck);
   }, [deck, isPaneActive]);
+  useEffect(() => {
+    // others may write there while the person is elsewhere
+    if (!isVisible) deck.store.getState().setEditing(null);
+  }, [deck, isVisible]);
   const reloads = useReloadAfterRecovery({ hasError: status === "failed" });
   const reload = useEffectEvent(() => session.retry());
   useEffect(() => {
