@@ -1,5 +1,5 @@
 import { FileQuestion } from "lucide-react";
-import { Activity, memo, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
+import { Activity, memo, type MouseEvent, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { recordResourceVisit } from "#src/resources/visits.ts";
 import { type ContextTabItem, contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
@@ -88,6 +88,9 @@ interface PaneProps extends Partial<Box> {
   isBesideOthers: boolean;
 }
 
+/** Within a double press. */
+const LONGEST_PAUSE_MS = 1_000;
+
 const Pane = memo(function Pane({
   item,
   scopeKey,
@@ -103,6 +106,12 @@ const Pane = memo(function Pane({
   useKeptSelection(panel, isVisible);
   const becomeActive = () => {
     if (!isActive) useSpaceContextTabsStore.getState().setActiveKey(scopeKey, item.tabKey);
+  };
+  const lastPress = useRef(-Infinity);
+  /** The first of two quick presses may have opened the pane: by the second one, browsers would select all its text. */
+  const press = (event: MouseEvent) => {
+    if (event.detail > 1 && event.timeStamp - lastPress.current > LONGEST_PAUSE_MS) event.preventDefault();
+    lastPress.current = event.timeStamp;
   };
   const place = useMemo(() => ({ spaceId, tabScopeKey: scopeKey }), [spaceId, scopeKey]);
   const noteVisit = useEffectEvent(() => isVisible && recordResourceVisit(item));
@@ -131,6 +140,7 @@ const Pane = memo(function Pane({
       role="tabpanel"
       id={panelIdOf(scopeKey, item.tabKey)}
       onPointerDownCapture={becomeActive}
+      onMouseDownCapture={press}
       onFocusCapture={becomeActive}
       {...behind(!isVisible)}
       style={placeOf(box)}
