@@ -108,7 +108,10 @@ export function followLiveTables(backend: Backend) {
     /** Has the table's document ready for those who are about to open it: the first time takes longest. */
     async prepare(table: TableRow) {
       await collaboration.documents("table").change(liveName(table), () => undefined);
-      await open.get(table.id)?.renewal;
+      const known = open.get(table.id);
+      // it may still be here from before the table was too large for a while
+      if (known && !known.renewal && !isLevel(known.state, table)) renew(table.id, known);
+      await known?.renewal;
     },
     /** What is still being compared stops at its next step. */
     end() {
@@ -135,9 +138,10 @@ export function followLiveTables(backend: Backend) {
     if (known && !known.renewal) noteStateIn(known.document, known.state);
   }
 
-  function takeIn({ table_id, record_ids }: TableDeltaPayload) {
+  function takeIn({ table_id, record_ids, previous_version }: TableDeltaPayload) {
     const [known, table] = [open.get(table_id), findTable(db, table_id)];
     if (!known || !table || !staysLive(table)) return;
+    if (!known.renewal && known.state.version !== previous_version) return renew(table_id, known);
     // without any of them all look different; so many, as when a record's title shows everywhere, would hold people up
     if (record_ids.length === 0 || record_ids.length > TABLE_LIMITS.write) return renew(table_id, known);
     fillIn(db, table, known.document, record_ids);
@@ -192,3 +196,6 @@ export function followLiveTables(backend: Backend) {
     collaboration.documents("table").tell(liveName(table), { type: RECORDS_DELETED, notices });
   }
 }
+
+const isLevel = (one: TableState, other: TableState) =>
+  one.version === other.version && one.schema_version === other.schema_version;

@@ -293,4 +293,12 @@ it("follows changes of fields, and closes when the table grows too large", async
   const people = open(ann, table, { type: "table-people" });
   await people.synced();
   expect(people.document().getMap(LIVE_META).size).toBe(0);
+
+  // what is written in between is in the document when it is small again, also if that is soon
+  const others = (await rowsOf(table)).slice(1).map(({ id }) => id);
+  const update = { record_id: first!.id, fields: { [name.id]: "in between" } };
+  await client.send(ann, "POST", RECORD.BULK_UPDATE, { updates: [update] });
+  await client.send(ann, "POST", RECORD.BULK_DELETE, { record_ids: others });
+  expect(await mode()).toMatchObject({ collab_mode: "records" });
+  await expectEqual(table, open(ann, table));
 });
