@@ -118,7 +118,9 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
       } catch (error) {
         log.warn("the server has to make room:", error);
       }
-    return ask(requests[write.kind](write.request as never));
+    const send = () => requests[write.kind](write.request as never) as Promise<BulkAnswer>;
+    const before = link?.mayFollow();
+    return ask(before ? before.then(send) : send());
   }
 
   /** Such changes are the server's to take back. */

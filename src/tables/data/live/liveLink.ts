@@ -115,6 +115,8 @@ export function openLiveLink({
   /** What an earlier window has left on this computer; looked through once. */
   let copy: CopyContent | undefined;
   let [isConnecting, isAwayTooLong, isLeaving, hasEnded] = [false, false, false, false];
+  /** What a closed document still owes the server: newer words must not get there before it. */
+  let owed: Promise<unknown> | undefined;
   let failures = 0;
   let endings: (() => void)[] = [];
   let place: OwnPlace | null = null;
@@ -133,8 +135,11 @@ export function openLiveLink({
       if (!preflight.authorized || hasEnded) return;
       const holdsRecords = preflight.collab_mode === "records";
       const liveName = sharedName(organization_id, "table", tableId);
-      if (!holdsRecords && preflight.reason !== "archived")
-        await bringLeft(requests, { tableId, documentName: liveName, userId: user.id }, listener.onLost);
+      if (!holdsRecords && preflight.reason !== "archived") {
+        const copy = { tableId, documentName: liveName, userId: user.id };
+        owed = bringLeft(requests, copy, listener.onLost);
+        await owed;
+      }
       const documentName = holdsRecords ? liveName : sharedName(organization_id, "table-people", tableId);
       const [token, left] = await Promise.all([
         getApiAccessToken(),
@@ -288,7 +293,9 @@ export function openLiveLink({
     if (isRefused) tellRefused([...leftBefore(), ...left], look().fields, memberNames());
     else if (left.length > 0)
       try {
-        const answers = await sendByRequests(requests, left);
+        const sent = sendByRequests(requests, left);
+        owed = sent;
+        const answers = await sent;
         hasGone = true;
         tellConflicts(
           answers.flatMap(({ conflicts }) => conflicts),
@@ -300,7 +307,8 @@ export function openLiveLink({
       }
     if (hadTable) {
       onUnsent(false);
-      listener.onReplaced((await requests.info().catch(() => undefined))?.latest_version ?? look().version);
+      // the document has counted by itself: without an answer everything has to be asked for
+      listener.onReplaced((await requests.info().catch(() => undefined))?.latest_version ?? 0);
     }
     // it has gone another way: a second time it could undo what others do now
     if (hasGone) await lease?.provider.forceReconnect();
@@ -393,6 +401,8 @@ export function openLiveLink({
     table: () => table,
     undo: () => undo,
     wrote,
+    /** Settles when requests may write. */
+    mayFollow: () => owed?.catch(() => undefined),
     /** Takes the last step in the document back, or does it again. False when there is none. */
     go(step: "undo" | "redo"): boolean {
       let done = false;
