@@ -15,15 +15,17 @@ export async function resendMessage(sessionId: string, message: ChatMessage): Pr
   if (!(await requestRewindPreview(request))) return;
   const words = contentOfMessage(message);
   const references = blocks.filter((block) => !isBlock(block, "text"));
-  // words that a widget has sent stay the widget's
+  const { triggered_by: triggeredBy, asker } = metadata ?? {};
+  // a widget's words stay the widget's, and a colleague's their own
   const options = {
-    ...(metadata?.triggered_by === FROM_WIDGET && { triggeredBy: FROM_WIDGET }),
+    ...(triggeredBy && (asker || triggeredBy === FROM_WIDGET) && { triggeredBy }),
+    ...(asker && { asker }),
     ...(words.replyTo && { replyTo: words.replyTo }),
   };
   // under a new id: the old one belongs to what was taken back
   const sent = await chatActions().sendMessage(words.text, words.attachments, references, sessionId, options);
   if (sent.accepted) return;
-  returnToComposer(conversationScopeKey(sessionId), words);
+  if (!asker) returnToComposer(conversationScopeKey(sessionId), words);
   toast.warning(
     i18n.t(
       "chat:checkpoint.editResendPausedSendRejected",

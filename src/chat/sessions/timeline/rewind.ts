@@ -140,8 +140,12 @@ async function perform(request: RewindRequest, choice: RewindChoice, tries = TRI
         "资源未能完整恢复，已暂停自动发送；编辑内容已保留",
       ),
     );
-  // what is written anew stands in the composer
-  if (firstWord && (intent === "rollback" || (intent === "resend" && isHeldBack)))
+  // what is written anew stands in the composer; a colleague's words never become the person's
+  if (
+    firstWord &&
+    !firstWord.metadata?.asker &&
+    (intent === "rollback" || (intent === "resend" && isHeldBack))
+  )
     returnToComposer(conversationScopeKey(sessionId), contentOfMessage(firstWord));
   return !isHeldBack;
 }

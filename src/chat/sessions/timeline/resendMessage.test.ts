@@ -1,0 +1,40 @@
+import { afterEach, expect, test, vi } from "vitest";
+import type { RewindPreview } from "#protocol/agent/timeline.ts";
+import { registerChatActions } from "#src/chat/runtime/chatActions.ts";
+import { composerContent } from "#src/chat/runtime/composerState.ts";
+import type { ChatMessage } from "#src/chat/runtime/types.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { apiService } from "#src/services/api.ts";
+import { runAllResetActions } from "#src/services/resets.ts";
+import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
+import { resendMessage } from "./resendMessage.ts";
+
+afterEach(async () => {
+  await runAllResetActions("logout");
+  delete window.Norvane;
+});
+
+test("a colleague's question that is answered anew stays the colleague's", async () => {
+  const asker = { userId: "ben", name: "Ben", place: "share" } as const;
+  const message: ChatMessage = {
+    id: "m",
+    role: "user",
+    content: "Which price?",
+    created_at: "2027-01-01T00:00:00Z",
+    metadata: { asker },
+  };
+  const preview: RewindPreview = { revision: 1, messages: 1, files: [], records: [] };
+  window.Norvane = {
+    agentEngine: {
+      previewRewind: async () => ({ success: true, ...preview }),
+      rewindSession: async () => ({ success: true, rewind: { failed: [] } }) as never,
+    },
+  };
+  vi.spyOn(apiService, "call").mockResolvedValue({ messages: [], has_more: false } as never);
+  const sendMessage = vi.fn(async () => ({ accepted: false, reason: "offline" }) as const);
+  registerChatActions({ sendMessage });
+  useChatStore.getState().applyLoadedMessages("s", [message], false);
+  await resendMessage("s", message);
+  expect(sendMessage).toHaveBeenCalledWith("Which price?", [], [], "s", { asker });
+  expect(composerContent(conversationScopeKey("s")).text).toBe("");
+});
