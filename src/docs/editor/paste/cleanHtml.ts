@@ -1,3 +1,5 @@
+import { shifted } from "#protocol/docs/shifted.ts";
+
 /**
  * HTML of other programs, in the words of documents. They write the same things in ways of their own: an office program
  * has no lists but paragraphs that look like items, web pages have boxes in place of to-dos and drawn formulas.
@@ -13,6 +15,9 @@ export function cleanPastedHtml(html: string): string {
   makeOfficeLists(body);
   makeTodos(body);
   makeFormulas(body);
+  for (const place of ["sub", "sup"] as const)
+    for (const words of body.querySelectorAll(place))
+      if (words.childElementCount === 0) words.textContent = shifted(words.textContent ?? "", place);
   makeBlankLines(body);
   return body.innerHTML;
 }
@@ -21,6 +26,8 @@ interface Item {
   list: string;
   level: number;
   isNumbered: boolean;
+  /** Which point it is, as far as its sign tells. */
+  number: number;
 }
 
 /** Paragraphs that stand side by side and say that they are items, each with its level. */
@@ -35,6 +42,8 @@ function makeOfficeLists(body: HTMLElement): void {
     open.length = Math.min(open.length, item.level);
     while (open.length < item.level) {
       const list = body.ownerDocument.createElement(item.isNumbered ? "ol" : "ul");
+      // behind a paragraph between two points it goes on
+      if (list instanceof HTMLOListElement && item.number > 1) list.start = item.number;
       const parent = open.at(-1);
       if (parent)
         (parent.lastElementChild ?? parent.appendChild(body.ownerDocument.createElement("li"))).append(list);
@@ -57,9 +66,14 @@ function readItem(paragraph: HTMLElement): Item | null {
   if (!level) return null;
   // its dot or number stands there as text
   const sign = paragraph.querySelector('[style*="mso-list:Ignore" i], [style*="mso-list: Ignore" i]');
-  const isNumbered = /^\s*\(?[\p{L}\d]{1,4}[.)、]/u.test(sign?.textContent ?? "");
+  const [, number] = /^\s*\(?([\p{L}\d]{1,4})[.)、]/u.exec(sign?.textContent ?? "") ?? [];
   sign?.remove();
-  return { list, level: Math.min(Number(level), 9), isNumbered };
+  return {
+    list,
+    level: Math.min(Number(level), 9),
+    isNumbered: number !== undefined,
+    number: Number(number) || 1,
+  };
 }
 
 function makeTodos(body: HTMLElement): void {

@@ -15,6 +15,13 @@ const CASES: [what: string, data: Record<string, string>, markdown: string][] = 
     "Before\n\n- one\n    - inner\n- two\n\n1. first",
   ],
   [
+    "clauses with a remark between them, and numbers above the line",
+    {
+      "text/html": `${ITEM(1, "1.", "10<sup>6</sup> euros", "l1")}<p>Remark<sup>[1]</sup></p>${ITEM(1, "2.", "H<sub>2</sub>O", "l1")}`,
+    },
+    "1. 10⁶ euros\n\nRemark[1]\n\n2. H₂O",
+  ],
+  [
     "to-dos of a web page",
     {
       "text/html": `<ul><li><input type=checkbox checked> done</li><li><input type=checkbox> open</li></ul>`,
