@@ -43,8 +43,8 @@ export function useBranchMenu({ rootPath, spaceId, tabScopeKey, branch }: Branch
     setBranches(context.branches);
     setWorktrees(context.worktrees);
   };
-  const fail = (description: string) =>
-    toast.error(description, { title: t("codeWorkspace.errorTitle", "切换失败") });
+  const fail = (description: string, title = t("codeWorkspace.errorTitle", "切换失败")) =>
+    toast.error(description, { title });
   const succeed = (description: string) =>
     toast.success(description, { title: t("codeWorkspace.successTitle", "已切换") });
 
@@ -136,11 +136,11 @@ export function useBranchMenu({ rootPath, spaceId, tabScopeKey, branch }: Branch
           spaceId={spaceId}
           tabScopeKey={tabScopeKey}
           previousRootPath={rootPath}
-          onCreated={({ rootPath: path, switched }) =>
-            switched
+          onCreated={(created) =>
+            created.switched
               ? succeed(
                   t("codeWorkspace.worktreeCreatedAndSwitched", "已创建关联 worktree，并切到 {{path}}", {
-                    path,
+                    path: created.rootPath,
                   }),
                 )
               : fail(
@@ -148,9 +148,10 @@ export function useBranchMenu({ rootPath, spaceId, tabScopeKey, branch }: Branch
                     "codeWorkspace.worktreeCreatedSwitchFailed",
                     "关联 worktree 已创建，但未能切到当前对话。目录已保留，可稍后在列表中切换。",
                   ),
+                  bindFailureText(created.switchResult),
                 )
           }
-          onError={fail}
+          onError={(reason) => fail(reason)}
           {...propsOf("create")}
         />
       )}

@@ -31,7 +31,7 @@ export interface CreateWorktreeDialogProps {
   tabScopeKey: string;
   /** Where the conversation works now. */
   previousRootPath: string;
-  onCreated: (created: { rootPath: string; switched: boolean }) => void;
+  onCreated: (created: Extract<CreateWorktreeResult, { ok: true }>) => void;
   onError: (message: string) => void;
 }
 
