@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useState } from "react";
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { cx } from "#src/ui/className.ts";
 import type { OutlineHeading } from "./headings.ts";
@@ -50,6 +50,12 @@ export function DocOutlineNav({ headings, scrollContainerRef, editorDomRef }: Do
     };
   }, [headings, scrollContainerRef, editorDomRef]);
 
+  const list = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    const entry = list.current?.children[active];
+    if (entry) keepInSight(list.current!, entry);
+  }, [isOpen, active]);
+
   if (headings.length < 2) return null;
   const show = (index: number) => {
     setActive(index);
@@ -62,6 +68,7 @@ export function DocOutlineNav({ headings, scrollContainerRef, editorDomRef }: Do
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- it only grows under the pointer
     <nav
+      ref={list}
       aria-label={t("outline.label", "大纲")}
       onPointerEnter={() => setOpen(true)}
       onPointerLeave={() => setOpen(false)}
@@ -112,6 +119,13 @@ export function DocOutlineNav({ headings, scrollContainerRef, editorDomRef }: Do
       })}
     </nav>
   );
+}
+
+/** In a long document, the part of the list that the person is reading. Nothing around it scrolls along. */
+function keepInSight(list: Element, entry: Element): void {
+  const [around, own] = [list.getBoundingClientRect(), entry.getBoundingClientRect()];
+  if (own.top >= around.top && own.bottom <= around.bottom) return;
+  list.scrollTop += own.top - around.top - around.height / 2;
 }
 
 const headingElements = (root: HTMLElement | null) => root?.querySelectorAll("h1, h2, h3");
