@@ -1,12 +1,12 @@
 import { type ComponentProps, createContext, memo, use, useState } from "react";
 import rehypeRaw from "rehype-raw";
-import { decoded } from "#protocol/values.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { cx } from "#src/ui/className.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { Markdown } from "#src/ui/markdown.tsx";
 import { LargerAtPress, Picture } from "#src/ui/picture.tsx";
 import { toLocalFileUrl } from "./localFileUrl.ts";
+import { resolveMarkdownAssetUrl } from "./markdownAssets.ts";
 
 export interface MarkdownViewerProps {
   content: string;
@@ -76,14 +76,3 @@ function FilePicture({ src, alt = "" }: ComponentProps<"img">) {
 }
 
 const folderOf = (filePath: string) => filePath.replace(/[\\/][^\\/]*$/, "");
-
-/** Where a picture of a Markdown file lies: beside it, also when the address begins with "/". */
-export function resolveMarkdownAssetUrl(source: string, baseDirectory: string | undefined): string {
-  if (!source || baseDirectory === undefined || /^(https?|data|blob):/i.test(source)) return source;
-  const steps: string[] = [];
-  for (const step of `${baseDirectory.replaceAll("\\", "/")}/${decoded(source)}`.split("/")) {
-    if (step === "..") steps.pop();
-    else if (step !== "" && step !== ".") steps.push(step);
-  }
-  return `norvane-file:///${steps.map(encodeURIComponent).join("/")}`;
-}

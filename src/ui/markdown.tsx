@@ -30,7 +30,7 @@ export interface MarkdownProps {
 }
 
 /**
- * Markdown to read: an answer, a file, a description. Of HTML in it only the words show, and pictures from elsewhere
+ * Markdown to read: an answer, a file, a description. Of HTML in it only words and their marks show, and pictures from elsewhere
  * load at a press. Until its parts have loaded the plain text shows.
  */
 export function Markdown({ className, ...rest }: MarkdownProps) {

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import type { Demo } from "../startDemo.ts";
 import { composer, expect, open, test } from "./demo.ts";
 
@@ -168,6 +169,17 @@ test("a picture goes along and shows in the conversation", async ({ demo, page }
     await expect(page.getByText("Nice.")).toHaveCount(2, { timeout: 500 });
   }).toPass();
   await expect(picture).toHaveCount(2);
+});
+
+test("a picture in the agent's folder shows in the answer that names it", async ({ demo, page }) => {
+  await open(page, demo);
+  await page.screenshot({ path: join(demo.folder, "图 1.png"), clip: { x: 0, y: 0, width: 64, height: 48 } });
+  demo.models.play([[{ text: "There: ![Prices](<图 1.png>) and ![Nothing](none.png)" }]]);
+  await composer(page).fill("Draw the prices");
+  await composer(page).press("Enter");
+  const picture = page.getByRole("button", { name: "Prices" }).locator("img");
+  await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(64);
+  await expect(page.getByRole("button", { name: "Nothing" }).locator("img")).toHaveCount(0);
 });
 
 test("a model that sees no pictures says so, until the person has read it", async ({ demo, page }) => {

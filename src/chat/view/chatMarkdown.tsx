@@ -3,6 +3,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { cx } from "#src/ui/className.ts";
 import { preloadMarkdown, WHOLE_TEXT } from "#src/ui/markdown.tsx";
+import { AnswerScope } from "./markdown/answerPicture.tsx";
 import { CodeView } from "./markdown/codeView.tsx";
 import { LinkTarget } from "./markdown/linkTarget.ts";
 import { MarkdownPart } from "./markdown/markdownPart.tsx";
@@ -41,19 +42,21 @@ export function ChatMarkdown({
   );
   return (
     <LinkTarget value={open}>
-      <div {...WHOLE_TEXT} className={cx("markdown-body space-y-2", className)}>
-        {groupsOf(parts).map((group, place, { length }) => (
-          <PartGroup
-            key={place}
-            parts={group}
-            isFirst={place === 0}
-            notes={names}
-            isGrowing={isStreaming && place === length - 1}
-            isFar={place < length - 3}
-          />
-        ))}
-        {notes.length > 0 && <Notes notes={notes} names={names} />}
-      </div>
+      <AnswerScope value={tabScopeKey}>
+        <div {...WHOLE_TEXT} className={cx("markdown-body space-y-2", className)}>
+          {groupsOf(parts).map((group, place, { length }) => (
+            <PartGroup
+              key={place}
+              parts={group}
+              isFirst={place === 0}
+              notes={names}
+              isGrowing={isStreaming && place === length - 1}
+              isFar={place < length - 3}
+            />
+          ))}
+          {notes.length > 0 && <Notes notes={notes} names={names} />}
+        </div>
+      </AnswerScope>
     </LinkTarget>
   );
 }

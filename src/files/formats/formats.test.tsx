@@ -1,7 +1,8 @@
 import { fireEvent, render, screen } from "@testing-library/react";
 import type { DetachedWindowAPI } from "happy-dom";
 import { beforeEach, expect, test, vi } from "vitest";
-import { MarkdownViewer, resolveMarkdownAssetUrl } from "../markdownViewer.tsx";
+import { resolveMarkdownAssetUrl } from "../markdownAssets.ts";
+import { MarkdownViewer } from "../markdownViewer.tsx";
 import { HtmlFilePreview } from "./htmlFilePreview.tsx";
 import { readText } from "./readText.ts";
 import { buildSandboxedHtmlDocument } from "./sandboxedHtml.ts";

@@ -1,12 +1,13 @@
 import type { Html, Nodes, Parents, PhrasingContent, Root } from "mdast";
 
-/** HTML is not drawn, but nothing that it says gets lost: "List<String>" is no element, and "<br>" a new line. */
+/** Of HTML only marks on words are drawn, but nothing that it says gets lost: "List<String>" is no element, and "<br>" a new line. */
 export function remarkHtml() {
   return (tree: Root): void => mend(tree);
 }
 
 function mend(parent: Parents): void {
   const isAmongWords = !HOLDS_BLOCKS.has(parent.type);
+  if (isAmongWords) parent.children = withMarks(parent.children) as typeof parent.children;
   const tags = isAmongWords ? parent.children.map((node) => (node.type === "html" ? node.value : "")) : [];
   const mended = parent.children.flatMap((node: Nodes): Nodes[] => {
     if (node.type !== "html") {
@@ -21,6 +22,26 @@ function mend(parent: Parents): void {
   });
   parent.children = mended as typeof parent.children;
 }
+
+/** "10<sup>6</sup>" is a million, and no 106. */
+function withMarks(nodes: readonly Nodes[]): Nodes[] {
+  const tags = nodes.map((node) => (node.type === "html" ? node.value.toLowerCase() : ""));
+  const marked: Nodes[] = [];
+  for (let place = 0; place < nodes.length; place++) {
+    const [, name] = MARK.exec(tags[place]!) ?? [];
+    const end = name && tags.lastIndexOf(`</${name}>`) > place ? tags.indexOf(`</${name}>`, place) : -1;
+    if (end < 0) {
+      marked.push(nodes[place]!);
+      continue;
+    }
+    const children = nodes.slice(place + 1, end) as PhrasingContent[];
+    marked.push({ type: "emphasis", data: { hName: name! }, children });
+    place = end;
+  }
+  return marked;
+}
+
+const MARK = /^<(sub|sup|kbd|b|strong|i|em|del|s|ins)>$/;
 
 /** For texts whose HTML is drawn: what only looks like an element stays as it was written. */
 export function remarkStrayTags() {

@@ -6,6 +6,7 @@ import { cx } from "../className.ts";
 import { CodeBlock } from "../code.tsx";
 import { useKitTexts } from "../kitTexts.ts";
 import type { MarkdownProps } from "../markdown.tsx";
+import { remarkEastAsianEmphasis } from "./eastAsianEmphasis.ts";
 import { GFM } from "./gfm.ts";
 import { remarkHtml, remarkStrayTags } from "./html.ts";
 import { AroundLink, LinkContext, openOutside } from "../linkContext.ts";
@@ -25,7 +26,12 @@ export default function MarkdownView({
   return (
     <LinkContext value={onLink}>
       <ReactMarkdown
-        remarkPlugins={[GFM, htmlParser ? remarkStrayTags : remarkHtml, ...remarkPlugins]}
+        remarkPlugins={[
+          GFM,
+          remarkEastAsianEmphasis,
+          htmlParser ? remarkStrayTags : remarkHtml,
+          ...remarkPlugins,
+        ]}
         remarkRehypeOptions={{
           // the cleaning sets its own prefix
           clobberPrefix: "",
@@ -133,6 +139,12 @@ const LOOK: Components = {
   td: (props) => <td {...attributesOf(props)} className={CELL} />,
   code: (props) => (
     <code {...attributesOf(props)} className="rounded-[4px] bg-hover px-1 py-px font-mono text-sm" />
+  ),
+  kbd: (props) => (
+    <kbd
+      {...attributesOf(props)}
+      className="rounded-[4px] border border-line-strong bg-sunken px-1 font-mono text-sm"
+    />
   ),
   pre: ({ node }) => {
     const code = node?.children[0];

@@ -1,5 +1,6 @@
 import type { Link, Nodes, Parents, PhrasingContent, Root } from "mdast";
 import type { VFile } from "vfile";
+import { webAddressAt } from "#protocol/webAddress.ts";
 
 /** An address that stands bare in the text ends where it stops being one: "https://example.com，其他" goes on in Chinese. */
 export function remarkLinks() {
@@ -17,14 +18,27 @@ function mendLinks(parent: Parents, source: string): void {
 
 function mend(link: Link, source: string): PhrasingContent[] {
   const { start, end } = link.position ?? {};
-  const written = source.slice(start?.offset, end?.offset);
+  const [first] = link.children;
+  // those that were found last, right behind a Chinese sign, don't know their place
+  const written = start ? source.slice(start.offset, end?.offset) : first?.type === "text" ? first.value : "";
   const address = /^[!-~]+/.exec(written)?.[0] ?? "";
-  const isBare = start !== undefined && !/^[[<]/.test(written);
-  if (!isBare || address.length === written.length || !link.url.endsWith(written.slice(address.length)))
-    return [link];
-  const url = link.url.slice(0, link.url.length - (written.length - address.length));
-  return [
-    { type: "link", url, children: [{ type: "text", value: address }] },
-    { type: "text", value: written.slice(address.length) },
-  ];
+  const isBare = address !== "" && !/^[[<]/.test(written);
+  const rest = written.slice(address.length);
+  if (!isBare || !rest || !link.url.endsWith(rest)) return [link];
+  const url = link.url.slice(0, link.url.length - rest.length);
+  return [{ type: "link", url, children: [{ type: "text", value: address }] }, ...withAddresses(rest)];
+}
+
+/** Without a blank in between, the first address has taken all others along. */
+function withAddresses(words: string): PhrasingContent[] {
+  const parts: PhrasingContent[] = [];
+  let from = 0;
+  for (const { index } of words.matchAll(/https?:\/\//g)) {
+    const url = index < from ? "" : webAddressAt(words, index);
+    if (!url) continue;
+    parts.push({ type: "text", value: words.slice(from, index) });
+    parts.push({ type: "link", url, children: [{ type: "text", value: url }] });
+    from = index + url.length;
+  }
+  return from < words.length ? [...parts, { type: "text", value: words.slice(from) }] : parts;
 }

@@ -13,6 +13,7 @@ import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { AroundLink } from "#src/ui/linkContext.ts";
 import { Markdown, type MarkdownProps } from "#src/ui/markdown.tsx";
 import { LONGEST_AT_ONCE, LONGEST_PARSED, LONGEST_PART, MOST_MARKS } from "../constants.ts";
+import { AnswerPicture } from "./answerPicture.tsx";
 import { CodeView } from "./codeView.tsx";
 import type { formulaPlugins } from "./formulas.ts";
 import { LinkTarget } from "./linkTarget.ts";
@@ -91,6 +92,7 @@ const withLook = (link: ReactElement, address: string) => (
 type Plugins = NonNullable<MarkdownProps["remarkPlugins"]>;
 
 const ELEMENTS: MarkdownProps["components"] = {
+  img: AnswerPicture,
   pre: ({ node }) => {
     const code = node?.children[0];
     if (code?.type !== "element") return null;

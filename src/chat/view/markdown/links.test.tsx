@@ -1,0 +1,20 @@
+import { render, waitFor } from "@testing-library/react";
+import { expect, test } from "vitest";
+import { Markdown } from "#src/ui/markdown.tsx";
+import { remarkLinks } from "./links.ts";
+
+test.each([
+  ["看 https://a.example/b，其他", ["https://a.example/b"]],
+  [
+    "见https://a.example/x（或https://b.example/y_(z)）。",
+    ["https://a.example/x", "https://b.example/y_(z)"],
+  ],
+  ["邮箱。www.a.example。", ["www.a.example"]],
+  ["[看这里。](https://a.example/路径)", ["看这里。"]],
+])("%j has the links %j", async (text, links) => {
+  const { container } = render(<Markdown text={text} remarkPlugins={[remarkLinks]} />);
+  const found = () => [...container.querySelectorAll("a")].map((link) => link.textContent);
+  await waitFor(() => expect(found()).toEqual(links));
+  for (const link of container.querySelectorAll("a"))
+    expect(link.getAttribute("href")).not.toMatch(/%E3%80%82|%EF%BC/);
+});
