@@ -2,7 +2,7 @@ import { create } from "zustand";
 import { type ById, without } from "#src/services/byId.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 import type { ContextTabItem } from "./contextRegistry.ts";
-import { useSpaceContextTabsStore } from "./useSpaceContextTabsStore.ts";
+import { onScopeMoved, useSpaceContextTabsStore } from "./useSpaceContextTabsStore.ts";
 
 /** More than anybody remembers having closed. */
 const KEPT_PER_SCOPE = 20;
@@ -15,6 +15,14 @@ export const useRecentlyClosedTabsStore = create<{ closedByScope: ById<readonly 
 );
 
 registerStoreReset("recently-closed-tabs", useRecentlyClosedTabsStore);
+
+onScopeMoved((from, to) =>
+  useRecentlyClosedTabsStore.setState(({ closedByScope: { [from]: moved, ...closedByScope } }) => ({
+    closedByScope: moved
+      ? { ...closedByScope, [to]: [...moved, ...(closedByScope[to] ?? [])] }
+      : closedByScope,
+  })),
+);
 
 export function rememberClosedTab(scopeKey: string, tab: ContextTabItem): void {
   const { closedByScope } = useRecentlyClosedTabsStore.getState();

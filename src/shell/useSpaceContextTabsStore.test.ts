@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { contextRegistry } from "./contextRegistry.ts";
+import { reportSaved, reportUnsaved } from "./unsavedResources.ts";
 import { onScopeMoved, tabScope, useSpaceContextTabsStore } from "./useSpaceContextTabsStore.ts";
 
 const SCOPE = "conversation:s1";
@@ -199,6 +200,16 @@ test("two windows show the same tabs of a conversation, each its own active one"
   expect(order()).toEqual(["file:b", "file:c", "file:a"]);
   expect(tabs().getActiveKey(SCOPE)).toBe("file:b");
   expect(localStorage.getItem(key)).toBe(record);
+});
+
+test("a tab that another window closes stays where its changes aren't saved", () => {
+  open("a", "b", "c");
+  const unsaved = { type: "file", id: "b" };
+  reportUnsaved({ ...unsaved, title: "B", spaceId: null, status: "dirty", save: async () => {} });
+  const [key] = Object.keys(localStorage);
+  window.dispatchEvent(new StorageEvent("storage", { key, newValue: JSON.stringify({ order: ["file:a"] }) }));
+  reportSaved(unsaved);
+  expect(order()).toEqual(["file:a", "file:b"]);
 });
 
 test.each([

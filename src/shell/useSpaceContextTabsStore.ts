@@ -18,6 +18,7 @@ import {
   splitOf,
   type TabScope,
   withItem,
+  withKeptTabs,
   withSplitTab,
   without,
   withoutSplitTab,
@@ -28,6 +29,7 @@ import {
 import { readTabItem } from "./tabs/tabItem.ts";
 import { buildTabKey, isTabKey } from "./tabs/tabKeys.ts";
 import { traceWorkspaceEvent } from "./trace.ts";
+import { isUnsaved } from "./unsavedResources.ts";
 
 export { MAX_SPLIT_TABS, splitOf, type TabScope } from "./tabs/scope.ts";
 
@@ -355,8 +357,10 @@ onOrganizationChange(followAccount);
 followAccount();
 
 // a conversation has the same tabs in two windows, and each window stays at its own
-watchScopes((scopeKey, scope) => {
-  const { activeKey } = tabScope(scopeKey);
+watchScopes((scopeKey, theirs) => {
+  const own = tabScope(scopeKey);
+  const scope = withKeptTabs(theirs, own, isUnsaved);
+  const { activeKey } = own;
   const isThere = activeKey !== null && scope.order.includes(activeKey);
   const shown = isThere ? { ...scope, activeKey } : scope;
   useSpaceContextTabsStore.setState(({ scopes }) => ({ scopes: { ...scopes, [scopeKey]: shown } }));

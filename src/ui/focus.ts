@@ -2,11 +2,14 @@ import { wasPointerUsedLast } from "./lastInput.ts";
 
 /**
  * Remembers where the focus is. The function it returns brings it back there, or as near as possible when that
- * place is gone: a button that deleted its own row leaves the focus in the list. False when there is no such place.
+ * place is gone: a button that deleted its own row leaves the focus in the list. False when there is no such place, or
+ * something else shows there now.
  */
 export function rememberFocus(focused = document.activeElement): () => boolean {
   const path = pathOf(openerOf(focused));
-  return () => path.some((element) => element.isConnected && focusOnOrIn(element));
+  return () =>
+    !path.some((element) => element.matches("[data-behind]")) &&
+    path.some((element) => element.isConnected && focusOnOrIn(element));
 }
 
 /** Nothing on the page has the focus: a closed overlay took it along. */
@@ -26,9 +29,13 @@ const IN_USE =
 /** Everything that the tab key reaches in an element, in order. */
 export function tabStopsIn(element: Element): HTMLElement[] {
   return [...element.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
-    (candidate) => candidate.tabIndex >= 0 && candidate.checkVisibility?.() !== false,
+    (candidate) => isTabStop(candidate) && candidate.checkVisibility?.() !== false,
   );
 }
+
+/** Text that is written in is one without saying so, and `tabIndex` doesn't know. */
+const isTabStop = (element: HTMLElement) =>
+  element.tabIndex >= 0 || (element.isContentEditable && !element.hasAttribute("tabindex"));
 
 /** The button behind a menu that has the focus: the menu will be gone. */
 function openerOf(element: Element | null): Element | null {

@@ -58,6 +58,14 @@ test("one key finds a message by two Chinese characters, a file, a page of the s
   await page.keyboard.press("Enter");
   await expect(page.getByRole("tab", { name: "price.js" })).toBeVisible();
 
+  // whoever works in a file goes on in the one that they have found
+  await search("package.json");
+  await result("package.json").click();
+  await page.locator(".cm-content", { hasText: "node --test" }).click();
+  await search("price.js");
+  await page.keyboard.press("Enter");
+  await expect(page.locator(".cm-content:focus")).toContainText("price");
+
   await search("new task");
   await page.keyboard.press("Enter");
   await expect(page.getByText("What can I take off your hands?")).toBeVisible();

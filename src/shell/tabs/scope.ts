@@ -153,6 +153,15 @@ export function joined(scope: TabScope, other: TabScope): TabScope {
   });
 }
 
+/** What another window made of the tabs, with those that may not go from here: each stays at its place. */
+export function withKeptTabs(theirs: TabScope, own: TabScope, mayNotGo: (key: string) => boolean): TabScope {
+  const kept = own.order.filter((key) => own.items[key] && !theirs.order.includes(key) && mayNotGo(key));
+  return changed(theirs, {
+    order: kept.reduce((order, key) => order.toSpliced(own.order.indexOf(key), 0, key), theirs.order),
+    items: kept.reduce((items, key) => withItem(items, own.items[key]!), theirs.items),
+  });
+}
+
 /**
  * Every key of the order has its item, the active tab is one of them, and those that show side by side stand side
  * by side. Only the tab that the person just chose may still wait for its item.

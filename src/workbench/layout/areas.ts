@@ -7,11 +7,24 @@ const WORK =
 /** Where the person was in each area. */
 const lastPlaces = new WeakMap<Element, HTMLElement>();
 
+/** What lay around the person's last place in an area, from the inside outwards. Some of it may be gone since. */
+let lastAround: readonly HTMLElement[] = [];
+
+export const aroundLastPlace = () => lastAround;
+
 /** Answers the area in which somebody is by now, if it is one. */
 export function noteArea(place: HTMLElement): HTMLElement | undefined {
   const area = areaAround(place, areasInSight());
-  if (area) lastPlaces.set(area, place);
+  if (!area) return undefined;
+  lastPlaces.set(area, place);
+  lastAround = ancestorsOf(place);
   return area;
+}
+
+export function ancestorsOf(element: HTMLElement): HTMLElement[] {
+  const around: HTMLElement[] = [];
+  for (let at = element.parentElement; at; at = at.parentElement) around.push(at);
+  return around;
 }
 
 /** The innermost: a pane may have a panel of its own at its side. */
@@ -34,11 +47,15 @@ export const isInSight = (element: Element) =>
   element.closest("[inert], [data-behind]") === null &&
   element.checkVisibility({ visibilityProperty: true });
 
-/** Goes to where the person was in it, or where one works there. False while there is nothing to go to. */
-export function enterArea(area: HTMLElement): boolean {
+/**
+ * Goes to where the person was in it, or where one works there, which may still be loading when the buttons above it are there.
+ * False while there is nothing to go to.
+ */
+export function enterArea(area: HTMLElement, { orAnywhere = true } = {}): boolean {
   const stops = tabStopsIn(area);
   const last = lastPlaces.get(area);
-  const place = last && stops.includes(last) ? last : (stops.find((stop) => stop.matches(WORK)) ?? stops[0]);
+  const known = last && stops.includes(last) ? last : stops.find((stop) => stop.matches(WORK));
+  const place = known ?? (orAnywhere ? stops[0] : undefined);
   place?.focus();
   // a row of tabs hands it on to the one that is chosen
   return place?.contains(document.activeElement) ?? false;

@@ -1,11 +1,13 @@
 import { useEffect } from "react";
 import { isFocusLost } from "#src/ui/focus.ts";
 import { wasPointerUsedLast } from "#src/ui/lastInput.ts";
-import { areaAround, areasInSight, enterArea, isInSight } from "./areas.ts";
+import { ancestorsOf, areaAround, areasInSight, aroundLastPlace, enterArea, isInSight } from "./areas.ts";
 
 /** What opens or closes takes the focus by itself before that, and a new pane has something to go to. */
 const LOOK_MS = 250;
 const LOOKS = 12;
+/** So many of them wait for the work itself to load, before a button beside it will do. */
+const PATIENT_LOOKS = 2;
 
 /**
  * Whoever works by keyboard goes on beside the place that has gone, as with the tab that they closed: else their next keys
@@ -18,12 +20,16 @@ export function useKeptFocus(): void {
       clearTimeout(timer);
       if (relatedTarget || wasPointerUsedLast()) return;
       const place = target as HTMLElement;
-      const around = ancestorsOf(place);
-      const hasGone = !isInSight(place);
+      // an overlay that fades away lay over the place where they go on
+      const isOver = place.closest("[data-state=closed]") !== null && !areaAround(place, areasInSight());
+      const around = isOver ? aroundLastPlace() : ancestorsOf(place);
+      const hasGone = isOver || !isInSight(place);
       const look = (left: number) => {
         // they are in another window, or have left it on purpose
         if (!document.hasFocus() || !isFocusLost() || (isInSight(place) && !hasGone)) return;
-        if (!goOn(place, around) && left > 0) timer = setTimeout(look, LOOK_MS, left - 1);
+        const moved = isOver ? undefined : findMoved(place);
+        const orAnywhere = left <= LOOKS - PATIENT_LOOKS;
+        if (!goOn(moved, around, orAnywhere) && left > 0) timer = setTimeout(look, LOOK_MS, left - 1);
       };
       timer = setTimeout(look, LOOK_MS, LOOKS);
     }
@@ -35,20 +41,17 @@ export function useKeptFocus(): void {
   }, []);
 }
 
-function ancestorsOf(element: HTMLElement): HTMLElement[] {
-  const around: HTMLElement[] = [];
-  for (let at = element.parentElement; at; at = at.parentElement) around.push(at);
-  return around;
-}
-
-function goOn(place: HTMLElement, around: HTMLElement[]): boolean {
-  const moved = findMoved(place);
+function goOn(moved: HTMLElement | undefined, around: readonly HTMLElement[], orAnywhere: boolean): boolean {
   moved?.focus();
   if (moved && document.activeElement === moved) return true;
-  const nearest = around.find(isInSight);
   const areas = areasInSight();
-  const area = areaAround(nearest ?? null, areas) ?? areas.find((one) => nearest?.contains(one));
-  return area !== undefined && enterArea(area);
+  // an overlay that is still there keeps them: what lies behind it is no place to go to
+  const near = around.filter((one) => !one.matches("html, body") && isInSight(one));
+  for (const element of near) {
+    const area = areaAround(element, areas) ?? areas.find((one) => element.contains(one));
+    if (area) return enterArea(area, { orAnywhere });
+  }
+  return false;
 }
 
 /** The same control, which now stands elsewhere. */
