@@ -64,11 +64,13 @@ test("a terminal begins in the workspace's folder, splits, and survives a reload
 test("a new shell begins below what was there before an editor that was ended", async ({ demo, page }) => {
   await open(page, demo);
   await openTerminal(page);
+  const lines = page.locator(".xterm-rows > div");
   await type(page, "PS1='$ '; clear; echo one; echo two");
+  // a letter that comes before the prompt would stand among the lines
+  await expect(lines.nth(2)).toHaveText("$");
   await type(page, "printf '\\e[?1049h\\e[Heditor'; sleep 100");
   await expect(screen(page)).toContainText("editor");
   await demo.norvane.restartHost();
-  const lines = page.locator(".xterm-rows > div");
   await expect(lines.nth(4)).toContainText(/[$#]/);
   await expect(lines.nth(0)).toHaveText("one");
   await expect(lines.nth(2)).toContainText("printf");
