@@ -1,5 +1,5 @@
 import { Check, CircleAlert } from "lucide-react";
-import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useCallback, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { typedKey } from "#src/ui/ime.ts";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -21,18 +21,24 @@ export function PresentationTitle({ canEdit }: { canEdit: boolean }) {
   const stored = useSlideEditorStore(({ presentation }) => presentation?.name);
   const name = stored || t("untitled", "未命名演示文稿");
   const [written, setWritten] = useState<string | null>(null);
+  /** With this the field began: others may rename the deck while it is open. */
+  const [begun, setBegun] = useState(name);
   const isWriting = written !== null;
   const button = useRef<HTMLButtonElement>(null);
+  const begin = useCallback(() => {
+    setBegun(name);
+    setWritten(name);
+  }, [name]);
   useEffect(() => {
-    if (canEdit) fields.set(deck, () => setWritten(name));
+    if (canEdit) fields.set(deck, begin);
     return () => void fields.delete(deck);
-  }, [deck, canEdit, name]);
+  }, [deck, canEdit, begin]);
 
   const commit = () => {
     if (!isWriting) return;
     const next = written.trim() || t("untitled", "未命名演示文稿");
     setWritten(null);
-    if (next !== stored) deck.store.getState().updatePresentationMeta({ name: next });
+    if (written !== begun && next !== stored) deck.store.getState().updatePresentationMeta({ name: next });
   };
   const readKey = (event: KeyboardEvent) => {
     const key = typedKey(event);
@@ -66,7 +72,7 @@ export function PresentationTitle({ canEdit }: { canEdit: boolean }) {
             type="button"
             disabled={stored === undefined}
             className="h-7 min-w-0 truncate rounded-control px-2 font-semibold hover:bg-hover"
-            onClick={() => setWritten(name)}
+            onClick={begin}
           >
             {name}
           </button>
