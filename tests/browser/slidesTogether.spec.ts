@@ -104,6 +104,30 @@ test("two people move things on one page at the same time, and only one writes i
     await expect(cell(window, 0)).toHaveText("mine");
     await expect(cell(window, 1)).toHaveText("theirs");
   }
+
+  // what somebody began stays with its page and its name, whatever others do meanwhile
+  const tile = (window: Page, number: number) =>
+    window.getByRole("button", { name: `第 ${number} 页`, exact: true });
+  await page.getByRole("button", { name: "添加幻灯片" }).click();
+  await tile(page, 2).click({ button: "right" });
+  await inFront(other);
+  await tile(other, 1).click();
+  await other.keyboard.press("Control+d");
+  await expect(tile(page, 3)).toBeAttached();
+  await inFront(page);
+  await page.getByRole("menuitem", { name: "删除此页" }).click();
+  await expect(tile(other, 3)).toHaveCount(0);
+
+  const title = (window: Page) => window.getByRole("textbox", { name: "演示文稿名称" });
+  await page.getByRole("main").getByRole("button", { name: "未命名演示文稿" }).click();
+  await inFront(other);
+  await other.getByRole("main").getByRole("button", { name: "未命名演示文稿" }).click();
+  await title(other).fill("Theirs");
+  await title(other).press("Enter");
+  await expect(page.getByRole("tab", { name: "Theirs" })).toBeVisible();
+  await inFront(page);
+  await title(page).press("Enter");
+  await expect(page.getByRole("main").getByRole("button", { name: "Theirs" })).toBeVisible();
 });
 
 test("pictures that are dropped on a slide and copied into another deck are files of that one", async ({

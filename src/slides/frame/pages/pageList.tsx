@@ -10,6 +10,7 @@ import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 import { useElementSize } from "#src/ui/useElementSize.ts";
+import type { Deck } from "../../store/deck.ts";
 import { editInStep } from "../../store/editInStep.ts";
 import { useDeck, useSlideEditorStore } from "../../store/deckScope.tsx";
 import { type DrawnPages, pageDropIndexAt, pageGapBounds } from "./dropPlaces.ts";
@@ -74,7 +75,8 @@ function PageRow({ canEdit, peers }: PageListProps) {
   const deck = useDeck();
   const presentation = useSlideEditorStore((state) => state.presentation);
   const current = useSlideEditorStore((state) => state.currentPageIndex);
-  const [menu, setMenu] = useState<{ index: number; x: number; y: number } | null>(null);
+  // by their ids, since others may add, move or delete pages meanwhile
+  const [menu, setMenu] = useState<{ pageId: string | null; x: number; y: number } | null>(null);
   const [notesOf, setNotesOf] = useState<string | null>(null);
   const [doubtful, setDoubtful] = useState<string | null>(null);
   const row = useRef<HTMLDivElement>(null);
@@ -87,10 +89,10 @@ function PageRow({ canEdit, peers }: PageListProps) {
   useCurrentInSight(row, step, current, pages.length);
 
   const show = (index: number) => deck.store.getState().setCurrentPage(index);
-  const openNotes = (index: number) =>
-    setNotesOf(deck.store.getState().presentation?.pages[index]?.id ?? null);
+  const openNotes = (index: number) => setNotesOf(pageIdAt(deck, index));
+  const menuIndex = menu ? pages.findIndex(({ id }) => id === menu.pageId) : -1;
   const actions = usePageActions({ canEdit, openNotes, askToDelete: setDoubtful });
-  const { drag, dragged, target, ...dropping } = usePageDrag(row, pages.length);
+  const { drag, dragged, target, ...dropping } = usePageDrag(row, pages);
   const { gap, ...pointing } = useGapAtPointer(row, pages.length, canEdit && dragged === null);
   const peopleOn = peopleByPage(peers);
 
@@ -141,7 +143,7 @@ function PageRow({ canEdit, peers }: PageListProps) {
                 onContextMenu={(index, event) => {
                   event.preventDefault();
                   show(index);
-                  setMenu({ index, x: event.clientX, y: event.clientY });
+                  setMenu({ pageId: pageIdAt(deck, index), x: event.clientX, y: event.clientY });
                 }}
                 drag={canEdit ? drag : undefined}
                 dragOverPosition={positionOf(first + at)}
@@ -185,14 +187,16 @@ function PageRow({ canEdit, peers }: PageListProps) {
           </Tooltip>
         )}
       </div>
-      <ContextMenu open={menu !== null} anchorPosition={menu} onClose={() => setMenu(null)}>
-        {menu && <ContextMenuEntries entries={actions.entriesFor(menu.index)} />}
+      <ContextMenu open={menuIndex >= 0} anchorPosition={menu} onClose={() => setMenu(null)}>
+        {menuIndex >= 0 && <ContextMenuEntries entries={actions.entriesFor(menuIndex)} />}
       </ContextMenu>
       <PageNotes pageId={notesOf} canEdit={canEdit} row={row} onClose={() => setNotesOf(null)} />
       <PageDeleteConfirm pageId={doubtful} onClose={() => setDoubtful(null)} />
     </>
   );
 }
+
+const pageIdAt = (deck: Deck, index: number) => deck.store.getState().presentation?.pages[index]?.id ?? null;
 
 // ---- What is drawn
 
@@ -265,9 +269,11 @@ const drawnPages = (row: Row): DrawnPages =>
     ]),
   );
 
-function usePageDrag(row: Row, count: number) {
+function usePageDrag(row: Row, pages: readonly SlidePage[]) {
   const deck = useDeck();
-  const [dragged, setDragged] = useState<number | null>(null);
+  const [draggedId, setDragged] = useState<string | null>(null);
+  const place = pages.findIndex(({ id }) => id === draggedId);
+  const dragged = place < 0 ? null : place;
   const [target, setTarget] = useState<number | null>(null);
   const end = () => {
     setDragged(null);
@@ -289,7 +295,7 @@ function usePageDrag(row: Row, count: number) {
     end();
   };
   const drag: PageDrag = {
-    onStart: setDragged,
+    onStart: (index) => setDragged(pageIdAt(deck, index)),
     onOver(event, index) {
       const { left, width } = event.currentTarget.getBoundingClientRect();
       over(event, event.clientX < left + width / 2 ? index : index + 1);
@@ -304,7 +310,7 @@ function usePageDrag(row: Row, count: number) {
     target: dragged === null || target === dragged || target === dragged + 1 ? null : target,
     onDragOver: (event: DragEvent) => {
       const box = row.current?.getBoundingClientRect();
-      if (box) over(event, pageDropIndexAt(event.clientX, box, drawnPages(row), count));
+      if (box) over(event, pageDropIndexAt(event.clientX, box, drawnPages(row), pages.length));
     },
     onDrop: drop,
   };
