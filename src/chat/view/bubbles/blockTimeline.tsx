@@ -73,6 +73,7 @@ export function BlockTimeline({ messages, blocks, results, ...rest }: BlockTimel
           ) : (
             <StepFold
               id={item.key}
+              sessionId={rest.sessionId}
               steps={item.steps}
               isRunning={
                 rest.isLive && place === items.length - 1 && !resultOf(results, item.steps.at(-1)!.entry)

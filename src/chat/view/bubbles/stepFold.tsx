@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { useKeptOpen } from "../kept.ts";
+import { useIsAsked } from "../tools/useToolCall.ts";
 import { type FoldedKind, foldedKindOf, type TurnEntry } from "./groupBlocks.ts";
 import { StepLine } from "./stepLine.tsx";
 
@@ -16,6 +17,7 @@ const COUNTS: Record<FoldedKind, TextKey> = {
 
 export interface StepFoldProps {
   id: string;
+  sessionId: string;
   steps: readonly TurnEntry[];
   /** The last one is under way. */
   isRunning: boolean;
@@ -24,9 +26,12 @@ export interface StepFoldProps {
 }
 
 /** “Read 4 files, searched 2 times”, and on a press each of them. */
-export function StepFold({ id, steps, isRunning, children }: StepFoldProps) {
+export function StepFold({ id, sessionId, steps, isRunning, children }: StepFoldProps) {
   const { t, i18n } = useTranslation("chat");
   const [isOpen, setOpen] = useKeptOpen(`fold:${id}`);
+  const isAsked = useIsAsked(sessionId, (callId) =>
+    steps.some(({ entry: { block } }) => "id" in block && block.id === callId),
+  );
   const kinds = steps.flatMap(({ entry }) => foldedKindOf(entry) ?? []);
   const summary = [...new Set(kinds)].map((kind) =>
     t(COUNTS[kind], { count: kinds.filter((other) => other === kind).length }),
@@ -41,7 +46,13 @@ export function StepFold({ id, steps, isRunning, children }: StepFoldProps) {
         icon={<Files size={16} aria-hidden />}
         isOpen={isOpen}
         onToggle={() => setOpen(!isOpen)}
-        aside={isRunning && <span className="text-running">{running}</span>}
+        aside={
+          isAsked ? (
+            <span className="text-warning">{t("step.waiting", "等待你的决定")}</span>
+          ) : (
+            isRunning && <span className="text-running">{running}</span>
+          )
+        }
       >
         {joined(summary, i18n.language)}
       </StepLine>

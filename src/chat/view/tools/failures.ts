@@ -13,7 +13,7 @@ const KINDS: Partial<Record<string, TextKey>> = {
   mode_restricted: "chat:toolFailure.notAllowed",
   resource_not_found: "chat:toolFailure.notFound",
   cwd_not_found: "chat:toolFailure.notFound",
-  tool_stale_read: "chat:toolFailure.changedMeanwhile",
+  tool_stale_read: "chat:toolFailure.notRead",
   version_conflict: "chat:toolFailure.changedMeanwhile",
   request_timeout: "chat:card.timeout",
   disk_read_only: "chat:toolFailure.readOnly",

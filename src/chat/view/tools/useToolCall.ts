@@ -24,19 +24,21 @@ export function useToolCall({ entry, block, result, sessionId, isLive }: Sources
   const event = useChatRuntimeStore((state) =>
     result ? undefined : state.toolEventsBySessionId[sessionId]?.findLast((known) => known.id === id),
   );
-  const isAsked = useChatStore(
-    ({ pendingApprovalBySessionId, pendingAskUserBySessionId }) =>
-      !result &&
-      (pendingAskUserBySessionId[sessionId]?.toolCallId === id ||
-        pendingApprovalBySessionId[conversationOf(sessionId)]?.actionRequests.some(
-          (action) => action.tool_call_id === id,
-        ) === true),
-  );
+  const isAsked = useIsAsked(sessionId, (asked) => !result && asked === id);
   const input = useMemo(() => readInput(entry, block), [entry, block]);
   const answer = useMemo(() => readAnswer(result, event), [result, event]);
   const phase = phaseOf({ isFinal: entry.finalized, isAsked, isLive, answer });
   return { id, name, phase, input, ...answer, data: answer.data ?? NONE };
 }
+
+/** Whether one of these calls waits for the person. */
+export const useIsAsked = (sessionId: string, isMeant: (callId: string) => boolean): boolean =>
+  useChatStore(({ pendingApprovalBySessionId, pendingAskUserBySessionId }) => {
+    const question = pendingAskUserBySessionId[sessionId]?.toolCallId;
+    const actions = pendingApprovalBySessionId[conversationOf(sessionId)]?.actionRequests ?? [];
+    const asked = [question, ...actions.map((action) => action.tool_call_id)];
+    return asked.some((callId) => callId !== undefined && isMeant(callId));
+  });
 
 const NONE = {};
 
