@@ -48,6 +48,7 @@ const requests = {
   checkpoint: z.object({
     space_id: id,
     file_checkpoint_hash: z.string().max(64).optional(),
+    file_checkpoint_folder: path.optional(),
     agent_run_id: z.string().max(200).optional(),
     trigger: z.string().min(1).max(100).optional(),
     user_prompt: z.string().max(10_000).optional(),

@@ -285,8 +285,9 @@ export interface ToolRunner {
 
 /** What a run did to files. */
 export interface TurnFiles {
-  /** The folder's state after it. */
+  /** The state of one folder after it. */
   checkpointHash?: string;
+  checkpointFolder?: string;
   summary: TurnSummary;
 }
 

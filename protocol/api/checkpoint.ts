@@ -18,6 +18,8 @@ export interface SpaceCheckpointRequest {
   space_id: string;
   /** Empty when no file was kept. */
   file_checkpoint_hash?: string;
+  /** Whose state that is; the workspace's own when absent. */
+  file_checkpoint_folder?: string;
   agent_run_id?: string;
   /** "agent_turn_done" when absent. */
   trigger?: string;

@@ -50,6 +50,7 @@ it("notes what each call does to files, also to ignored ones that it names", asy
   expect(await steps()).toEqual([["a.txt: a > b"], ["new.log: - > new"], ["a.txt: b > c", "d.txt: - > d"]]);
   expect(files).toMatchObject({
     checkpointHash: expect.any(String),
+    checkpointFolder: test.folder,
     summary: { changed: 3, insertions: 3, deletions: 1 },
   });
 });

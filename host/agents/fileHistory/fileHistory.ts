@@ -5,7 +5,7 @@ import type { TurnSummary } from "#protocol/agent/timeline.ts";
 import type { Checkpoints } from "../../checkpoints/checkpoints.ts";
 import { isSameFile } from "../../checkpoints/contents.ts";
 import { messageOf } from "../../core/failure.ts";
-import { isInside } from "../../core/files.ts";
+import { isInside, realPath } from "../../core/files.ts";
 import { onWritten } from "../../files/written.ts";
 import type { RunRef, TurnFiles } from "../contracts.ts";
 import { rootOf } from "../lineage.ts";
@@ -243,12 +243,20 @@ export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
     const { sessionId } = run.session;
     const anchor = { sessionId, messageId: run.messageId, agentRunId: run.runId };
     const policy = { kind: "agent_turn_done", trigger: "agent_turn_done", visibleInHistory: true, anchor };
+    const folders = [...new Set(steps.map((step) => step.folder))];
+    const { workingDir } = run.options;
+    const workplace = workingDir && (await realPath(workingDir));
+    // of several folders, people look for the one in which they have the agent work
+    const checkpointFolder = folders.find((folder) => folder === workplace) ?? folders[0];
     let checkpointHash: string | undefined;
-    for (const folder of new Set(steps.map((step) => step.folder))) {
+    for (const folder of folders) {
       const { commitHash } = await checkpoints.commit(folder, policy);
-      checkpointHash ??= commitHash;
+      if (folder === checkpointFolder) checkpointHash = commitHash;
     }
-    return { ...(checkpointHash && { checkpointHash }), summary: await summarize(steps) };
+    return {
+      ...(checkpointFolder && checkpointHash && { checkpointFolder, checkpointHash }),
+      summary: await summarize(steps),
+    };
   }
 
   async function summarize(steps: readonly FileStep[]): Promise<TurnSummary> {

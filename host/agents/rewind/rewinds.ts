@@ -177,6 +177,7 @@ export function createRewinds(around: Surroundings) {
       const body = {
         space_id,
         file_checkpoint_hash: kept.checkpointHash ?? "",
+        ...(kept.checkpointFolder && { file_checkpoint_folder: kept.checkpointFolder }),
         agent_run_id: runId,
         trigger: "agent_turn_done",
         anchor_session_id: session.sessionId,

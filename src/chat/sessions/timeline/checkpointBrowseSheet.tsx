@@ -111,7 +111,11 @@ export default function CheckpointBrowseSheet({ space, onClose }: CheckpointBrow
           )}
         </DialogScrollBody>
         {folder && restored && (
-          <RestoreFilesDialog folder={folder} checkpoint={restored} onClose={() => setRestored(null)} />
+          <RestoreFilesDialog
+            folder={restored.file_checkpoint_folder ?? folder}
+            checkpoint={restored}
+            onClose={() => setRestored(null)}
+          />
         )}
       </SheetContent>
     </Sheet>
