@@ -118,6 +118,18 @@ test("two people move things on one page at the same time, and only one writes i
   await page.getByRole("menuitem", { name: "删除此页" }).click();
   await expect(tile(other, 3)).toHaveCount(0);
 
+  const notes = (window: Page) => window.getByRole("textbox", { name: "备注", exact: true });
+  for (const window of [other, page]) {
+    await inFront(window);
+    await tile(window, 1).click();
+    await window.getByRole("tab", { name: "编辑", exact: true }).click();
+  }
+  await notes(page).pressSequentially("Slowly");
+  await expect(notes(other)).not.toBeEditable();
+  await notes(page).blur();
+  await expect(notes(other)).toBeEditable();
+  await expect(notes(other)).toHaveValue("Slowly");
+
   const title = (window: Page) => window.getByRole("textbox", { name: "演示文稿名称" });
   await page.getByRole("main").getByRole("button", { name: "未命名演示文稿" }).click();
   await inFront(other);

@@ -12,4 +12,6 @@ export interface SlidePeer {
   editing?: string;
   /** The cell, if that is a table. */
   cell?: string;
+  /** The page to whose notes they are writing. */
+  notes?: string;
 }

@@ -180,7 +180,7 @@ function useChangeReports(onChange: ((presentation: Presentation) => void) | und
 
 /** Where somebody is, they tell themselves; whoever has just come hasn't yet. */
 function toSlidePeer({ user, cursor }: CollabPeer): SlidePeer[] {
-  const { pageId, elementIds, editing, cell } = (cursor ?? {}) as Partial<SlidePeer>;
+  const { pageId, elementIds, editing, cell, notes } = (cursor ?? {}) as Partial<SlidePeer>;
   if (typeof pageId !== "string") return [];
   return [
     {
@@ -192,6 +192,7 @@ function toSlidePeer({ user, cursor }: CollabPeer): SlidePeer[] {
       elementIds: Array.isArray(elementIds) ? elementIds : [],
       ...(typeof editing === "string" && { editing }),
       ...(typeof cell === "string" && { cell }),
+      ...(typeof notes === "string" && { notes }),
     },
   ];
 }

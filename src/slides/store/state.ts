@@ -55,6 +55,8 @@ export interface SlideEditorState {
   editingElementId: string | null;
   /** Of a table; others write in its other cells. */
   editingCellId: string | null;
+  /** Of the page to whose notes the person is writing. */
+  notesPageId: string | null;
   isDirty: boolean;
   saveStatus: SlideSaveStatus;
   saveError: string | null;
@@ -162,6 +164,7 @@ export const INITIAL_STATE: SlideEditorState = {
   panY: 0,
   isFitted: true,
   ...NOT_WRITING,
+  notesPageId: null,
   isDirty: false,
   saveStatus: "idle",
   saveError: null,

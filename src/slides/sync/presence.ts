@@ -12,6 +12,8 @@ interface SlideCursor {
   editing?: string;
   /** Of a table only this cell. */
   cell?: string;
+  /** The page to whose notes they are writing, which go as a whole, too. */
+  notes?: string;
   timestamp: number;
 }
 
@@ -20,13 +22,14 @@ export function sharePlace({ store }: Deck, session: SlideSession): () => void {
   let told = "";
   let people = session.people();
   const tell = () => {
-    const { presentation, currentPageIndex, selectedElementIds } = store.getState();
+    const { presentation, currentPageIndex, selectedElementIds, notesPageId } = store.getState();
     const pageId = presentation?.pages[currentPageIndex]?.id;
     const place = pageId && {
       module: "kivslide" as const,
       pageId,
       elementIds: selectedElementIds,
       ...writingPlace(store.getState()),
+      ...(notesPageId && { notes: notesPageId }),
     };
     const text = JSON.stringify(place);
     if (text === told && people === session.people()) return;
@@ -35,15 +38,18 @@ export function sharePlace({ store }: Deck, session: SlideSession): () => void {
     people?.setAwarenessField("cursor", cursor);
   };
 
-  /** Two have begun to write in the same element at once: one of them has to make way. */
+  /** Two have begun to write in the same element or notes at once: one of them has to make way. */
   const giveWay = (peers: readonly CollabPeer[]) => {
     const place = writingPlace(store.getState());
     const own = people?.getYDoc().clientID ?? 0;
-    const isTaken = peers.some(({ clientId, cursor }) => {
-      const other = cursor as SlideCursor | null | undefined;
-      return clientId < own && other?.editing === place?.editing && other?.cell === place?.cell;
-    });
-    if (place && isTaken) store.getState().setEditing(null);
+    const { notesPageId } = store.getState();
+    const first = peers.flatMap(({ clientId, cursor }) =>
+      clientId < own && cursor ? [cursor as unknown as SlideCursor] : [],
+    );
+    if (place && first.some(({ editing, cell }) => editing === place.editing && cell === place.cell))
+      store.getState().setEditing(null);
+    if (notesPageId && first.some(({ notes }) => notes === notesPageId))
+      store.setState({ notesPageId: null });
   };
 
   let endPeople: (() => void) | undefined;
