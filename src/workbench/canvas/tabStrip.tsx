@@ -299,8 +299,8 @@ function useTabOverflow(
     showActive();
     const observer = new ResizeObserver(showActive);
     observer.observe(box);
-    // it grows with the mark of unsaved work
-    if (active) observer.observe(active);
+    // it grows with the mark of unsaved work, and those before it push it along when their icons have loaded
+    for (const tab of box.querySelectorAll("[data-tab-key]")) observer.observe(tab);
     box.addEventListener("scroll", look);
     return () => {
       observer.disconnect();
