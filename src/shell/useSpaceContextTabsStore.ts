@@ -25,6 +25,7 @@ import {
   withoutTabs,
   withRenamedTab,
   withTab,
+  withTabInPlace,
 } from "./tabs/scope.ts";
 import { readTabItem } from "./tabs/tabItem.ts";
 import { buildTabKey, isTabKey } from "./tabs/tabKeys.ts";
@@ -87,6 +88,8 @@ interface TabsState {
     side: SplitSide,
     isAlongAll?: boolean,
   ): boolean;
+  /** Shows a tab in the place of another one, which then stands alone. */
+  takePlace(scopeKey: string, tabKey: string, replacedKey: string): void;
   /** The tab shows alone again. */
   leaveSplit(scopeKey: string, tabKey: string): void;
   /** `path` leads to the row or column: the places of the children on the way there. */
@@ -249,6 +252,9 @@ export const useSpaceContextTabsStore = create<TabsState>()((set, get) => {
       change(scopeKey, (scope) => withSplitTab(scope, besideTabKey, tabKey, side, isAlongAll));
       return tabScope(scopeKey).splits !== splits;
     },
+
+    takePlace: (scopeKey, tabKey, replacedKey) =>
+      change(scopeKey, (scope) => withTabInPlace(scope, tabKey, replacedKey)),
 
     leaveSplit: (scopeKey, tabKey) => change(scopeKey, (scope) => withoutSplitTab(scope, tabKey)),
 

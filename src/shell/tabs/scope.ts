@@ -111,6 +111,12 @@ export function withSplitTab(
 export const withoutSplitTab = (scope: TabScope, tabKey: string) =>
   changed(scope, { splits: keptSplits(scope.splits, (key) => key !== tabKey) });
 
+/** The tab shows where the other one does, as large as that, which stands alone then. */
+export function withTabInPlace(scope: TabScope, tabKey: string, replacedKey: string): TabScope {
+  const alone = withoutSplitTab(scope, tabKey);
+  return changed(alone, { splits: alone.splits.map((split) => renamePart(split, replacedKey, tabKey)) });
+}
+
 function keptSplits(splits: readonly SplitNode[], isKept: (tabKey: string) => boolean): readonly SplitNode[] {
   const kept = splits.map((split) => keepParts(split, isKept));
   if (kept.every((split, index) => split === splits[index])) return splits;

@@ -60,13 +60,18 @@ test("tabs are closed as by the person, who may say no", async () => {
 
 test("tabs are shown side by side, in another one's place, and alone again", async () => {
   for (const id of ["a", "b", "c", "d"]) open(id);
-  const arrange = (how: "split" | "dock" | "assign" | "ungroup" | "show", tab: string, beside?: string) =>
+  const arrange = (
+    how: "split" | "dock" | "assign" | "ungroup" | "show",
+    tab: string,
+    beside?: string,
+    side: "left" | "bottom" = "left",
+  ) =>
     ask({
       action: "arrange",
       how,
       tab: `note:${tab}`,
       ...(beside && { beside: `note:${beside}` }),
-      side: "left",
+      side,
     });
   await arrange("split", "b", "a");
   expect(splits()).toEqual([["note:b", "note:a"]]);
@@ -77,6 +82,10 @@ test("tabs are shown side by side, in another one's place, and alone again", asy
   expect(splits()).toEqual([["note:c", "note:d", "note:a"]]);
   await arrange("ungroup", "a");
   expect(splits()).toEqual([]);
+  await arrange("split", "b", "a", "bottom");
+  await arrange("assign", "d", "b");
+  expect(tabScope(SCOPE).splits).toMatchObject([{ direction: "vertical" }]);
+  expect(splits()).toEqual([["note:a", "note:d"]]);
   await arrange("show", "a");
   expect(tabScope(SCOPE).activeKey).toBe("note:a");
 });

@@ -158,7 +158,7 @@ function arrange({ how, tab, beside, side = "right" }: Arrangement, context: Tab
   const scope = tabScope(scopeKey);
   const missing = [tab, beside].find((key) => key !== undefined && !scope.order.includes(key));
   if (missing !== undefined) return unknownTab(missing);
-  const { setActiveKey, leaveSplit, splitTab } = tabs();
+  const { setActiveKey, leaveSplit, splitTab, takePlace } = tabs();
   if (how === "show") {
     setActiveKey(scopeKey, tab, { reason: "an agent was asked to show it" });
     return done();
@@ -170,22 +170,13 @@ function arrange({ how, tab, beside, side = "right" }: Arrangement, context: Tab
   }
   if (!beside) return refused(`"${how}" needs another tab in "beside".`);
   if (beside === tab) return refused("A tab can't stand beside itself.");
-  const others = splitKeys(splitOf(scope, beside) ?? { key: beside }).filter((key) => key !== tab);
-  if (how === "assign") return assign(scopeKey, tab, beside, others);
+  if (how === "assign") {
+    takePlace(scopeKey, tab, beside);
+    if (scope.activeKey === beside) setActiveKey(scopeKey, tab, { reason: "an agent has put it there" });
+    return done();
+  }
   const isDone = splitTab(scopeKey, beside, tab, side, how === "dock");
   return isDone ? done() : refused("There is no room for one more tab side by side.");
-}
-
-/** The tab takes the other one's place. */
-function assign(scopeKey: string, tab: string, replaced: string, others: readonly string[]): WorkbenchResult {
-  const { setActiveKey, leaveSplit, splitTab } = tabs();
-  const at = others.indexOf(replaced);
-  const neighbour = others[at - 1] ?? others[at + 1];
-  const wasActive = tabScope(scopeKey).activeKey === replaced;
-  leaveSplit(scopeKey, replaced);
-  if (neighbour) splitTab(scopeKey, neighbour, tab, at > 0 ? "right" : "left");
-  if (wasActive) setActiveKey(scopeKey, tab, { reason: "an agent has put it there" });
-  return done();
 }
 
 /** In every conversation. Answers how many there were. */
