@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { createDraft, createRecords, editCells, leaveDraft, moveRecords, removeRecords } from "../changes.ts";
 import { removeField } from "../fields.ts";
+import { withRecord } from "../readRecords.ts";
 import { openTestTable } from "../testing.ts";
 import { insideOf } from "./inside.ts";
 import {
@@ -41,6 +42,19 @@ test("holds only the pages in sight, and finds any record", async () => {
   expect(await rows.find("r77777")).toBe(77_777);
   expect(await rows.find("nobody")).toBeNull();
   expect(await rows.idsBetween(99_998, 99_999)).toEqual(["r99998", "r99999"]);
+});
+
+test("whoever changes a record that nobody shows begins from what is in it", async () => {
+  const { session, server } = await open();
+  expect(session.records.get("r900")).toBeUndefined();
+  const add = (word: string) =>
+    withRecord(session, "r900", ({ fields }) =>
+      editCells(session, [{ recordId: "r900", fieldId: "f0", value: `${String(fields.f0)} ${word}` }]),
+    );
+  const before = server.cell("r900", "f0");
+  await Promise.all([add("and"), add("more")]);
+  expect(server.cell("r900", "f0")).toBe(`${String(before)} and more`);
+  expect(session.records.get("r900")).toBeUndefined();
 });
 
 test("a typed value shows at once, and of several quick ones only the last is sent", async () => {
