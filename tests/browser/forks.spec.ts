@@ -48,7 +48,7 @@ test("a conversation goes on in a copy, and its workspace's files are kept on a 
   await page.getByRole("button", { name: "恢复文件" }).click();
   await expect.poll(() => readFileSync(kept!, "utf8")).toBe(before);
   expect(existsSync(later!)).toBe(true);
-  await page.getByRole("button", { name: "恢复原状" }).click();
+  await page.getByRole("button", { name: "撤销", exact: true }).click();
   await expect.poll(() => readFileSync(kept!, "utf8")).toBe("{}");
   await snapshot.getByRole("button", { name: "查看对话" }).click();
   await expect(page.getByRole("dialog")).toBeHidden();

@@ -29,7 +29,7 @@ export async function restoreFiles(
     const options = undo
       ? {
           duration: RESTORE_UNDO_MS,
-          action: { label: i18n.t("chat:checkpoint.unrevertBtn", "恢复原状"), onClick: undo },
+          action: { label: i18n.t("common:undo", "撤销"), onClick: undo },
         }
       : {};
     if (notRestored)
