@@ -34,12 +34,15 @@ test.each([
   ["看**「这里」**。*（斜）*体，**注意：**Next **价格(元)**是", "「这里」 （斜） 注意： 价格(元)"],
   ["これは**「大切」**です **중요(important)**는", "「大切」 중요(important)"],
   ["2 * 3 * 4，** 不是 **，3*4，a **b** c", "b"],
+  ["~~旧价（含税）~~新价，9~10点 ~~old~~ new", "旧价（含税） old"],
   ["10<sup>6</sup> <b>bold *words*</b> vector<b> x</sup>", "6 bold words words"],
   ["用 `**“代码”**的` 和 [**“链接”**的](a.md)", "“链接”"],
 ])("%j stresses %j", async (text, stressed) => {
   const { container } = render(<Markdown text={`${text}\n\nThe end`} />);
   await waitFor(() => expect(screen.getByText("The end").parentElement?.tagName).toBe("DIV"));
-  const found = [...container.querySelectorAll("strong, em, b, sup")].map((element) => element.textContent);
+  const found = [...container.querySelectorAll("strong, em, b, sup, del")].map(
+    (element) => element.textContent,
+  );
   expect(found.join(" ")).toBe(stressed);
 });
 

@@ -58,6 +58,8 @@ export interface ToolCall {
 export type ToolPhase =
   /** The agent still writes its arguments. */
   | "calling"
+  /** Its turn comes when the person has decided on another call. */
+  | "queued"
   /** The call waits until the person has allowed it. */
   | "waiting"
   | "running"

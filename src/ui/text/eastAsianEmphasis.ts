@@ -1,19 +1,30 @@
 import { attention } from "micromark-core-commonmark";
 import type { Processor } from "unified";
 
-/**
- * "**“重要”**的事" is bold. Between a sign and a word Markdown wants a space to know where emphasis ends, and Chinese,
- * Japanese and Korean write none.
- */
-export function remarkEastAsianEmphasis(this: Processor): void {
-  const data = this.data() as { micromarkExtensions?: object[] };
-  data.micromarkExtensions = [...(data.micromarkExtensions ?? []), { text: { [ASTERISK]: emphasis } }];
+type Construct = typeof attention;
+interface Extension {
+  text?: Record<number, Construct | Construct[] | undefined>;
 }
 
-const ASTERISK = 42;
+const [ASTERISK, TILDE] = [42, 126];
 
-const emphasis: typeof attention = {
-  ...attention,
+/**
+ * "**“重要”**的事" is bold. Between a sign and a word Markdown wants a space to know where emphasis ends, and Chinese,
+ * Japanese and Korean write none. Stands behind the plug-in that strikes out.
+ */
+export function remarkEastAsianEmphasis(this: Processor): void {
+  const data = this.data() as { micromarkExtensions?: Extension[] };
+  const known = data.micromarkExtensions ?? [];
+  const [strikethrough] = known.flatMap(({ text }) => text?.[TILDE] ?? []);
+  const text = {
+    [ASTERISK]: withoutSpaces(attention),
+    ...(strikethrough && { [TILDE]: withoutSpaces(strikethrough) }),
+  };
+  data.micromarkExtensions = [...known, { text }];
+}
+
+const withoutSpaces = (construct: Construct): Construct => ({
+  ...construct,
   tokenize(effects, ok, nok) {
     const before = this.previous;
     const end: typeof ok = (after) => {
@@ -24,9 +35,9 @@ const emphasis: typeof attention = {
       }
       return ok(after);
     };
-    return attention.tokenize.call(this, effects, end, nok);
+    return construct.tokenize.call(this, effects, end, nok);
   },
-};
+});
 
 /** Negative numbers are ends of lines and tabs, null is the text's end. */
 type Code = number | null;

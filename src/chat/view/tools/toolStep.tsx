@@ -54,7 +54,8 @@ function ToolStep({ block, isInFocus, tabScopeKey, ...sources }: EntryViewProps 
   );
   const hasDetails = !isBare && (call.phase !== "calling" || card?.isOpenFirst === true);
   // while it waits, the approval shows the same
-  const opensItself = card?.isOpenFirst === true && !["waiting", "failed", "dropped"].includes(call.phase);
+  const opensItself =
+    card?.isOpenFirst === true && !["queued", "waiting", "failed", "dropped"].includes(call.phase);
   const [isOpen, setOpen] = useKeptOpen(
     `tool:${call.id}`,
     card?.staysOpen || isSuspicious(call) || (isInFocus && opensItself),

@@ -25,9 +25,10 @@ export function useToolCall({ entry, block, result, sessionId, isLive }: Sources
     result ? undefined : state.toolEventsBySessionId[sessionId]?.findLast((known) => known.id === id),
   );
   const isAsked = useIsAsked(sessionId, (asked) => !result && asked === id);
+  const isHeldUp = useIsAsked(sessionId, () => !result && !event);
   const input = useMemo(() => readInput(entry, block), [entry, block]);
   const answer = useMemo(() => readAnswer(result, event), [result, event]);
-  const phase = phaseOf({ isFinal: entry.finalized, isAsked, isLive, answer });
+  const phase = phaseOf({ isFinal: entry.finalized, isAsked, isHeldUp, isLive, answer });
   return { id, name, phase, input, ...answer, data: answer.data ?? NONE };
 }
 
@@ -46,13 +47,22 @@ interface Answer extends Partial<Pick<ToolCall, "data" | "error" | "printed" | "
   hasEnded: boolean;
 }
 
-function phaseOf(facts: { isFinal: boolean; isAsked: boolean; isLive: boolean; answer: Answer }): ToolPhase {
-  const { isFinal, isAsked, isLive, answer } = facts;
+interface Standing {
+  isFinal: boolean;
+  isAsked: boolean;
+  /** It hasn't begun, and another call waits for the person. */
+  isHeldUp: boolean;
+  isLive: boolean;
+  answer: Answer;
+}
+
+function phaseOf({ isFinal, isAsked, isHeldUp, isLive, answer }: Standing): ToolPhase {
   if (answer.error?.kind === "aborted_by_user") return "dropped";
   if (answer.hasEnded) return answer.error ? "failed" : "done";
   if (!isLive) return "dropped";
   if (isAsked) return "waiting";
-  return isFinal ? "running" : "calling";
+  if (!isFinal) return "calling";
+  return isHeldUp ? "queued" : "running";
 }
 
 /** An answer is `{ success, data }` or `{ success, error }`; what has another form is shown as it is. */
