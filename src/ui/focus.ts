@@ -17,14 +17,14 @@ export function isFocusLost(): boolean {
   return !document.activeElement || document.activeElement === document.body;
 }
 
-/** Somebody types, or has a menu or dialog open: nothing else may take the keyboard from them. */
+/** Somebody types, moves a divider, or has a menu or dialog open: nothing else may take the keyboard from them. */
 export function isFocusInUse(): boolean {
   const focused = document.activeElement;
   return focused instanceof HTMLElement && (focused.isContentEditable || focused.closest(IN_USE) !== null);
 }
 
 const IN_USE =
-  "input, textarea, select, [role=dialog], [role=listbox], [role=menu], [role=combobox], [data-radix-popper-content-wrapper]";
+  "input, textarea, select, [role=separator], [role=dialog], [role=listbox], [role=menu], [role=combobox], [data-radix-popper-content-wrapper]";
 
 /** Everything that the tab key reaches in an element, in order. */
 export function tabStopsIn(element: Element): HTMLElement[] {
