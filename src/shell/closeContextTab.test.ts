@@ -39,6 +39,24 @@ test("a tab closes once its type agrees, and comes back where the person asks fo
   expect(reopenClosedTab(SCOPE.tabScopeKey)).toBe(false);
 });
 
+test("a tab that was closed by mistake comes back to its place, and beside the same ones", async () => {
+  for (const id of ["left", "right", "last"]) open(id);
+  tabs().splitTab(SCOPE.tabScopeKey, "note:left", "note:right", "bottom");
+  tabs().splitTab(SCOPE.tabScopeKey, "note:right", "note:last", "right");
+  const { order: before, splits } = tabScope(SCOPE.tabScopeKey);
+  await closeContextTab("note:last", SCOPE);
+  await closeContextTab("note:left", SCOPE);
+  expect(tabScope(SCOPE.tabScopeKey).splits).toEqual([]);
+  for (let count = 0; count < 2; count++) reopenClosedTab(SCOPE.tabScopeKey);
+  expect([order(), tabScope(SCOPE.tabScopeKey).splits]).toEqual([before, splits]);
+
+  // where they stand otherwise by now, they keep that
+  await closeContextTab("note:last", SCOPE);
+  tabs().leaveSplit(SCOPE.tabScopeKey, "note:left");
+  reopenClosedTab(SCOPE.tabScopeKey);
+  expect([order(), tabScope(SCOPE.tabScopeKey).splits]).toEqual([before, []]);
+});
+
 test("a type that fails to end its tab doesn't keep it open", async () => {
   open("c");
   onClose.mockRejectedValueOnce(new Error("gone already"));

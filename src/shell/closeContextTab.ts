@@ -20,10 +20,11 @@ export async function closeContextTab(tabKey: string, context: TabContext): Prom
   // it may have been renamed or closed while the person thought about it
   const tab = find();
   if (!tab) return true;
+  const before = tabScope(tabScopeKey);
   const needsClose = await release(() => contextRegistry.dispatchClose(tab, context));
   if (needsClose) tabs().closeExplicitTab(tabScopeKey, tabKey);
   else tabs().recordExplicitTabClose(tabScopeKey, tabKey);
-  rememberClosedTab(tabScopeKey, tab);
+  rememberClosedTab(tabScopeKey, tab, before);
   await release(() => contextRegistry.dispatchAfterClose(tab, context));
   return true;
 }

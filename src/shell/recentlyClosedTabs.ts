@@ -2,7 +2,7 @@ import { create } from "zustand";
 import { type ById, without } from "#src/services/byId.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 import type { ContextTabItem } from "./contextRegistry.ts";
-import { onScopeMoved, useSpaceContextTabsStore } from "./useSpaceContextTabsStore.ts";
+import { onScopeMoved, type TabScope, useSpaceContextTabsStore } from "./useSpaceContextTabsStore.ts";
 
 /** More than anybody remembers having closed. */
 const KEPT_PER_SCOPE = 20;
@@ -24,14 +24,18 @@ onScopeMoved((from, to) =>
   })),
 );
 
-export function rememberClosedTab(scopeKey: string, tab: ContextTabItem): void {
+/** The tabs among which each of them stood. */
+const scopesBefore = new WeakMap<ContextTabItem, TabScope>();
+
+export function rememberClosedTab(scopeKey: string, tab: ContextTabItem, before: TabScope): void {
+  scopesBefore.set(tab, before);
   const { closedByScope } = useRecentlyClosedTabsStore.getState();
   const others = (closedByScope[scopeKey] ?? []).filter(({ tabKey }) => tabKey !== tab.tabKey);
   const closed = [...others, tab].slice(-KEPT_PER_SCOPE);
   useRecentlyClosedTabsStore.setState({ closedByScope: { ...closedByScope, [scopeKey]: closed } });
 }
 
-/** Opens the tab that was closed last, or another one of them; false when there is none. */
+/** Opens the tab that was closed last, where it was, or another one of them; false when there is none. */
 export function reopenClosedTab(scopeKey: string, tabKey?: string): boolean {
   const { closedByScope } = useRecentlyClosedTabsStore.getState();
   const closed = closedByScope[scopeKey] ?? [];
@@ -42,6 +46,9 @@ export function reopenClosedTab(scopeKey: string, tabKey?: string): boolean {
     closedByScope:
       rest.length > 0 ? { ...closedByScope, [scopeKey]: rest } : without(closedByScope, scopeKey),
   });
-  useSpaceContextTabsStore.getState().openResourceTab(scopeKey, last);
+  const { openResourceTab, bringBackInPlace } = useSpaceContextTabsStore.getState();
+  openResourceTab(scopeKey, last);
+  const before = scopesBefore.get(last);
+  if (tabKey === undefined && before) bringBackInPlace(scopeKey, last.tabKey, before);
   return true;
 }

@@ -25,6 +25,7 @@ import {
   withoutTabs,
   withRenamedTab,
   withTab,
+  withTabBackInPlace,
   withTabInPlace,
 } from "./tabs/scope.ts";
 import { readTabItem } from "./tabs/tabItem.ts";
@@ -90,6 +91,8 @@ interface TabsState {
   ): boolean;
   /** Shows a tab in the place of another one, which then stands alone. */
   takePlace(scopeKey: string, tabKey: string, replacedKey: string): void;
+  /** To where the tab was before it was closed, as far as what stood around it is still there. */
+  bringBackInPlace(scopeKey: string, tabKey: string, before: TabScope): void;
   /** The tab shows alone again. */
   leaveSplit(scopeKey: string, tabKey: string): void;
   /** `path` leads to the row or column: the places of the children on the way there. */
@@ -255,6 +258,9 @@ export const useSpaceContextTabsStore = create<TabsState>()((set, get) => {
 
     takePlace: (scopeKey, tabKey, replacedKey) =>
       change(scopeKey, (scope) => withTabInPlace(scope, tabKey, replacedKey)),
+
+    bringBackInPlace: (scopeKey, tabKey, before) =>
+      change(scopeKey, (scope) => withTabBackInPlace(scope, tabKey, before)),
 
     leaveSplit: (scopeKey, tabKey) => change(scopeKey, (scope) => withoutSplitTab(scope, tabKey)),
 

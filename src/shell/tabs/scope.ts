@@ -117,6 +117,22 @@ export function withTabInPlace(scope: TabScope, tabKey: string, replacedKey: str
   return changed(alone, { splits: alone.splits.map((split) => renamePart(split, replacedKey, tabKey)) });
 }
 
+/** The tab where it was `before`, and beside the same ones where these still stand as it left them. */
+export function withTabBackInPlace(scope: TabScope, tabKey: string, before: TabScope): TabScope {
+  const others = without(scope.order, [tabKey]);
+  const left = before.order.slice(0, before.order.indexOf(tabKey)).findLast((key) => others.includes(key));
+  const order = others.toSpliced(left === undefined ? 0 : others.indexOf(left) + 1, 0, tabKey);
+
+  const split = splitOf(before, tabKey);
+  const rest = split && keepParts(split, (key) => key !== tabKey);
+  const [neighbour] = rest ? splitKeys(rest) : [];
+  if (neighbour === undefined || !others.includes(neighbour)) return changed(scope, { order });
+  const now = splitOf(scope, neighbour);
+  const isAsLeft = JSON.stringify(now ?? { key: neighbour }) === JSON.stringify(rest);
+  const splits = isAsLeft ? [...scope.splits.filter((other) => other !== now), split!] : scope.splits;
+  return changed(scope, { order, splits });
+}
+
 function keptSplits(splits: readonly SplitNode[], isKept: (tabKey: string) => boolean): readonly SplitNode[] {
   const kept = splits.map((split) => keepParts(split, isKept));
   if (kept.every((split, index) => split === splits[index])) return splits;
