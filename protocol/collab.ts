@@ -20,6 +20,12 @@ export const sharedName = (
   id: string,
 ) => `org/${organizationId}/${type}/${id}`;
 
+/** What such a name says; undefined for other names. */
+export function readSharedName(name: string) {
+  const [, organizationId, type, id] = /^org\/([^/]+)\/([^/]+)\/([^/]+)$/.exec(name) ?? [];
+  return organizationId && type && id ? { organizationId, type, id } : undefined;
+}
+
 /** Query parameter: the language in which the server words what it tells the user. */
 export const COLLAB_LANGUAGE = "language";
 

@@ -1,3 +1,4 @@
+import { readSharedName } from "#protocol/collab.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import type { UnsentWork } from "#src/services/unsentWork.ts";
 import { type CopyContent, holdsUnsentEdits } from "./collab/cache.ts";
@@ -13,11 +14,11 @@ export async function listUnsentCopies(type: "doc" | "table" | "slide"): Promise
   if (!userId) return [];
   const found: UnsentCopy[] = [];
   for (const documentName of await listCopiedDocuments(userId)) {
-    const [, ownType, id = ""] = /^org\/[^/]+\/([^/]+)\/([^/]+)$/.exec(documentName) ?? [];
-    const copy = ownType === type ? await readCopyOf(documentName, userId) : undefined;
+    const named = readSharedName(documentName);
+    const copy = named?.type === type ? await readCopyOf(documentName, userId) : undefined;
     if (!copy || !holdsUnsentEdits(copy)) continue;
     found.push({
-      id,
+      id: named!.id,
       copy,
       bytes: copy.updates.reduce((sum, { length }) => sum + length, 0),
       metadata: {},

@@ -1,4 +1,5 @@
 import type { StoreApi } from "zustand";
+import { readSharedName } from "#protocol/collab.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { createAccountRecords } from "#src/services/accountRecords.ts";
 import { withTimeout } from "#src/services/flow.ts";
@@ -110,9 +111,8 @@ async function sendAll(): Promise<void> {
   for (const [type, { send, listOthers }] of senders) {
     const waiting = new Map((await listOthers?.())?.map((resource) => [resource.id, resource]));
     for (const { documentName } of copies) {
-      const [, organizationId = "", ownType, id = ""] =
-        /^org\/([^/]+)\/([^/]+)\/([^/]+)$/.exec(documentName) ?? [];
-      if (ownType === type) waiting.set(id, { id, organizationId });
+      const named = readSharedName(documentName);
+      if (named?.type === type) waiting.set(named.id, named);
     }
     for (const resource of waiting.values())
       await send(resource).catch((error: unknown) => log.info("it goes on waiting on this computer:", error));

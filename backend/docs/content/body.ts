@@ -1,13 +1,16 @@
 import { isDeepStrictEqual } from "node:util";
 import { type Doc, XmlElement, XmlText } from "yjs";
-import { sharedName } from "#protocol/collab.ts";
+import { readSharedName, sharedName } from "#protocol/collab.ts";
 import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
 
 export const nameOf = ({ id, organization_id }: { id: string; organization_id: string }) =>
   sharedName(organization_id, "doc", id);
 
 /** Whose text is edited under this name; nothing for names of other things. */
-export const documentIn = (name: string): string | undefined => /^org\/[^/]+\/doc\/([^/]+)$/.exec(name)?.[1];
+export function documentIn(name: string): string | undefined {
+  const named = readSharedName(name);
+  return named?.type === "doc" ? named.id : undefined;
+}
 
 export const bodyOf = (document: Doc) => document.getXmlFragment(SHARED_BODY);
 

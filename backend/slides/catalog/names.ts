@@ -1,4 +1,4 @@
-import { sharedName } from "#protocol/collab.ts";
+import { readSharedName, sharedName } from "#protocol/collab.ts";
 import type { SlideProjectRow } from "../schema.ts";
 
 /** Under which its pages are edited together. */
@@ -6,4 +6,7 @@ export const nameOf = ({ id, organization_id }: Pick<SlideProjectRow, "id" | "or
   sharedName(organization_id, "slide", id);
 
 /** Whose pages are edited under this name; nothing for names of other things. */
-export const projectIn = (name: string): string | undefined => /^org\/[^/]+\/slide\/([^/]+)$/.exec(name)?.[1];
+export function projectIn(name: string): string | undefined {
+  const named = readSharedName(name);
+  return named?.type === "slide" ? named.id : undefined;
+}

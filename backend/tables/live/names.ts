@@ -1,4 +1,4 @@
-import { sharedName } from "#protocol/collab.ts";
+import { readSharedName, sharedName } from "#protocol/collab.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { TableRow } from "../schema.ts";
 
@@ -14,8 +14,8 @@ export const documentsOf = (table: Place) => [liveName(table), peopleName(table)
 
 /** Whose document this is; nothing for names of other things. */
 export function tableIn(name: string): { id: string; isLive: boolean } | undefined {
-  const [, type, id] = /^org\/[^/]+\/(table|table-people)\/([^/]+)$/.exec(name) ?? [];
-  return id === undefined ? undefined : { id, isLive: type === "table" };
+  const { type, id = "" } = readSharedName(name) ?? {};
+  return type === "table" || type === "table-people" ? { id, isLive: type === "table" } : undefined;
 }
 
 /** Reaches everybody who has the table open at this moment. */
