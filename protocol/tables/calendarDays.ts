@@ -16,7 +16,7 @@ export function readDayRange(text = ""): DayRange {
   return { first: isDay(first ?? "") ? first : undefined, last: isDay(last ?? "") ? last : undefined };
 }
 
-/** A field may have become one of texts since a calendar was made of it. */
+/** Whether a calendar can be made of a field, which may have become one of texts since. */
 export const canHaveDays = ({ field_type }: Pick<TableField, "field_type">) =>
   classOfField(field_type) === "date";
 

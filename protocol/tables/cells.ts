@@ -9,6 +9,7 @@ import {
   isEmptyValue,
   validateFieldRules,
 } from "./rules.ts";
+import { markIn } from "./writtenValues.ts";
 
 /** What decides over a cell's value. */
 export interface CellField {
@@ -148,14 +149,16 @@ function choiceNamed({ options }: CellField, text: string): string {
 }
 
 const readCheckbox: Reader = (value) => {
-  if (typeof value === "boolean") return valid(value);
-  const word = String(value).trim().toLowerCase();
-  if (CHECKED.has(word)) return valid(true);
-  return UNCHECKED.has(word) ? valid(false) : refuse("invalid_value");
+  const word = String(value);
+  const isChecked = markIn(word) ?? SHORT_MARKS.get(word.trim().toLowerCase());
+  return isChecked === undefined ? refuse("invalid_value") : valid(isChecked);
 };
 
-const CHECKED = new Set(["true", "1", "yes", "y", "on", "✓", "√", "☑", "是", "checked"]);
-const UNCHECKED = new Set(["false", "0", "no", "n", "off", "✗", "×", "☐", "否", "unchecked"]);
+/** In any other cell they mean something else. */
+const SHORT_MARKS: ReadonlyMap<string, boolean> = new Map([
+  ...["1", "y", "on", "checked"].map((word) => [word, true] as const),
+  ...["0", "n", "off", "unchecked"].map((word) => [word, false] as const),
+]);
 
 const readDate: Reader = (value, field) => {
   const text = value instanceof Date ? isoOf(value.getTime()) : value;

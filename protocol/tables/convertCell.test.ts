@@ -12,6 +12,8 @@ const CHOICES: FieldOptions = { choices: [{ value: "a", label: "Alpha" }] };
 test.each<[FieldType, CellValue, FieldType, CellValue | null, FieldOptions?]>([
   ["text", "¥1,234.50", "number", 1234.5],
   ["text", "-12 %", "percent", -0.12],
+  ["text", "(1,200)", "number", -1200],
+  ["text", "3 kg", "number", 3],
   ["text", "1,5 €", "currency", 1.5],
   ["text", "1.234 €", "currency", 1234, { decimal: "," }],
   ["text", "12 apples and 3 pears", "number", null],

@@ -4,6 +4,7 @@ import { classOfField, isPrimaryFieldAllowedType, isSystemField, normalizeFieldT
 import type { CellValue, TableField } from "./model.ts";
 import { type DecimalSign, withDecimalPoints } from "./numberText.ts";
 import { dayIn } from "./writtenDays.ts";
+import { numberIn } from "./writtenValues.ts";
 
 type Field = Pick<TableField, "field_type" | "options">;
 
@@ -65,13 +66,11 @@ export function convertCell(
   }
 }
 
-/** "¥1,234.50" and "12 %", as people write numbers into texts. */
+/** "¥1,234.50", "(5)", "12 %" and "3 kg", as people write numbers into texts. */
 function readNumber(text: string, decimal?: DecimalSign): unknown {
-  const [, sign = "", digits = "", percent] =
-    /^\s*([-+]?)\s*[^\d\s.,+-]{0,4}\s*(\d+(?:\.\d+)?|\.\d+)\s*(%?)[^\d]{0,4}$/.exec(
-      withDecimalPoints(text, decimal),
-    ) ?? [];
-  const number = Number(`${sign}${digits}`);
-  if (!digits || !Number.isFinite(number)) return text;
-  return percent ? number / 100 : number;
+  const withoutUnit = text
+    .trim()
+    .replace(/^([-+]?)\s*[^\d\s.,()+-]{1,4}/, "$1")
+    .replace(/[^\d%)]{1,4}$/, "");
+  return numberIn(withDecimalPoints(withoutUnit, decimal)) ?? text;
 }

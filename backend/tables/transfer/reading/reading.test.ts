@@ -39,6 +39,7 @@ it.each([
 it.each<[cells: (string | number | boolean)[], type: FieldType, writing?: string]>([
   [["1", "2.5"], "number"],
   [["1,5", "2"], "number", "decimal_comma"],
+  [["0,125", "0,250"], "number", "decimal_comma"],
   [["7.5%", "12 %"], "percent"],
   [["007", "12"], "text"],
   [["1", "2", "n/a"], "text"],

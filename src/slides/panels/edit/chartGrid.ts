@@ -1,5 +1,6 @@
 import type { SlideChartData, SlideChartType } from "#protocol/slides/model.ts";
 import { isSame } from "#protocol/slides/same.ts";
+import { withDecimalPoints } from "#protocol/tables/numberText.ts";
 import { normalizeChartData } from "./chartData.ts";
 
 /** What people write: names of the series in the first row, labels in the first column. */
@@ -49,12 +50,7 @@ export function dataOf(type: SlideChartType, grid: DataGrid, before: SlideChartD
 
 /** As people write numbers: "1,200.5", "1 200,5", "12 %". What is none counts as 0. */
 export function numberIn(text = ""): number {
-  const plain = text.replace(/[\s%\u00A0\u202F'’]/g, "");
-  const isDecimalComma = /,\d+$/.test(plain) && !/,\d{3}$/.test(plain) && !/\.\d+$/.test(plain);
-  const isGerman = /^-?\d{1,3}(\.\d{3})+,\d+$/.test(plain);
-  const english =
-    isDecimalComma || isGerman ? plain.replaceAll(".", "").replace(",", ".") : plain.replaceAll(",", "");
-  const value = Number(english);
+  const value = Number(withDecimalPoints(text.replace(/[\s%'’]/g, "")));
   return Number.isFinite(value) ? value : 0;
 }
 
