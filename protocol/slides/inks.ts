@@ -9,6 +9,9 @@ export interface Ink {
   key?: ThemeColorKey;
 }
 
+/** Of charts, tables and formulas that say nothing of theirs. */
+export const PLAIN_INK = "#333333";
+
 /** The deck's colour for words. Where it can't be read: that of the deck's paper, or else white or black. */
 export function inkOn(ground: string | undefined, theme: SlideTheme): Ink {
   const own: Ink = { color: theme.fontColor, key: "tx1" };

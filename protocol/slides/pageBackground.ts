@@ -1,4 +1,4 @@
-import { groundOfElement, groundOfPage, type Ink, inkOn, isVisible } from "./inks.ts";
+import { groundOfElement, groundOfPage, type Ink, inkOn, isVisible, PLAIN_INK } from "./inks.ts";
 import type { SlideBackground, SlideElement, SlidePage, SlideTheme } from "./model.ts";
 
 /**
@@ -31,9 +31,6 @@ export function withBackground(
   return { ...next, elements };
 }
 
-/** Charts and tables have it where they say nothing. */
-const PLAIN = "#333333";
-
 function inInk(element: SlideElement, isLost: (color: string) => boolean, inkFor: () => Ink): SlideElement {
   switch (element.type) {
     case "text": {
@@ -58,10 +55,10 @@ function inInk(element: SlideElement, isLost: (color: string) => boolean, inkFor
       return { ...rest, color, ...(key && { colorThemeKey: key }) };
     }
     case "chart":
-      return isLost(element.textColor ?? PLAIN) ? { ...element, textColor: inkFor().color } : element;
+      return isLost(element.textColor ?? PLAIN_INK) ? { ...element, textColor: inkFor().color } : element;
     case "table": {
       const isCellLost = ({ style }: (typeof element.data)[0][0]) =>
-        !style?.bgColor && isLost(style?.color ?? PLAIN);
+        !style?.bgColor && isLost(style?.color ?? PLAIN_INK);
       const lost = new Set(element.data.flat().filter(isCellLost));
       if (lost.size === 0) return element;
       const { color, key } = inkFor();
@@ -73,7 +70,7 @@ function inInk(element: SlideElement, isLost: (color: string) => boolean, inkFor
       return { ...element, data };
     }
     case "latex": {
-      if (!element.latex || !isLost(element.color ?? PLAIN)) return element;
+      if (!element.latex || !isLost(element.color ?? PLAIN_INK)) return element;
       const { rasterSrc: _picture, ...rest } = element;
       return { ...rest, color: inkFor().color };
     }

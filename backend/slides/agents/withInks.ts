@@ -6,6 +6,7 @@ import {
   isReadable,
   type Ink,
   paintedWith,
+  PLAIN_INK,
 } from "#protocol/slides/inks.ts";
 import { isKnownElementType } from "#protocol/slides/elementFields.ts";
 import type { SlideElement, SlidePage, SlideShapeElement, SlideTheme } from "#protocol/slides/model.ts";
@@ -111,9 +112,7 @@ const tableTheme = ({ themeColors }: SlideTheme) => ({
   stripedRows: true,
 });
 
-/** Charts and tables have a dark grey of their own. */
-const PLAIN = "#333333";
-const isPlainReadable = (ground: string | undefined) => !ground || isReadable(PLAIN, ground);
+const isPlainReadable = (ground: string | undefined) => !ground || isReadable(PLAIN_INK, ground);
 
 const cellOn = (ground: string | undefined, theme: SlideTheme) => (loose: unknown) => {
   const cell: Fields = isRecord(loose) ? loose : { text: loose };

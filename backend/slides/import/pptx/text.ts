@@ -244,6 +244,7 @@ const NUMBERS: readonly [start: string, type: string][] = [
   ["romanLc", "i"],
   ["romanUc", "I"],
 ];
+
 /** What stands before a paragraph of a list, whose `letters` are so many points large. */
 function markOf(sources: readonly XmlNode[], letters: number, { palette }: TextSurroundings): Block["list"] {
   const kinds = ["buNone", "buChar", "buAutoNum", "buBlip"];

@@ -40,13 +40,13 @@ export function getTextBoxStyle(element: SlideTextElement, isEditing = false): C
     border: outline && outlineBorder(outline),
     cursor: isEditing ? "text" : undefined,
     transform: wordsTransform(element),
-    // slides.css puts it between the paragraphs
     ...(columns && {
       "--text-columns": columns,
       "--column-gap": `${columnGap}px`,
       // the first one is filled before the next one begins, unless the box goes by its words
       ...(!element.autoFit && { "--column-height": "100%", "--column-fill": "auto" }),
     }),
+    // slides.css puts it between the paragraphs
     ...(paragraphSpace && { "--paragraph-space": `${paragraphSpace}pt` }),
   };
 }

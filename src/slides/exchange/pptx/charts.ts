@@ -1,5 +1,5 @@
 import type { SlideChartElement, SlideChartType } from "#protocol/slides/model.ts";
-import { buildChartPalette, isLineOver } from "../../elements/charts/chartOption.ts";
+import { buildChartPalette, isLineOver, showsLegend } from "../../elements/charts/chartOption.ts";
 import { toPptxColor } from "./colors.ts";
 import { finishElementExport, objectSettings, outlineOf } from "./common.ts";
 import type { PptxExportContext } from "./context.ts";
@@ -26,13 +26,12 @@ export function exportChartElement(
   const { chartType, options = {}, chartTitle, fill, outline, textColor, gridColor } = chart;
   const isRound = chartType === "pie" || chartType === "ring";
   const series = chartSeries(chart).map((each, at) => ({ ...each, isLine: isLineOver(chart, at) }));
-  const hasLegend = options.showLegend ?? (isRound || series.length > 1);
   slide.addChart(
     {
       type: TYPES[chartType] ?? "bar",
       series,
       colors: buildChartPalette(chart.themeColors).map((color) => color.slice(1).toUpperCase()),
-      legend: hasLegend ? (options.legendPosition ?? "b") : undefined,
+      legend: showsLegend(chart) ? (options.legendPosition ?? "b") : undefined,
       title: chartTitle || undefined,
       showValues: !isRound && options.showDataLabel === true,
       showPercent: isRound && options.showDataLabel !== false,

@@ -1,6 +1,7 @@
 import { Table2 } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
+import { PLAIN_INK } from "#protocol/slides/inks.ts";
 import {
   CHART_TYPES,
   type SlideChartElement,
@@ -85,7 +86,7 @@ export function ChartSection({ element }: { element: SlideChartElement }) {
       </Setting>
       <ColorSetting
         label={t("toolbar.fontColor")}
-        color={element.textColor ?? "#333333"}
+        color={element.textColor ?? PLAIN_INK}
         onChange={(textColor) => edit(() => ({ textColor }))}
       />
       <SwitchSetting

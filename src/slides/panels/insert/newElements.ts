@@ -30,6 +30,7 @@ export function deckOnPage(deck: Presentation, page: SlidePage): Presentation {
 /** Charts and tables have a dark grey of their own, which is lost on dark pages. */
 export const lightInkOf = ({ fontColor }: SlideTheme) =>
   isReadable(fontColor, "#ffffff") ? undefined : fontColor;
+
 type Size = Pick<SlideElement, "width" | "height">;
 
 const STEP = 20;

@@ -1,6 +1,7 @@
 import { useRef, useState } from "react";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
 import type { Cells, CellValue, TableField } from "#protocol/tables/model.ts";
+import { without } from "#src/services/byId.ts";
 import { refusalText } from "#src/tables/data/refusalText.ts";
 import { readEntered } from "#src/tables/data/readCellText.ts";
 
@@ -72,7 +73,7 @@ export function useRecordForm({ fields, stored, initial, submit }: RecordFormOpt
     else next.set(fieldId, { value, base });
     setEntered(next);
     setIsTouched(initial ? true : next.size > 0);
-    setErrors((now) => (now[fieldId] ? without(fieldId, now) : now));
+    setErrors((now) => without(now, fieldId));
   };
 
   const send = async (): Promise<boolean> => {
@@ -140,8 +141,6 @@ function validateRecordValues(
   }
   return { cells, errors };
 }
-
-const without = (fieldId: string, { [fieldId]: _mended, ...rest }: Errors): Errors => rest;
 
 const isSame = (one: unknown, other: unknown) =>
   JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
