@@ -283,6 +283,35 @@ it("makes a portrait, and makes it anew without what was forgotten", async () =>
   );
 });
 
+it("makes a portrait also after the latest conversation's model has gone", async () => {
+  const hal = await startPerson();
+  const { organization_id, ask } = hal;
+  await hal.put(await hal.begin(), "user", "Hello");
+  const second = {
+    provider_name: "openai_compatible",
+    provider_key: "short-lived",
+    display_name: "Short-lived",
+    base_url: models.url,
+    discover_models: true,
+  };
+  const { data } = await ask<CreatedProvider>(
+    "POST",
+    LLM_ORGANIZATION.CREATE_PROVIDER(organization_id),
+    second,
+  );
+  const [model] = data!.models;
+  const { workspace_id } = (await ask<ChatSession>("GET", CHAT.SESSION(await hal.begin()))).data!;
+  const latest = { organization_id, workspace_id, model_id: model!.id };
+  await hal.put((await ask<ChatSession>("POST", CHAT.CREATE, latest)).data!.id, "user", "Hello again");
+  await ask("DELETE", LLM_ORGANIZATION.DELETE_PROVIDER(organization_id, model!.provider_id));
+
+  answers.unshift(["Hal sails", "## You\nYou sail.\n<end/>"]);
+  await ask("POST", MEMORY.HINT(hal.agentId), { text: "Hal sails" });
+  await expect
+    .poll(async () => (await ask<Portrait>("GET", MEMORY.PORTRAIT(hal.agentId))).data)
+    .toMatchObject({ last_distill_status: "idle", content_md: "## You\nYou sail." });
+});
+
 it("leaves no portrait in an organisation whose member goes", async () => {
   const team = await backend.createTeam();
   const gil = await startPerson({ organizationId: team.id, person: await team.add("editor") });

@@ -155,13 +155,17 @@ export function createPortraits(backend: Backend) {
     const hints = hintsOf(backend, owner);
     if (shown.length === 0 && hints.length === 0) return finish(owner, "", startedAt, []);
 
-    const answer = await askModel(backend, userId, organizationId, {
+    const question = {
       prompt: askForPortrait(shown, hints, last),
-      ...modelFor(owner),
       maxTokens: MOST_TOKENS,
       timeoutMs: PATIENCE,
       scene: "memory",
-    });
+    } as const;
+    let answer: string | undefined;
+    for (const model of modelsFor(owner)) {
+      answer = await askModel(backend, userId, organizationId, { ...question, ...model });
+      if (answer !== undefined) break;
+    }
     if (answer === undefined) return "model_unavailable";
     if (!answer) return "empty_output";
     const [, text, forgotten = ""] =
@@ -187,12 +191,15 @@ export function createPortraits(backend: Backend) {
     return null;
   }
 
-  /** The service that has heard this agent's latest conversation, else the one that the person has chosen. */
-  function modelFor({ userId, agentId }: Owner) {
-    const heard = db.get<{ current_model_id: string }>`SELECT current_model_id FROM chat_sessions
+  /**
+   * Those that have heard this agent's conversations, the latest first: it may have been taken from the organisation
+   * since. Where none has, the one that the person has chosen.
+   */
+  function modelsFor({ userId, agentId }: Owner) {
+    const heard = db.all<{ modelId: string }>`SELECT current_model_id AS modelId FROM chat_sessions
       WHERE user_id = ${userId} AND agent_id = ${agentId} AND current_model_id IS NOT NULL
-      ORDER BY last_message_at DESC LIMIT 1`;
-    return heard ? { modelId: heard.current_model_id, onlyThis: true } : {};
+      GROUP BY current_model_id ORDER BY max(last_message_at) DESC`;
+    return heard.length > 0 ? heard.map(({ modelId }) => ({ modelId, onlyThis: true })) : [{}];
   }
 }
 
