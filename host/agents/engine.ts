@@ -63,7 +63,7 @@ export interface EngineOptions {
   requests: OwnRequests;
   send: SendRequest;
   /** By which people's own plans answer; missing where there are none. */
-  planAccounts?: Pick<PlanAccounts, "send">;
+  planAccounts?: Pick<PlanAccounts, "send" | "listModels">;
   log: Log;
   transcripts: Transcripts;
   /** Conversations from other programs, from which people go on here. */

@@ -93,14 +93,16 @@ it("a token that has ended is renewed once for all, and a sign-in that has ended
 it("its models answer agents, who ask in the form that the service wants", async () => {
   const { accounts, signIn } = start();
   await signIn();
-  const models = createModels(null as never, {
+  // the organisation has none, and nobody has chosen one
+  const models = createModels({ call: async () => ({ models: [] }) } as never, {
     planAccounts: accounts,
     resultForModel: (_session, _name, text) => ({ text }),
     attachments: { pictures: async () => new Map(), needsTools: async () => [] } as never,
     log: null as never,
   });
   const session = { userId: "ann", organizationId: "o", sessionId: "s" };
-  const model = await models.open({ session, runId: "r", scene: "main_chat", modelId: MODEL.id });
+  const model = await models.open({ session, runId: "r", scene: "main_chat" });
+  expect(model.id).toBe(MODEL.id);
   const prompt: Prompt = {
     system: "Be brief.",
     messages: [

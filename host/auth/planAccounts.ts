@@ -70,6 +70,9 @@ export function createPlanAccounts(options: PlanOptions) {
       return ask(await tokenOf(userId, token));
     },
 
+    /** None where nobody is signed in. */
+    listModels,
+
     /** As pages ask for them, in the name of whoever is signed in to Norvane. */
     operationsFor(accountId: () => Promise<string>): Omit<OpenaiCodexOperations, "onStatusChanged"> {
       return {
@@ -80,7 +83,7 @@ export function createPlanAccounts(options: PlanOptions) {
           const problem = problems.get(userId);
           return {
             connected: tokens !== undefined,
-            models: tokens ? await modelsOf(userId) : [],
+            models: await listModels(userId),
             ...(problem && { problem }),
           };
         },
@@ -163,6 +166,10 @@ export function createPlanAccounts(options: PlanOptions) {
   }
 
   /** The last list stays while the service can't be asked. */
+  async function listModels(userId: string): Promise<CodexModel[]> {
+    return service && (await read(userId)).tokens ? modelsOf(userId) : [];
+  }
+
   async function modelsOf(userId: string): Promise<CodexModel[]> {
     const { models = [] } = await read(userId);
     if (Date.now() - (modelsReadAt.get(userId) ?? 0) < MODELS_FRESH_MS) return models;

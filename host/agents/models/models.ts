@@ -57,7 +57,7 @@ export interface ModelChoice {
 
 interface ModelSettings {
   /** By which people's own plans answer; missing where there are none. */
-  planAccounts?: Pick<PlanAccounts, "send"> | undefined;
+  planAccounts?: Pick<PlanAccounts, "send" | "listModels"> | undefined;
   /** What a tool's stored answer says to a model. */
   resultForModel(session: SessionRef, toolName: string, content: string): ToolWords;
   attachments: Pick<Attachments, "pictures" | "needsTools">;
@@ -255,7 +255,9 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
     const catalog = await requests
       .call(userId, LLM_CATALOG.LIST, { method: "GET", query })
       .catch((error) => Promise.reject(asModelFailure(error)));
-    const id = catalog.user_default_model_id ?? catalog.default_model_id ?? catalog.models[0]?.id;
+    const known = catalog.user_default_model_id ?? catalog.default_model_id ?? catalog.models[0]?.id;
+    // an automation has nobody who chooses one
+    const id = known ?? (await settings.planAccounts?.listModels(userId))?.[0]?.id;
     if (!id) throw new ModelFailure("No model is connected yet.", "gone", { reason: "no_model" });
     return id;
   }
