@@ -8,6 +8,7 @@ import { mergeSkillCatalog } from "./merge.ts";
 import { getSkillOriginGroup, matchesSkillOriginFilter, type SkillOriginFilter } from "./origins.ts";
 import { getSkillActionFlags, getSkillDetailKind, getSkillDisplayName } from "./records.ts";
 import { searchSkills } from "./search.ts";
+import { pendingKey, withPendingSwitches } from "./switches.ts";
 
 const ME = "me";
 const HERE = "org";
@@ -154,6 +155,16 @@ test.each<[what: string, approved: Partial<CarriedSkill> | undefined, isOn: bool
     isOn,
     hasChanged,
   ]);
+});
+
+test.each<[what: string, skill: SkillRecord, pending: boolean, isOn: boolean]>([
+  ["was off for the person altogether", { ...tables, enabled: false }, true, true],
+  ["lies in the working folder", { ...found, enabled: false }, true, true],
+  ["lies in the working folder, and goes", { ...found, enabled: true }, false, false],
+  ["others still have", { ...tables, enabled: true }, false, true],
+])("what an agent is given shows before the server has answered: a skill that %s", (_, skill, pending, isOn) => {
+  const [shown] = withPendingSwitches([skill], "ledger", { [pendingKey(skill, "ledger")]: pending });
+  expect([shown!.enabled, shown!.agent_enabled]).toEqual([isOn, pending]);
 });
 
 test("people find every skill that comes with Norvane in their own language", () => {

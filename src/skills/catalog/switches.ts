@@ -69,9 +69,11 @@ export function withPendingSwitches(
     const own = pending[pendingKey(skill)];
     const forAgent = agentId ? pending[pendingKey(skill, agentId)] : undefined;
     if (own === undefined && forAgent === undefined) return skill;
+    // what an agent gets is on for its person, too; one of a working folder is on for that agent alone
+    const enabled = forAgent === true || (forAgent === false && isWorkspaceSkill(skill)) ? forAgent : own;
     return {
       ...skill,
-      ...(own !== undefined && { enabled: own }),
+      ...(enabled !== undefined && { enabled }),
       ...(forAgent !== undefined && { agent_enabled: forAgent, installed: true }),
     };
   });
