@@ -12,6 +12,7 @@ import { agentTemplates } from "#protocol/agent/templates.ts";
 import { languageFrom } from "#protocol/language.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
 import type { BackendPart } from "../core/backend.ts";
+import type { BackendEvent } from "../core/events.ts";
 import { failure } from "../core/failure.ts";
 import { answer, languageOf, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { isoTime } from "../core/time.ts";
@@ -111,10 +112,13 @@ export const agents: BackendPart = (backend) => {
       update(agent, changes);
       announce(agent);
     }
-    if (personal_rules !== undefined)
+    if (personal_rules !== undefined) {
       db.run`INSERT INTO agent_preferences (agent_id, user_id, personal_rules)
         VALUES (${agent.id}, ${userId}, ${personal_rules})
         ON CONFLICT DO UPDATE SET personal_rules = excluded.personal_rules`;
+      // the person's other windows would go on from the old ones
+      announce(agent, { userId });
+    }
     return answer<typeof AGENT.UPDATE>(c, readAgent(backend, userId, agent.id));
   });
 
@@ -158,11 +162,14 @@ export const agents: BackendPart = (backend) => {
   });
 
   /** Ids alone: what somebody may read of it, they ask for by themselves. */
-  function announce({ id, organization_id }: AgentRecord) {
+  function announce(
+    { id, organization_id }: AgentRecord,
+    audience: BackendEvent["audience"] = { organizationId: organization_id },
+  ) {
     events.publish({
       type: AGENT_EVENT.CHANGED,
       payload: { organization_id, agent_id: id } satisfies AgentsChangedPayload,
-      audience: { organizationId: organization_id },
+      audience,
       organizationId: organization_id,
     });
   }

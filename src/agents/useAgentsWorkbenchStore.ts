@@ -29,6 +29,8 @@ interface AgentsWorkbenchState {
   rulesDraftByAgentId: ById<RulesDraft | null>;
   /** The note that somebody wants to see. */
   focusMemoryId: string | null;
+  /** Another one each time that somebody wants to see a note, also the same. */
+  focusNonce: number;
 
   setOrganizationId(organizationId: string | null): void;
   setSelectedAgentId(agentId: string | null): void;
@@ -57,6 +59,7 @@ export const useAgentsWorkbenchStore = create<AgentsWorkbenchState>()((set, get)
   newAgentOpen: false,
   rulesDraftByAgentId: {},
   focusMemoryId: null,
+  focusNonce: 0,
 
   setOrganizationId(organizationId) {
     if (organizationId === get().organizationId) return;
@@ -97,7 +100,7 @@ export const useAgentsWorkbenchStore = create<AgentsWorkbenchState>()((set, get)
       if (!agentsOf(get().organizationId).some(({ id }) => id === agentId)) return;
       get().setSelectedAgentId(agentId);
     }
-    set({ focusMemoryId: agentId ? memoryId : null });
+    set({ focusMemoryId: agentId ? memoryId : null, focusNonce: nonce });
     clear();
   },
 }));

@@ -27,17 +27,17 @@ type MemoryTab = "overview" | "records";
 export function AgentMemoryGovernance({ agent }: AgentCardProps) {
   const { t } = useTranslation(["agentMemory", "settings", "space"]);
   const organizationId = agent.organization_id;
-  const focusMemoryId = useAgentsWorkbenchStore((state) => state.focusMemoryId);
-  const [chosen, setChosen] = useState<{ tab: MemoryTab; focus: string | null }>();
+  const { focusMemoryId, focusNonce } = useAgentsWorkbenchStore();
+  const [chosen, setChosen] = useState<{ tab: MemoryTab; focus: number }>();
   // whoever comes for one note sees it, until they choose something else
   const tab =
-    chosen && chosen.focus === focusMemoryId
+    chosen && chosen.focus === focusNonce
       ? chosen.tab
       : focusMemoryId
         ? "records"
         : (chosen?.tab ?? "overview");
   const { data: isEnabled } = useMemoryEnabled(organizationId);
-  const choose = (next: MemoryTab) => setChosen({ tab: next, focus: focusMemoryId });
+  const choose = (next: MemoryTab) => setChosen({ tab: next, focus: focusNonce });
   return (
     <Tabs look="segmented" value={tab} onValueChange={choose}>
       <TitledCard

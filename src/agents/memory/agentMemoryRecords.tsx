@@ -4,6 +4,7 @@ import { MEMORY_TYPES, type MemoryRecord, type MemoryType } from "#protocol/api/
 import type { Agent } from "#src/spaces/useAgentStore.ts";
 import { ChipTabBar } from "#src/ui/chips.tsx";
 import { cx } from "#src/ui/className.ts";
+import { useAgentsWorkbenchStore } from "../useAgentsWorkbenchStore.ts";
 import { AgentDiaryFeed } from "./agentDiaryFeed.tsx";
 import {
   formatDiaryRelativeTime,
@@ -28,7 +29,10 @@ interface AgentMemoryRecordsProps {
 /** All that an agent has noted about its person, to be read, mended and forgotten. */
 export function AgentMemoryRecords({ agent, highlightMemoryId }: AgentMemoryRecordsProps) {
   const { t } = useTranslation("agentMemory");
-  const [type, setType] = useState<MemoryType | "all">("all");
+  const focus = useAgentsWorkbenchStore((state) => state.focusNonce);
+  const [chosen, setChosen] = useState<{ type: MemoryType | "all"; focus: number }>();
+  // a note that somebody comes for is in sight, whatever they have chosen before
+  const type = chosen && (!highlightMemoryId || chosen.focus === focus) ? chosen.type : "all";
   const scope = { organizationId: agent.organization_id, agentId: agent.id };
   return (
     <>
@@ -36,7 +40,7 @@ export function AgentMemoryRecords({ agent, highlightMemoryId }: AgentMemoryReco
         <ChipTabBar
           ariaLabel={t("governance.tabs.records", "全部记录")}
           value={type}
-          onValueChange={setType}
+          onValueChange={(next) => setChosen({ type: next, focus })}
           items={[
             { value: "all", label: t("governance.filters.all", "全部") },
             ...MEMORY_TYPES.map((value) => ({ value, label: memoryTypeLabel(value) })),
@@ -49,7 +53,7 @@ export function AgentMemoryRecords({ agent, highlightMemoryId }: AgentMemoryReco
         <AgentDiaryFeed agent={agent} />
       ) : (
         <RecordList
-          key={type}
+          key={`${type} ${focus}`}
           scope={scope}
           type={type === "all" ? undefined : type}
           highlightMemoryId={highlightMemoryId}

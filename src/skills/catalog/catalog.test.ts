@@ -162,10 +162,13 @@ test.each<[what: string, skill: SkillRecord, pending: boolean, isOn: boolean]>([
   ["lies in the working folder", { ...found, enabled: false }, true, true],
   ["lies in the working folder, and goes", { ...found, enabled: true }, false, false],
   ["others still have", { ...tables, enabled: true }, false, true],
-])("what an agent is given shows before the server has answered: a skill that %s", (_, skill, pending, isOn) => {
-  const [shown] = withPendingSwitches([skill], "ledger", { [pendingKey(skill, "ledger")]: pending });
-  expect([shown!.enabled, shown!.agent_enabled]).toEqual([isOn, pending]);
-});
+])(
+  "what an agent is given shows before the server has answered: a skill that %s",
+  (_, skill, pending, isOn) => {
+    const [shown] = withPendingSwitches([skill], "ledger", { [pendingKey(skill, "ledger")]: pending });
+    expect([shown!.enabled, shown!.agent_enabled]).toEqual([isOn, pending]);
+  },
+);
 
 test("people find every skill that comes with Norvane in their own language", () => {
   const named = [
