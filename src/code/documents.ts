@@ -207,30 +207,40 @@ async function read(path: string): Promise<FailedOutcome | undefined> {
   const draft = await left;
   if (!isSameAccount()) return undefined;
   const document = fileDocument(path);
-  if (!document) {
-    open(path, found, draft);
-    return undefined;
+  if (document && !found.success) return noteUnreadable(path, document, found);
+  if (document && found.success) takeFile(path, document, found);
+  else open(path, found, draft);
+  return undefined;
+}
+
+/** Answers the reason where the document can't say it in a better way. */
+function noteUnreadable(
+  path: string,
+  { file, isUnsaved }: FileDocument,
+  failure: FailedOutcome,
+): FailedOutcome | undefined {
+  if (isGone(failure)) update(path, { trouble: { kind: "gone" }, file: { ...file, version: null } });
+  else if (isReplaced(failure) && isUnsaved) update(path, { trouble: { kind: "replaced" } });
+  else if (isReplaced(failure))
+    useOpenFiles.setState(({ byPath }) => ({ byPath: { ...byPath, [path]: { failure } } }));
+  else {
+    log.warn("an open file can't be read any more:", failure.code ?? failure.error);
+    return failure;
   }
-  if (!found.success) {
-    if (isGone(found)) update(path, { trouble: { kind: "gone" }, file: { ...document.file, version: null } });
-    else if (!isReplaced(found)) {
-      log.warn("an open file can't be read any more:", found.code ?? found.error);
-      return found;
-    } else if (document.isUnsaved) update(path, { trouble: { kind: "replaced" } });
-    else useOpenFiles.setState(({ byPath }) => ({ byPath: { ...byPath, [path]: { failure: found } } }));
-    return undefined;
-  }
+  return undefined;
+}
+
+function takeFile(path: string, document: FileDocument, found: TextFile): void {
   const file = factsOf(found);
   if (file.version === document.file.version) {
     if (document.trouble?.kind === "replaced") update(path, { trouble: undefined });
-    return undefined;
+    return;
   }
   const text = textOf(found.text);
   const met = meetFile(document, text);
   if (met === "take") takeText(path, text, file, false);
   else if (met === "keep") update(path, { saved: text, file, trouble: undefined });
   else update(path, { trouble: { kind: "changed", text, file, isSaving: document.step === "saving" } });
-  return undefined;
 }
 
 /** What becomes of a document whose file was written to by somebody else. */
