@@ -52,10 +52,9 @@ export const discard = (git: GitRunner, repository: OpenedRepository, paths: rea
     const found = (await choose(git, repository, paths)).filter(({ y }) => y !== " ");
     if (found.some(({ isUnmerged }) => isUnmerged))
       throw new HostFailure("MERGE_CONFLICT", "A file with a conflict has no staged state to go back to.");
-    // a repository within this one, with work of its own
-    const isRepository = ({ path, isSubmodule }: StatusEntry) => isSubmodule || path.endsWith("/");
-    const skippedPaths = found.filter(isRepository).map(({ path }) => path);
-    const chosen = found.filter((entry) => !isRepository(entry));
+    // with work of their own
+    const skippedPaths = found.filter(({ isRepository }) => isRepository).map(({ path }) => path);
+    const chosen = found.filter(({ isRepository }) => !isRepository);
     const isTracked = ({ x, y }: StatusEntry) => x !== "?" && y !== "A";
     // nothing goes into the trash for nothing
     if (chosen.some(isTracked) && existsSync(join(repository.gitFolder, "index.lock")))

@@ -7,7 +7,7 @@ import { errorCode } from "../core/failure.ts";
 import type { GitRunner, OpenedRepository } from "./run.ts";
 
 export interface StatusEntry {
-  /** Below the root; a repository within this one ends with "/". */
+  /** Below the root; a repository that git doesn't know yet ends with "/". */
   path: string;
   /** As in git's short status, with a blank for "unchanged". */
   x: string;
@@ -15,7 +15,8 @@ export interface StatusEntry {
   /** What it was called before. */
   from?: string;
   isUnmerged?: true;
-  isSubmodule?: true;
+  /** No file, but another repository within this one. */
+  isRepository?: true;
 }
 
 export interface Status {
@@ -95,9 +96,8 @@ async function readFullStatus(git: GitRunner, repository: OpenedRepository): Pro
 
 function toEntries(entries: readonly StatusEntry[]): StatusEntries {
   const byPath = new Map<string, StatusEntries[string]>();
-  for (const { path, x, y, from, isSubmodule } of entries) {
+  for (const { path, x, y, from, isRepository } of entries) {
     const staged = byPath.get(path);
-    const isRepository = isSubmodule || path.endsWith("/");
     const entry = { x, y, ...(from && { from }), ...(isRepository && { isRepository }) };
     // git was told to forget a file that is still there: that is both deleted and new
     byPath.set(path, staged ? { ...staged, y } : entry);
@@ -139,7 +139,7 @@ export function parseStatus(output: string, prefix: string, maxEntries = Infinit
     const line = output.slice(...place);
     const path = withoutFields(line, fields).slice(prefix.length);
     if (kind === "?") {
-      entries.push({ path, x: "?", y: "?" });
+      entries.push({ path, x: "?", y: "?", ...(path.endsWith("/") && { isRepository: true }) });
       continue;
     }
     const [x = " ", y = " "] = line.slice(2, 4).replaceAll(".", " ");
@@ -150,7 +150,7 @@ export function parseStatus(output: string, prefix: string, maxEntries = Infinit
       y,
       ...(from && { from }),
       ...(kind === "u" && { isUnmerged: true }),
-      ...(line[5] === "S" && { isSubmodule: true }),
+      ...(line[5] === "S" && { isRepository: true }),
     });
   }
   return { entries, count, meta };

@@ -41,6 +41,11 @@ test("only files whose content may have changed are compared anew", () => {
   const again = withStatus(first, "/r", answer, new Set());
   expect(again.snapshot.gitStatus).toBe(first.snapshot.gitStatus);
   expect(again.snapshot.changeRevision).toBe(first.snapshot.changeRevision);
+  // nobody knows what was missed
+  const missed = { ...again, snapshot: { ...again.snapshot, isOutdated: true } };
+  expect(withStatus(missed, "/r", answer, new Set()).snapshot.changeRevision).toBeGreaterThan(
+    first.snapshot.changeRevision,
+  );
 
   const written = withStatus(again, "/r", answer, new Set(["a"]));
   expect(revision(written, "a")).toBeGreaterThan(revision(first, "a"));

@@ -30,7 +30,7 @@ export interface CodeGitStatusSnapshot {
   isCut: boolean;
   /** Grows whenever it was read. */
   statusRevision: number;
-  /** Grows whenever something about it was new. */
+  /** Grows whenever something about it was new, or couldn't be read. */
   changeRevision: number;
   /** By path below the root, for changed files: another number after each change of its content. */
   contentRevisions: ReadonlyMap<string, number>;
@@ -185,7 +185,12 @@ async function read(entry: CodeGitStatusEntry): Promise<void> {
   if (!answer) {
     // whoever reads it next still has to know
     entry.changed = joined(changed, entry.changed);
-    return change(entry, { isLoading: false, isOutdated: true });
+    const { isOutdated, changeRevision } = entry.snapshot;
+    return change(entry, {
+      isLoading: false,
+      isOutdated: true,
+      changeRevision: changeRevision + (isOutdated ? 0 : 1),
+    });
   }
   const next = withStatus(entry, rootPath, answer, changed);
   const { isGitRepo, branchMeta } = entry.snapshot;
@@ -250,6 +255,7 @@ export function withStatus(
     contentRevisions.set(path, (isSame && before.contentRevisions.get(path)) || revision);
   }
   const isNew =
+    before.isOutdated ||
     [...contentRevisions.values()].includes(revision) ||
     contentRevisions.size !== before.contentRevisions.size ||
     JSON.stringify(branchMeta) !== JSON.stringify(before.branchMeta);

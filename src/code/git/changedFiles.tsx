@@ -5,7 +5,7 @@ import type { GitViewProps, OpenFileHow } from "../pane/gitViews.ts";
 import { ChangesFileTree, type ChangesTreeSection } from "./changesFileTree.tsx";
 import { changeKey, type ChangeSection, NOTHING_SELECTED, reduceChangeSelection } from "./changeSelection.ts";
 import { buildChangesTree, type ChangesNode, relativePath } from "./changesTree.ts";
-import type { StatusLetter } from "./fileStatus.ts";
+import { canBeDiscarded, canBeEdited, type StatusLetter } from "./fileStatus.ts";
 import { openChange } from "./openChange.ts";
 import { openFileAction, useChangeActions } from "./useGitActions.tsx";
 
@@ -13,12 +13,8 @@ import { openFileAction, useChangeActions } from "./useGitActions.tsx";
 export function ChangedFiles(props: GitViewProps) {
   const { rootPath } = props;
   const { t } = useTranslation("kivcode");
-  const { gitStatus, stagedStatus, unstagedStatus, repositories, isCut, isOutdated } = useCodeGitStatus(
-    rootPath,
-    {
-      assumeRepo: true,
-    },
-  );
+  const status = useCodeGitStatus(rootPath, { assumeRepo: true });
+  const { gitStatus, stagedStatus, unstagedStatus, repositories, isCut, isOutdated } = status;
   const [selection, setSelection] = useState(NOTHING_SELECTED);
   const { stage, unstage, discard, dialog } = useChangeActions(rootPath);
 
@@ -66,11 +62,6 @@ export function ChangedFiles(props: GitViewProps) {
       key.startsWith(start) ? relativePath(rootPath, key.slice(start.length)) : [],
     );
   };
-  const canBeEdited = (node: ChangesNode) =>
-    node.type === "file" && node.status !== "D" && !repositories.has(node.id);
-  /** Nothing is staged that a conflict could go back to, and other repositories hold work of their own. */
-  const canBeDiscarded = (node: ChangesNode) =>
-    node.type === "directory" || (node.status !== "U" && !repositories.has(node.id));
   const open = (node: ChangesNode, how?: OpenFileHow) =>
     node.type === "file" && void openChange(props, { path: pathOf(node), status: node.status }, how);
   if (gitStatus.size === 0)
@@ -95,9 +86,10 @@ export function ChangedFiles(props: GitViewProps) {
         }}
         actionsOf={(node, section) => {
           const paths = meantBy(node, section);
+          const file = node.type === "file" && { ...node, isRepository: repositories.has(node.id) };
           return [
-            ...(canBeEdited(node) ? [openFileAction(() => open(node, { stays: true }))] : []),
-            ...(section === "unstaged" && canBeDiscarded(node) ? [discard(paths)] : []),
+            ...(file && canBeEdited(file) ? [openFileAction(() => open(node, { stays: true }))] : []),
+            ...(section === "unstaged" && (!file || canBeDiscarded(file)) ? [discard(paths)] : []),
             section === "unstaged" ? stage(paths) : unstage(paths),
           ];
         }}

@@ -5,6 +5,18 @@ export type StatusEntry = StatusEntries[string];
 /** What a mark says of a file. "?": git doesn't know it yet; "U": it has a conflict. */
 export type StatusLetter = string;
 
+/** A change as lists show it. */
+interface ListedChange {
+  status: StatusLetter;
+  /** No file, but another repository within this one. */
+  isRepository?: boolean;
+}
+
+export const canBeEdited = ({ status, isRepository }: ListedChange) => status !== "D" && !isRepository;
+
+/** Nothing is staged that a conflict could go back to, and other repositories hold work of their own. */
+export const canBeDiscarded = ({ status, isRepository }: ListedChange) => status !== "U" && !isRepository;
+
 const UNMERGED = new Set(["DD", "AU", "UD", "UA", "DU", "AA", "UU"]);
 
 const isGiven = (letter: string | undefined) => letter !== undefined && letter !== "" && letter !== " ";

@@ -12,6 +12,7 @@ import { useBranchMenu } from "./branches/useBranchMenu.tsx";
 import { AT_THE_TOP, type GitChangeFile, type GitChangeGroup } from "./changeFiles.ts";
 import { ChangesFileTree } from "./changesFileTree.tsx";
 import type { ChangesNode } from "./changesTree.ts";
+import { canBeDiscarded, canBeEdited } from "./fileStatus.ts";
 import { formatGitError } from "./gitErrors.ts";
 import { ChangedLineCount } from "./marks.tsx";
 import { openChange } from "./openChange.ts";
@@ -27,7 +28,7 @@ export function GitPanel(props: GitViewProps) {
   const { files, groups, isLoaded, error } = useGitChanges({
     rootPath,
     currentBranch: branch,
-    refreshToken: isOutdated ? -1 : changeRevision,
+    refreshToken: changeRevision,
     mode: "files",
   });
   const actions = useChangeActions(rootPath);
@@ -41,11 +42,16 @@ export function GitPanel(props: GitViewProps) {
   );
   const factsOf = (node: ChangesNode): GitChangeFile | GitChangeGroup | undefined =>
     node.type === "file" ? byPath.get(node.path) : byKey.get(node.id);
-  const pathsOf = (node: ChangesNode) =>
-    node.type === "file" ? [node.path] : (byKey.get(node.id)?.files ?? []).map(({ path }) => path);
+  const filesOf = (node: ChangesNode): readonly GitChangeFile[] => {
+    const facts = factsOf(node);
+    if (!facts) return [];
+    return "files" in facts ? facts.files : [facts];
+  };
   /** With those that aren't listed. */
   const allBelow = (node: ChangesNode) =>
-    isCut && node.type === "directory" && node.id !== AT_THE_TOP ? [node.id] : pathsOf(node);
+    isCut && node.type === "directory" && node.id !== AT_THE_TOP
+      ? [node.id]
+      : filesOf(node).map(({ path }) => path);
   const staged = files.filter((file) => file.staged).length;
   const unstagedCount = files.filter((file) => file.unstaged || file.conflict).length;
   const unstaged = isCut ? `${unstagedCount}+` : unstagedCount;
@@ -88,9 +94,11 @@ export function GitPanel(props: GitViewProps) {
           onPress={(node) => node.type === "file" && void openChange(props, node)}
           actionsOf={(node) => {
             const [isStaged, isWhole] = stagingOf(factsOf(node));
-            const discarded = pathsOf(node).filter((path) => canBeDiscarded(byPath.get(path)));
+            const discarded = filesOf(node)
+              .filter(canBeDiscarded)
+              .map(({ path }) => path);
             return [
-              ...(node.type === "file" && canBeEdited(byPath.get(node.path))
+              ...(node.type === "file" && filesOf(node).every(canBeEdited)
                 ? [openFileAction(() => void openChange(props, node, { stays: true }))]
                 : []),
               ...(isWhole || discarded.length === 0 ? [] : [actions.discard(discarded)]),
@@ -116,10 +124,6 @@ export function GitPanel(props: GitViewProps) {
     </div>
   );
 }
-
-const canBeEdited = (file: GitChangeFile | undefined) => file?.status !== "D" && !file?.isRepository;
-/** Nothing is staged that a conflict could go back to, and other repositories hold work of their own. */
-const canBeDiscarded = (file: GitChangeFile | undefined) => !file?.conflict && !file?.isRepository;
 
 function nodeOf({ key, files }: GitChangeGroup, topName: string): ChangesNode {
   const start = key === AT_THE_TOP ? 0 : key.length;

@@ -21,6 +21,7 @@ import { useCodeGitStatus } from "../../gitStatus.ts";
 import { type ChangeAction, ChangeActionButton, ChangesFileTree } from "../changesFileTree.tsx";
 import { buildChangesTree, type ChangesNode, filesBelow } from "../changesTree.ts";
 import { KivCodeDiffView } from "../diff/codeDiffView.tsx";
+import { canBeDiscarded, canBeEdited } from "../fileStatus.ts";
 import { formatGitError } from "../gitErrors.ts";
 import { ChangedLineCount } from "../marks.tsx";
 import { RawDiffDialog } from "../rawDiffDialog.tsx";
@@ -178,8 +179,8 @@ export default function CodeChangesPane(props: CodeChangesPaneProps) {
     const [isStaged, isUnstaged] = [status.stagedStatus, status.unstagedStatus].map((map) => map.has(whole));
     const isNow = view !== "history";
     return [
-      ...(file.status === "D" || file.isRepository ? [] : [openFileAction(() => openFile(file.path))]),
-      ...(isNow && isUnstaged && !file.isRepository ? [actions.discard([file.path])] : []),
+      ...(canBeEdited(file) ? [openFileAction(() => openFile(file.path))] : []),
+      ...(isNow && isUnstaged && canBeDiscarded(file) ? [actions.discard([file.path])] : []),
       // whoever has solved a conflict stages the file
       ...(isNow && (isUnstaged || file.status === "U") ? [actions.stage([file.path])] : []),
       ...(isNow && isStaged && !isUnstaged ? [actions.unstage([file.path])] : []),

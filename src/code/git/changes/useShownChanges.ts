@@ -16,13 +16,13 @@ export interface ShownChanges {
 
 export function useUncommittedChanges(
   rootPath: string,
-  { isGitRepo, isOutdated, changeRevision, contentRevisions }: ReturnType<typeof useCodeGitStatus>,
+  { isGitRepo, changeRevision, contentRevisions }: ReturnType<typeof useCodeGitStatus>,
   enabled: boolean,
 ): ShownChanges {
   const { files, isLoaded, error } = useGitChanges({
     rootPath,
     enabled: enabled && isGitRepo,
-    refreshToken: isOutdated ? -1 : changeRevision,
+    refreshToken: changeRevision,
     mode: "files",
   });
   return useMemo(
