@@ -4,7 +4,6 @@ import { join } from "node:path";
 import type { PageEnvironment } from "#protocol/host/environment.ts";
 import { IM_PATH } from "#protocol/im.ts";
 import { type OptionalSettings, SETTINGS } from "#protocol/settings.ts";
-
 import { readPlanService } from "./auth/planSignIn.ts";
 
 type Settings = OptionalSettings & { NORVANE_BACKEND_PORT?: string };
@@ -18,14 +17,11 @@ export function readEnvironment(settings: Settings, root: string): PageEnvironme
   const isDeveloper = settings.NORVANE_DEVELOPER === "1" ? "true" : "";
   return {
     BUILD_API_BASE_URL: api,
-    BUILD_CHAT_API_URL: settings.NORVANE_CHAT_API_URL ?? "",
-    BUILD_IM_API_BASE_URL: settings.NORVANE_IM_API_BASE_URL || api,
     BUILD_DAEMON_CONTROL_API_BASE_URL: settings.NORVANE_DAEMON_CONTROL_API_BASE_URL || api,
     BUILD_WS_BASE_URL: sockets,
     BUILD_COLLAB_WS_BASE: settings.NORVANE_COLLAB_WS_BASE || sockets,
     BUILD_CENTRIFUGO_WS_URL: settings.NORVANE_CENTRIFUGO_WS_URL || sockets + IM_PATH,
     BUILD_PUBLIC_WEB_BASE_URL: settings.NORVANE_PUBLIC_WEB_BASE_URL || web,
-    BUILD_WEBSITE_BASE_URL: settings.NORVANE_WEBSITE_BASE_URL || web,
     BUILD_DEVELOPER: isDeveloper,
     BUILD_LOCAL_MODE: isDeveloper,
     BUILD_ENABLE_OPENAI_CODEX_BYOK_UI: readPlanService(settings) ? "true" : "",
@@ -33,16 +29,15 @@ export function readEnvironment(settings: Settings, root: string): PageEnvironme
     BUILD_FIRST_TASK: settings.NORVANE_FIRST_TASK ?? "",
     BUILD_FIRST_ORGANIZATION: settings.NORVANE_FIRST_ORGANIZATION ?? "",
     BUILD_APP_VERSION: JSON.parse(readFileSync(join(root, "package.json"), "utf8")).version,
-    BUILD_GIT_COMMIT: git(root, "rev-parse", "--short=12", "HEAD"),
-    BUILD_GIT_BRANCH: git(root, "branch", "--show-current"),
+    BUILD_GIT_COMMIT: readCommit(root),
   };
 }
 
 /** Empty outside a checkout and without git. */
-function git(root: string, ...args: string[]): string {
+function readCommit(root: string): string {
   if (!existsSync(join(root, ".git"))) return "";
   try {
-    return execFileSync("git", args, {
+    return execFileSync("git", ["rev-parse", "--short=12", "HEAD"], {
       cwd: root,
       encoding: "utf8",
       stdio: ["ignore", "pipe", "ignore"],

@@ -72,14 +72,11 @@ export interface OptionalSettings {
   NORVANE_CHILD_LEARNING?: string;
   /** Another backend than the local one; the address ends in "/api". The ones below follow from it. */
   NORVANE_API_BASE_URL?: string;
-  NORVANE_CHAT_API_URL?: string;
-  NORVANE_IM_API_BASE_URL?: string;
   NORVANE_DAEMON_CONTROL_API_BASE_URL?: string;
   NORVANE_WS_BASE_URL?: string;
   NORVANE_COLLAB_WS_BASE?: string;
   NORVANE_CENTRIFUGO_WS_URL?: string;
   NORVANE_PUBLIC_WEB_BASE_URL?: string;
-  NORVANE_WEBSITE_BASE_URL?: string;
 }
 
 export const readCatalogs = (setting = ""): string[] =>

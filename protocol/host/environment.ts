@@ -4,15 +4,11 @@
  */
 export interface PageEnvironment {
   BUILD_API_BASE_URL: string;
-  /** Empty: below the API base. */
-  BUILD_CHAT_API_URL: string;
-  BUILD_IM_API_BASE_URL: string;
   BUILD_DAEMON_CONTROL_API_BASE_URL: string;
   BUILD_WS_BASE_URL: string;
   BUILD_COLLAB_WS_BASE: string;
   BUILD_CENTRIFUGO_WS_URL: string;
   BUILD_PUBLIC_WEB_BASE_URL: string;
-  BUILD_WEBSITE_BASE_URL: string;
   /** Key of the text with which a new task begins; mostly empty. */
   BUILD_FIRST_TASK: string;
   BUILD_FIRST_ORGANIZATION: string;
@@ -27,7 +23,6 @@ export interface PageEnvironment {
   BUILD_APP_VERSION: string;
   /** Twelve hexadecimal digits, or empty outside a checkout. */
   BUILD_GIT_COMMIT: string;
-  BUILD_GIT_BRANCH: string;
 }
 
 /** Everything that the bridge's script finds on the window, as `__norvaneStart`. */

@@ -13,9 +13,8 @@ const api = { BUILD_API_BASE_URL: "https://a.example/api" };
 test.each([
   [
     "everything follows from the API base",
-    { ...api, BUILD_WS_BASE_URL: "", BUILD_CHAT_API_URL: "" },
+    { ...api, BUILD_WS_BASE_URL: "" },
     {
-      chatApiBaseUrl: "https://a.example/api/chat",
       wsBaseUrl: "wss://a.example",
       apiOrigin: "https://a.example",
     },

@@ -7,23 +7,15 @@ import { SETTINGS } from "#protocol/settings.ts";
 const local = `127.0.0.1:${SETTINGS.NORVANE_BACKEND_PORT}`;
 
 const DEFAULTS = {
-  MODE: "community",
   BUILD_PROFILE: "community",
-  BUILD_DISTRIBUTION_KIND: "community",
   /** Set to "true" for a build in which everything runs on this machine. */
   BUILD_LOCAL_MODE: "",
   BUILD_APP_VERSION: "0.0.0",
   BUILD_GIT_COMMIT: "",
-  BUILD_GIT_BRANCH: "",
 
   BUILD_API_BASE_URL: `http://${local}/api`,
-  /** Empty: below the API base. */
-  BUILD_CHAT_API_URL: "",
-  BUILD_IM_API_BASE_URL: `http://${local}/api`,
   BUILD_DAEMON_CONTROL_API_BASE_URL: `http://${local}/api`,
-  BUILD_DAEMON_CONTROL_ENABLED: "false",
   BUILD_PUBLIC_WEB_BASE_URL: `http://${local}`,
-  BUILD_WEBSITE_BASE_URL: `http://${local}`,
   BUILD_WS_BASE_URL: `ws://${local}`,
   BUILD_COLLAB_WS_BASE: `ws://${local}`,
   BUILD_CENTRIFUGO_WS_URL: `ws://${local}/connection/websocket`,

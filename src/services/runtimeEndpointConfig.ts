@@ -10,7 +10,6 @@ export interface RuntimeEndpointConfig {
   apiBaseUrl: string;
   /** The API base without its "/api". */
   apiOrigin: string;
-  chatApiBaseUrl: string;
   wsBaseUrl: string;
   /** For links that people send each other. Absent when none is set that others could open. */
   publicWebBaseUrl?: string;
@@ -21,7 +20,6 @@ type KeyTable = Readonly<Record<string, string | undefined>>;
 /** For each value its keys, the one that counts first in front. */
 const KEYS = {
   api: ["NORVANE_API_BASE_URL", "BUILD_API_BASE_URL"],
-  chatApi: ["NORVANE_CHAT_API_URL", "BUILD_CHAT_API_URL"],
   ws: ["NORVANE_WS_BASE_URL", "BUILD_WS_BASE_URL"],
   publicWeb: ["NORVANE_PUBLIC_WEB_BASE_URL", "BUILD_PUBLIC_WEB_BASE_URL"],
 } as const;
@@ -69,7 +67,6 @@ function resolveConfig(): RuntimeEndpointConfig {
   return {
     apiBaseUrl,
     apiOrigin,
-    chatApiBaseUrl: firstUsable(KEYS.chatApi) ?? `${apiBaseUrl}/chat`,
     wsBaseUrl: firstUsable(KEYS.ws) ?? apiOrigin.replace(/^http(s?):\/\//, "ws$1://"),
     ...(publicWebBaseUrl && { publicWebBaseUrl }),
   };
