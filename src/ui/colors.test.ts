@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { choiceChipColors, hexToHsv, hsvToHex, hsvToRgb, normalizeHexColor, rgbToHsl } from "./colors.ts";
+import { choiceChipColors, hexToHsv, hsvToHex, hsvToRgb, normalizeHexColor } from "./colors.ts";
 
 test.each([
   ["a named colour", { color: " blue " }, "#0066cc", "#FFFFFF"],
@@ -20,8 +20,6 @@ test("colours change their form by the standard formulas", () => {
   const red = { r: 255, g: 0, b: 0 };
   expect(hsvToRgb({ h: 0, s: 100, v: 100 })).toEqual(red);
   expect(hsvToRgb({ h: 360, s: 100, v: 100 })).toEqual(red);
-  expect(rgbToHsl({ r: 128, g: 128, b: 128 })).toEqual({ h: 0, s: 0, l: 50 });
-  expect(rgbToHsl({ r: 250, g: 20, b: 60 })).toEqual({ h: 350, s: 96, l: 53 });
 });
 
 test("the picker gives back the colour it was given", () => {

@@ -19,13 +19,6 @@ export interface Hsv {
   v: number;
 }
 
-/** Hue in degrees, the rest in percent. */
-export interface Hsl {
-  h: number;
-  s: number;
-  l: number;
-}
-
 export interface ColoredChoice {
   value?: string;
   label?: string;
@@ -154,14 +147,6 @@ export function rgbToHsv({ r, g, b }: Rgb): Hsv {
   const max = Math.max(r, g, b);
   const span = max - Math.min(r, g, b);
   return { h: hueOf({ r, g, b }), s: max === 0 ? 0 : (span / max) * 100, v: (max / 255) * 100 };
-}
-
-export function rgbToHsl({ r, g, b }: Rgb): Hsl {
-  const [max, min] = [Math.max(r, g, b) / 255, Math.min(r, g, b) / 255];
-  const l = (max + min) / 2;
-  const span = max - min;
-  const s = span === 0 ? 0 : span / (l > 0.5 ? 2 - max - min : max + min);
-  return { h: Math.round(hueOf({ r, g, b })), s: Math.round(s * 100), l: Math.round(l * 100) };
 }
 
 /** In degrees; grey has the hue 0. */

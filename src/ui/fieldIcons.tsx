@@ -1,5 +1,4 @@
 import {
-  AlignLeft,
   Calendar,
   CalendarClock,
   CircleChevronDown,
@@ -7,8 +6,6 @@ import {
   Hash,
   Link,
   Link2,
-  ListChecks,
-  type LucideIcon,
   Mail,
   Paperclip,
   Percent,
@@ -23,11 +20,6 @@ import {
 import type { ComponentType, SVGProps } from "react";
 import { cx } from "./className.ts";
 
-/** The icon of a field type in menus and selectors. */
-export function getFieldTypeIcon(type: string): LucideIcon {
-  return (Object.hasOwn(MENU_ICONS, type) && MENU_ICONS[type]) || Type;
-}
-
 export interface FieldTypeIconProps {
   type?: string | null;
   /** Pixels. */
@@ -35,9 +27,9 @@ export interface FieldTypeIconProps {
   className?: string;
 }
 
-/** The quiet icon beside a field's name. */
+/** The quiet icon of a field's type, beside its name and wherever people choose one. */
 export function FieldTypeIcon({ type, size = 14, className }: FieldTypeIconProps) {
-  const Icon = type && Object.hasOwn(NAME_ICONS, type) ? NAME_ICONS[type]! : Type;
+  const Icon = type && Object.hasOwn(ICONS, type) ? ICONS[type]! : Type;
   return <Icon size={size} className={cx("shrink-0 opacity-60", className)} aria-hidden />;
 }
 
@@ -64,7 +56,7 @@ function drawing(path: string) {
   };
 }
 
-const ORIGIN_ICONS = {
+const ICONS: Record<string, ComponentType<IconProps>> = {
   created_time: CalendarClock,
   last_modified_time: CalendarClock,
   user: User,
@@ -72,27 +64,6 @@ const ORIGIN_ICONS = {
   last_modified_by: UserPen,
   currency: Euro,
   percent: Percent,
-};
-
-const MENU_ICONS: Record<string, LucideIcon> = {
-  ...ORIGIN_ICONS,
-  long_text: AlignLeft,
-  number: Hash,
-  rating: Star,
-  select: CircleChevronDown,
-  single_select: CircleChevronDown,
-  multi_select: ListChecks,
-  date: Calendar,
-  checkbox: SquareCheckBig,
-  url: Link,
-  link: Link,
-  email: Mail,
-  phone: Phone,
-  attachment: Paperclip,
-};
-
-const NAME_ICONS: Record<string, ComponentType<IconProps>> = {
-  ...ORIGIN_ICONS,
   long_text: drawing("M3 5h18M3 10h11M3 15h18M3 20h11"),
   number: Hash,
   rating: Star,

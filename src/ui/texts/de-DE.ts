@@ -111,8 +111,7 @@ const deDE: Record<KitTextKey, string> = {
   "colorPicker.hex": "Hexwert",
   "colorPicker.presets": "Vorgegebene Farben",
 
-  "floatingPanel.tools": "Werkzeugbereiche",
-  "floatingPanel.resize": "Höhe von „{{name}}“ ändern",
+  "lowerPanel.resize": "Höhe von „{{name}}“ ändern",
 
   "sortable.instructions":
     "Leertaste nimmt das Element auf, die Pfeiltasten verschieben es, die Leertaste legt es ab, Esc bricht ab.",

@@ -111,8 +111,7 @@ const enUS: Record<KitTextKey, string> = {
   "colorPicker.hex": "Hex value",
   "colorPicker.presets": "Preset colors",
 
-  "floatingPanel.tools": "Tool panels",
-  "floatingPanel.resize": "Resize “{{name}}”",
+  "lowerPanel.resize": "Resize “{{name}}”",
 
   "sortable.instructions":
     "Press Space to pick this item up, the arrow keys to move it, Space again to drop it, or Escape to cancel.",

@@ -112,8 +112,7 @@ const esES: Record<KitTextKey, string> = {
   "colorPicker.hex": "Valor hexadecimal",
   "colorPicker.presets": "Colores predefinidos",
 
-  "floatingPanel.tools": "Paneles de herramientas",
-  "floatingPanel.resize": "Cambiar la altura de «{{name}}»",
+  "lowerPanel.resize": "Cambiar la altura de «{{name}}»",
 
   "sortable.instructions":
     "Pulsa Espacio para coger el elemento, las flechas para moverlo, Espacio otra vez para soltarlo o Esc para cancelar.",

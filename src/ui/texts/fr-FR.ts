@@ -112,8 +112,7 @@ const frFR: Record<KitTextKey, string> = {
   "colorPicker.hex": "Valeur hexadécimale",
   "colorPicker.presets": "Couleurs prédéfinies",
 
-  "floatingPanel.tools": "Panneaux d’outils",
-  "floatingPanel.resize": "Modifier la hauteur de « {{name}} »",
+  "lowerPanel.resize": "Modifier la hauteur de « {{name}} »",
 
   "sortable.instructions":
     "Appuyez sur Espace pour saisir l’élément, sur les flèches pour le déplacer, de nouveau sur Espace pour le déposer, ou sur Échap pour annuler.",

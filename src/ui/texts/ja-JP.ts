@@ -111,8 +111,7 @@ const jaJP: Record<KitTextKey, string> = {
   "colorPicker.hex": "16進数の値",
   "colorPicker.presets": "プリセットの色",
 
-  "floatingPanel.tools": "ツールパネル",
-  "floatingPanel.resize": "「{{name}}」の高さを変更",
+  "lowerPanel.resize": "「{{name}}」の高さを変更",
 
   "sortable.instructions":
     "スペースキーで項目を持ち上げ、矢印キーで移動し、もう一度スペースキーで置きます。Escキーで取り消します。",

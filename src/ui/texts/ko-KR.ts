@@ -111,8 +111,7 @@ const koKR: Record<KitTextKey, string> = {
   "colorPicker.hex": "16진수 값",
   "colorPicker.presets": "기본 제공 색상",
 
-  "floatingPanel.tools": "도구 패널",
-  "floatingPanel.resize": "“{{name}}” 높이 조절",
+  "lowerPanel.resize": "“{{name}}” 높이 조절",
 
   "sortable.instructions":
     "스페이스 키로 항목을 집고 화살표 키로 옮긴 다음 스페이스 키로 놓습니다. 취소하려면 Esc 키를 누르세요.",

@@ -110,8 +110,7 @@ const zhCN = {
   "colorPicker.hex": "十六进制色值",
   "colorPicker.presets": "预设颜色",
 
-  "floatingPanel.tools": "工具面板",
-  "floatingPanel.resize": "调整「{{name}}」的高度",
+  "lowerPanel.resize": "调整「{{name}}」的高度",
 
   "sortable.instructions": "按空格键拿起此项，用方向键移动，再按空格键放下，按 Esc 键取消。",
   "sortable.lifted": "已拿起，当前第 {{position}} 项，共 {{total}} 项。",

@@ -111,8 +111,7 @@ const zhTW: Record<KitTextKey, string> = {
   "colorPicker.hex": "十六進位色碼",
   "colorPicker.presets": "預設顏色",
 
-  "floatingPanel.tools": "工具面板",
-  "floatingPanel.resize": "調整「{{name}}」的高度",
+  "lowerPanel.resize": "調整「{{name}}」的高度",
 
   "sortable.instructions": "按空白鍵拿起此項，用方向鍵移動，再按空白鍵放下，按 Esc 鍵取消。",
   "sortable.lifted": "已拿起，目前在第 {{position}} 項，共 {{total}} 項。",

@@ -4,7 +4,7 @@ import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
 import { CapsuleButton } from "#src/ui/capsules.tsx";
 import { cx } from "#src/ui/className.ts";
-import { LowerPanel } from "#src/ui/floatingPanel.tsx";
+import { LowerPanel } from "#src/ui/lowerPanel.tsx";
 import { ScrollArea } from "#src/ui/scrollArea.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "#src/ui/tabs.tsx";
 import { Tooltip } from "#src/ui/tooltip.tsx";
@@ -113,12 +113,12 @@ export function SlideSidebar({ isNarrow, ...images }: SlideSidebarProps) {
         <div className={cx("flex min-h-0 flex-col border-t border-line", active ? "shrink-0" : "flex-1")}>
           <LowerPanel
             title={t("tab.layers", "图层")}
-            content={<LayersContainer />}
             onClose={() => setLayers(false)}
-            resizable
             minHeight={LAYERS_MIN_HEIGHT}
             {...(active && { height: LAYERS_HEIGHT })}
-          />
+          >
+            <LayersContainer />
+          </LowerPanel>
         </div>
       )}
       <footer className="flex h-9 shrink-0 items-center border-t border-line px-2">

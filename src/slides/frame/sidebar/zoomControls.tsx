@@ -1,6 +1,7 @@
 import { Maximize, Minus, Plus } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
+import { CapsuleLabel } from "#src/ui/capsules.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 import { canZoomIn, canZoomOut, zoomedIn, zoomedOut } from "../../canvas/zoom.ts";
@@ -25,13 +26,9 @@ export function ZoomControls({ isUpright = false }: { isUpright?: boolean }) {
         <Minus size={14} />
       </IconButton>
       <Tooltip content={t("canvas.reset100", "重置为 100%")} side={side}>
-        <button
-          type="button"
-          className="h-6 w-9 rounded-control text-center text-sm text-muted tabular-nums hover:bg-hover hover:text-foreground"
-          onClick={() => setZoom(1)}
-        >
+        <CapsuleLabel className="w-9 text-sm" onClick={() => setZoom(1)}>
           {Math.round(zoom * 100)}%
-        </button>
+        </CapsuleLabel>
       </Tooltip>
       <IconButton
         size="small"

@@ -1,7 +1,7 @@
 import { arrayMove, verticalListSortingStrategy } from "@dnd-kit/sortable";
 import { useState } from "react";
 import { ComboboxSelect } from "../../combobox.tsx";
-import { FieldTypeIcon, getFieldTypeIcon } from "../../fieldIcons.tsx";
+import { FieldTypeIcon } from "../../fieldIcons.tsx";
 import { Input } from "../../input.tsx";
 import { Select } from "../../select.tsx";
 import { DndOverlayContainer, DndProvider } from "../../sortable.tsx";
@@ -28,16 +28,12 @@ export default function Fields() {
     <>
       <Example name="Field types">
         <ul className="grid w-full grid-cols-4 gap-2">
-          {TYPES.map((type) => {
-            const MenuIcon = getFieldTypeIcon(type);
-            return (
-              <li key={type} className="flex items-center gap-2">
-                <FieldTypeIcon type={type} />
-                <MenuIcon size={14} aria-hidden />
-                {type}
-              </li>
-            );
-          })}
+          {TYPES.map((type) => (
+            <li key={type} className="flex items-center gap-2">
+              <FieldTypeIcon type={type} />
+              {type}
+            </li>
+          ))}
         </ul>
       </Example>
       <Example name="Choice with search">

@@ -1,9 +1,9 @@
-import { FileText, Layers, MousePointer2, Plus, Settings2, Sparkles, ZoomIn, ZoomOut } from "lucide-react";
+import { FileText, Layers, Settings2, ZoomIn, ZoomOut } from "lucide-react";
 import { useState } from "react";
 import { IconButton } from "../../button.tsx";
 import { CapsuleButton, CapsuleLabel } from "../../capsules.tsx";
 import { Chip, ChipTabBar } from "../../chips.tsx";
-import { FloatingPanel } from "../../floatingPanel.tsx";
+import { LowerPanel } from "../../lowerPanel.tsx";
 import { MeterBar } from "../../meter.tsx";
 import { Spinner } from "../../progress.tsx";
 import { SectionPanel } from "../../sectionPanel.tsx";
@@ -12,11 +12,6 @@ import { Example } from "../example.tsx";
 
 export const title = "Panels";
 
-const TABS = [
-  { id: "edit", label: "属性", icon: <MousePointer2 size={16} /> },
-  { id: "insert", label: "插入", icon: <Plus size={16} /> },
-  { id: "animation", label: "动画", icon: <Sparkles size={16} /> },
-] as const;
 const CHIPS = ["All", "Dokumentationen", "表格", "Präsentationsvorlagen", "图"];
 
 export default function Panels() {
@@ -44,9 +39,8 @@ export default function Panels() {
           </SectionPanel>
         </div>
       </Example>
-      <Example name="Floating panel">
-        <Tools unified={false} />
-        <Tools unified />
+      <Example name="Lower panel and its buttons">
+        <Layering />
       </Example>
       <Example name="Chips">
         <Chip label="invoice.ts" icon={<FileText />} onPress={() => {}} />
@@ -97,52 +91,30 @@ export default function Panels() {
   );
 }
 
-function Tools({ unified }: { unified: boolean }) {
-  const [tab, setTab] = useState<string | null>("edit");
-  const [showsLayers, setShowsLayers] = useState(true);
-  const toggleLayers = () => setShowsLayers(!showsLayers);
+function Layering() {
+  const [isOpen, setIsOpen] = useState(true);
   return (
-    <div className="h-96 w-80 rounded-card bg-sunken p-2">
-      <FloatingPanel
-        tabs={TABS}
-        activeTab={tab}
-        onTabChange={setTab}
-        title={TABS.find(({ id }) => id === tab)?.label}
-        unifyPanelSurface={unified}
-        capsuleBeforeFooter={
-          <CapsuleButton aria-label="图层" isActive={showsLayers} onClick={toggleLayers}>
-            <Layers size={16} />
-          </CapsuleButton>
-        }
-        capsuleFooter={
-          <>
-            <CapsuleButton compact aria-label="Zoom in">
-              <ZoomIn size={15} />
-            </CapsuleButton>
-            <CapsuleLabel>100%</CapsuleLabel>
-            <CapsuleButton compact aria-label="Zoom out">
-              <ZoomOut size={15} />
-            </CapsuleButton>
-          </>
-        }
-        secondaryPanels={
-          showsLayers
-            ? [
-                {
-                  id: "layers",
-                  title: "图层",
-                  content: <div className="p-3 pt-0 text-muted">Rechteck 1</div>,
-                  onClose: toggleLayers,
-                  resizable: true,
-                  minHeight: 100,
-                  height: tab ? 140 : undefined,
-                },
-              ]
-            : []
-        }
-      >
-        <div className="p-3 pt-0 text-muted">Breite, Höhe und Drehung des gewählten Elements</div>
-      </FloatingPanel>
+    <div className="flex h-72 gap-2">
+      <div className="flex w-64 flex-col divide-y divide-line rounded-card border border-line bg-raised">
+        <div className="flex-1 p-3 text-muted">Breite, Höhe und Drehung des gewählten Elements</div>
+        {isOpen && (
+          <LowerPanel title="图层" onClose={() => setIsOpen(false)} minHeight={100} height={140}>
+            <div className="p-3 pt-0 text-muted">Rechteck 1</div>
+          </LowerPanel>
+        )}
+      </div>
+      <div className="flex flex-col gap-1">
+        <CapsuleButton aria-label="图层" isActive={isOpen} onClick={() => setIsOpen(!isOpen)}>
+          <Layers size={16} />
+        </CapsuleButton>
+        <CapsuleButton compact aria-label="Zoom in">
+          <ZoomIn size={15} />
+        </CapsuleButton>
+        <CapsuleLabel>100%</CapsuleLabel>
+        <CapsuleButton compact aria-label="Zoom out">
+          <ZoomOut size={15} />
+        </CapsuleButton>
+      </div>
     </div>
   );
 }
