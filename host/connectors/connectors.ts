@@ -156,15 +156,17 @@ export function createConnectors(options: ConnectorOptions) {
     return found;
   }
 
+  /** What hangs on how it is now is given as a function: several changes may come together. */
   async function change(
     userId: string,
     id: string,
-    next: Partial<ConnectorRecord>,
+    next: Partial<ConnectorRecord> | ((record: ConnectorRecord) => Partial<ConnectorRecord>),
   ): Promise<ConnectorRecord> {
     const record = await store.update(userId, (records) => {
       const at = records.findIndex((each) => each.id === id);
       if (at < 0) throw new HostFailure("NOT_FOUND", "This connector doesn't exist any more.");
-      const answer = { ...records[at]!, ...next };
+      const record = records[at]!;
+      const answer = { ...record, ...(typeof next === "function" ? next(record) : next) };
       return { records: records.with(at, answer), answer };
     });
     onChanged();

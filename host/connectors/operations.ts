@@ -211,10 +211,11 @@ export function createConnectorOperations(around: Surroundings): Omit<LocalMcpOp
     agentId: string,
     isAttached: boolean,
   ): Promise<McpConnection> {
-    const { attachedAgentIds } = await connectors.find(userId, id);
-    const others = attachedAgentIds.filter((each) => each !== agentId);
-    const next = isAttached ? [...others, agentId] : others;
-    return describe(userId, await connectors.change(userId, id, { attachedAgentIds: next }));
+    const record = await connectors.change(userId, id, ({ attachedAgentIds }) => {
+      const others = attachedAgentIds.filter((each) => each !== agentId);
+      return { attachedAgentIds: isAttached ? [...others, agentId] : others };
+    });
+    return describe(userId, record);
   }
 
   async function describe(userId: string, record: ConnectorRecord): Promise<McpConnection> {

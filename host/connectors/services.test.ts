@@ -76,6 +76,14 @@ it.each(["modern", "legacy", "sse"] as const)("speaks with services of every age
   expect(calls.map(({ headers }) => headers["x-api-key"])).toEqual(["sk-0123456789"]);
 });
 
+it("several agents that get a connector together all have it", async () => {
+  const transport = { kind: "http" as const, url: "https://notes.example/mcp" };
+  const { id } = await ask.saveManualConnection({ name: "Shared notes", enabled: true, transport });
+  const agents = ["ledger", "pellor", "scout"];
+  await Promise.all(agents.map((agentId) => ask.attachConnection(id, agentId, true)));
+  expect((await ask.getConnectionDetail(id)).attachedAgentIds.toSorted()).toEqual(agents);
+});
+
 it("signs in once, renews by itself, and asks again only when the service has forgotten everything", async () => {
   const { id, service } = await add({ signIn: true });
   expect((await ask.probeConnection(id)).error).toBe("MCP_ERR:AUTHORIZATION_REQUIRED");
