@@ -47,6 +47,15 @@ test("files stand side by side where somebody drags them, also after a reload, a
   await expect(page.getByText("What an order costs")).toBeVisible();
   await expect(page.getByText("Prices of a small shop")).toBeVisible();
 
+  // the keys lead to the other pane, and whoever types, too
+  const text = page.locator(".cm-content");
+  await text.click();
+  await page.keyboard.press("Control+PageUp");
+  await expect(tab(page, "README.md")).toHaveAttribute("aria-selected", "true");
+  await expect(text).not.toBeFocused();
+  await page.keyboard.press("Control+PageDown");
+  await expect(text).toBeFocused();
+
   await tab(page, "price.js").dragTo(composer(page));
   await expect(page.getByRole("button", { name: "Remove price.js" })).toBeVisible();
   await expect(composer(page)).toHaveValue("");

@@ -18,6 +18,8 @@ import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTa
 import { workbench } from "#src/shell/workbenchPort.ts";
 import { resolveSpaceWorkingDir } from "#src/spaces/useSpaceStore.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { enterArea, isInSight } from "../layout/areas.ts";
+import { panelIdOf } from "./panes.tsx";
 import { stripEntries } from "./stripEntries.ts";
 import { moveTabBlock } from "./stripOrder.ts";
 
@@ -28,7 +30,9 @@ export async function closeTabs(tabKeys: readonly string[], context: TabContext)
 
 /** The tab that was closed last comes back, and into sight. */
 export function reopenTab(scopeKey: string): void {
-  if (reopenClosedTab(scopeKey)) workbench().revealTabScope(scopeKey);
+  if (!reopenClosedTab(scopeKey)) return;
+  workbench().revealTabScope(scopeKey);
+  goOnInActivePane(scopeKey);
 }
 
 /** Goes on from the last tab to the first one, and back. */
@@ -37,7 +41,23 @@ export function stepThroughTabs(scopeKey: string, step: 1 | -1, hasHome: boolean
   const at = keys.indexOf(tabScope(scopeKey).activeKey);
   // from nowhere, back leads to the last one
   const next = at < 0 && step < 0 ? keys.at(-1) : keys.at((at + step) % keys.length);
-  if (next !== undefined) useSpaceContextTabsStore.getState().setActiveKey(scopeKey, next);
+  if (next !== undefined) turnTo(scopeKey, next);
+}
+
+function turnTo(scopeKey: string, tabKey: string | null): void {
+  useSpaceContextTabsStore.getState().setActiveKey(scopeKey, tabKey);
+  goOnInActivePane(scopeKey);
+}
+
+/** Whoever works in one of several panes writes on in the one that they turn to by keys. */
+function goOnInActivePane(scopeKey: string): void {
+  const left = document.activeElement?.closest("[role=tabpanel]");
+  if (!left) return;
+  requestAnimationFrame(() => {
+    const pane = document.getElementById(panelIdOf(scopeKey, tabScope(scopeKey).activeKey ?? ""));
+    // what went out of sight hands the keyboard on by itself
+    if (pane && !pane.contains(left) && isInSight(left)) enterArea(pane);
+  });
 }
 
 const keysInStrip = (scopeKey: string, hasHome: boolean): readonly (string | null)[] => [
@@ -55,7 +75,7 @@ export function activeTab(scopeKey: string, hasHome: boolean): ContextTabItem | 
 export function goToTab(scopeKey: string, place: number, hasHome: boolean): void {
   const keys = keysInStrip(scopeKey, hasHome);
   const tabKey = place === 8 ? keys.at(-1) : keys[place];
-  if (tabKey !== undefined) useSpaceContextTabsStore.getState().setActiveKey(scopeKey, tabKey);
+  if (tabKey !== undefined) turnTo(scopeKey, tabKey);
 }
 
 /** Along the strip, with those that show beside it. */
