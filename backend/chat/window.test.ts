@@ -275,6 +275,7 @@ test("a message far up comes into view without a hole below it", async () => {
 test("an answer is read once its session is on screen before somebody, and every window knows", async () => {
   const { person, workspace } = await signIn();
   const [shown, other] = [await createElsewhere(person, workspace), await createElsewhere(person, workspace)];
+  for (const { id } of [shown, other]) await say(person, id, "Compare the offers");
   await vi.waitFor(() => expect(idsIn(workspace.id)).toHaveLength(2));
   await window.selectSession(workspace.id, shown.id);
   const isSeen = vi.spyOn(document, "hasFocus").mockReturnValue(false);
