@@ -1,6 +1,6 @@
 /**
- * Markdown as it is read aloud, searched or shown in one line: without its marks and addresses. What stands in a name or a
- * sum, or behind a backslash, is no mark: "user_id", "3*4", "C#".
+ * Markdown as it is read aloud, searched or shown in one line: without its marks and addresses. What stands in a name
+ * or a sum, or behind a backslash, is no mark: "user_id", "3*4", "C#".
  */
 export const plainWords = (markdown: string): string =>
   markdown

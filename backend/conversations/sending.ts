@@ -337,8 +337,8 @@ function showLastOf(backend: Backend, no: number, before: number) {
 }
 
 /**
- * Windows that don't show the conversation still have its last words in their list; not those of people who came later, or
- * have cleared them away.
+ * Windows that don't show the conversation still have its last words in their list; not those of people who came later,
+ * or have cleared them away.
  */
 function tellShown(backend: Backend, no: number) {
   const { id, shown_seq } = backend.db.get<ConversationRow>`SELECT * FROM conversations WHERE no = ${no}`!;

@@ -75,7 +75,10 @@ export interface ResourceKind {
   words?(id: string): { text: string; blocks?: { id: string; text: string }[] };
   /** For hover cards and conversations; title and preview without it. */
   card?(who: Actor, id: string): ResourceCard;
-  /** What a public link shows, to people who needn't be signed in; of long ones a part, from 1. Without it there are no links. */
+  /**
+   * What a public link shows, to people who needn't be signed in; of long ones a part, from 1. Without it there are no
+   * links.
+   */
   page?(id: string, link: ShareLink, part: number, language: string): Response | Promise<Response>;
   /** Who put the other resource into this one; null when it isn't there. */
   embeds?(id: string, type: ResourceType, otherId: string): string | null;

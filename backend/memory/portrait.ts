@@ -40,7 +40,10 @@ export function createPortraits(backend: Backend) {
       return true;
     },
 
-    /** The person says what to remember or to forget. What is at work already doesn't know it, and is followed by another one. */
+    /**
+     * The person says what to remember or to forget. What is at work already doesn't know it, and is followed by
+     * another one.
+     */
     addHint(owner: Owner, text: string) {
       requireNotes(owner);
       if (!noteable(text)) throw memoryFailure("HOLDS_SECRET");

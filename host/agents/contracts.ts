@@ -168,8 +168,8 @@ export type Access =
       name: string;
       writes: boolean;
       /**
-       * "unlessFree": also where others aren't asked about, as for deleting, for more than 50 things at once, and for work
-       * that other people get. "always": with full access, too, since it goes on after the conversation.
+       * "unlessFree": also where others aren't asked about, as for deleting, for more than 50 things at once, and for
+       * work that other people get. "always": with full access, too, since it goes on after the conversation.
        */
       asks?: "unlessFree" | "always";
       /** Into which one it writes, once there is one: what others read, too, is a way out. */

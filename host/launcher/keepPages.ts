@@ -7,8 +7,9 @@ const ROOT = join(import.meta.dirname, "../..");
 const KEPT_BUILDS = 5;
 
 /**
- * The built pages in a folder that stays as it is. Windows load their parts when somebody needs them, while a demonstration,
- * a test or another start may long have built new pages in the place of theirs. Links take neither time nor room.
+ * The built pages in a folder that stays as it is. Windows load their parts when somebody needs them, while a
+ * demonstration, a test or another start may long have built new pages in the place of theirs. Links take neither time
+ * nor room.
  */
 export async function keepPages(root = ROOT): Promise<string> {
   const built = join(root, "dist");

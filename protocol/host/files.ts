@@ -52,8 +52,8 @@ export interface FileSystemOperations {
     organizationId?: string;
   }): Promise<{ success: boolean; path?: string; error?: string; code?: string }>;
   /**
-   * Only where the user let the pages write: a file chosen in a dialog, or below a folder that counts. Texts are taken for
-   * base64, which holds the page up for seconds with large files.
+   * Only where the user let the pages write: a file chosen in a dialog, or below a folder that counts. Texts are taken
+   * for base64, which holds the page up for seconds with large files.
    */
   writeBinaryFile(path: string, content: Uint8Array | string): Promise<{ success: boolean; error?: string }>;
   /**

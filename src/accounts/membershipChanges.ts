@@ -33,7 +33,7 @@ const recoveries = singleFlight<boolean>();
 let signOutTimer: ReturnType<typeof setTimeout> | undefined;
 
 /** Drops what the pages hold of an organisation that the user can no longer reach. */
-export async function purgeOrganizationState(organizationId: string): Promise<void> {
+async function purgeOrganizationState(organizationId: string): Promise<void> {
   await runResetActions("organizationLost", organizationId);
 }
 
@@ -84,7 +84,7 @@ export interface OrganizationLoss extends RemainingAccess {
 }
 
 /** Leads the workbench into another organisation, then drops what it held of the lost one. False: there is none. */
-export async function switchAwayFromLostOrganization({
+async function switchAwayFromLostOrganization({
   lostId,
   kind = "removed",
   ...loss
@@ -108,7 +108,7 @@ export async function switchAwayFromLostOrganization({
   return hasMoved;
 }
 
-export function showOrganizationAddedNotices(addedIds: readonly string[]): void {
+function showOrganizationAddedNotices(addedIds: readonly string[]): void {
   for (const organizationId of addedIds) {
     const organization = findOrganization(organizations().organizations, organizationId);
     if (!organization)

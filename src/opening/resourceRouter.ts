@@ -46,8 +46,9 @@ export const resourceRouter = {
 };
 
 /**
- * What a click on a link does, wherever the link stands: a web page opens in the person's own browser, or with Ctrl or ⌘
- * in a tab, a file of the web as a preview, a resource or local file as a tab. Says what went wrong; nothing when there was no link.
+ * What a click on a link does, wherever the link stands: a web page opens in the person's own browser, or with Ctrl or
+ * ⌘ in a tab, a file of the web as a preview, a resource or local file as a tab. Says what went wrong; nothing when
+ * there was no link.
  */
 export async function openResourceUrlInSpace(
   href: string,

@@ -5,14 +5,14 @@ import { isAgentSessionId } from "./sessions/sessionIds.ts";
 import { useTerminalPaneStatusStore } from "./sessions/useTerminalPaneStatusStore.ts";
 
 /** Whether a program of the person runs in one of these terminals, or in any. Agents' commands are theirs to end. */
-export function isProgramRunning(sessionIds?: readonly string[]): boolean {
+function isProgramRunning(sessionIds?: readonly string[]): boolean {
   const { statuses } = useTerminalPaneStatusStore.getState();
   return Object.entries(statuses).some(
     ([id, { status }]) => status === "running" && !isAgentSessionId(id) && (sessionIds?.includes(id) ?? true),
   );
 }
 
-export const confirmEnd = (
+const confirmEnd = (
   description: string,
   confirmLabel = i18n.t("terminal:closing.confirm", "结束并关闭"),
 ): Promise<boolean> =>

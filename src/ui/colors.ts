@@ -98,7 +98,7 @@ export function normalizeHexPanel(typed: string): string | undefined {
 }
 
 /** Whether black reads better on it than white does. */
-export function isLightHexColor(color: string): boolean {
+function isLightHexColor(color: string): boolean {
   const { r, g, b } = hexToRgb(color);
   // where the contrasts to black and to white are equal
   return luminanceOf([r, g, b]) > 0.179;
@@ -143,7 +143,7 @@ export function hsvToRgb({ h, s, v }: Hsv): Rgb {
 }
 
 /** Not rounded, so that a colour taken apart and put together again is the same. */
-export function rgbToHsv({ r, g, b }: Rgb): Hsv {
+function rgbToHsv({ r, g, b }: Rgb): Hsv {
   const max = Math.max(r, g, b);
   const span = max - Math.min(r, g, b);
   return { h: hueOf({ r, g, b }), s: max === 0 ? 0 : (span / max) * 100, v: (max / 255) * 100 };

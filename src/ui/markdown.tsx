@@ -14,7 +14,10 @@ export const preloadMarkdown = (): void => void load().catch(() => undefined);
 
 export interface MarkdownProps {
   text: string;
-  /** A press on a link, with Ctrl or Cmd to open it in the person's own program. Without it the user's browser opens web addresses. */
+  /**
+   * A press on a link, with Ctrl or Cmd to open it in the person's own program. Without it the user's browser opens web
+   * addresses.
+   */
   onLink?: (address: string, isOutside?: boolean) => void;
   /** Elements of one's own, by their HTML names. */
   components?: Components;
@@ -30,8 +33,8 @@ export interface MarkdownProps {
 }
 
 /**
- * Markdown to read: an answer, a file, a description. Of HTML in it only words and their marks show, and pictures from elsewhere
- * load at a press. Until its parts have loaded the plain text shows.
+ * Markdown to read: an answer, a file, a description. Of HTML in it only words and their marks show, and pictures from
+ * elsewhere load at a press. Until its parts have loaded the plain text shows.
  */
 export function Markdown({ className, ...rest }: MarkdownProps) {
   return (

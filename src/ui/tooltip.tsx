@@ -21,8 +21,8 @@ import { useOverlayContainer } from "./overlayContainer.tsx";
 const DELAY_MS = 500;
 
 /**
- * Whoever moves to a control reads what it is. One that only gets the focus back, as after a dialog, says nothing: else the
- * next Escape would go to its tooltip, and not to what people want to leave.
+ * Whoever moves to a control reads what it is. One that only gets the focus back, as after a dialog, says nothing: else
+ * the next Escape would go to its tooltip, and not to what people want to leave.
  */
 let isMoving = false;
 const hearMoves = { capture: true, passive: true };

@@ -65,7 +65,7 @@ export async function chooseApprovalMode(
  * Lets the conversation's agent, or that of the next new task, do as much without asking. The workspace allows as much
  * from then on. False when the host did not take it; fails when the server refuses.
  */
-export async function allowMode(mode: ApprovalMode, { workspaceId, sessionId }: ModePlace): Promise<boolean> {
+async function allowMode(mode: ApprovalMode, { workspaceId, sessionId }: ModePlace): Promise<boolean> {
   const workspace = useSpaceStore.getState().spaces.find(({ id }) => id === workspaceId);
   if (stricter(mode, workspace?.approval_grant ?? "always_ask") !== mode)
     await setWorkspaceGrant(workspaceId, mode);

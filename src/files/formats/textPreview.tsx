@@ -61,7 +61,7 @@ export interface TextPreviewProps extends ReadText {
 }
 
 /** A text as it reads, by its name: a page, a table, a formatted text, or code. */
-export function TextPreview(props: TextPreviewProps) {
+function TextPreview(props: TextPreviewProps) {
   const { text, isCut, fileName, filePath, folder, onLink, className } = props;
   const shared = { content: text, truncated: isCut, fileName };
   if (isPage(fileName)) return <HtmlFilePreview {...shared} {...{ filePath, folder, onLink, className }} />;

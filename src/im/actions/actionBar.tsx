@@ -9,8 +9,8 @@ import { MessageActions } from "./messageActions.tsx";
 const WIDTH = 170;
 
 /**
- * What can be done with a message: beside one's own, else over its upper edge. It is there while the pointer is on the message or the keyboard
- * in it: a conversation has hundreds of them.
+ * What can be done with a message: beside one's own, else over its upper edge. It is there while the pointer is on the
+ * message or the keyboard in it: a conversation has hundreds of them.
  */
 export function IMMessageActionBar({ message }: { message: IMMessage }) {
   const { t } = useTranslation("kivchat");

@@ -30,8 +30,8 @@ export interface RowOptions {
 }
 
 /**
- * Rows in which nothing has changed are taken over from `before`, so that they aren't drawn anew. Those were made with the
- * same options.
+ * Rows in which nothing has changed are taken over from `before`, so that they aren't drawn anew. Those were made with
+ * the same options.
  */
 export function buildRows(
   messages: readonly IMMessage[],

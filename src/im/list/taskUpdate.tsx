@@ -14,7 +14,10 @@ const OUTCOMES = {
 export const isTaskUpdate = ({ metadata }: IMMessage): boolean =>
   metadata.team_space_agent_update === true && Boolean(metadata.session_id);
 
-/** How an agent's work on a task of the project went on, and the way there: to the work itself only for whoever it belongs to. */
+/**
+ * How an agent's work on a task of the project went on, and the way there: to the work itself only for whoever it
+ * belongs to.
+ */
 export function TaskUpdate({ message }: { message: IMMessage }) {
   const { t } = useTranslation("kivchat");
   const spaceId = useOfConversation(message.conversation_id, ({ space_id: id }) => id) ?? null;

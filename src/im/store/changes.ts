@@ -104,7 +104,10 @@ export function lastMessageFields(message: IMMessage): Partial<IMConversation> {
   };
 }
 
-/** The server has told this window of the message before it told of the conversation. What the system notes shows in no list. */
+/**
+ * The server has told this window of the message before it told of the conversation. What the system notes shows in no
+ * list.
+ */
 function withNewest(state: IMData, conversationId: string, { messages, hasNewer }: Log): Partial<IMData> {
   const newest = messages.findLast(({ message_type: type }) => type !== MESSAGE_TYPE.SYSTEM);
   const conversation = state.conversations.find(({ id }) => id === conversationId);

@@ -1,6 +1,9 @@
 import type { Html, Nodes, Parents, PhrasingContent, Root } from "mdast";
 
-/** Of HTML only marks on words are drawn, but nothing that it says gets lost: "List<String>" is no element, and "<br>" a new line. */
+/**
+ * Of HTML only marks on words are drawn, but nothing that it says gets lost: "List<String>" is no element, and "<br>" a
+ * new line.
+ */
 export function remarkHtml() {
   return (tree: Root): void => mend(tree);
 }

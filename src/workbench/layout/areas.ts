@@ -48,8 +48,8 @@ export const isInSight = (element: Element) =>
   element.checkVisibility({ visibilityProperty: true });
 
 /**
- * Goes to where the person was in it, or where one works there, which may still be loading when the buttons above it are there.
- * False while there is nothing to go to.
+ * Goes to where the person was in it, or where one works there, which may still be loading when the buttons above it
+ * are there. False while there is nothing to go to.
  */
 export function enterArea(area: HTMLElement, { orAnywhere = true } = {}): boolean {
   const stops = tabStopsIn(area);

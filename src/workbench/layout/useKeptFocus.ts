@@ -10,8 +10,8 @@ const LOOKS = 12;
 const PATIENT_LOOKS = 2;
 
 /**
- * Whoever works by keyboard goes on beside the place that has gone, as with the tab that they closed: else their next keys
- * reach nobody, and a screen reader begins at the top of the window.
+ * Whoever works by keyboard goes on beside the place that has gone, as with the tab that they closed: else their next
+ * keys reach nobody, and a screen reader begins at the top of the window.
  */
 export function useKeptFocus(): void {
   useEffect(() => {
