@@ -8,6 +8,7 @@ import { SubagentDispatchGroup } from "../subagents/subagentDispatchGroup.tsx";
 import { isQuietTodo } from "../tools/todoView.tsx";
 import { toolResultIn } from "../tools/serviceCalls.ts";
 import "../tools/toolStep.tsx";
+import { readAnswer } from "../tools/useToolCall.ts";
 import {
   groupBlocks,
   isPassive,
@@ -75,6 +76,7 @@ export function BlockTimeline({ messages, blocks, results, ...rest }: BlockTimel
               id={item.key}
               sessionId={rest.sessionId}
               steps={item.steps}
+              hasFailed={({ entry }) => hasFailed(resultOf(results, entry))}
               isRunning={
                 rest.isLive && place === items.length - 1 && !resultOf(results, item.steps.at(-1)!.entry)
               }
@@ -90,6 +92,10 @@ export function BlockTimeline({ messages, blocks, results, ...rest }: BlockTimel
 
 const resultOf = (results: BlockTimelineProps["results"], { block }: ContentBlockEntry) =>
   "id" in block ? results.get(String(block.id)) : undefined;
+
+/** Not when the person has stopped it. */
+const hasFailed = (result: ToolResultBlock | undefined) =>
+  result?.is_error === true && readAnswer(result, undefined).error?.kind !== "aborted_by_user";
 
 const NAMES = { fold: "steps", subagents: "subagents" } as const;
 

@@ -19,6 +19,7 @@ export interface StepFoldProps {
   id: string;
   sessionId: string;
   steps: readonly TurnEntry[];
+  hasFailed: (step: TurnEntry) => boolean;
   /** The last one is under way. */
   isRunning: boolean;
   /** The steps, drawn one by one. */
@@ -26,15 +27,18 @@ export interface StepFoldProps {
 }
 
 /** “Read 4 files, searched 2 times”, and on a press each of them. */
-export function StepFold({ id, sessionId, steps, isRunning, children }: StepFoldProps) {
+export function StepFold({ id, sessionId, steps, hasFailed, isRunning, children }: StepFoldProps) {
   const { t, i18n } = useTranslation("chat");
   const [isOpen, setOpen] = useKeptOpen(`fold:${id}`);
   const isAsked = useIsAsked(sessionId, (callId) =>
     steps.some(({ entry: { block } }) => "id" in block && block.id === callId),
   );
-  const kinds = steps.flatMap(({ entry }) => foldedKindOf(entry) ?? []);
-  const summary = [...new Set(kinds)].map((kind) =>
-    t(COUNTS[kind], { count: kinds.filter((other) => other === kind).length }),
+  const kinds = kindsOf(steps);
+  // a file that isn't there was not read
+  const done = kindsOf(steps.filter((step) => !hasFailed(step)));
+  const counted = done.length > 0 ? done : kinds;
+  const summary = [...new Set(counted)].map((kind) =>
+    t(COUNTS[kind], { count: counted.filter((other) => other === kind).length }),
   );
   const running =
     kinds.at(-1) === "readFiles"
@@ -50,7 +54,8 @@ export function StepFold({ id, sessionId, steps, isRunning, children }: StepFold
           isAsked ? (
             <span className="text-warning">{t("step.waiting", "等待你的决定")}</span>
           ) : (
-            isRunning && <span className="text-running">{running}</span>
+            (isRunning && <span className="text-running">{running}</span>) ||
+            (done.length === 0 && <span className="text-danger">{t("toolSummary.failed")}</span>)
           )
         }
       >
@@ -60,6 +65,9 @@ export function StepFold({ id, sessionId, steps, isRunning, children }: StepFold
     </>
   );
 }
+
+const kindsOf = (steps: readonly TurnEntry[]): FoldedKind[] =>
+  steps.flatMap(({ entry }) => foldedKindOf(entry) ?? []);
 
 /** In the middle of a sentence only German nouns keep their capital. */
 function joined([first = "", ...others]: readonly string[], language: string): string {

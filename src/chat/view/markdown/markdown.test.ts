@@ -60,6 +60,7 @@ test.each([
   ["see [the no", "see the no"],
   ["see [the notes](https://exa", "see the notes"],
   ["see [the notes](https://a.b)", "see [the notes](https://a.b)"],
+  ["see ![prices](<chart 1.p", "see prices"],
   ["* item", "* item"],
   ["2 * 3", "2 * 3"],
   ["**done**\n\nnow", "**done**\n\nnow"],

@@ -11,7 +11,7 @@ export function closeOpenMarks(text: string): string {
   if (withoutCode.includes("`")) return text.endsWith("`") ? text.replace(/`+$/, "") : `${text}\``;
 
   const shown = written
-    .replace(/!?\[([^[\]]*)(?:\](?:\([^()\s]*)?)?$/, "$1")
+    .replace(/!?\[([^[\]]*)(?:\](?:\((?:<[^<>\n]*>?|[^()\s]*))?)?$/, "$1")
     .replace(/[*_~]+$/, (marks) => (isOpening(written, marks) ? "" : marks));
   const open = ["**", "~~", "*"].reduce(
     ({ rest, closing }, mark) => {
