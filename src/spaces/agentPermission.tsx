@@ -2,6 +2,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { getCapabilityOverride, withCapabilityOverride } from "#protocol/agent/config.ts";
 import { isRecord } from "#src/bridge/values.ts";
+import { keyedQueue } from "#src/services/flow.ts";
 import { toastFailure } from "#src/ui/failureToast.ts";
 import { Select } from "#src/ui/select.tsx";
 import { type Agent, useAgentStore } from "./useAgentStore.ts";
@@ -18,12 +19,18 @@ export function permissionsOf({ agent_config }: Agent): Record<string, unknown> 
   return found.find(isRecord) ?? {};
 }
 
-async function savePermission(agent: Agent, name: string, permission: Permission): Promise<void> {
-  const { [name]: _, ...rest } = permissionsOf(agent);
-  const next = permission === "allow" ? rest : { ...rest, [name]: permission };
-  const { capabilities } = withCapabilityOverride(agent.agent_config, ...PLACE, next);
-  await useAgentStore.getState().updateAgent(agent.id, { agent_config: { capabilities } });
-}
+const changes = keyedQueue();
+
+/** All of an agent's permissions are stored together: each change begins from what the last one has left. */
+export const savePermission = ({ id }: Agent, name: string, permission: Permission): Promise<void> =>
+  changes(id, async () => {
+    const { agents, updateAgent } = useAgentStore.getState();
+    const agent = agents[id]!;
+    const { [name]: _, ...rest } = permissionsOf(agent);
+    const next = permission === "allow" ? rest : { ...rest, [name]: permission };
+    const { capabilities } = withCapabilityOverride(agent.agent_config, ...PLACE, next);
+    await updateAgent(id, { agent_config: { capabilities } });
+  });
 
 interface AgentPermissionProps {
   agent: Agent;

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { runAllResetActions, runResetActions } from "#src/services/resets.ts";
+import { permissionsOf, savePermission } from "./agentPermission.tsx";
 import { type Agent, useAgentStore } from "./useAgentStore.ts";
 
 /** The agents of each organisation, as the server has them. */
@@ -23,6 +24,10 @@ beforeEach(() => {
       const isSlow = organizationId === "o1" || method === "PATCH";
       if (isSlow) await holdBack;
       if (organizationId) return answer({ agents: server[organizationId], total: 2 });
+      if (method === "PUT") {
+        const changes = typeof body === "string" ? JSON.parse(body) : body;
+        return answer({ ...server["o1"]!.find(({ id }) => url.includes(id)), ...changes });
+      }
       const { model_id } = typeof body === "string" ? JSON.parse(body) : (body as { model_id: string });
       preferences.push(model_id);
       return answer(null);
@@ -68,6 +73,13 @@ test("a late list takes nobody back to the last organisation's agent", async () 
   resolve();
   await late;
   expect(state().selectedAgent?.id).toBe("other");
+});
+
+test("two permissions of an agent that are changed in a row both hold", async () => {
+  await state().selectDefaultAgent("o1");
+  const own = state().agents["own"]!;
+  await Promise.all([savePermission(own, "shell", "block"), savePermission(own, "web", "confirm")]);
+  expect(permissionsOf(state().agents["own"]!)).toEqual({ shell: "block", web: "confirm" });
 });
 
 test("of many choices of a model the last one reaches the server last", async () => {
