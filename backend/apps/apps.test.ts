@@ -101,6 +101,10 @@ it("stops what a colleague has installed until they have looked at its new texts
     "NOT_FOUND",
   );
   expect((await ask(ann, "GET", `${NIMLET.INSTANCES}?space_id=${space.id}`)).code).toBe("NOT_FOUND");
+  const keep = (variables: object) =>
+    ask<InstalledNimlet>(bob, "PUT", NIMLET.UPDATE_INSTANCE(installed.id), { variables });
+  await keep({ seen: 1, shop: "a" });
+  expect((await keep({ seen: 2 })).data!.variables).toEqual({ seen: 2, shop: "a" });
   const variables = { much: "x".repeat(300_000) };
   expect((await ask(bob, "PUT", NIMLET.UPDATE_INSTANCE(installed.id), { variables })).code).toBe(
     "NIMLET_FULL",

@@ -129,6 +129,7 @@ export interface NimletRights {
 export interface NimletInstanceChange {
   pinned?: boolean;
   is_enabled?: boolean;
+  /** Only those that are other ones now. */
   variables?: Readonly<Record<string, unknown>>;
   allowed?: NimletRights;
   /** The person has seen these texts, and wants them. */

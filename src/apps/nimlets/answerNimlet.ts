@@ -11,6 +11,7 @@ import { refreshAutomations } from "#src/automations/trackers.ts";
 import { isRecord, messageOf } from "#src/bridge/values.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { keyedQueue } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -133,13 +134,21 @@ const failureOf = (type: ExtensionEventType, message: string): string =>
     ? i18n.t("nimlets:toast.writeFailed", "写入表格失败：{{message}}", { message })
     : i18n.t("nimlets:toast.triggerFailed", "启动自动化失败：{{message}}", { message });
 
+/** One question at a time: the person would not know what they answer. */
+const questions = keyedQueue();
+
 /** Asks at the first use. The person can take it back in the Nimlet's row. */
-async function requireRight(
+const requireRight = (...right: Parameters<typeof askForRight>): Promise<void> =>
+  questions("", () => askForRight(...right));
+
+async function askForRight(
   { id, nimlet }: InstalledNimlet,
   kind: keyof NimletRights,
   thing: { id: string; name: string },
 ): Promise<void> {
-  const { allowed } = findInstance(id)!;
+  const instance = findInstance(id);
+  if (!instance) throw new Error("This Nimlet is switched off.");
+  const { allowed } = instance;
   if (thing.id in allowed[kind]) return;
   const key = `${id} ${thing.id}`;
   const isAllowed =

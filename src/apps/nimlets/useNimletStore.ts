@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { delay } from "#src/services/flow.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 
 /** What a Nimlet wants to touch for the first time. */
@@ -38,14 +39,21 @@ export function openPanel(spaceId: string): () => void {
     }));
 }
 
-/** One question at a time: the person would not know what they answer. */
-export function askPerson(question: Omit<NimletQuestion, "answer">): Promise<boolean> {
-  if (useNimletStore.getState().question) return Promise.resolve(false);
-  return new Promise((resolve) => {
-    const answer = (isAllowed: boolean) => {
-      useNimletStore.setState({ question: null });
-      resolve(isAllowed);
-    };
-    useNimletStore.setState({ question: { ...question, answer } });
+/** A press that was meant for the last question answers no other one. */
+const PAUSE_MS = 500;
+
+/** Ends also when the question goes with its account. Whoever asks waits until no other question shows. */
+export async function askPerson(asked: Omit<NimletQuestion, "answer">): Promise<boolean> {
+  const answered = await new Promise<boolean>((resolve) => {
+    const question = { ...asked, answer: resolve };
+    useNimletStore.setState({ question });
+    const end = useNimletStore.subscribe((state) => {
+      if (state.question === question) return;
+      end();
+      resolve(false);
+    });
   });
+  useNimletStore.setState({ question: null });
+  await delay(PAUSE_MS);
+  return answered;
 }

@@ -2,13 +2,17 @@ import { MAX_NIMLET_VARIABLES, NIMLET } from "#protocol/api/nimlet.ts";
 import { apiService } from "#src/services/api.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
 import { findInstance } from "./instances.ts";
 
 const log = createLogger("NimletVariables");
 const SETTLE_MS = 500;
 
 interface Kept {
+  /** As the server has them, and what this window has set since. */
   variables: Readonly<Record<string, unknown>>;
+  /** Those that the server doesn't know yet. */
+  unsaved: Readonly<Record<string, unknown>>;
   saving?: ReturnType<typeof setTimeout>;
 }
 
@@ -27,14 +31,30 @@ export const variablesOf = (instanceId: string): Readonly<Record<string, unknown
 export function setVariable(instanceId: string, name: string, value: unknown): void {
   const variables = { ...variablesOf(instanceId), [name]: value };
   if (JSON.stringify(variables).length > MAX_NIMLET_VARIABLES) throw new Error("This Nimlet keeps too much.");
-  clearTimeout(kept.get(instanceId)?.saving);
-  kept.set(instanceId, { variables, saving: setTimeout(() => void save(instanceId), SETTLE_MS) });
+  const before = kept.get(instanceId);
+  clearTimeout(before?.saving);
+  kept.set(instanceId, {
+    variables,
+    unsaved: { ...before?.unsaved, [name]: value },
+    saving: setTimeout(() => void save(instanceId), SETTLE_MS),
+  });
 }
 
+/** The Nimlet may be at work in another window, too: what that one has set comes with the answer. */
 async function save(instanceId: string): Promise<void> {
-  const { variables } = kept.get(instanceId) ?? {};
-  if (!variables) return;
-  await apiService
-    .call(NIMLET.UPDATE_INSTANCE(instanceId), { method: "PUT", body: { variables } })
-    .catch((error) => log.warn("variables aren't saved:", error));
+  const { unsaved } = kept.get(instanceId)!;
+  const isSameAccount = watchAccount();
+  try {
+    const answer = await apiService.call(NIMLET.UPDATE_INSTANCE(instanceId), {
+      method: "PUT",
+      body: { variables: unsaved },
+    });
+    const now = isSameAccount() && kept.get(instanceId);
+    if (!now) return;
+    const later = Object.entries(now.unsaved).filter(([name, value]) => unsaved[name] !== value);
+    const next = Object.fromEntries(later);
+    kept.set(instanceId, { ...now, variables: { ...answer.variables, ...next }, unsaved: next });
+  } catch (error) {
+    log.warn("variables go with the next ones that are set:", error);
+  }
 }
