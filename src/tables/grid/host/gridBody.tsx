@@ -11,23 +11,12 @@ import {
   useState,
 } from "react";
 import { useTranslation } from "react-i18next";
-import { newId } from "#protocol/ids.ts";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
-import type { AttachmentReference, CellValue, TableField, TableRecord } from "#protocol/tables/model.ts";
+import type { AttachmentReference, TableField, TableRecord } from "#protocol/tables/model.ts";
 import { tryOpenPreviewableDirectUrl } from "#src/files/openPreview.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { listOf } from "#src/tables/data/listValues.ts";
-import {
-  createDraft,
-  createRecords,
-  dropDraft,
-  editCells,
-  leaveDraft,
-  moveRecords,
-} from "#src/tables/data/changes.ts";
 import { markScrollActivity } from "#src/tables/data/diagnostics.ts";
-import { formatCellDisplayText } from "#src/tables/data/cellDisplay.ts";
-import { cellsOfNewRecord } from "#src/tables/data/cellsOfNewRecord.ts";
 import {
   columnWidth,
   layoutInOrder,
@@ -40,7 +29,7 @@ import { showOwnPlace } from "#src/tables/data/presence.ts";
 import { useShownView, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import type { FoundCells } from "#src/tables/data/search.ts";
 import { tableFontVariables } from "#src/tables/data/tableAppearance.ts";
-import type { RecordPlace, TableSession, TableSurface } from "#src/tables/data/types.ts";
+import type { TableSurface } from "#src/tables/data/types.ts";
 import {
   changeColumn,
   changeLayout,
@@ -57,7 +46,6 @@ import {
 } from "#src/tables/records/cellFiles.ts";
 import { isFirstLed, openLedRecord, openLinkedRecord, openRecord } from "#src/tables/records/openRecord.ts";
 import { addChoice } from "#src/tables/data/newChoice.ts";
-import { readEntered } from "#src/tables/data/readCellText.ts";
 import { useFieldSettingsPanel } from "#src/tables/panels/panelsStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { Tooltip } from "#src/ui/tooltip.tsx";
@@ -65,34 +53,24 @@ import { useIsDark } from "#src/ui/useIsDark.ts";
 import { LinkContext } from "#src/ui/linkContext.ts";
 import { readCanvasTheme } from "../engine/theme.ts";
 import { ROW_HEIGHT } from "../engine/sizes.ts";
-import type {
-  Box,
-  CellAddress,
-  CellError,
-  GridCell,
-  GridHandle,
-  GridProps,
-  SelectionValue,
-} from "../engine/types.ts";
+import type { Box, CellAddress, GridCell, GridHandle, GridProps, SelectionValue } from "../engine/types.ts";
 import { Grid } from "../input/grid.tsx";
 import { withFiles } from "./cellContent.ts";
 import { cellEditor } from "./cellEditor.ts";
 import { clearSelection, copySelection, pasteOver } from "./clipboard/clipboard.ts";
-import { commitCell } from "./commitCell.ts";
 import { fillSelection } from "./fillSelection.ts";
 import type { GridPlace } from "./gridPlace.ts";
 import { recordAt } from "./gridPlace.ts";
 import { countGrouped, groupCollection, groupPoints } from "./groups.ts";
 import { GridOverlay, type OpenOverlay } from "./gridOverlay.tsx";
-import { lostWords, tellChange } from "#src/tables/data/notices.ts";
-import { refusalText } from "#src/tables/data/refusalText.ts";
-import { useRecordWords } from "#src/tables/data/useRecordWords.ts";
-import { mayHideNewRecord } from "./rowCommands.ts";
+import { moveRows } from "./moveRows.ts";
 import { selectedFields, selectedRows } from "./selectedCells.ts";
 import { tellHiddenRecord } from "./hiddenRecord.ts";
 import { normalizeOpenableUrl } from "#src/tables/data/openableUrl.ts";
-import { insertSubRecord, mayHaveSubRecords, stayInPlace, subRecordMovePlan } from "./subRecords.ts";
+import { insertSubRecord, mayHaveSubRecords, tellTooDeep } from "./subRecords.ts";
 import { useCellScene } from "./useCellScene.ts";
+import { useCellWriting } from "./useCellWriting.ts";
+import { useNewRows } from "./useNewRows.ts";
 import { useStatistics } from "./useStatistics.ts";
 
 export interface GridBodyHandle {
@@ -131,17 +109,14 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
   const comments = useRecordCommentCounts();
   const openLink = use(LinkContext);
   const { scene, people: members, personNamed, contentOf } = useCellScene();
-  const words = useRecordWords();
   const isDark = useIsDark();
   const grid = useRef<GridHandle>(null);
   const box = useRef<HTMLDivElement>(null);
   const [overlay, setOverlay] = useState<OpenOverlay | null>(null);
-  const [draftId, setDraftId] = useState<string | null>(null);
   const [resized, setResized] = useState<{ fieldId: string; width: number } | null>(null);
   const [theme, setTheme] = useState(() => readCanvasTheme(isDark ? "dark" : "light"));
   /** Of the field whose sign is under the pointer. */
   const [description, setDescription] = useState<{ text: string; at: Box } | null>(null);
-  const [refusals, setRefusals] = useState<readonly CellError[]>([]);
   /** Rows stay where they are while a cell is edited. */
   const hold = useRef<(() => void) | null>(null);
   useEffect(() => () => hold.current?.(), []);
@@ -164,7 +139,7 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
   const howChanged = howViewChanges(surface);
   const mayLayOut = howChanged !== "draft";
   /** Elsewhere rows stand where their values put them. */
-  const isMovable = !rows.groups && view?.sorts.length === 0;
+  const isInOrder = !rows.groups && view?.sorts.length === 0;
   const warn = (error: unknown) =>
     toast.error(failureText(error, t("view:changeFailed", "视图更改失败，请稍后重试")));
   const statistics = useStatistics(fields, view, scene.language);
@@ -204,104 +179,8 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
 
   // ---- Records
 
-  const endDraft = (how: "leave" | "drop") => {
-    if (draftId === null) return;
-    setDraftId(null);
-    if (how === "leave") leaveDraft(session, draftId);
-    else dropDraft(session, draftId);
-  };
-
-  function addRow(at?: RecordPlace) {
-    if (!rights.records) return;
-    endDraft("leave");
-    const id = newId();
-    const record = { id, fields: cellsOfNewRecord(surface, at?.groupValues) };
-    if (mayHideNewRecord(surface, record.fields)) {
-      setDraftId(id);
-      const made = createDraft(session, record, at);
-      tellChange(made);
-      void made
-        .then(({ records }) => records.length > 0 && tellHiddenRecord(surface, id, show))
-        .catch(() => undefined);
-    } else tellChange(createRecords(session, [record], at));
-    show(id);
-  }
-
-  /** The row in which a list goes on behind the last one. It counts once something is written there. */
-  const below = useRef<{ id: string; step: string; cellCount: number } | null>(null);
-  const leaveBelow = () => {
-    if (below.current) leaveDraft(session, below.current.id);
-    below.current = null;
-  };
-  useEffect(() => {
-    if (below.current && countCells(session, below.current.id) > below.current.cellCount) leaveBelow();
-  });
-  const leaveAtEnd = useEffectEvent(leaveBelow);
-  // and when the right to write there ends
-  useEffect(() => (rights.records ? () => leaveAtEnd() : undefined), [rights.records]);
-
-  function writeBelow(column: number): boolean {
-    const cells = cellsOfNewRecord(surface);
-    const isInOrder = isMovable && !rows.tree && !mayHideNewRecord(surface, cells);
-    const last = rows.idAt(rows.count - 1);
-    const cellCount = Object.keys(cells).length;
-    if (!isInOrder || !last || countCells(session, last) <= cellCount) return false;
-    leaveBelow();
-    const [id, step] = [newId(), newId()];
-    below.current = { id, step, cellCount };
-    tellChange(createDraft(session, { id, fields: cells }, undefined, step));
-    show(id, fields[column]?.id);
-    return true;
-  }
-
-  function changeCell([column, row]: CellAddress, value: unknown, base: unknown) {
-    const field = fields[column];
-    const recordId = rows.idAt(row);
-    // a deleted one keeps its row as long as somebody writes there
-    if (field && recordId) changeHiddenCell({ recordId, fieldId: field.id, value, base });
-  }
-
-  function writeCell(recordId: string, field: TableField, value: unknown, base: unknown) {
-    const isOther = (one: CellError) => one.recordId !== recordId || one.fieldId !== field.id;
-    const dismiss = () => setRefusals((all) => all.filter(isOther));
-    dismiss();
-    const refusal = commitCell(session, {
-      recordId,
-      field,
-      value,
-      base: base as CellValue | null,
-    });
-    if (!refusal) return;
-    const reason = refusalText(refusal);
-    toast.error(t("error.validationFailed", "内容不符合字段要求"), {
-      id: "cell-refused",
-      description: reason,
-    });
-    const typed = typeof value === "string" ? value : "";
-    setRefusals((all) => [
-      ...all,
-      { recordId, fieldId: field.id, errorMsg: reason, typed, onDismiss: dismiss },
-    ]);
-  }
-
-  /** Its row or column has gone while somebody wrote: what they wrote isn't lost with it. */
-  const changeHiddenCell: NonNullable<GridProps["onHiddenCellChange"]> = (change) => {
-    const { recordId, fieldId, value, base } = change;
-    const field = allFields.find(({ id }) => id === fieldId);
-    if (field && session.records.get(recordId)) return writeCell(recordId, field, value, base);
-    const tellGone = () =>
-      toast.warning(
-        t("grid.cellGone", "您编辑的单元格已被删除"),
-        typeof value === "string" ? lostWords(value) : {},
-      );
-    const read = field && readEntered(field, value);
-    if (!read?.valid) return tellGone();
-    // only the view may have gone, and with it all that the window knows of the record
-    return void editCells(session, [{ recordId, fieldId, value: read.value, base: base as CellValue }]).then(
-      ({ records }) => records.length === 0 && tellGone(),
-      tellGone,
-    );
-  };
+  const newRows = useNewRows({ fields, isInOrder, show });
+  const writing = useCellWriting(fields);
 
   const openCell = (record: TableRecord, field: TableField) =>
     setOverlay({ kind: field.field_type === "link" ? "links" : "files", recordId: record.id, field });
@@ -347,37 +226,8 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
     void changeLayout(surface, layoutInOrder(view, field_order)).catch(warn);
   };
 
-  const moveRows: GridProps["onRowsDrop"] = (moved, { index, dropMode, targetRowIndex = index }) => {
-    const ids = moved.flatMap((row) => rows.idAt(row) ?? []);
-    const targetRowId = rows.idAt(Math.min(targetRowIndex, rows.count - 1));
-    if (ids.length === 0 || !targetRowId) return;
-    const tell = (change: Promise<unknown>) =>
-      void change.catch((error: unknown) =>
-        toast.error(failureText(error, t("record.reorderFailedTitle", "保存行顺序失败"))),
-      );
-    const { tree } = rows;
-    const plan = tree && subRecordMovePlan(tree.placeOf, ids, { targetRowId, dropMode });
-    if (plan?.depthExceeded) toast.info(t("subRecord.maxDepthReached", "子记录最多 4 层"));
-    else if (plan) {
-      const parentFieldId = view?.config.subRecordParentFieldId;
-      const beside = dropMode === "inside" ? {} : { anchorId: targetRowId, position: dropMode };
-      const place = { ...beside, parentId: plan.newParentId, ...(parentFieldId && { parentFieldId }) };
-      tell(moveRecords(session, [plan.recordId], place));
-      // it shows where it went
-      const { newParentId } = plan;
-      if (newParentId && !surface.store.getState().openRows.has(newParentId)) toggleRow(surface, newParentId);
-    } else if (isMovable && !ids.includes(targetRowId)) {
-      const isBehind = dropMode === "after" || (dropMode === "inside" && index > targetRowIndex);
-      const depthAt = (row: number) => tree?.placeOf(rows.idAt(row) ?? "")?.depth ?? 0;
-      // else the next step back would seem to do nothing
-      if (stayInPlace(moved, targetRowIndex + Number(isBehind), depthAt)) return;
-      tell(moveRecords(session, ids, { anchorId: targetRowId, position: isBehind ? "after" : "before" }));
-    }
-  };
-
   const addSubRecord = (parentId: string) => {
-    if (!mayHaveSubRecords(surface, parentId))
-      return toast.info(t("subRecord.maxDepthReached", "子记录最多 4 层"));
+    if (!mayHaveSubRecords(surface, parentId)) return tellTooDeep();
     // what somebody types until it is there isn't meant for its parent
     grid.current?.leave();
     return insertSubRecord(surface, parentId).then(
@@ -395,7 +245,7 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
   };
 
   useImperativeHandle(ref, () => ({
-    addRow: () => addRow(),
+    addRow: () => newRows.add(),
     place: () => place,
     open: setOverlay,
   }));
@@ -405,21 +255,7 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
   const font = tableFontVariables(appearance) as CSSProperties;
   if (!view) return <div ref={box} className="flex-1" style={font} />;
 
-  const errors = session.pending
-    .problems()
-    .map(({ recordId, fieldId, message, value, retry, dismiss }): CellError => {
-      const field = fields.find(({ id }) => id === fieldId);
-      return {
-        recordId,
-        fieldId,
-        errorMsg: message,
-        typed: field ? formatCellDisplayText(value, field, words) : "",
-        onRetry: retry,
-        onDismiss: dismiss,
-      };
-    });
-  const draftRow = draftId === null ? undefined : rows.indexOf(draftId);
-  const mayDrag = rights.records && (isMovable || rows.tree !== null);
+  const mayDrag = rights.records && (isInOrder || rows.tree !== null);
 
   const props: GridProps = {
     theme,
@@ -502,12 +338,16 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
     searchCursor: hit
       ? [fields.findIndex(({ id }) => id === hit.field_id), rows.indexOf(hit.id) ?? -1]
       : null,
-    prefillingRowIndexes: draftRow === undefined ? NONE : new Set([draftRow]),
+    prefillingRowIndexes: newRows.draftRow === undefined ? NONE : new Set([newRows.draftRow]),
     prefilling:
-      draftRow === undefined
+      newRows.draftRow === undefined
         ? null
-        : { isLoading: false, onCancel: () => endDraft("drop"), onClickOutside: () => endDraft("leave") },
-    cellErrors: [...errors, ...refusals],
+        : {
+            isLoading: false,
+            onCancel: () => newRows.endDraft("drop"),
+            onClickOutside: () => newRows.endDraft("leave"),
+          },
+    cellErrors: writing.errors,
 
     onRegionHover: (region, [column]) => {
       const text = region?.type === "ColumnDescription" ? fields[column]?.description.trim() : undefined;
@@ -562,8 +402,7 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
       const at = recordId && fieldId ? { recordId, fieldId } : null;
       remember(surface, { activeCell: at });
       showOwnPlace(surface, at && { ...at, isEditing: false });
-      if (recordId && draftId && recordId !== draftId) endDraft("leave");
-      if (below.current && recordId !== below.current.id && awaited.current === null) leaveBelow();
+      newRows.leaveFor(recordId, awaited.current !== null);
     },
     onEditingChanged: (cell) => {
       hold.current?.();
@@ -573,18 +412,18 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
     },
     onCopy: (selection, event) => void copySelection(place, selection, event),
     // also for who loses the right in the middle of a word, which would be lost with it
-    onCellDataChange: changeCell,
-    onHiddenCellChange: changeHiddenCell,
+    onCellDataChange: writing.writeAt,
+    onHiddenCellChange: writing.writeHidden,
     ...(rights.records && {
-      onRowAppend: ({ groupValues }) => addRow(groupValues && { groupValues: groupValues as never }),
-      onWriteBelow: writeBelow,
+      onRowAppend: ({ groupValues }) => newRows.add(groupValues && { groupValues: groupValues as never }),
+      onWriteBelow: newRows.writeBelow,
       onFill: (source, row) => void fillSelection(place, source, row).catch(warn),
       // emptied only when all of it is in the clipboard
       onCut: (selection, event) =>
         void copySelection(place, selection, event)
           ?.then(() => clearSelection(place, selection))
           .catch(warn),
-      onPaste: (selection, event) => pasteOver(place, selection, event, below.current),
+      onPaste: (selection, event) => pasteOver(place, selection, event, newRows.below.current),
       mayDrop: ([column, row], carried) =>
         fields[column]?.field_type === "attachment" && carriesFiles(carried) && Boolean(recordAt(place, row)),
       onDrop: ([column, row], carried) =>
@@ -592,7 +431,7 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
       onClear: (selection) => void clearSelection(place, selection).catch(warn),
     }),
   };
-  if (mayDrag) props.onRowsDrop = moveRows;
+  if (mayDrag) props.onRowsDrop = (moved, drop) => moveRows(surface, moved, drop, isInOrder);
   if (rights.records && rows.tree)
     props.onInsertSubRecord = (row) => {
       const id = rows.idAt(row);
@@ -627,7 +466,7 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
         place={place}
         onOpen={setOverlay}
         onShowRecord={show}
-        onAddRecord={addRow}
+        onAddRecord={newRows.add}
         onAddSubRecord={(id) => void addSubRecord(id)}
         // what an entry of a menu has opened stays when the menu closes
         onClose={() => setOverlay((current) => (current === overlay ? null : current))}
@@ -635,9 +474,6 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
     </div>
   );
 }
-
-const countCells = ({ records }: TableSession, id: string) =>
-  Object.keys(records.get(id)?.fields ?? {}).length;
 
 function remember({ memory }: TableSurface, seen: Partial<TableSurface["memory"]>): void {
   Object.assign(memory, seen);

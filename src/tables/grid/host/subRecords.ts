@@ -2,9 +2,11 @@ import { RECORD } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import { apiService } from "#src/services/api.ts";
+import i18n from "#src/services/i18n.ts";
 import { cellsOfNewRecord } from "#src/tables/data/cellsOfNewRecord.ts";
 import type { TableSurface, TreeRow } from "#src/tables/data/types.ts";
 import { changeView, toggleRow, viewOf } from "#src/tables/data/views.ts";
+import { toast } from "#src/ui/toast.tsx";
 
 type TreePlace = Pick<TreeRow, "parentId" | "depth">;
 
@@ -62,6 +64,9 @@ export function stayInPlace(
 
 export const mayHaveSubRecords = ({ rows }: TableSurface, recordId: string): boolean =>
   (rows.tree?.placeOf(recordId)?.depth ?? 0) < TABLE_LIMITS.depth - 1;
+
+export const tellTooDeep = (): void =>
+  void toast.info(i18n.t("table:subRecord.maxDepthReached", "子记录最多 4 层"));
 
 /** A new one below the record; answers its id. The first one of a table also makes the field that links them. */
 export async function insertSubRecord(surface: TableSurface, parentId: string): Promise<string> {

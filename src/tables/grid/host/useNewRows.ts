@@ -1,0 +1,95 @@
+import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { newId } from "#protocol/ids.ts";
+import type { TableField } from "#protocol/tables/model.ts";
+import { cellsOfNewRecord } from "#src/tables/data/cellsOfNewRecord.ts";
+import { createDraft, createRecords, dropDraft, leaveDraft } from "#src/tables/data/changes.ts";
+import { tellChange } from "#src/tables/data/notices.ts";
+import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
+import type { RecordPlace, TableSession } from "#src/tables/data/types.ts";
+import { tellHiddenRecord } from "./hiddenRecord.ts";
+import { mayHideNewRecord } from "./rowCommands.ts";
+
+interface NewRowsOptions {
+  fields: readonly TableField[];
+  /** False where rows stand by their values. */
+  isInOrder: boolean;
+  /** Gives a record the keyboard as soon as it has a row. */
+  show: (id: string, fieldId?: string) => void;
+}
+
+/** Rows in which people begin new records. */
+export function useNewRows({ fields, isInOrder, show }: NewRowsOptions) {
+  const surface = useTableSurface();
+  const { session, rows } = surface;
+  const mayWrite = useTable(({ rights }) => rights.records);
+  /** Of a record that the view might hide: it stays in sight until the person leaves it. */
+  const [draftId, setDraftId] = useState<string | null>(null);
+  /** The row in which a list goes on behind the last one. It counts once something is written there. */
+  const below = useRef<{ id: string; step: string; cellCount: number } | null>(null);
+
+  const endDraft = (how: "leave" | "drop") => {
+    if (draftId === null) return;
+    setDraftId(null);
+    if (how === "leave") leaveDraft(session, draftId);
+    else dropDraft(session, draftId);
+  };
+
+  function add(at?: RecordPlace) {
+    if (!mayWrite) return;
+    endDraft("leave");
+    const id = newId();
+    const record = { id, fields: cellsOfNewRecord(surface, at?.groupValues) };
+    if (mayHideNewRecord(surface, record.fields)) {
+      setDraftId(id);
+      const made = createDraft(session, record, at);
+      tellChange(made);
+      void made
+        .then(({ records }) => records.length > 0 && tellHiddenRecord(surface, id, show))
+        .catch(() => undefined);
+    } else tellChange(createRecords(session, [record], at));
+    show(id);
+  }
+
+  const leaveBelow = () => {
+    if (below.current) leaveDraft(session, below.current.id);
+    below.current = null;
+  };
+  useEffect(() => {
+    if (below.current && countCells(session, below.current.id) > below.current.cellCount) leaveBelow();
+  });
+  const leaveAtEnd = useEffectEvent(leaveBelow);
+  // the row goes with the grid, and with the right to write there
+  useEffect(() => (mayWrite ? () => leaveAtEnd() : undefined), [mayWrite]);
+
+  /** False where the list doesn't go on: nothing was written in its last row, or a new one might stand elsewhere. */
+  function writeBelow(column: number): boolean {
+    const cells = cellsOfNewRecord(surface);
+    const last = rows.idAt(rows.count - 1);
+    const cellCount = Object.keys(cells).length;
+    if (!isInOrder || rows.tree || mayHideNewRecord(surface, cells)) return false;
+    if (!last || countCells(session, last) <= cellCount) return false;
+    leaveBelow();
+    const [id, step] = [newId(), newId()];
+    below.current = { id, step, cellCount };
+    tellChange(createDraft(session, { id, fields: cells }, undefined, step));
+    show(id, fields[column]?.id);
+    return true;
+  }
+
+  return {
+    add,
+    writeBelow,
+    /** The one behind the last row, if somebody is there. */
+    below,
+    draftRow: draftId === null ? undefined : rows.indexOf(draftId),
+    endDraft,
+    /** The keyboard is at this record now, or at none; `isOnWay` to one that has no row yet. */
+    leaveFor(recordId: string | undefined, isOnWay: boolean) {
+      if (recordId && recordId !== draftId) endDraft("leave");
+      if (recordId !== below.current?.id && !isOnWay) leaveBelow();
+    },
+  };
+}
+
+const countCells = ({ records }: TableSession, id: string) =>
+  Object.keys(records.get(id)?.fields ?? {}).length;
