@@ -11,16 +11,10 @@ import { useAuthStore } from "#src/accounts/authStore.ts";
 import {
   acquireSharedCollabProvider,
   type CollabLease,
-  collabUserColor,
   type CopyContent,
   followDisconnectLimit,
 } from "#src/realtime/collabDocument.ts";
-import type {
-  CollabPeer,
-  CollabProvider,
-  CollabProviderState,
-  CollabUser,
-} from "#src/realtime/collabProvider.ts";
+import type { CollabProviderState } from "#src/realtime/collabProvider.ts";
 import { readCopyOf } from "#src/realtime/collabCopies.ts";
 import { reportCollabFallback } from "#src/realtime/collabServices.ts";
 import { CollabStatus } from "#src/realtime/collabStatus.ts";
@@ -35,10 +29,11 @@ import { memberNames } from "../members.ts";
 import { tellConflicts, tellRefusal } from "../notices.ts";
 import type { ServerListener, TableServer } from "../server.ts";
 import { isSilence } from "../session/outbox.ts";
-import type { OwnPlace, PeerCursor } from "../types.ts";
+import type { OwnPlace } from "../types.ts";
 import { createLiveTable, type LiveTable } from "./liveTable.ts";
 import { bringLeft } from "./bringLeft.ts";
 import { writtenIn } from "./leftEdits.ts";
+import { isKnownHere, meetPeople, presenceOf } from "./people.ts";
 import {
   overwrittenText,
   parseRecordDeletedNotices,
@@ -76,11 +71,6 @@ export type LiveLink = ReturnType<typeof openLiveLink>;
 
 const log = createLogger("LiveTable");
 
-/** Who in this window looks at a table: a pane and a document share its connection. */
-const attending = new WeakMap<CollabProvider, Set<object>>();
-
-/** People who move through a table change their place with each key. */
-const PEOPLE_MS = 150;
 const BUSY_MS = 200;
 const FIRST_RETRY_MS = 1_000;
 const LONGEST_RETRY_MS = 60_000;
@@ -119,9 +109,9 @@ export function openLiveLink({
   let owed: Promise<unknown> | undefined;
   let failures = 0;
   let endings: (() => void)[] = [];
+  let people: ReturnType<typeof meetPeople> | undefined;
   let place: OwnPlace | null = null;
   let isThere = false;
-  const identity = {};
   const timers = new Set<ReturnType<typeof setTimeout>>();
   const seenNotices = new Set<string>();
 
@@ -166,21 +156,22 @@ export function openLiveLink({
       serverUrl: COLLAB_WS_URLS.table,
       documentName,
       token,
-      user: ownPresence(),
+      user: presenceOf(own),
       enableIndexedDB: holdsRecords,
       onStoreFailed: (message) => toast.error(message, { id: `store-failed ${documentName}` }),
     });
     const { provider } = lease;
     // whoever had it open before in this window has looked already
-    copy = attending.has(provider) ? undefined : left;
+    copy = isKnownHere(provider) ? undefined : left;
     // it outlives those who left it for a moment, also when it was closed to them
     if (provider.getState().status === CollabStatus.FORCE_CLOSED) provider.reload();
     if (holdsRecords) waiting = watchWaitingEdits(documentName, () => provider.hasUnsyncedEdits());
+    people = meetPeople(provider, own, (others) => listener.onPeople(others));
     endings = [
+      people.end,
       () => reportCollabFallback(key, null),
       () => waiting?.end(),
       provider.subscribe(follow),
-      followPeople(),
       provider.onStatelessEvent(RECORDS_DELETED, ({ notices }) => {
         for (const { deleted_by_name } of parseRecordDeletedNotices(notices, own.id, seenNotices))
           tellDeletedBy(deleted_by_name);
@@ -195,8 +186,8 @@ export function openLiveLink({
         follow(provider.getState());
       }),
     ];
-    showPlace(place);
-    showOwn();
+    people.showPlace(place);
+    people.attend(isThere);
     follow(provider.getState());
   }
 
@@ -287,24 +278,8 @@ export function openLiveLink({
     const { fields } = offline ?? look();
     offline = undefined;
     const hadTable = table !== undefined;
-    const isRefused = lease?.provider.getState().status === CollabStatus.EDITS_REFUSED;
-    let hasGone = isRefused;
     dropTable();
-    if (isRefused) tellRefused([...leftBefore(), ...left], look().fields, memberNames());
-    else if (left.length > 0)
-      try {
-        const sent = sendByRequests(requests, left);
-        owed = sent;
-        const answers = await sent;
-        hasGone = true;
-        tellConflicts(
-          answers.flatMap(({ conflicts }) => conflicts),
-          fields,
-        );
-        tellNotTaken(refusedOf(left, answers), fields, memberNames());
-      } catch (error) {
-        log.warn("edits of a closed table stay in the copy on this computer:", error);
-      }
+    const hasGone = await bringElsewhere(left, fields);
     if (hadTable) {
       onUnsent(false);
       // the document has counted by itself: without an answer everything has to be asked for
@@ -318,6 +293,29 @@ export function openLiveLink({
     again();
   }
 
+  /** By requests, or into a notice when the person may only read by now. False where it has to stay in the copy here. */
+  async function bringElsewhere(left: LiveWrite[], fields: readonly TableField[]): Promise<boolean> {
+    if (lease?.provider.getState().status === CollabStatus.EDITS_REFUSED) {
+      tellRefused([...leftBefore(), ...left], look().fields, memberNames());
+      return true;
+    }
+    if (left.length === 0) return false;
+    try {
+      const sent = sendByRequests(requests, left);
+      owed = sent;
+      const answers = await sent;
+      tellConflicts(
+        answers.flatMap(({ conflicts }) => conflicts),
+        fields,
+      );
+      tellNotTaken(refusedOf(left, answers), fields, memberNames());
+      return true;
+    } catch (error) {
+      log.warn("edits of a closed table stay in the copy on this computer:", error);
+      return false;
+    }
+  }
+
   function dropTable(): void {
     table?.end();
     undo?.release();
@@ -329,58 +327,9 @@ export function openLiveLink({
     dropTable();
     for (const end of endings) end();
     endings = [];
-    if (lease) attending.get(lease.provider)?.delete(identity);
     lease?.release();
     lease = undefined;
-    listener.onPeople([]);
-  }
-
-  // ---- People
-
-  function followPeople(): () => void {
-    const { provider } = lease!;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const tell = () => {
-      timer = undefined;
-      listener.onPeople(provider.getPeers().flatMap(cursorOf));
-    };
-    const stop = provider.subscribeAwareness(() => {
-      timer ??= setTimeout(tell, PEOPLE_MS);
-    });
-    return () => {
-      stop();
-      clearTimeout(timer);
-    };
-  }
-
-  /** The person's own other windows show nobody. */
-  function cursorOf({ user: peer, clientId, cursor }: CollabPeer): PeerCursor[] {
-    if (peer.id === user!.id) return [];
-    const { recordId = null, fieldId = null, isEditing = false } = (cursor ?? {}) as Partial<OwnPlace>;
-    const { id: userId, name, color, avatar } = peer;
-    return [{ clientId, userId, name, color, avatarUrl: avatar ?? null, recordId, fieldId, isEditing }];
-  }
-
-  function ownPresence(): CollabUser {
-    const { id, nickname, username, avatar } = user!;
-    const name = nickname || username || i18n.t("table:collab.anonymousUser", "用户");
-    return { id, name, color: collabUserColor(id), avatar, type: "user" };
-  }
-
-  /** Nobody looks at the table here any more: then the others don't see the person either. */
-  function showOwn(): void {
-    if (!lease) return;
-    const { provider } = lease;
-    const here = attending.get(provider) ?? new Set();
-    attending.set(provider, here);
-    if (isThere) here.add(identity);
-    else here.delete(identity);
-    provider.setAwarenessField("user", here.size > 0 ? ownPresence() : null);
-  }
-
-  function showPlace(next: OwnPlace | null): void {
-    place = next;
-    lease?.provider.setAwarenessField("cursor", next);
+    people = undefined;
   }
 
   function later(work: () => void, ms: number): void {
@@ -412,10 +361,13 @@ export function openLiveLink({
     },
     /** The table can be read: it may have been out of reach, as in the trash. */
     comeBack: () => void connect(),
-    showPlace,
+    showPlace(next: OwnPlace | null) {
+      place = next;
+      people?.showPlace(next);
+    },
     attend(next: boolean) {
       isThere = next;
-      showOwn();
+      people?.attend(next);
     },
     /** Everything is with the server, or the connection says no. */
     async settled() {
