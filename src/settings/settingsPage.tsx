@@ -53,20 +53,20 @@ function takeLostFocus(panel: HTMLElement | null): void {
 
 function Navigation({ current }: { current: SettingsSection }) {
   const { t } = useTranslation("settings");
-  const closeSettings = useSettingsSpaceStore((state) => state.closeSettings);
+  const { cameFrom, leaveSettings } = useSettingsSpaceStore();
   const organization = useOrganizationStore((state) => state.selectedOrganization);
   const nameOf = ({ type, name }: Organization) =>
     type === "team" ? name : t("subgroups.personal", "此账号");
-  useShortcut({ id: "settings.close", keys: "Escape", run: closeSettings });
+  useShortcut({ id: "settings.close", keys: "Escape", run: leaveSettings });
   return (
     <nav
       aria-label={t("title", "设置")}
       className="flex w-70 shrink-0 flex-col overflow-y-auto p-2 pt-1 select-none"
     >
       <SidebarRow
-        label={t("navigation.backToTasks", "返回任务")}
+        label={cameFrom === "agent" ? t("navigation.backToTasks", "返回任务") : t("common:back", "返回")}
         leading={<ArrowLeft />}
-        onClick={closeSettings}
+        onClick={leaveSettings}
       />
       {SETTINGS_GROUPS.map(({ group, titleKey }) => (
         <div key={group} className="flex flex-col">
