@@ -33,7 +33,10 @@ export function grant(backend: Backend, by: string, facts: ResourceFacts, userId
       permission_from: before,
       permission_to: role,
     });
-  else tellPerson(backend, by, facts, userId, { action: "shared", permission_to: role });
+  else {
+    backend.hooks.run("resourceShared", { type: facts.type, id: facts.id, userId });
+    tellPerson(backend, by, facts, userId, { action: "shared", permission_to: role });
+  }
 }
 
 export function revoke(backend: Backend, by: string, facts: ResourceFacts, userId: string) {

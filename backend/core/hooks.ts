@@ -1,4 +1,5 @@
 import type { RunState } from "#protocol/api/chat.ts";
+import type { ResourceType } from "#protocol/api/resource.ts";
 
 /**
  * What an area does when something happens in one below it, which doesn't know it. The listeners run at once, in
@@ -27,6 +28,8 @@ export interface Hooks {
   spaceGone: { spaceId: string };
   /** Somebody has joined a project or left it, or has another role there. */
   projectRoleChanged: { projectId: string; userId: string };
+  /** Somebody was given a resource by name, maybe not for the first time. */
+  resourceShared: { type: ResourceType; id: string; userId: string };
   projectRenamed: { projectId: string };
   /** A project was archived, trashed or brought back: what its members may do there is something else now. */
   projectMoved: { projectId: string };

@@ -120,7 +120,7 @@ export function findFolder(db: Database, id: string): (Place & { collection_id: 
 }
 
 /** Itself first, the topmost last. */
-const ancestorsOf = (db: Database, id: string) =>
+export const ancestorsOf = (db: Database, id: string) =>
   db.all<{ id: string }>`WITH RECURSIVE above (id) AS (
       SELECT ${id}
       UNION SELECT parent_id FROM context_items JOIN above USING (id) WHERE parent_id IS NOT NULL)

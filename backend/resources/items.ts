@@ -6,7 +6,7 @@ import { ApiFailure, failure } from "../core/failure.ts";
 import { answer, languageOf, pathId, readBody, route } from "../core/http.ts";
 import type { Actor } from "../core/resourceDesk.ts";
 import { isoTime } from "../core/time.ts";
-import { arrange, type Arrangement, tellStructure } from "./arrange.ts";
+import { ancestorsOf, arrange, type Arrangement, tellStructure } from "./arrange.ts";
 import { archiveItem, kindOf, restoreItem, trashItem } from "./bin.ts";
 import { tellItem } from "./entries.ts";
 import { readRows } from "./lists.ts";
@@ -75,6 +75,16 @@ export function items(backend: Backend) {
     const { item_ids } = await readBody(c, requests.trash);
     const done = eachOf(item_ids, languageOf(c), (item) => trashItem(backend, who, item));
     return answer<typeof CONTEXT_ITEM.TRASH>(c, done);
+  });
+
+  api.post(CONTEXT_ITEM.RESTORE_ALL, async (c) => {
+    const who = sessions.actor(c.req);
+    const { item_ids } = await readBody(c, requests.trash);
+    // what stands below a page finds its place again once that is back
+    const levels = new Map(item_ids.map((id) => [id, ancestorsOf(db, id).length]));
+    const fromTop = item_ids.toSorted((one, other) => levels.get(one)! - levels.get(other)!);
+    const done = eachOf(fromTop, languageOf(c), (item) => restoreItem(backend, who, item));
+    return answer<typeof CONTEXT_ITEM.RESTORE_ALL>(c, done);
   });
 
   api.post(route(CONTEXT_ITEM.VISIT, "id"), (c) => {

@@ -137,7 +137,7 @@ function within(
   if (!spaceId && view !== "own" && !folder)
     return [
       { text: "organization_id = ?", values: [reach.organizationId] },
-      anyOf(oneOf("place", reach.places), isShared(reach)),
+      anyOf(oneOf("place", reach.places), bothOf(isShared(reach), isKept(reach))),
     ];
   const place: Piece = { text: "place = ?", values: [spaceId ?? reach.drive] };
   if (!folder) return [place];
@@ -174,11 +174,7 @@ function withPlaced({ db }: Backend, reach: Reach, collectionId: string | null, 
 function sharedWith(reach: Reach, folder: string | undefined): Piece[] {
   const own = oneOf("place", reach.places);
   const placement = "SELECT 1 FROM shared_placements WHERE user_id = ? AND item_id = items.id";
-  const pieces: Piece[] = [
-    isShared(reach),
-    { text: `NOT ${own.text}`, values: own.values! },
-    { text: `NOT EXISTS (${placement} AND is_dismissed = 1)`, values: [reach.userId] },
-  ];
+  const pieces: Piece[] = [isShared(reach), { text: `NOT ${own.text}`, values: own.values! }, isKept(reach)];
   if (folder === "root")
     pieces.push({ text: `NOT EXISTS (${placement} AND collection_id IS NOT NULL)`, values: [reach.userId] });
   else if (folder)
@@ -190,6 +186,18 @@ const isShared = ({ granted }: Reach): Piece => ({
   text: `items.rowid IN (SELECT one.rowid FROM json_each(?) AS share JOIN context_items AS one
     ON one.item_type = share.value ->> 'type' AND one.resource_id = share.value ->> 'id')`,
   values: [JSON.stringify(granted)],
+});
+
+/** Whoever has removed a shared thing from their Drive finds it by the search alone. */
+const isKept = ({ userId }: Reach): Piece => ({
+  text: `NOT EXISTS (SELECT 1 FROM shared_placements
+    WHERE user_id = ? AND item_id = items.id AND is_dismissed = 1)`,
+  values: [userId],
+});
+
+const bothOf = (one: Piece, other: Piece): Piece => ({
+  text: `${one.text} AND ${other.text}`,
+  values: [...(one.values ?? []), ...(other.values ?? [])],
 });
 
 const anyOf = (...pieces: Piece[]): Piece => ({

@@ -193,6 +193,13 @@ describe("folders", () => {
     ).toBe("NOT_FOUND");
     await ask(bob, "POST", SHARED_PLACEMENT.DISMISS(organizationId), place);
     expect(await itemsOf({ view: "shared" }, bob)).toMatchObject({ total: 0 });
+    expect(await itemsOf({ item_type: "kivdoc" }, bob)).toMatchObject({ total: 0 });
+    await ask(ann, "DELETE", RESOURCE_SHARING.REMOVE_COLLABORATOR("doc", plan, bob.id));
+    await ask(ann, "POST", RESOURCE_SHARING.INVITE("doc", plan), {
+      user_ids: [bob.id],
+      permission: "viewer",
+    });
+    expect(await itemsOf({ view: "shared" }, bob)).toMatchObject({ items: [{ title: "Plan" }] });
     expect((await foldersOf())[0]).toMatchObject({ name: "Hers", item_count: 1 });
   });
 });
@@ -236,6 +243,15 @@ describe("the tree of pages", () => {
     await ask(ann, "POST", RESOURCE_TRASH.kivdoc.RESTORE(d));
     expect(await treeOf()).toBe("a e d");
     await ask(ann, "POST", RESOURCE_TRASH.kivdoc.RESTORE(b));
+    expect(await treeOf()).toBe("a e b(c) d");
+
+    // several that were chosen come back as they stood, in whatever order that was
+    const item_ids = [ids.get("c"), ids.get("b")];
+    await ask(ann, "POST", CONTEXT_ITEM.TRASH, { item_ids });
+    expect(await ask(ann, "POST", CONTEXT_ITEM.RESTORE_ALL, { item_ids })).toEqual({
+      changed: 2,
+      failed: [],
+    });
     expect(await treeOf()).toBe("a e b(c) d");
   });
 

@@ -32,7 +32,17 @@ const requests = {
 
 /** What others share with somebody, and where they put it among their own. */
 export function sharedWithMe(backend: Backend) {
-  const { api, db, sessions } = backend;
+  const { api, db, hooks, sessions } = backend;
+  // shared once more it shows once more
+  hooks.on(
+    "resourceShared",
+    ({
+      type,
+      id,
+      userId,
+    }) => db.run`DELETE FROM shared_placements WHERE user_id = ${userId} AND is_dismissed = 1
+      AND item_id = (SELECT id FROM context_items WHERE item_type = ${type} AND resource_id = ${id})`,
+  );
 
   api.get(SHARED_WITH_ME.DOCUMENTS, (c) =>
     answer<typeof SHARED_WITH_ME.DOCUMENTS>(c, {

@@ -36,6 +36,7 @@ export const CONTEXT_ITEM = {
   ARCHIVE: (itemId: string) => post<ContextItemRecord>`/context/items/${itemId}/archive`,
   /** From the archive or the trash. */
   RESTORE: (itemId: string) => post<ContextItemRecord>`/context/items/${itemId}/restore`,
+  RESTORE_ALL: post<BatchAnswer, { item_ids: readonly string[] }>`/context/items/restore`,
 } as const;
 
 /** Folders, of a space or of one person's Drive. */

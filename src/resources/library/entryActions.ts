@@ -82,12 +82,13 @@ export async function moveEntries({ items, folders }: EntryIds, to: FolderTarget
   const collection_id = collectionId ?? spaceId;
   const whatFailed = i18n.t("context:errorToast.collectionMoveFailed", "移动失败");
   await attempt(whatFailed, async () => {
-    const answers = await inParts(items, (item_ids) =>
+    const failed = await inParts(items, (item_ids) =>
       apiService.call(CONTEXT_ITEM.MOVE, { body: { item_ids, collection_id, organization_id } }),
     );
-    for (const id of folders) await changeFolder(id, { parent_id: collection_id, organization_id });
-    const [refused] = answers.flatMap(({ failed }) => failed);
-    if (refused) toast.error(whatFailed, { description: refused.message });
+    const refused = await eachFolder(folders, whatFailed, (id) =>
+      changeFolder(id, { parent_id: collection_id, organization_id }),
+    );
+    tellRefused([...failed, ...refused], whatFailed);
   });
 }
 
@@ -96,27 +97,17 @@ export async function trashEntries(entries: readonly Entry[]): Promise<void> {
   const { items, folders } = idsOf(entries);
   const whatFailed = i18n.t("context:errorToast.archiveFailed", "删除失败");
   await attempt(whatFailed, async () => {
-    const answers = await inParts(items, (item_ids) =>
+    const failed = await inParts(items, (item_ids) =>
       apiService.call(CONTEXT_ITEM.TRASH, { body: { item_ids } }),
     );
-    const failed = answers.flatMap((answer) => answer.failed);
-    const trashedFolders = new Array<string>();
-    for (const id of folders)
-      try {
-        await apiService.call(COLLECTION.DELETE(id), { method: "DELETE" });
-        trashedFolders.push(id);
-      } catch (error) {
-        failed.push({ id, message: failureText(error, whatFailed) });
-      }
-    tellTrashed(entries, failed, trashedFolders);
+    const refused = await eachFolder(folders, whatFailed, (id) =>
+      apiService.call(COLLECTION.DELETE(id), { method: "DELETE" }),
+    );
+    tellTrashed(entries, [...failed, ...refused]);
   });
 }
 
-function tellTrashed(
-  entries: readonly Entry[],
-  failed: BatchAnswer["failed"],
-  folders: readonly string[],
-): void {
+function tellTrashed(entries: readonly Entry[], failed: Refused): void {
   if (failed.length > 0)
     toast.error(
       i18n.t("context:home.assetBrowser.batchDeleteFailed", "{{count}} 项删除失败", { count: failed.length }),
@@ -124,7 +115,6 @@ function tellTrashed(
     );
   const gone = entries.filter(({ id }) => !failed.some((one) => one.id === id));
   if (gone.length === 0) return;
-  const { items } = idsOf(gone);
   toast.success(
     gone.length === 1
       ? i18n.t("context:library.trashed", "「{{name}}」已移到回收站", { name: nameOf(gone[0]!) })
@@ -133,7 +123,7 @@ function tellTrashed(
       duration: UNDO_MS,
       action: {
         label: i18n.t("common:undo", "撤销"),
-        onClick: () => void restoreEntries({ items, folders }),
+        onClick: () => void restoreEntries(idsOf(gone)),
       },
     },
   );
@@ -143,10 +133,15 @@ function tellTrashed(
 const UNDO_MS = 10_000;
 
 export async function restoreEntries({ items, folders }: EntryIds): Promise<void> {
-  await attempt(i18n.t("context:library.restoreFailed", "恢复失败"), async () => {
-    for (const id of folders) await apiService.call(COLLECTION.RESTORE(id), { method: "POST" });
-    // one after the other: each may bring back what stood below it
-    for (const id of items) await apiService.call(CONTEXT_ITEM.RESTORE(id), { method: "POST" });
+  const whatFailed = i18n.t("context:library.restoreFailed", "恢复失败");
+  await attempt(whatFailed, async () => {
+    const refused = await eachFolder(folders, whatFailed, (id) =>
+      apiService.call(COLLECTION.RESTORE(id), { method: "POST" }),
+    );
+    const failed = await inParts(items, (item_ids) =>
+      apiService.call(CONTEXT_ITEM.RESTORE_ALL, { body: { item_ids } }),
+    );
+    tellRefused([...refused, ...failed], whatFailed);
   });
 }
 
@@ -191,11 +186,34 @@ function tellFailure(error: unknown, whatFailed: string): void {
   toast.error(whatFailed, reason ? { description: reason } : {});
 }
 
-async function inParts<Answer>(
+type Refused = BatchAnswer["failed"];
+
+function tellRefused([first]: Refused, whatFailed: string): void {
+  if (first) toast.error(whatFailed, { description: first.message });
+}
+
+async function inParts(
   ids: readonly string[],
-  work: (part: string[]) => Promise<Answer>,
-): Promise<Answer[]> {
-  const answers = new Array<Answer>();
-  for (let at = 0; at < ids.length; at += AT_ONCE) answers.push(await work(ids.slice(at, at + AT_ONCE)));
-  return answers;
+  work: (part: string[]) => Promise<BatchAnswer>,
+): Promise<Refused> {
+  const failed: Refused = [];
+  for (let at = 0; at < ids.length; at += AT_ONCE)
+    failed.push(...(await work(ids.slice(at, at + AT_ONCE))).failed);
+  return failed;
+}
+
+/** One that is refused keeps none of the others. */
+async function eachFolder(
+  ids: readonly string[],
+  whatFailed: string,
+  work: (id: string) => Promise<unknown>,
+): Promise<Refused> {
+  const failed: Refused = [];
+  for (const id of ids)
+    try {
+      await work(id);
+    } catch (error) {
+      failed.push({ id, message: failureText(error, whatFailed) });
+    }
+  return failed;
 }

@@ -88,6 +88,7 @@ function itemOfHit(hit: UnifiedSearchResult, organization_id: string): ContextIt
     owner_id: hit.creator_id ?? "",
     // what may be done with others' things, the server says when it is tried
     current_user_role: isOwn || space_id ? "manager" : "editor",
-    ...(owner && !isOwn && { shared_by: owner }),
+    // in a project all belongs to its members together
+    ...(owner && !isOwn && !space_id && { shared_by: owner }),
   };
 }
