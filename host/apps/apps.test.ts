@@ -71,8 +71,10 @@ test("an app comes whole and as announced, or the last one stays; nobody else ha
 });
 
 test("a plug-in brings what nobody carries yet, and takes along what its person hasn't changed", async () => {
+  const canvas = { kind: "stdio", command: "npx", args: ["canvas"], env: { CANVAS_KEY: "••••1a2b" } };
   const connectors = {
     create: vi.fn(async (_person: string, given: object) => ({ id: "c1", ...given })),
+    store: { list: async () => [{ id: "c1", name: "canvas", transport: canvas }] },
     remove: vi.fn(async () => undefined),
   };
   const requests = { call: vi.fn(async () => ({ versions: [{}] })) };
@@ -116,6 +118,11 @@ test("a plug-in brings what nobody carries yet, and takes along what its person 
   expect(await plugins.checkUpdate(which)).toEqual({ status: "current" });
   offered = { ...offered, version: "2" };
   expect(await plugins.checkUpdate(which)).toEqual({ status: "available", release: "2" });
+
+  // what is the same in both goes with neither
+  expect(await plugins.confirmUpdate(which)).toEqual({ release: "2" });
+  expect(connectors.create).toHaveBeenCalledOnce();
+  for (const { remove } of [skills, connectors]) expect(remove).not.toHaveBeenCalled();
 
   await plugins.uninstall(which);
   expect(skills.remove).toHaveBeenCalledExactlyOnceWith({ organizationId: "org", skillKey: "user:draw" });

@@ -2,10 +2,11 @@ import { join } from "node:path";
 import { z } from "zod";
 import type { McpTransport } from "#protocol/connectors/records.ts";
 import { SKILLS } from "#protocol/api/skills.ts";
+import { maskTransport } from "#protocol/connectors/secrets.ts";
 import { parseMcpServers } from "#protocol/connectors/transport.ts";
 import type { InstalledPersonalPlugin, PersonalPluginOperations } from "#protocol/host/appCenter.ts";
 import type { SkillOperations } from "#protocol/host/skills.ts";
-import type { Connectors } from "../connectors/connectors.ts";
+import { type Connectors, whereIs } from "../connectors/connectors.ts";
 import { HostFailure } from "../core/failure.ts";
 import { readJson, writePrivately } from "../core/files.ts";
 import { createQueues } from "../core/queue.ts";
@@ -16,7 +17,7 @@ import { type PackageFile, type Packages, readManifest } from "./packages.ts";
 interface PluginOptions {
   people: string;
   packages: Packages;
-  connectors: Pick<Connectors, "create" | "remove">;
+  connectors: Pick<Connectors, "create" | "remove" | "store">;
   requests: Pick<OwnRequests, "call">;
   accountId(): Promise<string>;
 }
@@ -95,17 +96,19 @@ export function createPluginOperations(
       return inTurn(userId, async () => {
         const before = await find(userId, request);
         // the new one stands before the old one goes
-        const release = await install(userId, request);
-        await removeParts(userId, before);
-        return { release };
+        const next = await install(userId, request, before);
+        await removeParts(userId, partsBeside(before, next));
+        return { release: next.plugin.versionPin! };
       });
     },
   };
 
+  /** What is the same as `before` stays, with the agents that have it and the keys that it was given. */
   async function install(
     userId: string,
     { organizationId, pluginId }: { organizationId: string; pluginId: string },
-  ) {
+    before?: Kept,
+  ): Promise<Kept> {
     const { entry, files } = await packages.load(userId, "plugins", pluginId);
     const plugin = manifest.parse(readManifest(files, "plugin.json") ?? {});
     const servers = parseMcpServers(readManifest(files, ".mcp.json") ?? {});
@@ -122,19 +125,23 @@ export function createPluginOperations(
       },
     };
     const kept: Kept = { organizationId, plugin: made, skillKeys: [], connectorIds: [] };
+    const standing = before
+      ? (await connectors.store.list(userId)).filter(({ id }) => before.connectorIds.includes(id))
+      : [];
     try {
       await addSkills(kept, files);
-      for (const { name = plugin.name ?? entry.name, transport } of servers)
-        kept.connectorIds.push(
-          (await connectors.create(userId, connectorOf(name, entry.name, transport))).id,
-        );
+      for (const { name = plugin.name ?? entry.name, transport } of servers) {
+        const same = standing.find((each) => each.name === name && isSameServer(each.transport, transport));
+        const { id } = same ?? (await connectors.create(userId, connectorOf(name, entry.name, transport)));
+        kept.connectorIds.push(id);
+      }
     } catch (error) {
-      await removeParts(userId, kept);
+      await removeParts(userId, partsBeside(kept, before));
       throw error;
     }
     const others = (await read(userId)).filter((each) => !isThis(nameOf(kept))(each));
     await writePrivately(fileOf(userId), [...others, kept]);
-    return entry.version;
+    return kept;
   }
 
   async function addSkills(kept: Kept, files: readonly PackageFile[]) {
@@ -173,6 +180,23 @@ export function createPluginOperations(
         await removeSkill(userId, { organizationId, skillKey }).catch(() => undefined);
     for (const id of connectorIds) await connectors.remove(userId, id).catch(() => undefined);
   }
+}
+
+/** Of one version what the other one doesn't have. */
+const partsBeside = (kept: Kept, other: Kept | undefined): Kept => ({
+  ...kept,
+  skillKeys: kept.skillKeys.filter((key) => !other?.skillKeys.includes(key)),
+  connectorIds: kept.connectorIds.filter((id) => !other?.connectorIds.includes(id)),
+});
+
+/** It may have got keys since, but asks for no other ones now. */
+function isSameServer(known: McpTransport, next: McpTransport): boolean {
+  const namesIn = (transport: McpTransport) =>
+    Object.keys((transport.kind === "http" ? transport.headers : transport.env) ?? {});
+  return (
+    JSON.stringify(whereIs(known)) === JSON.stringify(whereIs(maskTransport(next))) &&
+    namesIn(next).every((name) => namesIn(known).includes(name))
+  );
 }
 
 const nameOf = ({ organizationId, plugin: { pluginId } }: Kept) => ({ organizationId, pluginId });

@@ -365,7 +365,8 @@ const callOptions = (signal: AbortSignal) => ({ signal, timeout: CALL_MS, maxTot
 
 const markOf = (launch: string) => createHash("sha256").update(launch).digest("hex");
 
-const whereIs = (transport: McpTransport) =>
+/** The service or program that it reaches, whatever keys it brings there. */
+export const whereIs = (transport: McpTransport) =>
   transport.kind === "http" ? transport.url : [transport.command, transport.args];
 
 /** That a service wants beyond what it was given. */
