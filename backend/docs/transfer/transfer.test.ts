@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { basename, join } from "node:path";
-import { Document, HeadingLevel, LevelFormat, Packer, Paragraph } from "docx";
+import { Document, ExternalHyperlink, HeadingLevel, LevelFormat, Packer, Paragraph, TextRun } from "docx";
 import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import {
@@ -132,6 +132,19 @@ it("the colours of words come back from a Word file, and those of other programs
     (word.marks ?? []).flatMap(({ attrs }) => attrs?.["color"] ?? []),
   );
   expect(marks).toEqual([["#b0281f", "#ebebeb"], [], ["#1f5fa8", "#f8eec2"]]);
+});
+
+it("words of a Word file in its usual colour come in, and so do links", async () => {
+  const link = new TextRun({ text: "a link", style: "Hyperlink", color: "0563C1" });
+  const children = [
+    new TextRun({ text: "Black beside ", color: "auto" }),
+    new ExternalHyperlink({ link: "https://example.com/", children: [link] }),
+  ];
+  const file = await Packer.toBuffer(
+    new Document({ sections: [{ children: [new Paragraph({ children })] }] }),
+  );
+  const { data } = await bringIn("plain.docx", file);
+  expect(await markdownOf(data!.document.id)).toBe("Black beside [a link](https://example.com/)");
 });
 
 it("the clauses and headings of a Word document keep their numbers, also behind a paragraph between two of them", async () => {
