@@ -1,11 +1,11 @@
-import { type ComponentProps, createContext, memo, use, useState } from "react";
+import { type ComponentProps, createContext, memo, use } from "react";
 import rehypeRaw from "rehype-raw";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { cx } from "#src/ui/className.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { Markdown } from "#src/ui/markdown.tsx";
-import { LargerAtPress, Picture } from "#src/ui/picture.tsx";
-import { toLocalFileUrl } from "./localFileUrl.ts";
+import { Picture } from "#src/ui/picture.tsx";
+import { LocalPicture } from "./localPicture.tsx";
 import { resolveMarkdownAssetUrl } from "./markdownAssets.ts";
 
 export interface MarkdownViewerProps {
@@ -59,20 +59,11 @@ const FolderContext = createContext<string | undefined>(undefined);
 
 function FilePicture({ src, alt = "" }: ComponentProps<"img">) {
   const folder = use(FolderContext);
-  const [missing, setMissing] = useState<string>();
   const address = resolveMarkdownAssetUrl(src ?? "", folder);
   if (/^(https?|data):/i.test(address)) return <Picture src={address} alt={alt} />;
   // nobody can mend it here
-  if (missing === address || !address.startsWith("norvane-file:")) return null;
-  return (
-    <LargerAtPress
-      src={toLocalFileUrl(address)}
-      address={address}
-      alt={alt}
-      onError={() => setMissing(address)}
-      className="inline max-w-full"
-    />
-  );
+  if (!address.startsWith("norvane-file:")) return null;
+  return <LocalPicture address={address} alt={alt} className="inline max-w-full" fallback={null} />;
 }
 
 const folderOf = (filePath: string) => filePath.replace(/[\\/][^\\/]*$/, "");
