@@ -1,7 +1,6 @@
 import { text } from "#src/bridge/values.ts";
 import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
 import { registerNotificationTarget } from "#src/notifications/useNotificationStore.ts";
-import { openContacts } from "./people/contactsView.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { registerResourceSender } from "#src/sharing/shareDialogHost.tsx";
 import { registerProjectTab } from "#src/shell/projectTabs.ts";
@@ -9,6 +8,7 @@ import { preloadable } from "#src/ui/preloadable.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { followMessages } from "./incoming/followMessages.ts";
 import { openConversation } from "./openMessages.ts";
+import { openContacts } from "./people/contactsView.ts";
 import { canBeSent, openSendTo } from "./sendToHost.tsx";
 import { registerSharedTasks } from "./shares/registerSharedTasks.ts";
 

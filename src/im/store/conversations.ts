@@ -1,4 +1,11 @@
-import { type ConversationPage, EXTERNAL_CONTACT, IM, IM_LIMITS, MESSAGE_TYPE } from "#protocol/api/im.ts";
+import {
+  type ConversationPage,
+  EXTERNAL_CONTACT,
+  IM,
+  IM_LIMITS,
+  MESSAGE_TYPE,
+  type UnreadUpdate,
+} from "#protocol/api/im.ts";
 import { newId } from "#protocol/ids.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { useUserProfileCache } from "#src/accounts/userProfileCache.ts";
@@ -220,22 +227,12 @@ export const conversationActions = (api: IMStoreApi): ConversationActions => {
         else countLater(api, organizationId);
         return;
       }
-      const { counted, read_counted, message_id: seq, preview, mention } = update;
+      const { counted, read_counted, message_id: seq, mention } = update;
       const isRead = seq !== undefined && seq <= find(conversationId)!.read_seq;
       change(conversationId, {
         counted,
         ...(isRead ? { read_counted: counted } : read_counted !== undefined && { read_counted }),
-        ...(seq !== undefined &&
-          preview !== undefined && {
-            last_seq: seq,
-            last_message_preview: preview,
-            last_message_type: update.message_type ?? MESSAGE_TYPE.TEXT,
-            last_message_card: update.message_card ?? "",
-            last_message_reference: referenceTo(seq, update.message_ref ?? ""),
-            last_message_at: update.last_message_at ?? new Date().toISOString(),
-            last_message_sender_id: update.sender_id ?? "",
-            last_message_sender_name: update.sender_name ?? "",
-          }),
+        ...lastWordsIn(update),
         ...(mention && seq !== undefined && { mention_seq: seq }),
       });
       if (find(conversationId)?.unread_count === 0) notificationEmitter.conversationIsRead(conversationId);
@@ -265,6 +262,21 @@ export const conversationActions = (api: IMStoreApi): ConversationActions => {
     },
   };
 };
+
+/** As the list shows them; nothing where only the counts have changed. */
+function lastWordsIn({ message_id: seq, preview, ...update }: UnreadUpdate): Partial<IMConversation> {
+  if (seq === undefined || preview === undefined) return {};
+  return {
+    last_seq: seq,
+    last_message_preview: preview,
+    last_message_type: update.message_type ?? MESSAGE_TYPE.TEXT,
+    last_message_card: update.message_card ?? "",
+    last_message_reference: referenceTo(seq, update.message_ref ?? ""),
+    last_message_at: update.last_message_at ?? new Date().toISOString(),
+    last_message_sender_id: update.sender_id ?? "",
+    last_message_sender_name: update.sender_name ?? "",
+  };
+}
 
 /** The people in it, for a group to which nobody gave a name. */
 async function nameOfGroup(
@@ -339,9 +351,11 @@ function withNewestPage(
   asked: ConversationPage,
   knownBefore: ReadonlySet<string>,
 ): Partial<IMData> {
-  const held = new Set(state.conversations.map(({ id }) => id));
-  const isLeft = ({ id }: { id: string }) => knownBefore.has(id) && !held.has(id);
-  const page = { ...asked, conversations: asked.conversations.filter((one) => !isLeft(one)) };
+  const known = new Set(state.conversations.map(({ id }) => id));
+  const page = {
+    ...asked,
+    conversations: asked.conversations.filter(({ id }) => known.has(id) || !knownBefore.has(id)),
+  };
   const listed = new Set(page.conversations.map(({ id }) => id));
   const oldest = oldestOf(asked);
   const isKept = (held: IMConversation) =>

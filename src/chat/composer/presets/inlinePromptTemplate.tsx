@@ -1,5 +1,5 @@
-import type { ComposerPresetField, PresetState } from "#src/chat/runtime/presets.ts";
 import { use } from "react";
+import type { ComposerPresetField, PresetState } from "#src/chat/runtime/presets.ts";
 import { FieldControl, problemWith, ProblemsShown } from "#src/chat/view/formFields.tsx";
 import { InlineField } from "#src/ui/input.tsx";
 import { Switch } from "#src/ui/switch.tsx";

@@ -114,18 +114,16 @@ async function perform(request: RewindRequest, choice: RewindChoice, tries = TRI
     if (answer.success) await Promise.all([reloadMessages(sessionId), refreshSession(sessionId)]);
     return answer;
   });
-  if (!answer.success && answer.code === "PREVIEW_STALE" && tries > 1) {
-    const next = await previewRewind(request);
-    // another window was faster
-    if (next.success && next.messages === 0) return true;
-    const isSeen = next.success && (!filesToo || impactOf(next) === impactOf(preview));
-    if (isSeen) return perform(request, { ...choice, preview: next }, tries - 1);
-    if (next.success) {
+  if (!answer.success) {
+    const next = answer.code === "PREVIEW_STALE" && tries > 1 && (await previewRewind(request));
+    if (next && next.success) {
+      // another window was faster
+      if (next.messages === 0) return true;
+      const isSeen = !filesToo || impactOf(next) === impactOf(preview);
+      if (isSeen) return perform(request, { ...choice, preview: next }, tries - 1);
       toast.info(textOfFailure(answer, ""));
       return askPerson(request, next);
     }
-  }
-  if (!answer.success) {
     tellFailure(answer, i18n.t("chat:checkpoint.rollbackFailed", "回退失败，请稍后重试"));
     // it shows what has changed
     if (answer.code === "PREVIEW_STALE" || answer.code === "MESSAGE_GONE") void reloadMessages(sessionId);
@@ -141,11 +139,8 @@ async function perform(request: RewindRequest, choice: RewindChoice, tries = TRI
       ),
     );
   // what is written anew stands in the composer; a colleague's words never become the person's
-  if (
-    firstWord &&
-    !firstWord.metadata?.asker &&
-    (intent === "rollback" || (intent === "resend" && isHeldBack))
-  )
+  const isWrittenAnew = intent === "rollback" || (intent === "resend" && isHeldBack);
+  if (isWrittenAnew && firstWord && !firstWord.metadata?.asker)
     returnToComposer(conversationScopeKey(sessionId), contentOfMessage(firstWord));
   return !isHeldBack;
 }
