@@ -4,9 +4,9 @@ import { norvane } from "#src/bridge/host.ts";
 import { text } from "#src/bridge/values.ts";
 import { canShowWebPages } from "#src/opening/webTabs.ts";
 import i18n from "#src/services/i18n.ts";
+import { shownAddress } from "#src/services/shownAddress.ts";
 import { type ContextTabItem, type ContextTypeHandler, contextRegistry } from "#src/shell/contextRegistry.ts";
 import { late } from "#src/ui/late.ts";
-import { shownAddress } from "./shownAddress.ts";
 import { SiteIcon } from "./siteIcon.tsx";
 import { useSiteIconsStore } from "./useSiteIcons.ts";
 

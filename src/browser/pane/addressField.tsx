@@ -1,10 +1,10 @@
 import { Lock, LockOpen } from "lucide-react";
 import { type RefObject, useLayoutEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { normalizeAddressInput } from "#src/services/addressInput.ts";
+import { shownAddress } from "#src/services/shownAddress.ts";
 import { Input } from "#src/ui/input.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { shownAddress } from "../shownAddress.ts";
+import { normalizeAddressInput } from "./addressInput.ts";
 
 export interface AddressFieldProps {
   url: string;
@@ -13,9 +13,6 @@ export interface AddressFieldProps {
   /** Back to the page. */
   onLeave: () => void;
 }
-
-/** Answers in every language, and wherever our users live. */
-const SEARCH_ENGINE = "bing";
 
 /** Where the page is, and where the person wants to go: to an address, or to what a search finds. */
 export function AddressField({ url, inputRef, onGo, onLeave }: AddressFieldProps) {
@@ -51,7 +48,7 @@ export function AddressField({ url, inputRef, onGo, onLeave }: AddressFieldProps
       onChange={({ target }) => setTyped(target.value)}
       onEnter={() => {
         if (!typed?.trim()) return;
-        const address = URL.parse(normalizeAddressInput(typed, SEARCH_ENGINE))?.href;
+        const address = URL.parse(normalizeAddressInput(typed))?.href;
         if (!address) {
           toast.error(
             t("urlInput.errors.invalid", "请输入有效的网址（例如：example.com 或 https://example.com）"),

@@ -16,6 +16,7 @@ import type { WebPageNotice, WebPageState } from "#protocol/host/browserView.ts"
 import { norvane } from "#src/bridge/host.ts";
 import { text } from "#src/bridge/values.ts";
 import { openWebTab } from "#src/opening/webTabs.ts";
+import { shownAddress } from "#src/services/shownAddress.ts";
 import { closeContextTab } from "#src/shell/closeContextTab.ts";
 import type { ContextTabItem, PaneContext } from "#src/shell/contextRegistry.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
@@ -29,7 +30,6 @@ import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { registerShortcuts } from "#src/ui/shortcuts.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { shownAddress } from "../shownAddress.ts";
 import { useSiteIconsStore } from "../useSiteIcons.ts";
 import { toggleWebPanel, useShownPagesStore, useWebPanelStore, webPanels } from "../webPanels.ts";
 import { AddressField } from "./addressField.tsx";

@@ -12,7 +12,7 @@ import type { CellType } from "../tools/dataCell.tsx";
 import { RecordFields } from "../tools/dataView.tsx";
 import { HitList } from "../tools/hitList.tsx";
 import { ResultTable } from "../tools/resultTable.tsx";
-import { shownAddress } from "../tools/webAddress.ts";
+import { shownPage } from "#src/services/shownAddress.ts";
 import type { Payload } from "./resultLink.ts";
 
 /** What tools hand over as lists. Each finds its own fields in the payload. */
@@ -68,7 +68,7 @@ function SearchResultsList({ payload, id, tabScopeKey }: ResultViewProps) {
   const { t } = useTranslation("chat");
   const hits = recordsIn(payload, "search_results").map(({ title, url, file_path: path, snippet, score }) => {
     const address = text(url);
-    const place = address ? shownAddress(address) : text(path);
+    const place = address ? shownPage(address) : text(path);
     return {
       title: text(title) ?? place ?? t("richContent.searchResults.untitled", "（无标题）"),
       details: [title && place, typeof score === "number" && `${Math.round(score * 100)}%`]

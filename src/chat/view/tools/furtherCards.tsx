@@ -18,7 +18,7 @@ import { registerToolCards, type ToolCard } from "#src/chat/runtime/toolCards.ts
 import { CommandView } from "./commandView.tsx";
 import { FoundView } from "./foundView.tsx";
 import { FoundTablesView } from "./resourceViews.tsx";
-import { shownAddress } from "./webAddress.ts";
+import { shownPage } from "#src/services/shownAddress.ts";
 
 const records = () => import("./recordViews.tsx");
 const SqlResultView = late(async () => ({ default: (await records()).SqlResultView }));
@@ -102,7 +102,7 @@ registerToolCards({
     icon: Globe,
     name: "chat:tool.readPage",
     done: "chat:step.read",
-    subject: ({ url }) => text(url) && shownAddress(String(url)),
+    subject: ({ url }) => text(url) && shownPage(String(url)),
     View: WebPageView,
   },
   open_in_workbench: {
@@ -110,7 +110,7 @@ registerToolCards({
     name: "chat:tool.openTab",
     subject: ({ link, app, terminal }) =>
       text(link)
-        ? shownAddress(String(link))
+        ? shownPage(String(link))
         : (text(app) ?? (terminal ? i18n.t("context:label.terminal") : "")),
   },
   list_open_tabs: { icon: PanelRight, name: "chat:tool.listTabs" },

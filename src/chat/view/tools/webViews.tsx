@@ -5,7 +5,7 @@ import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
 import { ChatMarkdown } from "../chatMarkdown.tsx";
 import { answerOf } from "./answers.ts";
 import { CallDetails } from "./callDetails.tsx";
-import { shownAddress } from "./webAddress.ts";
+import { shownPage } from "#src/services/shownAddress.ts";
 import { WebLink } from "./webLink.tsx";
 import { decodeWebPageFetchResult, decodeWebSearchResult } from "./webResults.ts";
 
@@ -27,9 +27,9 @@ export function WebSearchView(props: ToolViewProps) {
       {results.map(({ title, url, snippet }, place) => (
         <li key={place} className="[overflow-wrap:anywhere]">
           <WebLink address={url} tabScopeKey={props.tabScopeKey}>
-            {title || shownAddress(url)}
+            {title || shownPage(url)}
           </WebLink>
-          {title && <span className="ml-2 text-sm text-faint">{shownAddress(url)}</span>}
+          {title && <span className="ml-2 text-sm text-faint">{shownPage(url)}</span>}
           {snippet && <p className="line-clamp-2 text-muted">{snippet}</p>}
         </li>
       ))}
@@ -49,7 +49,7 @@ export function WebPageView(props: ToolViewProps) {
       className="[&_pre]:max-h-60 [&_pre]:overflow-y-auto"
       title={
         <WebLink address={address} tabScopeKey={tabScopeKey}>
-          {page.title ?? shownAddress(address)}
+          {page.title ?? shownPage(address)}
         </WebLink>
       }
       text={page.content_preview}

@@ -3,6 +3,7 @@ import { useEditorState } from "@tiptap/react";
 import { ExternalLink, Pencil } from "lucide-react";
 import { type RefObject, use } from "react";
 import { useTranslation } from "react-i18next";
+import { shownAddress } from "#src/services/shownAddress.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { LinkContext } from "#src/ui/linkContext.ts";
 import { ToolbarItem } from "#src/ui/toolbar.tsx";
@@ -42,7 +43,7 @@ export function LinkCard({ editor, boundaryRef, onEdit }: LinkCardProps) {
           className="px-2"
           onClick={() => open(address)}
         >
-          <span className="truncate">{address.replace(/^https?:\/\/(www\.)?/, "")}</span>
+          <span className="truncate">{shownAddress(address)}</span>
         </Button>
       </ToolbarItem>
       <ToolbarItem>

@@ -1,13 +1,5 @@
-/** Where a text leads that somebody typed into an address bar. */
-
-const SEARCH_ADDRESSES = {
-  bing: "https://www.bing.com/search?q=",
-  google: "https://www.google.com/search?q=",
-  baidu: "https://www.baidu.com/s?wd=",
-  duckduckgo: "https://duckduckgo.com/?q=",
-} as const;
-
-type SearchEngine = keyof typeof SEARCH_ADDRESSES;
+/** Answers in every language, and wherever our users live. */
+const SEARCH = "https://www.bing.com/search?q=";
 
 /** The first that matches counts. Servers without a name of their own rarely have a certificate. */
 const HOSTS: [start: RegExp, scheme: string][] = [
@@ -19,12 +11,12 @@ const HOSTS: [start: RegExp, scheme: string][] = [
   [/^[a-z\d][a-z\d-]*:\d+/i, "http://"],
 ];
 
-/** The address that is meant, or a search for the text. */
-export function normalizeAddressInput(text: string, searchEngine: SearchEngine): string {
+/** The address that somebody means who has typed this, or a search for it. */
+export function normalizeAddressInput(text: string): string {
   const input = text.trim();
   if (/^https?:\/\//i.test(input)) return input;
   // "node.js tutorial" begins like an address, but nobody writes one with blanks
   const isHost = !/^[^/?#]*\s/.test(input);
   const scheme = isHost && HOSTS.find(([start]) => start.test(input))?.[1];
-  return scheme ? scheme + input : SEARCH_ADDRESSES[searchEngine] + encodeURIComponent(input);
+  return scheme ? scheme + input : SEARCH + encodeURIComponent(input);
 }
