@@ -46,6 +46,16 @@ export function ProjectDangerZone({ project }: { project: ProjectRecord }) {
       () => apiService.call(PROJECT.ARCHIVE(project.id), { method: "POST" }),
       t("danger.archived", "Project 已归档"),
     ).catch(() => undefined);
+  const restore = async () => {
+    setIsBusy(true);
+    try {
+      await apiService.call(PROJECT.RESTORE(project.id), { method: "POST" });
+      await reloadSpaces(project.organization_id);
+    } catch (error) {
+      toast.error(failureText(error, t("task.actionFailed", "操作失败，请重试")));
+    }
+    setIsBusy(false);
+  };
   const trash = () =>
     change(
       () => apiService.call(PROJECT.TRASH(project.id), { method: "POST" }),
@@ -55,11 +65,11 @@ export function ProjectDangerZone({ project }: { project: ProjectRecord }) {
     <ListCard title={t("space:danger.title", "危险操作")}>
       <li>
         <SettingRow
-          title={t("danger.archive", "归档 Project")}
+          title={project.is_archived ? t("others.archived", "已归档") : t("danger.archive", "归档 Project")}
           hint={t("danger.archiveHint", "所有内容保留，但不能再修改。组织管理员可以恢复。")}
         >
-          <Button disabled={isBusy} onClick={() => void archive()}>
-            {t("danger.archiveAction", "归档")}
+          <Button disabled={isBusy} onClick={() => void (project.is_archived ? restore() : archive())}>
+            {project.is_archived ? t("others.restore", "恢复") : t("danger.archiveAction", "归档")}
           </Button>
         </SettingRow>
       </li>

@@ -25,6 +25,7 @@ import { Select } from "#src/ui/select.tsx";
 import { mayWork, nameOfMember, useProjectMembers } from "../queries.ts";
 import { useProjectTaskStore } from "../useProjectTaskStore.ts";
 import { priorityLabel } from "./status.tsx";
+import { changedWords, isContested } from "./taskWords.ts";
 
 const TITLE_LENGTH = 200;
 const DESCRIPTION_LENGTH = 20_000;
@@ -42,6 +43,8 @@ export function TaskDialog({ project, task, onClose, onSaved }: TaskDialogProps)
   const { t } = useTranslation("project");
   const ownId = useAuthStore((state) => state.user?.id);
   const { members } = useProjectMembers(project.id);
+  // what the person began with: somebody else may change it meanwhile
+  const [base, setBase] = useState(task);
   const [title, setTitle] = useState(task?.title ?? "");
   const [description, setDescription] = useState(task?.description ?? "");
   const [priority, setPriority] = useState<TaskPriority>(task?.priority ?? "medium");
@@ -49,17 +52,29 @@ export function TaskDialog({ project, task, onClose, onSaved }: TaskDialogProps)
   const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState("");
 
+  const words = { title: title.trim(), description: description.trim(), priority };
+  const changes = base ? changedWords(base, words) : words;
+  const isOvertaken =
+    task !== undefined && base !== undefined && isContested(changes, changedWords(base, task));
+  const takeTheirs = () => {
+    setBase(task);
+    setTitle(task!.title);
+    setDescription(task!.description);
+    setPriority(task!.priority);
+  };
+
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     if (isBusy || !title.trim()) return;
+    if (task && Object.keys(changes).length === 0) return onClose();
     setIsBusy(true);
     setError("");
-    const words = { title: title.trim(), description: description.trim(), priority };
     try {
       const saved = task
         ? await apiService.call(PROJECT_TASK.UPDATE(project.id, task.id), {
             method: "PATCH",
-            body: { ...words, expected_version: task.version },
+            // what the person left alone stays as others have it now
+            body: { ...changes, expected_version: task.version },
           })
         : await apiService.call(PROJECT_TASK.CREATE(project.id), {
             body: { ...words, ...(personId && { responsible_user_id: personId }) },
@@ -85,6 +100,19 @@ export function TaskDialog({ project, task, onClose, onSaved }: TaskDialogProps)
               </DialogDescription>
             )}
           </DialogHeader>
+          {isOvertaken && (
+            <StatusNotice
+              tone="warning"
+              title={t("settings.changed", "其他人刚刚修改了这些内容")}
+              description={
+                <>
+                  <span className="block font-semibold">{task!.title}</span>
+                  <span className="line-clamp-6 whitespace-pre-wrap">{task!.description}</span>
+                </>
+              }
+              actions={<Button onClick={takeTheirs}>{t("settings.takeTheirs", "采用他们的")}</Button>}
+            />
+          )}
           <Field label={t("task.title", "任务")}>
             <Input
               value={title}

@@ -1,0 +1,15 @@
+import type { ProjectTaskRecord } from "#protocol/api/projectTask.ts";
+
+export type TaskWords = Pick<ProjectTaskRecord, "title" | "description" | "priority">;
+
+const FIELDS = ["title", "description", "priority"] as const;
+
+/** What is worded otherwise than it was before. */
+export const changedWords = (before: TaskWords, now: TaskWords): Partial<TaskWords> =>
+  Object.fromEntries(
+    FIELDS.filter((field) => now[field] !== before[field]).map((field) => [field, now[field]]),
+  );
+
+/** Two people have worded the same thing, each in their own way. */
+export const isContested = (own: Partial<TaskWords>, others: Partial<TaskWords>): boolean =>
+  FIELDS.some((field) => field in own && field in others && own[field] !== others[field]);
