@@ -6,6 +6,7 @@ import { isOwnSession } from "../chat/rights.ts";
 import type { Backend } from "../core/backend.ts";
 import { findableBy, type SearchCard } from "../core/searchDesk.ts";
 import { profilesIn } from "../organizations/profiles.ts";
+import { findItemOf } from "../resources/rows.ts";
 import { placeKey } from "../resources/schema.ts";
 import { findProject, projectRoleOf } from "../projects/rights.ts";
 import { ownsWorkspace } from "../workspaces/rights.ts";
@@ -192,7 +193,11 @@ function addResources(backend: Backend) {
         space_id,
         space_name: space?.name ?? null,
         created_at: facts.updated_at,
-        metadata: { ...facts.metadata, item_type: facts.type },
+        metadata: {
+          ...facts.metadata,
+          item_type: facts.type,
+          context_item_id: findItemOf(db, facts.type, facts.id)?.id,
+        },
       };
     },
   });

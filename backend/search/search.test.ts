@@ -130,7 +130,7 @@ it("finds new words, no old ones, and where in a document they stand", async () 
   expect(results[0]).toMatchObject({
     id,
     space_id: space,
-    metadata: { item_type: "kivdoc", block_id: "b2" },
+    metadata: { item_type: "kivdoc", block_id: "b2", context_item_id: expect.any(String) },
   });
 
   await say("m3", "The attic is empty");

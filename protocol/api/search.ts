@@ -93,6 +93,8 @@ export type SearchHighlight = Partial<
 interface SearchMetadata {
   /** What the backend calls the kind of a resource. */
   item_type?: string;
+  /** Of a resource: its entry in the lists, by which tabs know a file. */
+  context_item_id?: string;
   /** Where in a document it was found. */
   block_id?: string;
   /** In which an agent works, the latest first. */

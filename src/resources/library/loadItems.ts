@@ -53,9 +53,8 @@ async function search({ place: { organizationId, spaceId }, words, type }: Listi
   return { items: wanted, total: wanted.length };
 }
 
-/** The server knows an entry by its resource's id, too. */
 function itemOfHit(hit: UnifiedSearchResult, organization_id: string): ContextItemRecord {
-  const { id, title, snippet, space_id, metadata } = hit;
+  const { id: resource_id, title, snippet, space_id, metadata } = hit;
   const time = hit.created_at ?? "";
   const owner = hit.creator_id && {
     id: hit.creator_id,
@@ -64,8 +63,8 @@ function itemOfHit(hit: UnifiedSearchResult, organization_id: string): ContextIt
   };
   const isOwn = hit.creator_id === accounts().userId();
   return {
-    id,
-    resource_id: id,
+    id: metadata.context_item_id ?? resource_id,
+    resource_id,
     item_type: metadata.item_type as ResourceType,
     title,
     preview: snippet,

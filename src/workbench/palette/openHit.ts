@@ -63,8 +63,10 @@ const OPENERS: Record<HitToOpen["type"], (hit: HitToOpen, query: string) => unkn
 };
 
 async function openResource(hit: HitToOpen, query: string): Promise<void> {
-  const { id, title, space_id, metadata = {} } = hit;
+  const { title, space_id, metadata = {} } = hit;
   const type = metadata.item_type && contextRegistry.normalizeBackendType(metadata.item_type);
+  // the same tab as from the lists
+  const id = (type === "file" && metadata.context_item_id) || hit.id;
   if (!type || !contextRegistry.getHandler(type)) {
     toast.error(i18n.t("globalSearch:navigate.resourceTypeUnsupported", "暂不支持打开该类型资源"));
     return;
