@@ -50,6 +50,9 @@ export const AgentApiService = {
   updateAgent: (agentId: string, changes: UpdateAgentRequest): Promise<AgentRecord> =>
     apiService.call(AGENT.UPDATE(agentId), { method: "PUT", body: changes }),
 
+  attachSkill: (agentId: string, skill_canonical_key: string) =>
+    apiService.call(AGENT.ATTACH_SKILL(agentId), { body: { skill_canonical_key } }),
+
   deactivate: (agentId: string) => apiService.call(AGENT.DELETE(agentId), { method: "DELETE" }),
 
   reactivate: (agentId: string): Promise<AgentRecord> =>

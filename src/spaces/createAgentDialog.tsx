@@ -2,6 +2,7 @@ import { useQuery } from "@tanstack/react-query";
 import { type FormEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { AgentTemplate } from "#protocol/api/agent.ts";
+import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toastFailure } from "#src/ui/failureToast.ts";
 import { Button } from "#src/ui/button.tsx";
@@ -10,7 +11,7 @@ import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "
 import { Field, Input, Textarea } from "#src/ui/input.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { AgentAvatar } from "./agentAvatar.tsx";
-import { AGENT_NAME_LENGTH, AGENT_RULES_LENGTH } from "./agentApi.ts";
+import { AGENT_NAME_LENGTH, AGENT_RULES_LENGTH, AgentApiService } from "./agentApi.ts";
 import { templatesQuery } from "./agentTemplates.ts";
 import { type Agent, useAgentStore } from "./useAgentStore.ts";
 
@@ -75,6 +76,7 @@ function CreateAgentForm({ organizationId, onCreated, isBusy, onBusyChange, onCl
           description: template.description,
         }),
       });
+      await giveSkills(agent, template?.skill_keys ?? []);
       toast.success(t("agentCreate.success", "Agent 已就位"));
       onCreated(agent);
       onClose();
@@ -120,6 +122,14 @@ function CreateAgentForm({ organizationId, onCreated, isBusy, onBusyChange, onCl
       </DialogFooter>
     </form>
   );
+}
+
+/** The agent is there with or without them. What others have made, people switch on by themselves. */
+async function giveSkills(agent: Agent, skillKeys: readonly string[]): Promise<void> {
+  const own = skillKeys.filter((key) => key.startsWith("platform:"));
+  const answers = await Promise.allSettled(own.map((key) => AgentApiService.attachSkill(agent.id, key)));
+  const failed = answers.find((answer) => answer.status === "rejected");
+  if (failed) toastFailure(failed.reason, i18n.t("context:skills.agentSkills.attachFailed", "添加失败"));
 }
 
 interface TemplatesProps {

@@ -1,13 +1,12 @@
-import { AGENT } from "#protocol/api/agent.ts";
 import { registerExperts } from "#src/chat/runtime/experts.ts";
-import { apiService } from "#src/services/api.ts";
+import { AgentApiService } from "#src/spaces/agentApi.ts";
 import { refreshSkills } from "../catalog/keys.ts";
 import { expertCatalog } from "./catalog.ts";
 import { useFavoriteExperts } from "./useFavoriteExperts.ts";
 
 /** Has the agent carry the skill by which an expert works. Fails like the request. */
 export async function carryExpert(skillKey: string, agentId: string): Promise<void> {
-  await apiService.call(AGENT.ATTACH_SKILL(agentId), { body: { skill_canonical_key: skillKey } });
+  await AgentApiService.attachSkill(agentId, skillKey);
   void refreshSkills();
 }
 
