@@ -71,8 +71,13 @@ export function PathRow({
   return (
     <div className="group/path @container flex h-8 shrink-0 items-center gap-1 pr-2 pl-4 text-sm">
       <span className="flex min-w-0 flex-1 items-center overflow-hidden [direction:rtl]" title={path}>
-        {/* a long path loses its beginning */}
-        <span className="mr-auto flex shrink-0 items-center gap-1 [direction:ltr]">
+        {/* a long path loses its beginning, a name alone its end */}
+        <span
+          className={cx(
+            "mr-auto flex items-center gap-1 [direction:ltr]",
+            folders.length > 0 ? "shrink-0" : "min-w-0",
+          )}
+        >
           {folders.length > 0 && (
             <button
               type="button"
@@ -89,7 +94,7 @@ export function PathRow({
               ))}
             </button>
           )}
-          <span className="font-semibold group-has-data-gone/path:line-through">{own}</span>
+          <span className="truncate font-semibold group-has-data-gone/path:line-through">{own}</span>
         </span>
       </span>
       {choices}
