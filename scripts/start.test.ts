@@ -52,8 +52,12 @@ test.skipIf(process.platform !== "linux")(
     const childrenOf = (id: unknown) => readFileSync(`/proc/${id}/task/${id}/children`, "utf8").split(" ");
     const settingsOf = (id: string) => readFileSync(`/proc/${id}/environ`, "utf8").split("\0");
     const browser = `NORVANE_BROWSER=${findBrowser(process.env)}`;
-    await expect.poll(() => childrenOf(pid).filter(Boolean), { timeout: 30_000 }).toHaveLength(2);
-    for (const id of childrenOf(pid).filter(Boolean)) expect(settingsOf(id)).toContain(browser);
+    // a process that has only just begun has no settings yet
+    const knowIt = () =>
+      childrenOf(pid)
+        .filter(Boolean)
+        .map((id) => settingsOf(id).includes(browser));
+    await expect.poll(knowIt, { timeout: 30_000 }).toEqual([true, true]);
   },
   60_000,
 );

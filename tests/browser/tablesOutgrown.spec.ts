@@ -69,7 +69,8 @@ test("what somebody wrote offline arrives, or is told, when a table has grown to
   });
   await fill(3);
   link.restore();
-  await press(page, "云文档");
+  // the window may have come back to its tab of that name already
+  await page.getByRole("button", { name: "云文档", exact: true }).first().click();
   await expect.poll(words).toEqual(["before", "offline", "by somebody else", "made offline"]);
   await expect(cell(page, "made offline")).toBeAttached();
   await expect(page.getByRole("region", { name: /^通知/ }).getByText("in vain")).toBeVisible();
