@@ -24,3 +24,7 @@ test("the notes of a report stand below it, with their numbers in the text", () 
 2. A *book*, page 3.`);
   expect(read(text)).toBe(text);
 });
+
+test("a note just below a text doesn't join it with the next one", () => {
+  expect(read("One[^1]\n[^1]: a note\n\nTwo")).toBe("One[1]\n\nTwo\n\n1. a note");
+});

@@ -14,8 +14,9 @@ export function takeFootnotes(lines: readonly string[]): { lines: string[]; note
     const [, name, text = ""] = (!fence && !signs && NOTE.exec(line)) || [];
     if (name && !texts.has(name)) texts.set(name, (note = [text.trim()]));
     else if (note && /^( {2,}|\t)\s*\S/.test(line)) note.push(line.trim());
-    else if (!note || line.trim()) {
-      note = undefined;
+    // below a note, a blank line counts only where the text above needs one
+    else if (!note || line.trim() || rest.at(-1)?.trim()) {
+      if (line.trim()) note = undefined;
       // code keeps what only looks like a note
       rest.push(fence || signs ? `${CODE}${line}` : line);
     }

@@ -6,14 +6,12 @@ import type { CollabPeer, CollabProvider, CollabProviderState } from "#src/realt
 import { CollabStatus } from "#src/realtime/collabStatus.ts";
 import { isOnline, settlesWithin, statusAfter, statusAfterClose } from "#src/realtime/liveDocument.ts";
 import { apiService } from "#src/services/api.ts";
-import { mayPass } from "#src/services/directUpload.ts";
-import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { reportSaved, reportUnsaved, type UnsavedResource } from "#src/shell/unsavedResources.ts";
-import { toast } from "#src/ui/toast.tsx";
 import { createScope, type DocumentScope } from "../blocks/documentScope.ts";
 import { followEvents, resourceUpdateToDocumentPatch } from "./events.ts";
+import { createFieldSaver } from "./fieldSaver.ts";
 import { forgetRecord, keepRecord, readRecord } from "./keptRecords.ts";
 import { type LiveRoad, takeLiveRoad } from "./liveRoad.ts";
 import { formatLoadError } from "./loadErrors.ts";
@@ -55,8 +53,6 @@ export interface LiveSession extends DocumentSession {
 const FIRST_TEXT_MS = 5_000;
 /** For whoever closes a tab or the window. */
 const SETTLE_MS = 10_000;
-/** Between two tries to bring a new title to the server. */
-const RETRY_MS = 5_000;
 
 const log = createLogger("KivDoc");
 
@@ -67,6 +63,7 @@ export function createSession(documentId: string, organizationId: string): LiveS
   const element = document.createElement("div");
   const scope = createScope(documentId, () => (isOver ? undefined : text?.editor));
   const waiting = holdFields(documentId, () => organizationId);
+  const hasWaitingFields = () => Object.keys(waiting.fields()).length > 0;
 
   let text: DocumentText | undefined;
   /** The shared document that the text is linked to. */
@@ -79,7 +76,6 @@ export function createSession(documentId: string, organizationId: string): LiveS
   let isOver = false;
   /** The server couldn't be asked what the document is called. */
   let isCutOff = false;
-  let retryTimer: ReturnType<typeof setTimeout> | undefined;
   /** What the shell knows of unsaved words. */
   let reported: UnsavedResource["status"] | undefined;
 
@@ -128,7 +124,7 @@ export function createSession(documentId: string, organizationId: string): LiveS
       if (isOver) return;
       isCutOff = false;
       takeRecord(document);
-      void sendFields();
+      void fieldSaver.sendWaiting();
       // a link from elsewhere led here
       if (document.organization_id !== organizationId) connecting = connect(document.organization_id);
     } catch (error) {
@@ -177,44 +173,15 @@ export function createSession(documentId: string, organizationId: string): LiveS
     applyResult: takeRecord,
   });
 
-  async function saveFields(fields: UpdateDocumentRequest): Promise<void> {
-    waiting.letGo(Object.keys(fields));
-    try {
-      await metadata.enqueue(fields);
-    } catch (error) {
-      // whether it is archived, the server alone can say
-      if (fields.status || !mayPass(error)) {
-        void load();
-        throw error;
-      }
-      waiting.hold(fields);
-      hasEdited = true;
+  const fieldSaver = createFieldSaver({
+    waiting,
+    send: (fields) => metadata.enqueue(fields),
+    onWaiting() {
+      hasEdited ||= hasWaitingFields();
       live?.follow();
-      retryLater();
-    }
-  }
-
-  /** What was changed while the server couldn't be asked. */
-  async function sendFields(): Promise<void> {
-    const fields = waiting.fields();
-    if (isOver || Object.keys(fields).length === 0) return;
-    try {
-      await metadata.enqueue(fields);
-    } catch (error) {
-      if (mayPass(error)) return retryLater();
-      // it may come back from the trash
-      if (statusAfter(error) === "gone") return;
-      toast.error(failureText(error, i18n.t("kivdoc:saveFailed", "保存失败")));
-      void load();
-    }
-    waiting.letGo(Object.keys(fields));
-    live?.follow();
-  }
-
-  function retryLater() {
-    clearTimeout(retryTimer);
-    retryTimer = setTimeout(() => void sendFields(), RETRY_MS);
-  }
+    },
+    onRefused: () => void load(),
+  });
 
   // ---- The live road
 
@@ -251,9 +218,8 @@ export function createSession(documentId: string, organizationId: string): LiveS
     }
     if (peers !== visitors) showPeople((visitors = peers), agents);
     showRights();
-    const hasFields = Object.keys(waiting.fields()).length > 0;
-    if (hasEdited)
-      change(describeSaving({ ...state, hasUnsyncedEdits: state.hasUnsyncedEdits || hasFields }));
+    const hasUnsyncedEdits = state.hasUnsyncedEdits || hasWaitingFields();
+    if (hasEdited) change(describeSaving({ ...state, hasUnsyncedEdits }));
     showUnsaved();
   }
 
@@ -396,12 +362,13 @@ export function createSession(documentId: string, organizationId: string): LiveS
     update(fields) {
       const { document } = store.getState();
       if (document) change({ document: { ...document, ...fields } });
-      return saveFields(fields);
+      return fieldSaver.save(fields);
     },
     retry,
     async end() {
       isOver = true;
-      for (const timer of [lateness, retryTimer]) clearTimeout(timer);
+      clearTimeout(lateness);
+      fieldSaver.end();
       endEvents();
       await saved?.end();
       live?.end();

@@ -32,7 +32,7 @@ export function holdFields(documentId: string, organizationId: () => string) {
       (left) => {
         fields = { ...left?.fields, ...fields };
       },
-      () => undefined,
+      (error: unknown) => log.warn("what an earlier window has left can't be read:", error),
     ),
     fields: () => fields,
     hold(added: UpdateDocumentRequest) {

@@ -11,7 +11,7 @@ const SHOWN: Readonly<Record<string, readonly number[]>> = {
 };
 
 export const isWriterImageExtension = (extension: string | undefined): extension is string =>
-  (extension ?? "") in SHOWN;
+  Object.hasOwn(SHOWN, extension ?? "");
 
 /** Fails for a file that isn't what it says it is: browsers don't mind, office programs do. */
 export async function loadShownPicture(

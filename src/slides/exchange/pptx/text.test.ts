@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { createExportContext } from "./context.ts";
-import { inParagraphs } from "./preparedDeck.ts";
+import { inParagraphs } from "./inParagraphs.ts";
 import { textRunsFromHtml } from "./text.ts";
 
 const context = createExportContext({
