@@ -87,7 +87,8 @@ export function updateTask(
   if (task.work_status === "done" && !isReopened) throw taskFailure("TASK_CLOSED");
   if (request.work_status) requireIdle(backend, task);
   const next: TaskRow = { ...task, ...withoutAbsent(words) };
-  if (isReopened) Object.assign(next, { completed_at: null, item_ids: "[]", result_summary: "" });
+  // its conclusion stays for whoever writes the next one
+  if (isReopened) Object.assign(next, { completed_at: null, item_ids: "[]" });
   const isHandedOn = responsible_user_id !== undefined && responsible_user_id !== task.responsible_id;
   // whoever refused it can be asked once more
   const isAskedAgain = responsible_user_id !== undefined && task.assignment_status === "rejected";
@@ -176,7 +177,8 @@ export function completeTask(
   };
   backend.db.transaction(() => {
     save(backend, next);
-    note(backend, next, by, "result_accepted", { deliverables: items.length });
+    // the history has it also once the task was reopened and ended otherwise
+    note(backend, next, by, "result_accepted", { deliverables: items.length, result_summary });
     if (task.created_by !== by) tellPerson(backend, project, next, "completed", by);
   });
 }

@@ -124,7 +124,8 @@ export function toRecords(
       safe_failure_reason:
         status === "failed" ? textIn(language, RUN_FAILURES[run.failure ?? ""] ?? ANY_FAILURE) : "",
       result_summary: isShown ? run.result_summary : "",
-      result_items: isShown && run.session_id ? madeIn(backend, userId, run.session_id).map(asResult) : [],
+      result_items:
+        isShown && run.session_id ? madeIn(backend, userId, task, run.session_id).map(asResult) : [],
     };
   }
 }
@@ -143,12 +144,18 @@ function conversationOf(run: TaskRunRow, isTheirs: boolean): TaskRunConversation
   };
 }
 
-/** What came of a conversation, as far as this person may read it. */
-const madeIn = (backend: Pick<Backend, "db">, userId: string, sessionId: string) =>
+/** What a conversation has left in the project. What its person has taken elsewhere since is no result for the others. */
+const madeIn = (
+  backend: Pick<Backend, "db">,
+  userId: string,
+  { project_id }: Pick<TaskRow, "project_id">,
+  sessionId: string,
+) =>
   readable(
     backend,
     userId,
-    backend.db.all<ItemRow>`SELECT * FROM context_items WHERE session_id = ${sessionId} ORDER BY id`,
+    backend.db.all<ItemRow>`SELECT * FROM context_items WHERE session_id = ${sessionId}
+      AND place = ${project_id} ORDER BY id`,
   );
 
 const readItems = (backend: Pick<Backend, "db">, userId: string, ids: readonly string[]) =>

@@ -40,7 +40,7 @@ export function startTaskRun(backend: Backend, project: ProjectRow, task: TaskRo
     });
     db.run`INSERT INTO project_task_runs (id, task_id, session_id, rerun_of_id, created_at)
       VALUES (${id}, ${task.id}, ${sessionId}, ${last?.id ?? null}, ${isoTime(now())})`;
-    save(backend, { ...task, workspace_id: workspaceId });
+    save(backend, { ...task, workspace_id: workspaceId, result_summary: "" });
     note(backend, task, by, "run_prepared", { run_id: id });
   });
 }

@@ -126,6 +126,12 @@ test("an agent's run moves its task on, and the others see its result when they 
       headers: { [AGENT_RUN_HEADER]: `run ${sessionId}` },
     })
   ).data!;
+  // what lies in the person's own Drive is nothing that the project gets
+  await backend.request("POST", DOCUMENT.CREATE, {
+    token: editor.token,
+    body: { organization_id: team.id, title: "Own notes" },
+    headers: { [AGENT_RUN_HEADER]: `run ${sessionId}` },
+  });
   await say(sessionId, "Three steps, all tested.");
   // a turn behind it still waits
   await report(sessionId, "completed", { queue_depth: 1 });
@@ -139,6 +145,7 @@ test("an agent's run moves its task on, and the others see its result when they 
     result_items: [{ resource_id: document.id, title: "Form" }],
   });
 
+  expect((await read(editor)).latest_run!.result_items).toHaveLength(1);
   const result = { result_summary: "Done", item_ids: [run!.result_items[0]!.id] };
   expect((await ask(owner, "POST", PROJECT_TASK.COMPLETE, result)).status).toBe(403);
   await ask(editor, "POST", PROJECT_TASK.COMPLETE, result);
@@ -184,6 +191,13 @@ test("an agent's run moves its task on, and the others see its result when they 
     "result_visibility_changed",
     "result_accepted",
   ]);
+  expect(events.data.events.at(-1)!.payload).toMatchObject({ deliverables: 1, result_summary: "Done" });
+
+  // opened again, it has its last conclusion until an agent works on it once more
+  await as(editor, "PATCH", PROJECT_TASK.UPDATE(project.id, task.id), { work_status: "todo" });
+  expect(await read(editor)).toMatchObject({ work_status: "todo", result_summary: "Done" });
+  await ask(editor, "POST", PROJECT_TASK.START_RUN);
+  expect((await read(editor)).result_summary).toBe("");
 });
 
 test("a run that fails says why without its words, and another one can follow", async () => {

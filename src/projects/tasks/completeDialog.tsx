@@ -22,18 +22,20 @@ export function CompleteDialog({ project, task, onClose }: CompleteDialogProps) 
   const { busyKey, act } = useTaskAction();
   const nameOfKind = useNameOfKind();
   const items = listTaskResultItems(task);
-  const [summary, setSummary] = useState(task.latest_run?.result_summary ?? "");
+  const [summary, setSummary] = useState(task.result_summary || (task.latest_run?.result_summary ?? ""));
   const [chosen, setChosen] = useState<readonly string[]>(
     items.map(({ context_item_id }) => context_item_id),
   );
   const toggle = (id: string) =>
     setChosen((now) => (now.includes(id) ? now.filter((one) => one !== id) : [...now, id]));
   const complete = async () => {
+    // somebody may have deleted one meanwhile
+    const item_ids = chosen.filter((id) => items.some(({ context_item_id }) => context_item_id === id));
     const done = await act(
       "complete",
       () =>
         apiService.call(PROJECT_TASK.COMPLETE(project.id, task.id), {
-          body: { result_summary: summary.trim(), item_ids: chosen },
+          body: { result_summary: summary.trim(), item_ids },
         }),
       t("result.completed", "任务已完成"),
     );

@@ -75,13 +75,16 @@ export function describeTaskEvent(
           line("Agent", read("agent_name") || (task.selected_agent?.name ?? "")),
           line(t("workspace", "工作空间"), read("workspace_name") || (task.project_workspace?.name ?? "")),
         ];
-      case "result_accepted":
+      case "result_accepted": {
+        const count = Number(payload["deliverables"] ?? task.deliverables.length);
         return [
-          line(t("event.conclusion", "结论"), plaintextFromMarkdown(task.result_summary)),
-          task.deliverables.length > 0
-            ? t("event.deliverables", "发布交付物 {{count}} 项", { count: task.deliverables.length })
-            : "",
+          line(
+            t("event.conclusion", "结论"),
+            plaintextFromMarkdown(read("result_summary") || task.result_summary),
+          ),
+          count > 0 ? t("event.deliverables", "发布交付物 {{count}} 项", { count }) : "",
         ];
+      }
       case "result_visibility_changed": {
         const visibility = read("result_visibility") || read("to") || task.result_visibility;
         return [
