@@ -28,6 +28,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { usePaused } from "#src/ui/usePaused.ts";
 import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
 import { CapabilityBanner } from "./capabilityBanner.tsx";
+import { useCurrent } from "./current.ts";
 import { resolveResourceLocationLabel } from "./details.ts";
 import { startEntryDrag, useFolderDrop } from "./dragEntries.ts";
 import { canBeMoved, canBeRenamed, canBeTrashed, type Entry, folderEntry, titleOf } from "./entries.ts";
@@ -86,7 +87,7 @@ export function LibraryContents(props: LibraryContentsProps) {
     () => linesOf(folders.length, count - folders.length, columns),
     [folders.length, count, columns],
   );
-  const [at, setAt] = useState(-1);
+  const [at, setAt] = useCurrent(entryAt);
   const [menu, setMenu] = useState<{ entries: readonly Entry[]; x: number; y: number } | null>(null);
   const [moving, setMoving] = useState<{ entries: readonly Entry[]; x: number; y: number } | null>(null);
   const [trashing, setTrashing] = useState<readonly Entry[] | null>(null);
@@ -268,7 +269,14 @@ export function LibraryContents(props: LibraryContentsProps) {
     >
       <LibraryBar>
         <Crumbs top={top} rootLabel={name} path={path ?? []} onOpen={onOpenFolder} />
-        <KindFilter value={type} onChange={setType} />
+        <KindFilter
+          value={type}
+          onChange={(next) => {
+            // nobody deletes or moves what they don't see
+            choice.end();
+            setType(next);
+          }}
+        />
         <span className="flex-1" />
         {isChoosing ? (
           <HomeBatchActionBar
