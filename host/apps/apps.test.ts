@@ -79,10 +79,11 @@ test("a plug-in brings what nobody carries yet, and takes along what its person 
   };
   const requests = { call: vi.fn(async () => ({ versions: [{}] })) };
   const skills = {
-    take: vi.fn(async () => ({ id: "t", skills: [{ slug: "draw" }, { slug: "paint" }] })),
+    take: vi.fn(async () => ({ id: "t", skills: [{ slug: "draw" }, { slug: "paint" }, { slug: "own" }] })),
     keep: vi.fn(async () => ({
-      skills: ["draw", "paint"].map((slug) => ({ slug, skill_key: `user:${slug}` })),
+      skills: ["draw", "paint", "own"].map((slug) => ({ slug, skill_key: `user:${slug}` })),
       failed: [],
+      known: ["user:own"],
     })),
     changed: vi.fn(async () => ["user:paint"]),
     remove: vi.fn(async () => undefined),
@@ -109,7 +110,7 @@ test("a plug-in brings what nobody carries yet, and takes along what its person 
   const [installed] = await plugins.listInstalled(which);
   expect(installed!.capabilityManifest).toMatchObject({
     plugin: { name: "Drawing" },
-    skills: [{ id: "draw" }, { id: "paint" }],
+    skills: [{ id: "draw" }, { id: "paint" }, { id: "own" }],
     mcp: { serverCount: 1 },
     declaredHooks: ["hooks/start.sh"],
   });

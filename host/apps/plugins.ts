@@ -129,7 +129,7 @@ export function createPluginOperations(
       ? (await connectors.store.list(userId)).filter(({ id }) => before.connectorIds.includes(id))
       : [];
     try {
-      await addSkills(kept, files);
+      await addSkills(kept, files, before);
       for (const { name = plugin.name ?? entry.name, transport } of servers) {
         const same = standing.find((each) => each.name === name && isSameServer(each.transport, transport));
         const { id } = same ?? (await connectors.create(userId, connectorOf(name, entry.name, transport)));
@@ -144,14 +144,16 @@ export function createPluginOperations(
     return kept;
   }
 
-  async function addSkills(kept: Kept, files: readonly PackageFile[]) {
+  async function addSkills(kept: Kept, files: readonly PackageFile[], before: Kept | undefined) {
     const own = files.filter(({ path }) => path.startsWith("skills/"));
     if (!own.some(({ path }) => path.endsWith("/SKILL.md"))) return;
     const { organizationId } = kept;
     const taken = await skills.take({ organizationId, files: own });
     const slugs = taken.skills.map(({ slug }) => slug);
-    const { skills: made, failed } = await skills.keep({ organizationId, id: taken.id, slugs });
-    kept.skillKeys = made.flatMap(({ skill_key }) => skill_key ?? []);
+    const { skills: made, failed, known } = await skills.keep({ organizationId, id: taken.id, slugs });
+    // one that the person had by themselves doesn't go with the plug-in
+    const isBrought = (key: string) => !known.includes(key) || before?.skillKeys.includes(key);
+    kept.skillKeys = made.flatMap(({ skill_key: key }) => (key && isBrought(key) ? key : []));
     kept.plugin.capabilityManifest.skills = made.flatMap(({ slug }) => (slug ? { id: slug } : []));
     if (failed[0]) throw new HostFailure(failed[0].code, failed[0].message);
   }

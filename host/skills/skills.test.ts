@@ -188,6 +188,17 @@ it("loses no words that somebody changed in a skill", async () => {
   expect((await ask.readContent(skill)).content).toContain("Third");
 });
 
+it("leaves a skill as its person has changed it, when they take the same one in once more", async () => {
+  lay({ "notes.md": "No other skill has this." });
+  const { skill_key: skillKey } = await keepOne();
+  const file = { ...where, skillKey, path: "run.sh" };
+  await ask.writeFile({ ...file, content: "echo mine" });
+  const { id, skills } = await take({ folder });
+  const again = await ask.keep({ ...where, id, slugs: skills.map(({ slug }) => slug) });
+  expect(again).toMatchObject({ skills: [{ skill_key: skillKey }], known: [skillKey] });
+  expect(await ask.readFile(file)).toMatchObject({ content: "echo mine" });
+});
+
 it("changes nothing but files of the person's own skills", async () => {
   const { skill_key: skillKey } = await keepOne();
   const write = (key: string, path: string) => ask.writeFile({ ...where, skillKey: key, path, content: "x" });

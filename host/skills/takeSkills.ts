@@ -90,8 +90,9 @@ export function createTaking({ grants, requests, local, loadPackage }: TakeOptio
         throw new HostFailure("NOT_FOUND", "These skills aren't laid aside any more. Choose them again.");
       const skills: SkillRecord[] = [];
       const failed: FailedSkill[] = [];
-      const known = await readdir(batch);
-      for (const slug of slugs.filter((each) => known.includes(each) && Object.hasOwn(note.names, each))) {
+      const known: string[] = [];
+      const laid = await readdir(batch);
+      for (const slug of slugs.filter((each) => laid.includes(each) && Object.hasOwn(note.names, each))) {
         const { files } = await collect(await findFiles(await realPath(join(batch, slug))));
         // one by one: each may have 20 MB
         const { results } = await requests.call(owner.accountId, SKILLS.IMPORT, {
@@ -112,11 +113,14 @@ export function createTaking({ grants, requests, local, loadPackage }: TakeOptio
         const [result] = results;
         if (result?.ok && result.skill?.skill_key) {
           skills.push(result.skill);
-          await local.adopt(owner, result.skill.skill_key, result.skill.installed_version_seq ?? 1, files);
+          const { skill_key: key, installed_version_seq: seq = 1 } = result.skill;
+          // what the person has changed in it since is theirs
+          if (result.already_exists) known.push(key);
+          else await local.adopt(owner, key, seq, files);
         } else failed.push({ slug, code: result?.code ?? "INTERNAL_ERROR", message: result?.message ?? "" });
       }
       if (failed.length === 0) await rm(batch, { recursive: true, force: true });
-      return { skills, failed };
+      return { skills, failed, known };
     },
 
     leave: (owner: SkillOwner, id: string) => rm(batchOf(owner, id), { recursive: true, force: true }),

@@ -23,7 +23,8 @@ export interface SkillOperations {
   /** Lays aside the skills in a folder, an archive or at an address, for the person to look at. None is on by that. */
   take(source: TakeSkillsRequest): Promise<TakenSkills>;
   /** Makes these of them the person's own, here and in the backend. */
-  keep(taken: KeepSkillsRequest): Promise<{ skills: SkillRecord[]; failed: FailedSkill[] }>;
+  /** `known` has the keys of those that the person had before: these stay as they are. */
+  keep(taken: KeepSkillsRequest): Promise<{ skills: SkillRecord[]; failed: FailedSkill[]; known: string[] }>;
   /** The person doesn't want them. */
   leave(taken: { organizationId: string; id: string }): Promise<void>;
 
