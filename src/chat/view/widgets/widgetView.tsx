@@ -112,7 +112,7 @@ function Body({ widget, drawn, failure, sessionId, onEnlarge }: BodyProps) {
 function useWidgetActions(widget: Widget, drawn: string, sessionId: string) {
   const { t } = useTranslation("chat");
   const theme = useIsDark() ? "dark" : "light";
-  const { id, format, code } = widget;
+  const { id, format } = widget;
   const title = widget.title ?? t("richContent.widgetBadge", "图示");
   const resource: LightboxResource = {
     id,
@@ -134,7 +134,7 @@ function useWidgetActions(widget: Widget, drawn: string, sessionId: string) {
     else open([resource], 0, { sessionId });
   };
   const copy = () =>
-    copyText(code, {
+    copyText(drawn, {
       done: isPage
         ? t("richContent.widgetMenuCopyHtmlDone", "已复制 HTML 源码")
         : t("richContent.widgetMenuCopySvgDone", "已复制 SVG 源码"),
