@@ -18,7 +18,7 @@ import {
   type TurnEntry,
 } from "./groupBlocks.ts";
 import "./plainViews.tsx";
-import { StepFold } from "./stepFold.tsx";
+import { StepFold, type StepOutcome } from "./stepFold.tsx";
 
 export interface BlockTimelineProps {
   messages: readonly ChatMessage[];
@@ -76,7 +76,7 @@ export function BlockTimeline({ messages, blocks, results, ...rest }: BlockTimel
               id={item.key}
               sessionId={rest.sessionId}
               steps={item.steps}
-              hasFailed={({ entry }) => hasFailed(resultOf(results, entry))}
+              outcomeOf={({ entry }) => outcomeOf(resultOf(results, entry), rest.isLive)}
               isRunning={
                 rest.isLive && place === items.length - 1 && !resultOf(results, item.steps.at(-1)!.entry)
               }
@@ -93,9 +93,12 @@ export function BlockTimeline({ messages, blocks, results, ...rest }: BlockTimel
 const resultOf = (results: BlockTimelineProps["results"], { block }: ContentBlockEntry) =>
   "id" in block ? results.get(String(block.id)) : undefined;
 
-/** Not when the person has stopped it. */
-const hasFailed = (result: ToolResultBlock | undefined) =>
-  result?.is_error === true && readAnswer(result, undefined).error?.kind !== "aborted_by_user";
+/** What is still under way counts as done: its line says that it goes on. */
+function outcomeOf(result: ToolResultBlock | undefined, isLive: boolean): StepOutcome {
+  if (!result) return isLive ? "done" : "stopped";
+  if (!result.is_error) return "done";
+  return readAnswer(result, undefined).error?.kind === "aborted_by_user" ? "stopped" : "failed";
+}
 
 const NAMES = { fold: "steps", subagents: "subagents" } as const;
 

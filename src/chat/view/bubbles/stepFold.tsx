@@ -15,11 +15,14 @@ const COUNTS: Record<FoldedKind, TextKey> = {
   webFetched: "chat:toolGroup.webFetched",
 };
 
+/** "stopped": by the person, or with the turn. */
+export type StepOutcome = "done" | "failed" | "stopped";
+
 export interface StepFoldProps {
   id: string;
   sessionId: string;
   steps: readonly TurnEntry[];
-  hasFailed: (step: TurnEntry) => boolean;
+  outcomeOf: (step: TurnEntry) => StepOutcome;
   /** The last one is under way. */
   isRunning: boolean;
   /** The steps, drawn one by one. */
@@ -27,7 +30,7 @@ export interface StepFoldProps {
 }
 
 /** “Read 4 files, searched 2 times”, and on a press each of them. */
-export function StepFold({ id, sessionId, steps, hasFailed, isRunning, children }: StepFoldProps) {
+export function StepFold({ id, sessionId, steps, outcomeOf, isRunning, children }: StepFoldProps) {
   const { t, i18n } = useTranslation("chat");
   const [isOpen, setOpen] = useKeptOpen(`fold:${id}`);
   const isAsked = useIsAsked(sessionId, (callId) =>
@@ -35,7 +38,7 @@ export function StepFold({ id, sessionId, steps, hasFailed, isRunning, children 
   );
   const kinds = kindsOf(steps);
   // a file that isn't there was not read
-  const done = kindsOf(steps.filter((step) => !hasFailed(step)));
+  const done = kindsOf(steps.filter((step) => outcomeOf(step) === "done"));
   const counted = done.length > 0 ? done : kinds;
   const summary = [...new Set(counted)].map((kind) =>
     t(COUNTS[kind], { count: counted.filter((other) => other === kind).length }),
@@ -55,7 +58,12 @@ export function StepFold({ id, sessionId, steps, hasFailed, isRunning, children 
             <span className="text-warning">{t("step.waiting", "等待你的决定")}</span>
           ) : (
             (isRunning && <span className="text-running">{running}</span>) ||
-            (done.length === 0 && <span className="text-danger">{t("toolSummary.failed")}</span>)
+            (done.length === 0 &&
+              (steps.some((step) => outcomeOf(step) === "failed") ? (
+                <span className="text-danger">{t("toolSummary.failed")}</span>
+              ) : (
+                t("blockTimeline.partial.aborted", "已中断")
+              )))
           )
         }
       >

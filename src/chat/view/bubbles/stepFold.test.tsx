@@ -1,0 +1,45 @@
+import { render } from "@testing-library/react";
+import { beforeAll, expect, test } from "vitest";
+import type { ContentBlock } from "#protocol/agent/messages.ts";
+import { blocksOf } from "#src/chat/runtime/messageBlocks.ts";
+import type { ChatMessage } from "#src/chat/runtime/types.ts";
+import { loadTexts } from "#src/services/i18n.ts";
+import { BlockTimeline, resultsById } from "./blockTimeline.tsx";
+
+beforeAll(() => loadTexts(["chat"]));
+
+const ENDS = {
+  read: { success: true, data: { content: "a" } },
+  missing: { success: false, error: "no such file", error_kind: "resource_not_found" },
+  stopped: { success: false, error: "Stopped by the user.", error_kind: "aborted_by_user" },
+  unanswered: undefined,
+};
+
+test.each<[(keyof typeof ENDS)[], string]>([
+  [["read", "read", "read"], "读取了 3 个文件"],
+  [["read", "missing", "stopped", "unanswered"], "读取了 1 个文件"],
+  [["stopped", "missing"], "读取了 2 个文件失败"],
+  [["stopped", "unanswered"], "读取了 2 个文件已中断"],
+])("a line for several steps counts what was read: %s", (ends, words) => {
+  const content_blocks_json = ends.flatMap((end, place): ContentBlock[] => {
+    const id = `call${place}`;
+    const answer = ENDS[end];
+    const call = { type: "tool_use", id, name: "read_file", input: { path: "a" } } as const;
+    if (!answer) return [call];
+    const content = JSON.stringify(answer);
+    return [call, { type: "tool_result", tool_use_id: id, content, is_error: !answer.success }];
+  });
+  const message = { id: "m", role: "assistant", created_at: "", content_blocks_json } as ChatMessage;
+  const blocks = [blocksOf(message)];
+  const { container } = render(
+    <BlockTimeline
+      messages={[message]}
+      blocks={blocks}
+      results={resultsById(blocks)}
+      sessionId="s"
+      tabScopeKey={null}
+      isLive={false}
+    />,
+  );
+  expect(container.textContent).toBe(words);
+});
