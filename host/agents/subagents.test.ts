@@ -80,9 +80,15 @@ describe("subagents", () => {
       .toMatchObject([{ position: 1, background: false }]);
     await expect.poll(() => test.models.requests).toHaveLength(4);
     go.resolve();
+    const asking = () => {
+      const last = new Map(page.payloadsOf("subagent_progress").map((told) => [told.subagent_run_id, told]));
+      return [...last.values()].filter(({ is_asking }) => is_asking).length;
+    };
+    await expect.poll(asking).toBe(3);
     // one question at a time, whoever asks
     for (const asked of [1, 2, 3, 4]) expect(await approve(asked)).toEqual(["write_file"]);
     await page.ended();
+    expect(asking()).toBe(0);
     expect(page.payloadsOf("subagent_completed")).toHaveLength(4);
     const all = await results();
     const first = all.find((each) => runsIn(each)[0]!.label === "one: x")!;

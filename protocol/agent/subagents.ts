@@ -64,6 +64,8 @@ export interface SubagentEvents {
     latest_tool: string;
     latest_subject: string;
     tokens: number;
+    /** It can't go on without the person, perhaps behind others that ask first. */
+    is_asking: boolean;
   };
   "agent.stream.subagent_completed": OfSubagent & Ended & { summary: string };
   "agent.stream.subagent_failed": OfSubagent & Ended & { error: string };

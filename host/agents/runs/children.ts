@@ -86,6 +86,8 @@ interface Work {
   awaited: number;
   /** Its calls that wait for its own subagents. */
   waiting: number;
+  /** Its calls that wait for the person. */
+  asking: number;
   ended: Promise<void>;
   progress?: NodeJS.Timeout | undefined;
 }
@@ -180,9 +182,18 @@ export async function openChildren(around: ChildrenSurroundings) {
 
     /** The person takes their time, which isn't the subagent's. */
     async whileAsking<Answer>(run: RunRef, ask: () => Promise<Answer>): Promise<Answer> {
-      const time = works.get(run.child?.id ?? "")?.time;
-      time?.pause();
-      return ask().finally(() => time?.goOn());
+      const work = works.get(run.child?.id ?? "");
+      if (!work) return ask();
+      const tellAsking = (change: 1 | -1) => {
+        work.asking += change;
+        emitToParent(work, progressEvent(work));
+      };
+      work.time?.pause();
+      tellAsking(1);
+      return ask().finally(() => {
+        work.time?.goOn();
+        tellAsking(-1);
+      });
     },
 
     switchMode(mode: AgentMode) {
@@ -283,6 +294,7 @@ export async function openChildren(around: ChildrenSurroundings) {
       isOver: false,
       awaited: 0,
       waiting: 0,
+      asking: 0,
       ended: Promise.resolve(),
     };
     works.set(id, work);
@@ -609,6 +621,7 @@ function progressEvent(work: Work): EngineEvent {
       latest_tool: latest.tool,
       latest_subject: latest.subject,
       tokens: record.run.tokens,
+      is_asking: work.asking > 0,
     },
   };
 }

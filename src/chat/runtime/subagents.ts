@@ -21,6 +21,8 @@ export interface LiveSubagent extends SubagentRun {
   task: string;
   background?: boolean;
   latest?: { tool: string; subject: string };
+  /** It waits for the person. */
+  isAsking?: boolean;
 }
 
 type Events = EngineEvents;
@@ -79,8 +81,14 @@ export function noteSubagentProgress(
   sessionId: string,
   event: Events["agent.stream.subagent_progress"],
 ): void {
-  const { step_count: steps, tokens, latest_tool: tool, latest_subject: subject } = event;
-  note(sessionId, event, { steps, tokens, latest: { tool, subject } });
+  const {
+    step_count: steps,
+    tokens,
+    latest_tool: tool,
+    latest_subject: subject,
+    is_asking: isAsking,
+  } = event;
+  note(sessionId, event, { steps, tokens, latest: { tool, subject }, isAsking });
 }
 
 export function noteSubagentEnded(
@@ -89,11 +97,20 @@ export function noteSubagentEnded(
 ): void {
   const { status, ended_at } = event;
   const summary = "summary" in event ? event.summary : event.error;
-  note(sessionId, event, { status, ended_at, ...(summary && { summary }) });
+  note(sessionId, event, { status, ended_at, isAsking: false, ...(summary && { summary }) });
 }
 
 const begun = (label: string, task: string) =>
-  ({ label, task, status: "queued", steps: 0, tokens: 0, summary: undefined, ended_at: undefined }) as const;
+  ({
+    label,
+    task,
+    status: "queued",
+    steps: 0,
+    tokens: 0,
+    summary: undefined,
+    ended_at: undefined,
+    isAsking: false,
+  }) as const;
 
 interface Named {
   subagent_run_id: string;

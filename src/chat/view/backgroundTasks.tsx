@@ -16,7 +16,6 @@ import { useKeptOpen } from "./kept.ts";
 import { openSubagentTab } from "./subagents/openSubagentTab.ts";
 import { subagentRowProgressText } from "./subagents/subagentRowProgressText.ts";
 import { SubagentSign } from "./subagents/subagentSign.tsx";
-import { useIsSubagentAsking } from "./subagents/useIsSubagentAsking.ts";
 import { formatClock, useLiveElapsedMs } from "./subagents/useLiveElapsedMs.ts";
 
 interface TaskPlace {
@@ -100,8 +99,7 @@ export function BackgroundTasks({ sessionId, scopeKey }: TaskPlace) {
 
 function SubagentTask({ run, sessionId, scopeKey }: TaskPlace & { run: LiveSubagent }) {
   const { t } = useTranslation("chat");
-  const { subagentRunId: id, label, status, started_at, callId } = run;
-  const isAsking = useIsSubagentAsking(sessionId, callId);
+  const { subagentRunId: id, label, status, started_at, isAsking } = run;
   const elapsed = useLiveElapsedMs(started_at, undefined, status === "running");
   const [isStopping, setStopping] = useState(false);
   const stop = async () => {

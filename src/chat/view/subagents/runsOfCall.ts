@@ -5,7 +5,7 @@ import type { LiveSubagent } from "#src/chat/runtime/subagents.ts";
 
 /** One line of a group. */
 export type ShownSubagent = Omit<SubagentRun, "subagentRunId" | "status"> &
-  Pick<LiveSubagent, "latest"> & {
+  Pick<LiveSubagent, "latest" | "isAsking"> & {
     /** Nothing before it is known: it can't be opened yet. */
     subagentRunId?: string;
     /** "starting": its call has only just been made. */

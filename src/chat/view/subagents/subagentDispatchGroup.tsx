@@ -17,7 +17,6 @@ import { subagentRowProgressText } from "./subagentRowProgressText.ts";
 import { runsOfCall, type ShownSubagent } from "./runsOfCall.ts";
 import { SubagentSign } from "./subagentSign.tsx";
 import { SubagentSkeleton } from "./subagentStates.tsx";
-import { useIsSubagentAsking } from "./useIsSubagentAsking.ts";
 import { formatClock, useLiveElapsedMs } from "./useLiveElapsedMs.ts";
 
 /** Messages within messages. */
@@ -86,7 +85,6 @@ export function SubagentDispatchGroup({
             <SubagentRow
               key={run.subagentRunId ?? callId}
               run={run}
-              callId={callId}
               sessionId={sessionId}
               tabScopeKey={tabScopeKey}
               isOpen={run.subagentRunId !== undefined && run.subagentRunId === shownId}
@@ -110,19 +108,16 @@ export function SubagentDispatchGroup({
 
 interface SubagentRowProps {
   run: ShownSubagent;
-  /** With which it was started. */
-  callId: string;
   sessionId: string;
   tabScopeKey: string | null;
   isOpen: boolean;
   onToggle: () => void;
 }
 
-function SubagentRow({ run, callId, sessionId, tabScopeKey, isOpen, onToggle }: SubagentRowProps) {
+function SubagentRow({ run, sessionId, tabScopeKey, isOpen, onToggle }: SubagentRowProps) {
   const { t } = useTranslation("chat");
-  const { subagentRunId: id, label, model, status, started_at, ended_at } = run;
+  const { subagentRunId: id, label, model, status, started_at, ended_at, isAsking } = run;
   const isRunning = status === "running";
-  const isAsking = useIsSubagentAsking(sessionId, callId);
   const elapsed = useLiveElapsedMs(started_at, ended_at, isRunning);
   const { activeKey } = useTabScope(tabScopeKey ?? "");
   const isInTab = id !== undefined && activeKey === `${SUBAGENT_TAB}:${id}`;
