@@ -95,18 +95,15 @@ export const isUploading = (value: FieldValue | undefined): boolean =>
   filesIn(value).some(({ status }) => status === "uploading");
 
 /** As the agent gets them: a file by its address. */
-export function answeredValues(
-  fields: readonly FormField[],
-  values: FieldValues,
-  around: FieldValues = {},
-): Record<string, unknown> {
-  const shown = shownFields(fields, values, around);
-  const answers = answersAround(fields, shown, values, around);
-  return Object.fromEntries(
-    shown.flatMap(({ key, type, fields: nested }): [string, unknown][] => {
-      const value = values[key];
+export const answeredValues = (fields: readonly FormField[], values: FieldValues): Record<string, unknown> =>
+  answersIn(fields, valuesInSight(fields, values));
+
+const answersIn = (fields: readonly FormField[], seen: FieldValues): Record<string, unknown> =>
+  Object.fromEntries(
+    fields.flatMap(({ key, type, fields: nested }): [string, unknown][] => {
+      const value = seen[key];
       if (type === "group") {
-        const group = answeredValues(nested, groupOf(value), answers);
+        const group = answersIn(nested, groupOf(value));
         return Object.keys(group).length > 0 ? [[key, group]] : [];
       }
       if (isEmpty(value)) return [];
@@ -115,7 +112,6 @@ export function answeredValues(
       return [[key, addresses.length === 1 ? addresses[0] : addresses]];
     }),
   );
-}
 
 /** What may wait on this computer until it is sent: no secrets, and no files that are still on their way. */
 export const keptValues = (fields: readonly FormField[], values: FieldValues): FieldValues =>

@@ -118,7 +118,7 @@ export default function RewindDialog({ request, onShowHistory }: RewindDialogPro
               : t("rewind.sentAfterwards", "随后会重新发送你的消息，之后无法再撤销。")}
           </DialogDescription>
         </DialogHeader>
-        {(preview ? hasMore : true) && (
+        {(!preview || hasMore) && (
           <DialogScrollBody className="flex flex-col gap-4">
             {words[0]?.content?.trim() && (
               <p className="truncate border-l-2 border-line-strong pl-2 text-muted">{words[0].content}</p>
@@ -154,7 +154,7 @@ export default function RewindDialog({ request, onShowHistory }: RewindDialogPro
             })}
           />
         )}
-        {preview && <FilesElsewhere sessionId={sessionId} going={going} preview={preview} />}
+        {preview && <WhatStays sessionId={sessionId} going={going} preview={preview} />}
         {intent === "rollback" && (
           <Input
             boxClassName="shrink-0"
@@ -187,32 +187,28 @@ export default function RewindDialog({ request, onShowHistory }: RewindDialogPro
 const MAX_REASON = 200;
 const NO_MESSAGES: readonly ChatMessage[] = [];
 
-interface FilesElsewhereProps {
+interface WhatStaysProps {
   sessionId: string;
   going: readonly ChatMessage[];
   preview: RewindPreview;
 }
 
 /** Agents did something that doesn't go back with the words: in the conversation before the fork, or elsewhere. */
-function FilesElsewhere({ sessionId, going, preview }: FilesElsewhereProps) {
+function WhatStays({ sessionId, going, preview }: WhatStaysProps) {
   const { t } = useTranslation("chat");
   const workspaceId = useChatStore((state) => state.getSessionById(sessionId)?.workspace_id);
   const hadFiles = going.some(({ diff_summary }) => (diff_summary?.changed ?? 0) > 0);
   const hadSteps = going.some(({ content_blocks_json: blocks }) =>
     blocks?.some((block) => isBlock(block, "tool_use")),
   );
-  const isOfFork = preview.hasCopied === true && hadSteps;
-  if (!isOfFork && (!hadFiles || preview.files.length > 0)) return null;
-  return (
-    <StatusNotice
-      size="sm"
-      description={
-        isOfFork
-          ? t("rewind.beforeForkStays", "分叉之前 Agent 改动的文件和文档会保持现状。")
-          : resolveRunLocation({ spaceId: workspaceId }) === "remote"
-            ? t("rewind.filesOnOtherDevice", "这个对话的文件在另一台设备上，会保持现状。")
-            : t("rewind.filesNotKept", "这台电脑上已没有文件的早期版本，文件会保持现状。")
-      }
-    />
-  );
+  const explain = () => {
+    if (preview.hasCopied && hadSteps)
+      return t("rewind.beforeForkStays", "分叉之前 Agent 改动的文件和文档会保持现状。");
+    if (!hadFiles || preview.files.length > 0) return undefined;
+    return resolveRunLocation({ spaceId: workspaceId }) === "remote"
+      ? t("rewind.filesOnOtherDevice", "这个对话的文件在另一台设备上，会保持现状。")
+      : t("rewind.filesNotKept", "这台电脑上已没有文件的早期版本，文件会保持现状。");
+  };
+  const explanation = explain();
+  return explanation && <StatusNotice size="sm" description={explanation} />;
 }
