@@ -38,6 +38,7 @@ test("one key finds a message by two Chinese characters, a file, a page of the s
   await search("price");
   await page.getByRole("tab", { name: "Messages" }).click();
   await expect(result("price.js")).toBeHidden();
+  await expect(page.getByRole("tab", { name: "Conversations with people" })).toBeVisible();
   await page.keyboard.press("Backspace");
   await page.getByRole("tab", { name: "All" }).click();
   await result("price.js").click();

@@ -128,7 +128,9 @@ function SearchPanel({ isOpen, close }: { isOpen: boolean; close: () => void }) 
   const listId = useId();
   const isEmpty = q !== "" && entries.length === 0 && !found.isLoading && found.error === null;
   const suggestions = found.response?.suggestions ?? [];
-  const types = HIT_TYPE_NAMES.filter((name) => name !== "im" || found.response?.facets.im !== undefined);
+  // what people write to each other belongs to no workspace and to no agent
+  const isNarrowed = narrowing.space !== undefined || narrowing.agent !== undefined;
+  const types = HIT_TYPE_NAMES.filter((name) => name !== "im" || name === type || !isNarrowed);
   return (
     <>
       <div className="flex h-11 shrink-0 items-center gap-2 px-3">
