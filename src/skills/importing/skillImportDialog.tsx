@@ -78,7 +78,12 @@ export function SkillImportDialog({ organizationId, agent, onClose, onImported }
       if (!first) throw new Error(failed[0]?.message ?? "");
       const counts = { ok: skills.length, total: skills.length + failed.length };
       // a single one shows itself
-      if (counts.total > 1) toast.success(t("skills.importDialog.importedMulti", counts));
+      const [refused] = failed;
+      if (refused)
+        toast.warning(t("skills.importDialog.importedMulti", counts), {
+          description: `${refused.slug}: ${mapSkillImportError(new Error(refused.message))}`,
+        });
+      else if (counts.total > 1) toast.success(t("skills.importDialog.importedMulti", counts));
       onClose();
       onImported(skillKeyOf(first));
     });

@@ -55,6 +55,11 @@ export function SkillConfigDialog({
       const key = mode === "manual" && primaryEnv ? manualKey.trim() : "";
       const service = envKeyToServiceName(primaryEnv) ?? primaryEnv ?? "";
       const added = key && (await addApiKey({ name: serviceDisplayName(service), service, key }));
+      if (added) {
+        // whatever fails from here on, it isn't stored a second time
+        setCredentialId(added.id);
+        setMode("existing");
+      }
       const skillKey = skillKeyOf(skill);
       await apiService.call(SKILLS.CONFIG_UPDATE(skillKey), {
         method: "PATCH",
