@@ -41,6 +41,12 @@ function hasStart(path: string, start: string): boolean {
 
 export const fileNameOf = (path: string) => normalizeSlashPath(path).split("/").at(-1) ?? "";
 
+/** Whoever renames a file mostly wants to keep its ending: "archive.tar" of "archive.tar.gz". */
+export function stemLength(name: string, isDirectory: boolean): number {
+  const dot = name.lastIndexOf(".");
+  return isDirectory || dot < 1 ? name.length : dot;
+}
+
 /** A path for a small place. Its end says most, so that its beginning goes. */
 export function shortenPath(path: string, length: number): string {
   if (path.length <= length) return path;

@@ -48,7 +48,8 @@ export function useInlineEdit<Meta = unknown>() {
     setState(next);
   };
 
-  const start = (value = "", id?: string, meta?: Meta) => {
+  /** The first `chosen` letters give way to what is typed: of a file all but its ending. */
+  const start = (value = "", id?: string, meta?: Meta, chosen = value.length) => {
     clearTimeout(focusTimer.current);
     isCommitting.current = false;
     isEndedByKey.current = false;
@@ -58,7 +59,7 @@ export function useInlineEdit<Meta = unknown>() {
       // a closed menu has led back to what is being renamed
       if (!isFocusLost() && document.activeElement !== inputRef.current) goBack.current = rememberFocus();
       inputRef.current?.focus();
-      if (id) inputRef.current?.select();
+      if (id) inputRef.current?.setSelectionRange(0, chosen);
     }, FOCUS_DELAY_MS);
   };
 

@@ -71,7 +71,9 @@ test("files come in by the hundred, go into folders, get other names, and come b
   await expect(page.getByRole("grid", { name: "季度" })).toHaveAttribute("aria-rowcount", "3");
   await page.keyboard.press("Home");
   await page.keyboard.press("F2");
-  await page.getByRole("textbox", { name: "重命名" }).fill("第一份.txt");
+  await expect(page.getByRole("textbox", { name: "重命名" })).toBeFocused();
+  // its ending stays
+  await page.keyboard.insertText("第一份");
   await page.keyboard.press("Enter");
   await expect(row(page, "第一份.txt")).toBeVisible();
   await expect(row(page, first!.split("\n")[0]!)).toHaveCount(0);

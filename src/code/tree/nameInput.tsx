@@ -1,6 +1,7 @@
 import { Check, X } from "lucide-react";
 import { type ReactNode, useId, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { stemLength } from "#src/services/paths.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { typedKey } from "#src/ui/ime.ts";
@@ -121,10 +122,4 @@ export function InlineNameInput({
       )}
     </div>
   );
-}
-
-/** Whoever renames a file mostly wants to keep its ending: "archive.tar" of "archive.tar.gz". */
-export function stemLength(name: string, isDirectory: boolean): number {
-  const dot = name.lastIndexOf(".");
-  return isDirectory || dot < 1 ? name.length : dot;
 }

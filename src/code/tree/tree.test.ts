@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { describeFolderActionError } from "./entryActions.ts";
 import { nameError } from "./nameErrors.ts";
-import { stemLength } from "./nameInput.tsx";
+import { stemLength } from "#src/services/paths.ts";
 import {
   canMoveInto,
   type Creation,

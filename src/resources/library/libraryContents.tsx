@@ -12,6 +12,7 @@ import {
 import { useTranslation } from "react-i18next";
 import type { ResourceType } from "#protocol/api/resource.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { stemLength } from "#src/services/paths.ts";
 import { localItems } from "#src/shell/localItems.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -118,7 +119,9 @@ export function LibraryContents(props: LibraryContentsProps) {
   const open = (entry: Entry) =>
     entry.kind === "folder" ? onOpenFolder(entry.id) : openItem(entry.item, tabScopeKey);
   const rename = (entry: Entry) => {
-    if (canBeRenamed(entry)) edit.start(titleOf(entry), entry.id, entry);
+    const title = titleOf(entry);
+    const isFile = entry.kind === "item" && entry.item.item_type === "file";
+    if (canBeRenamed(entry)) edit.start(title, entry.id, entry, stemLength(title, !isFile));
   };
   const trash = (entries: readonly Entry[]) => {
     if (entries.length === 0 || !entries.every(canBeTrashed)) return;
