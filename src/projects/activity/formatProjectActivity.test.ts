@@ -2,6 +2,14 @@ import { expect, test } from "vitest";
 import i18n from "#src/services/i18n.ts";
 import { formatProjectActivity } from "./formatProjectActivity.ts";
 
+test("whoever leaves or joins by themselves isn't said to be put out or invited", () => {
+  const own = { actor_id: "ann", actor_name: "Ann", target_id: "ann", target_name: "Ann", metadata: {} };
+  const told = ["member_left", "member_joined"].map((event_type) =>
+    formatProjectActivity(i18n.getFixedT("zh-CN") as never, { ...own, event_type } as never),
+  );
+  expect(told).toEqual(["Ann 退出了Project", "Ann 加入了Project"]);
+});
+
 test.each([
   [
     "task_created",

@@ -6,10 +6,11 @@ import { priorityLabel } from "../tasks/status.tsx";
 /** What happened, as one sentence. */
 export function formatProjectActivity(
   t: TFunction<["project", "organization"]>,
-  { event_type, actor_name, target_name, metadata }: Omit<ProjectActivity, "id">,
+  { event_type, actor_id, actor_name, target_id, target_name, metadata }: Omit<ProjectActivity, "id">,
 ): string {
   const actor = actor_name || t("feed.somebody", "有成员");
   const read = (name: string) => (typeof metadata[name] === "string" ? metadata[name].trim() : "");
+  const isThemselves = Boolean(actor_id) && actor_id === target_id;
   const member = target_name || t("invitations.member", "成员");
   const thing = target_name || t("feed.untitled", "未命名");
   const task = target_name || t("feed.untitledTask", "未命名任务");
@@ -17,8 +18,10 @@ export function formatProjectActivity(
     case "space_created":
       return t("feed.created", "{{actor}} 创建了Project「{{name}}」", { actor, name: target_name });
     case "member_joined":
+      if (isThemselves) return t("feed.selfJoined", "{{actor}} 加入了Project", { actor });
       return t("feed.joined", "{{actor}} 邀请 {{name}} 加入了Project", { actor, name: member });
     case "member_left":
+      if (isThemselves) return t("feed.selfLeft", "{{actor}} 退出了Project", { actor });
       return t("feed.left", "{{actor}} 将 {{name}} 移出了Project", { actor, name: member });
     case "member_role_changed": {
       const role = read("new_role");
