@@ -145,7 +145,10 @@ function listOf(list: HTMLElement, size: number): HTMLElement {
   const copy = list.cloneNode() as HTMLElement;
   const mark = list.tagName === "UL" && markOf(list);
   if (mark) copy.setAttribute(MARK, mark);
-  for (const item of list.children) if (item.tagName === "LI") copy.append(itemOf(item, size));
+  for (const item of list.children as HTMLCollectionOf<HTMLElement>)
+    if (item.tagName === "LI") copy.append(itemOf(item, size));
+    // some programs put a list directly into a list
+    else addBlock(item, copy.lastElementChild ?? copy.appendChild(document.createElement("li")), size);
   return copy;
 }
 

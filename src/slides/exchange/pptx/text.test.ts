@@ -67,6 +67,13 @@ it.each([
   expect(runs.map(({ options }) => options)).toMatchObject(looks);
 });
 
+it.each([
+  "<ul><li><blockquote><p>A</p></blockquote><ul><li>B</li></ul></li></ul>",
+  "<ol><li>A</li><ul><li>B</li></ul></ol>",
+])("keeps all words of a list within a list: %s", (html) => {
+  expect(runsOf(inParagraphs(html)).map(({ text }) => text)).toEqual(["A", "B"]);
+});
+
 it("says of a paragraph that it runs from right to left", () => {
   const [first, last] = runsOf("<p>\u2067<b>مرحبا</b> Ann\u2069</p>").filter(({ text }) => text);
   expect([first!.text, last!.text]).toEqual(["مرحبا", " Ann"]);

@@ -179,7 +179,10 @@ function collectListItem(
     else if (isList(child)) {
       const inner = listPlace(child, { ...place, level: (place.level ?? 0) + 1 }, defaults);
       for (const nested of itemsOf(child)) collectListItem(nested, paragraphs, defaults, context, inner);
-    } else continue;
+    } else if (child.querySelector("p, ul, ol"))
+      // it says how all within it looks
+      collectListItem(child, paragraphs, defaults, context, place);
+    else continue;
     hasOwn = true;
   }
   if (!hasOwn) add(item);
