@@ -153,12 +153,11 @@ export async function retryRecords(
   const row = requireRewind(db, sessionId, id);
   const { failed: open } = JSON.parse(row.record) as Rewind;
   const [runIds, leave] = [JSON.parse(row.run_ids), JSON.parse(row.leave)] as [string[], string[]];
-  const { failed } =
-    row.undone_at && again
+  const { failed } = !row.undone_at
+    ? await resources.takeBack(actorOf(asker, `rewind:${id}`), runIds, leave, open)
+    : again
       ? await resources.takeBack(actorOf(asker, `again:${randomUUID()}`), runIds, leave)
-      : row.undone_at
-        ? await resources.takeBack(actorOf(asker, `undo:${id}`), [`rewind:${id}`], [], open)
-        : await resources.takeBack(actorOf(asker, `rewind:${id}`), runIds, leave, open);
+      : await resources.takeBack(actorOf(asker, `undo:${id}`), [`rewind:${id}`], [], open);
   noteFailed(backend, sessionId, id, failed);
   return { rewind: answerOf(db, sessionId, id).rewind, rollback_state: stateOf(db, sessionId) };
 }

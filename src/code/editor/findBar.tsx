@@ -3,14 +3,12 @@ import {
   findNext,
   findPrevious,
   getSearchQuery,
-  openSearchPanel,
   replaceAll,
   replaceNext,
-  SearchQuery,
-  setSearchQuery,
+  type SearchQuery,
 } from "@codemirror/search";
-import { EditorSelection, type EditorState, type SelectionRange } from "@codemirror/state";
-import { EditorView, runScopeHandlers } from "@codemirror/view";
+import { EditorSelection, type EditorState } from "@codemirror/state";
+import { type EditorView, runScopeHandlers } from "@codemirror/view";
 import {
   CaseSensitive,
   ChevronDown,
@@ -27,8 +25,8 @@ import { Button, IconButton } from "#src/ui/button.tsx";
 import { typedKey } from "#src/ui/ime.ts";
 import { Input } from "#src/ui/input.tsx";
 import { matchesKeys } from "#src/ui/keys.tsx";
-import { literally, LONGEST_SOUGHT } from "../search/searchTypes.ts";
-import { collectMatches, showMatches } from "./findMatches.ts";
+import { collectMatches, scrollToMatch, showMatches } from "./findMatches.ts";
+import { changeQuery, type QueryChanges } from "./findQuery.ts";
 
 export interface FindBarProps {
   view: EditorView;
@@ -152,29 +150,6 @@ export function FindBar({ view, state, asked }: FindBarProps) {
     </search>
   );
 }
-
-type QueryChanges = Partial<Omit<SearchQuery, "valid">>;
-
-function changeQuery(view: EditorView, query: SearchQuery, changes: QueryChanges): SearchQuery {
-  const { search, caseSensitive, regexp, wholeWord, replace } = { ...query, ...changes };
-  const next = new SearchQuery({ search, caseSensitive, regexp, wholeWord, replace, literal: !regexp });
-  view.dispatch({ effects: setSearchQuery.of(next) });
-  return next;
-}
-
-/** Opens the bar with the selected words, or those of the last time. */
-export function findSelected(view: EditorView): void {
-  const { from, to } = view.state.selection.main;
-  const words = to - from <= LONGEST_SOUGHT ? view.state.sliceDoc(from, to) : "";
-  const before = getSearchQuery(view.state);
-  openSearchPanel(view);
-  const search = before.regexp ? literally(words) : words;
-  // a field holds one line
-  changeQuery(view, before, search && !search.includes("\n") ? { search } : {});
-}
-
-/** In sight, with some of what stands around it. */
-export const scrollToMatch = (match: SelectionRange) => EditorView.scrollIntoView(match, { yMargin: 80 });
 
 /** What is looked for; not what takes its place. */
 const termsOf = ({ search, caseSensitive, regexp, wholeWord }: SearchQuery) =>

@@ -1,5 +1,12 @@
 import { SearchCursor } from "@codemirror/search";
-import { type EditorState, type Range, StateEffect, StateField, type Text } from "@codemirror/state";
+import {
+  type EditorState,
+  type Range,
+  type SelectionRange,
+  StateEffect,
+  StateField,
+  type Text,
+} from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView } from "@codemirror/view";
 import type { FindRequest, Occurrence } from "#src/files/textEditor.ts";
 
@@ -168,3 +175,6 @@ const isWholeWord = (doc: Text, from: number, to: number) =>
   );
 
 const lineOf = (doc: Text, line: number) => doc.line(Math.min(Math.max(line, 1), doc.lines));
+
+/** In sight, with some of what stands around it. */
+export const scrollToMatch = (match: SelectionRange) => EditorView.scrollIntoView(match, { yMargin: 80 });
