@@ -39,8 +39,7 @@ test("one key finds a message by two Chinese characters, a file, a page of the s
   await page.getByRole("tab", { name: "Messages" }).click();
   await expect(result("price.js")).toBeHidden();
   await expect(page.getByRole("tab", { name: "Conversations with people" })).toBeVisible();
-  await page.keyboard.press("Backspace");
-  await page.getByRole("tab", { name: "All" }).click();
+  await page.getByRole("tab", { name: "Documents and files" }).click();
   await result("price.js").click();
   await expect(page.getByRole("tab", { name: "price.js" })).toHaveAttribute("aria-selected", "true");
 

@@ -49,15 +49,17 @@ export function useFoundGroups(
   const ofRooms = searchSources().map(({ id, label }): PaletteGroup => ({
     id: `source:${id}`,
     label: i18n.t(label),
-    entries: (hits[id] ?? []).slice(0, SHOWN_OF_EACH).map(({ id: hitId, title, detail, icon, open }) => ({
-      id: `${id}:${hitId}`,
-      icon,
-      title: markTitle(title, query),
-      end: detail,
-      open,
-    })),
+    entries: (hits[id] ?? [])
+      .slice(0, type ? undefined : SHOWN_OF_EACH)
+      .map(({ id: hitId, title, detail, icon, open }) => ({
+        id: `${id}:${hitId}`,
+        icon,
+        title: markTitle(title, query),
+        end: detail,
+        open,
+      })),
   }));
-  return [...(type ? [] : ofRooms), ...groups].filter(({ entries }) => entries.length > 0);
+  return [...ofRooms, ...groups].filter(({ entries }) => entries.length > 0);
 }
 
 /** As the window's own entries are called. */

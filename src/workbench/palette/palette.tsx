@@ -5,6 +5,7 @@ import type { SearchResultType } from "#protocol/api/search.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { automationCommands } from "#src/shell/automationCommands.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Chip, ChipTabBar } from "#src/ui/chips.tsx";
 import { Dialog, DialogContent, DialogTitle } from "#src/ui/dialog.tsx";
@@ -68,10 +69,16 @@ function SearchPanel({ isOpen, close }: { isOpen: boolean; close: () => void }) 
     setQuery(chosen);
     typeOn();
   };
+  const selectedSpaceId = useSpaceStore((state) => state.selectedSpace?.id);
   const { picker, prefixStart } = detectSearchPicker(query);
   // what is typed to choose a place or a person isn't looked for
   const q = (picker ? query.slice(0, prefixStart) : query).trim();
   const isEverywhere = type === null && !narrowing.space && !narrowing.agent;
+  // the rooms know the files of the workspace in which the person is
+  const withFiles =
+    (type === null || type === "resource") &&
+    !narrowing.agent &&
+    (!narrowing.space || narrowing.space.id === selectedSpaceId);
   const command = automationCommands() && isSearchCommand(query) ? parseSearchCommand(query) : null;
 
   const choices = usePickerGroup(query, ({ type: chosenType, ...chosen }) => {
@@ -91,7 +98,7 @@ function SearchPanel({ isOpen, close }: { isOpen: boolean; close: () => void }) 
       agent_id: narrowing.agent?.id,
       limit: type ? MOST_OF_ONE : MOST_OF_EACH,
     },
-    isEverywhere,
+    withFiles,
   );
   const foundGroups = useFoundGroups(found, { query: q, type, chooseType, known });
   const searched = [...(isEverywhere ? local : []), ...foundGroups];

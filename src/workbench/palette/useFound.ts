@@ -72,7 +72,7 @@ export function useFound(params: UnifiedSearchParams, withSources: boolean): Fou
   const isAnswered = answer.request === thisTry;
   return {
     response: isAnswered ? answer.response : stillHolding(answer.response, q),
-    hits: ofRooms.q === q ? ofRooms.hits : {},
+    hits: withSources && ofRooms.q === q ? ofRooms.hits : {},
     isLoading: q !== "" && !isAnswered,
     error: (isAnswered && answer.error) || null,
     retry: () => setTries((count) => count + 1),
