@@ -279,3 +279,16 @@ test("of changed records people see those that were left out, and no ids", async
   expect(shown).toContain("Record 2: No number");
   expect(shown).not.toContain("r-1");
 });
+
+test("a folder's list names what lies in it, and says how much more there is", () => {
+  const View = toolCardOf("list_directory")!.View!;
+  const entries = [
+    { path: "src", type: "folder" },
+    { path: "a.ts", type: "file", size: 3 },
+  ];
+  const data = { path: "/home/anna/shop", entries, truncated: true, missing: 40 };
+  const call: ToolCall = { id: "a", name: "list_directory", phase: "done", input: {}, data };
+  render(<View call={call} sessionId="s" tabScopeKey={null} />);
+  expect(screen.getAllByRole("button").map(({ textContent }) => textContent)).toEqual(["src/", "a.ts"]);
+  expect(screen.getAllByRole("listitem")).toHaveLength(3);
+});

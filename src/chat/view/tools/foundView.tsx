@@ -1,14 +1,17 @@
 import { useTranslation } from "react-i18next";
 import { isRecord, text } from "#src/bridge/values.ts";
+import { cx } from "#src/ui/className.ts";
 import { MarkedWords } from "#src/ui/highlightedText.tsx";
 import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
-import { answerOf } from "./answers.ts";
+import { answerOf, numberOf } from "./answers.ts";
 import { CallDetails } from "./callDetails.tsx";
 import { decodeCodeSearchResult } from "./foundFiles.ts";
 import { openFile } from "./openFile.ts";
 
 interface Found {
   path: string;
+  /** What is read of it, where all of them lie in one folder. */
+  name?: string;
   line?: number;
   content?: string;
 }
@@ -25,7 +28,7 @@ export function FoundView(props: ToolViewProps) {
   const sought = text(call.input["pattern"]) ?? "";
   return (
     <ul className="max-h-64 overflow-y-auto rounded-card border border-line bg-sunken py-1 font-mono text-sm">
-      {found.map(({ path, line, content }, place) => (
+      {found.map(({ path, name = path, line, content }, place) => (
         <li key={place}>
           <button
             type="button"
@@ -33,8 +36,8 @@ export function FoundView(props: ToolViewProps) {
             onClick={() => void openFile(path, tabScopeKey, line)}
             className="flex w-full gap-3 px-3 text-left -outline-offset-2 hover:bg-hover"
           >
-            <span className="max-w-[50%] shrink-0 truncate">
-              {path}
+            <span className={cx("truncate", content && "max-w-[50%] shrink-0")}>
+              {name}
               {line !== undefined && <span className="text-faint">:{line}</span>}
             </span>
             {content && (
@@ -58,8 +61,11 @@ export function FoundView(props: ToolViewProps) {
 function readFound(answer: unknown): { found: Found[]; total: number } | null {
   if (isRecord(answer) && Array.isArray(answer["entries"])) {
     const folder = text(answer["path"]) ?? ".";
-    const entries = answer["entries"].filter(isRecord);
-    return { found: entries.map(({ path }) => ({ path: `${folder}/${String(path)}` })), total: 0 };
+    const found = answer["entries"].filter(isRecord).map(({ path, type }) => ({
+      path: `${folder}/${String(path)}`,
+      name: type === "folder" ? `${String(path)}/` : String(path),
+    }));
+    return { found, total: found.length + (numberOf(answer["missing"]) ?? 0) };
   }
   // written for the model, the list is the whole answer
   const result = decodeCodeSearchResult(typeof answer === "string" ? { output: answer } : answer);
