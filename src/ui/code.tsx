@@ -99,16 +99,21 @@ export interface CodeBlockProps extends CodeProps {
 export function CodeBlock({ title, actions, wholeText, footer, className, ...rest }: CodeBlockProps) {
   return (
     <div className={cx("overflow-hidden rounded-card border border-line bg-sunken", className)}>
-      <div className="flex h-8 items-center gap-1 border-b border-line pr-1 pl-3 text-sm text-muted select-none">
-        <div className="flex min-w-0 flex-1 items-center gap-2 truncate">{title ?? rest.language}</div>
-        {actions}
-        <CopyButton text={wholeText ?? rest.text} />
-      </div>
+      <CodeHeader title={title ?? rest.language} actions={actions} text={wholeText ?? rest.text} />
       <Code {...rest} />
       {footer}
     </div>
   );
 }
+
+/** What the code is, and a button that copies all of it. */
+export const CodeHeader = ({ title, actions, text }: Pick<CodeBlockProps, "title" | "actions" | "text">) => (
+  <div className="flex h-8 items-center gap-1 border-b border-line pr-1 pl-3 text-sm text-muted select-none">
+    <div className="flex min-w-0 flex-1 items-center gap-2 truncate">{title}</div>
+    {actions}
+    <CopyButton text={text} />
+  </div>
+);
 
 interface LineProps {
   tokens: readonly Token[];

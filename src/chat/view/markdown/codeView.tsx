@@ -1,11 +1,11 @@
-import { FileCode } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, use } from "react";
 import { useTranslation } from "react-i18next";
-import { fileNameOf } from "#src/services/paths.ts";
 import { stableHash } from "#src/ui/colors.ts";
-import { CodeBlock, CodeFile } from "#src/ui/code.tsx";
+import { CodeBlock, CodeFile, CodeHeader } from "#src/ui/code.tsx";
 import { CODE_LINES } from "../constants.ts";
 import { useKeptOpen } from "../kept.ts";
+import { FileTitle, languageOf } from "../tools/fileTitle.tsx";
+import { AnswerScope } from "./answerPicture.tsx";
 import { Diagram } from "./diagram.tsx";
 
 export interface CodeViewProps {
@@ -28,19 +28,13 @@ export function CodeView({ text, language, isOpen = false }: CodeViewProps) {
 }
 
 function FileLines({ text, path, start, end }: { text: string; path: string; start: number; end: number }) {
-  const lines = start === end ? `L${start}` : `L${start}–${end}`;
+  const tabScopeKey = use(AnswerScope);
   return (
     <LongCode
       text={text}
-      language={/\.(\w+)$/.exec(path)?.[1] ?? ""}
+      language={languageOf(path) ?? ""}
       firstLine={start}
-      title={
-        <span className="flex min-w-0 items-center gap-2" title={path}>
-          <FileCode size={16} aria-hidden className="shrink-0 text-faint" />
-          <b className="truncate font-semibold text-foreground">{fileNameOf(path) || path}</b>
-          <span className="text-faint tabular-nums">{lines}</span>
-        </span>
-      }
+      title={<FileTitle path={path} lines={[start, end]} tabScopeKey={tabScopeKey} />}
     />
   );
 }
@@ -74,7 +68,8 @@ function LongCode({ text, language, title, firstLine }: LongCodeProps) {
   if (isShown && count > CODE_LINES.scrolled)
     return (
       <div className="overflow-hidden rounded-card border border-line bg-sunken">
-        <CodeFile text={text} language={language} className="h-[60vh]" />
+        <CodeHeader title={title ?? language} text={text} />
+        <CodeFile text={text} language={language} numbers={numbers} className="h-[60vh]" />
         {toggle}
       </div>
     );
