@@ -49,6 +49,16 @@ test("a tab has its resource's present name, and ends with it, but never with wo
   reportSaved(unsaved);
 });
 
+test("a file's tab follows it, whether a list or a message has led there", () => {
+  const file = { resource_type: "file" };
+  for (const id of ["f", "item-f"])
+    useSpaceContextTabsStore.getState().openResourceTab(SCOPE, { type: "file", id, title: "Old" });
+  followInTabs(event("updated", "f", file));
+  expect(Object.values(tabScope(SCOPE).items).map(({ title }) => title)).toEqual(["Page f", "Page f"]);
+  followInTabs(event("trashed", "f", file));
+  expect(tabScope(SCOPE).order).toEqual([]);
+});
+
 test("somebody else's deletion closes no tab in which the person is writing", () => {
   const { openResourceTab } = useSpaceContextTabsStore.getState();
   openResourceTab(SCOPE, { type: "kivdoc", id: "a", title: "Letter" });

@@ -19,15 +19,22 @@ const openedByRun = new Map<string, number>();
 
 /** Open tabs have the names that their resources have now, and what an agent makes opens beside its conversation. */
 export function followInTabs(event: ResourceEvent): void {
-  const tabs = useSpaceContextTabsStore.getState();
   const resource = listed(event);
   const { type, id } = tabOfResource(resource);
+  // links in messages name a file itself, lists name its entry
+  for (const tabId of new Set(type === "file" ? [id, resource.resource_id] : [id]))
+    followInTab(type, tabId, event);
+  if (event.type === "resource_created" && event.run) openBesideConversation(resource, event.run);
+}
+
+function followInTab(type: string, id: string, event: ResourceEvent): void {
+  const tabs = useSpaceContextTabsStore.getState();
   if (ENDINGS.includes(event.type)) closeEnded(type, id, event);
   else if (event.type === "resource_updated") {
     if (event.title) tabs.syncOpenResourceTabTitle({ type, id, title: event.title });
     if (event.metadata && type !== "file")
       tabs.syncOpenResourceTabIcon({ type, id, icon: text(event.metadata["icon"]) ?? "" });
-  } else if (event.type === "resource_created" && event.run) openBesideConversation(resource, event.run);
+  }
 }
 
 function closeEnded(type: string, id: string, { user_id, title }: ResourceEvent): void {
