@@ -112,6 +112,14 @@ describe("a document of one's own", () => {
     expect((await approve(ann, second.data!.id)).data).toEqual({ role: "editor", user_id: bob.id });
     expect((await rename(bob)).status).toBe(200);
     expect(await bellOf(ann)).toEqual([]);
+
+    // an old question takes nothing away from whoever was given more meanwhile
+    await ask(ann, "DELETE", RESOURCE_SHARING.REMOVE_COLLABORATOR("kivdoc", plan, bob.id));
+    const asked = await request("viewer");
+    await share("editor");
+    expect(await bellOf(ann)).toEqual([]);
+    expect((await approve(ann, asked.data!.id)).status).toBe(404);
+    expect((await rename(bob)).status).toBe(200);
   });
 
   it("is changed by nobody while it is archived, and only its manager brings it back", async () => {

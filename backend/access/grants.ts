@@ -8,7 +8,7 @@ import { RESOURCE_TOPIC } from "#protocol/gateway.ts";
 import type { Backend } from "../core/backend.ts";
 import type { ResourceFacts } from "../core/resourceDesk.ts";
 import { isoTime } from "../core/time.ts";
-import { notify } from "../notifications/notify.ts";
+import { notify, withdraw } from "../notifications/notify.ts";
 import { profilesIn } from "../organizations/profiles.ts";
 import { reviewTopicsOf } from "./roles.ts";
 import type { GrantRow } from "./schema.ts";
@@ -16,6 +16,9 @@ import type { GrantRow } from "./schema.ts";
 export const grantOf = ({ db }: Pick<Backend, "db">, { type, id }: ResourceFacts, userId: string) =>
   db.get<GrantRow>`SELECT * FROM resource_grants
     WHERE resource_type = ${type} AND resource_id = ${id} AND user_id = ${userId}`;
+
+/** Of the notice that somebody asks for access. */
+export const requestKey = ({ type, id }: ResourceFacts, userId: string) => `access:${type}:${id}:${userId}`;
 
 /** Shares it with somebody, or changes what they may do; they hear of it. */
 export function grant(backend: Backend, by: string, facts: ResourceFacts, userId: string, role: SharedRole) {
@@ -26,6 +29,10 @@ export function grant(backend: Backend, by: string, facts: ResourceFacts, userId
       (resource_type, resource_id, user_id, organization_id, role, granted_by, created_at)
     VALUES (${facts.type}, ${facts.id}, ${userId}, ${facts.organization_id}, ${role}, ${by}, ${isoTime(now())})
     ON CONFLICT DO UPDATE SET role = excluded.role, granted_by = excluded.granted_by`;
+  // whoever has got what they asked for waits for nothing, and a late yes would take away what is more
+  const isAnswered = db.run`DELETE FROM access_requests WHERE resource_type = ${facts.type}
+    AND resource_id = ${facts.id} AND user_id = ${userId} AND role IN ('viewer', ${role})`;
+  if (isAnswered) withdraw(backend, facts.owner_id, requestKey(facts, userId));
   tellAccess(backend, facts, userId, before ? "resource_access_changed" : "resource_access_granted");
   if (before)
     tellPerson(backend, by, facts, userId, {

@@ -6,7 +6,7 @@ import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, route } from "../core/http.ts";
 import { isoTime } from "../core/time.ts";
 import { notify, withdraw } from "../notifications/notify.ts";
-import { grant, named, nameIn, tellAccess } from "./grants.ts";
+import { grant, named, nameIn, requestKey, tellAccess } from "./grants.ts";
 import { findFacts } from "./request.ts";
 import { isAtLeast, requireOn, roleOn, standingOn } from "./roles.ts";
 import type { AccessRequestRow } from "./schema.ts";
@@ -16,13 +16,6 @@ const requests = {
   create: z.object({ resource_type: z.string(), resource_id: z.string(), role }),
   approve: z.object({ role: role.optional() }),
 };
-
-const keyOf = ({
-  resource_type,
-  resource_id,
-  user_id,
-}: Omit<AccessRequestRow, "id" | "role" | "organization_id">) =>
-  `access:${resource_type}:${resource_id}:${user_id}`;
 
 /** Members ask for what they may not open or change; the owner hears of it and says yes, or nothing. */
 export function accessRequests(backend: Backend) {
@@ -56,7 +49,7 @@ export function accessRequests(backend: Backend) {
             : { zh: `${name} 申请查看${it.zh}`, en: `${name} asks to view ${it.en}` },
         metadata: { request_id: id, role, ...request, resource_title: facts.title, by_name: name },
         organizationId: facts.organization_id,
-        key: keyOf(request),
+        key: requestKey(facts, userId),
       });
     });
     return answer<typeof ACCESS_REQUEST.CREATE>(c, { id, role });
@@ -76,7 +69,7 @@ export function accessRequests(backend: Backend) {
     db.transaction(() => {
       grant(backend, userId, facts, request.user_id, role);
       db.run`DELETE FROM access_requests WHERE id = ${id}`;
-      withdraw(backend, userId, keyOf(request));
+      withdraw(backend, userId, requestKey(facts, request.user_id));
     });
     return answer<typeof ACCESS_REQUEST.APPROVE>(c, { role, user_id: request.user_id });
   });
