@@ -7,6 +7,7 @@ test.each<[FieldType, number, words: string, isFound: boolean]>([
   ["currency", 1234.5, "1.234,50", true],
   ["number", 1234, "1.234", true],
   ["number", 1.2345, "1.234", true],
+  ["number", 1.2345, "1,234", true],
   ["percent", 2 / 3, "66.67%", true],
   ["number", 1234.5, "1,234.50", false],
   ["number", 5, "five", false],

@@ -23,13 +23,13 @@ export const withDecimalPoints = (text: string, decimal: DecimalSign = "."): str
   });
 
 /**
- * What people type of a number that they see, as `searchedNumber` has it: "1,234.50" as "1234.50". "1.234" may be
- * either; nothing for words that no number shows.
+ * What people type of a number that they see, as `searchedNumber` has it: "1,234.50" as "1234.50". "1.234" and "1,234" may
+ * each be either; nothing for words that no number shows.
  */
 export function numberWords(words: string): string[] {
-  const figures = withDecimalPoints(words.replace(/[\s%]/g, ""));
-  if (!/^[\d.+-]+$/.test(figures)) return [];
-  return /^[+-]?\d{1,3}(\.\d{3})+$/.test(figures) ? [figures, figures.replaceAll(".", "")] : [figures];
+  const text = words.replace(/[\s%]/g, "");
+  const readings = new Set([withDecimalPoints(text, "."), withDecimalPoints(text, ",")]);
+  return [...readings].filter((figures) => /^[\d.+-]+$/.test(figures));
 }
 
 /** A number with all its digits, and as it shows where it is rounded. */
