@@ -96,7 +96,8 @@ export function createConnectors(options: ConnectorOptions) {
 
     async remove(userId: string, id: string) {
       await running.stop(keyOf(userId, id));
-      await keys.drop(userId, id);
+      await keys.dropTransport(userId, id);
+      await keys.dropAuthorization(userId, id);
       await forget(userId, id);
       await store.removeFolder(userId, id);
       onChanged();
@@ -182,7 +183,7 @@ export function createConnectors(options: ConnectorOptions) {
     const masked = maskTransport(transport);
     const hasKeys = JSON.stringify(masked) !== JSON.stringify(transport);
     if (hasKeys) await keys.keepTransport(userId, record, transport);
-    else if (record.hasKeys) await keys.drop(userId, record.id);
+    else if (record.hasKeys) await keys.dropTransport(userId, record.id);
     const isElsewhere = JSON.stringify(whereIs(masked)) !== JSON.stringify(whereIs(record.transport));
     // who signed in there did not sign in here
     if (isElsewhere) await keys.dropAuthorization(userId, record.id);

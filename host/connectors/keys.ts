@@ -32,10 +32,9 @@ export function createConnectorKeys(requests: Pick<OwnRequests, "call">) {
     keepAuthorization: (userId: string, { id, name }: ConnectorRecord, authorization: Authorization) =>
       keep(userId, authorizationId(id), name, { authorization: JSON.stringify(authorization) }),
 
-    async drop(userId: string, id: string) {
-      for (const entry of [id, authorizationId(id)])
-        await requests.call(userId, VAULT.DELETE(entry), { method: "DELETE" });
-    },
+    /** What its person has given it themselves. */
+    dropTransport: (userId: string, id: string) =>
+      requests.call(userId, VAULT.DELETE(id), { method: "DELETE" }),
     dropAuthorization: (userId: string, id: string) =>
       requests.call(userId, VAULT.DELETE(authorizationId(id)), { method: "DELETE" }),
   };

@@ -174,7 +174,6 @@ export function createConnectorOperations(around: Surroundings): Omit<LocalMcpOp
 
     async authorizeWithGitHub(id, { organizationId, timeoutMs }) {
       const userId = await accountId();
-      const record = await connectors.find(userId, id);
       const { accessToken } = await runGitHubConnectorOAuth({
         requests,
         userId,
@@ -183,6 +182,8 @@ export function createConnectorOperations(around: Surroundings): Omit<LocalMcpOp
         signal: around.signal,
         openAddress,
       });
+      // the person may have changed or deleted it while they were signing in
+      const record = await connectors.find(userId, id);
       const transport = injectBearerToken(await keys.transportOf(userId, record), accessToken);
       return describe(userId, await connectors.save(userId, record, transport));
     },

@@ -102,6 +102,15 @@ it("signs in once, renews by itself, and asks again only when the service has fo
   expect(visited).toHaveLength(1);
 });
 
+it("stays signed in when its person takes back the keys of their own", async () => {
+  const { id, service } = await add({ signIn: true }, { "X-api-key": "sk-0123456789" });
+  await ask.probeConnection(id, { openOAuthWindow: true, timeoutMs: 20_000 });
+  const transport = { kind: "http" as const, url: service.url };
+  await ask.saveManualConnection({ connectionId: id, name: "Shop", enabled: true, transport });
+  expect(await ask.probeConnection(id)).toEqual({ ok: true });
+  expect(service.requests.at(-1)!.headers["x-api-key"]).toBeUndefined();
+});
+
 it("gives a service no more than its person has granted, and asks them for the rest", async () => {
   const { id } = await add({ signIn: true, scopes: { refund: "money" } });
   await ask.probeConnection(id, { openOAuthWindow: true, timeoutMs: 20_000 });

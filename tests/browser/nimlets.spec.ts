@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "@playwright/test";
-import { NIMLET, type NimletDetail } from "#protocol/api/nimlet.ts";
+import { type InstalledNimlet, NIMLET, type NimletDetail } from "#protocol/api/nimlet.ts";
 import { serveSite } from "../../host/browser/testing.ts";
 import { textOf } from "../models/scriptedServer.ts";
 import { composer, expect, open, test } from "./demo.ts";
@@ -87,7 +87,7 @@ test("a Nimlet works in the pages of its sites, speaks with its panel, and leave
       nimlet.onMessage((title) => (document.title = title));
       nimlet.send(document.querySelector("h1").textContent);`,
     background_script: `nimlet.onMessage((text) => nimlet.set("seen", text))`,
-    panel_html: `<p id="seen"></p><button onclick="nimlet.send('From the panel')">Send</button>
+    panel_html: `<p id="seen"></p><button onclick="nimlet.set('isPressed', true); nimlet.send('From the panel')">Send</button>
       <script>nimlet.get("seen").then((text) => (seen.textContent = text))</script>`,
   });
   const { texts_hash } = nimlet;
@@ -106,7 +106,15 @@ test("a Nimlet works in the pages of its sites, speaks with its panel, and leave
   await expect(panel.getByText("Bread 3 €")).toBeVisible();
   await panel.getByRole("button").click();
   await expect(tab("From the panel")).toBeVisible();
+  // it keeps what it has just set, though the window goes
+  await page.reload();
+  const instances = `${NIMLET.INSTANCES}?space_id=${workspace.id}`;
+  const read = () =>
+    norvane.backend.request<{ instances: InstalledNimlet[] }>("GET", instances, { token: person.token });
+  await expect.poll(async () => (await read()).data!.instances[0]!.variables["isPressed"]).toBe(true);
 
+  await press(page, "Nimlets");
+  await press(page, "Prices");
   await press(page, "返回列表");
   await page.getByRole("listitem").filter({ hasText: "Prices" }).hover();
   await press(page, "停用");

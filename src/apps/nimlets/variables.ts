@@ -24,6 +24,11 @@ registerResetAction("nimlet-variables", "reset", () => {
   kept.clear();
 });
 
+// a Nimlet often notes how far it came when its window closes
+window.addEventListener("pagehide", () => {
+  for (const [instanceId, { unsaved }] of kept) if (Object.keys(unsaved).length > 0) void save(instanceId);
+});
+
 export const variablesOf = (instanceId: string): Readonly<Record<string, unknown>> =>
   kept.get(instanceId)?.variables ?? findInstance(instanceId)?.variables ?? {};
 
@@ -32,6 +37,8 @@ export function setVariable(instanceId: string, name: string, value: unknown): v
   const variables = { ...variablesOf(instanceId), [name]: value };
   if (JSON.stringify(variables).length > MAX_NIMLET_VARIABLES) throw new Error("This Nimlet keeps too much.");
   const before = kept.get(instanceId);
+  // a closing window has no time to renew its session first
+  void apiService.ensureAccessToken().catch(() => undefined);
   clearTimeout(before?.saving);
   kept.set(instanceId, {
     variables,
