@@ -3,6 +3,7 @@ import type { UpdateInfo } from "#protocol/host/desktop.ts";
 import { norvane } from "#src/bridge/host.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
+import { toastFailure } from "#src/ui/failureToast.ts";
 import { toast } from "#src/ui/toast.tsx";
 
 interface UpdateStore {
@@ -37,6 +38,7 @@ export async function restartForUpdate(): Promise<void> {
     await norvane()?.updater?.quitAndInstall?.();
   } catch (error) {
     log.error("Norvane did not start anew:", error);
+    toastFailure(error, i18n.t("common:update.failed", "重启失败，请重试"));
   } finally {
     useUpdateStore.setState({ isRestarting: false });
   }
