@@ -14,7 +14,6 @@ export function readEnvironment(settings: Settings, root: string): PageEnvironme
   const api = (settings.NORVANE_API_BASE_URL || `http://127.0.0.1:${port}/api`).replace(/\/+$/, "");
   const web = api.replace(/\/api$/, "");
   const sockets = settings.NORVANE_WS_BASE_URL || web.replace(/^http/, "ws");
-  const isDeveloper = settings.NORVANE_DEVELOPER === "1" ? "true" : "";
   return {
     BUILD_API_BASE_URL: api,
     BUILD_DAEMON_CONTROL_API_BASE_URL: settings.NORVANE_DAEMON_CONTROL_API_BASE_URL || api,
@@ -22,8 +21,7 @@ export function readEnvironment(settings: Settings, root: string): PageEnvironme
     BUILD_COLLAB_WS_BASE: settings.NORVANE_COLLAB_WS_BASE || sockets,
     BUILD_CENTRIFUGO_WS_URL: settings.NORVANE_CENTRIFUGO_WS_URL || sockets + IM_PATH,
     BUILD_PUBLIC_WEB_BASE_URL: settings.NORVANE_PUBLIC_WEB_BASE_URL || web,
-    BUILD_DEVELOPER: isDeveloper,
-    BUILD_LOCAL_MODE: isDeveloper,
+    BUILD_DEVELOPER: settings.NORVANE_DEVELOPER === "1" ? "true" : "",
     BUILD_ENABLE_OPENAI_CODEX_BYOK_UI: readPlanService(settings) ? "true" : "",
     BUILD_CHILD_LEARNING: settings.NORVANE_CHILD_LEARNING === "1" ? "true" : "",
     BUILD_FIRST_TASK: settings.NORVANE_FIRST_TASK ?? "",

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { link, mkdir, readdir, rename, rm, stat } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { BUILD_MARK } from "./buildPages.ts";
@@ -17,7 +18,7 @@ export async function keepPages(root = ROOT): Promise<string> {
   try {
     const { mtimeMs } = await stat(join(built, BUILD_MARK));
     const own = join(kept, String(Math.round(mtimeMs)));
-    if (await isThere(own)) return own;
+    if (existsSync(own)) return own;
     await linkAll(built, `${own}.${process.pid}`);
     await rename(`${own}.${process.pid}`, own);
     await dropOldest(kept);
@@ -43,9 +44,3 @@ async function dropOldest(kept: string): Promise<void> {
   const builds = (await readdir(kept)).sort((one, other) => parseInt(other) - parseInt(one));
   for (const old of builds.slice(KEPT_BUILDS)) await rm(join(kept, old), { recursive: true, force: true });
 }
-
-const isThere = (path: string) =>
-  stat(path).then(
-    () => true,
-    () => false,
-  );

@@ -14,8 +14,6 @@ export interface PageEnvironment {
   BUILD_FIRST_ORGANIZATION: string;
   /** "true" for whoever works on agents themselves. */
   BUILD_DEVELOPER: string;
-  /** "true" where everything runs on a developer's machine. */
-  BUILD_LOCAL_MODE: string;
   /** "true" where people can sign in with their own ChatGPT plan. */
   BUILD_ENABLE_OPENAI_CODEX_BYOK_UI: string;
   /** "true" shows what teaches children how agents work. */

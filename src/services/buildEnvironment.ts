@@ -1,15 +1,12 @@
 import { SETTINGS } from "#protocol/settings.ts";
 
+const local = `127.0.0.1:${SETTINGS.NORVANE_BACKEND_PORT}`;
+
 /**
  * What was fixed when these pages were built, under the names of the build's variables. The host lays its own
  * values over it before anything runs: it knows the version it serves and which backend it was started for.
  */
-const local = `127.0.0.1:${SETTINGS.NORVANE_BACKEND_PORT}`;
-
 const DEFAULTS = {
-  BUILD_PROFILE: "community",
-  /** Set to "true" for a build in which everything runs on this machine. */
-  BUILD_LOCAL_MODE: "",
   BUILD_APP_VERSION: "0.0.0",
   BUILD_GIT_COMMIT: "",
 
