@@ -1,13 +1,21 @@
 import { useState } from "react";
 import { getSessionController } from "#src/chat/runtime/sessionController.ts";
+import { conversationOf } from "#src/chat/runtime/subagents.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import i18n from "#src/services/i18n.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { resolveSpaceExecutionControl } from "#src/spaces/runLocation.ts";
 import { toast } from "#src/ui/toast.tsx";
 
 const MAX_TITLE_LENGTH = 60;
 
-/** In the background a command goes on until somebody ends it, or Norvane. */
+/** In the background a command goes on until somebody ends it, or Norvane: from the device on which it runs. */
 export function useStopCommand(sessionId: string, terminalId: string) {
+  const spaceId = useChatStore(({ getSessionById }) => {
+    const session = getSessionById(conversationOf(sessionId));
+    return session?.workspace_id ?? session?.space_id ?? null;
+  });
+  const { isRemoteViewer } = resolveSpaceExecutionControl(spaceId);
   const [isStopping, setStopping] = useState(false);
   const stop = async () => {
     setStopping(true);
@@ -17,7 +25,7 @@ export function useStopCommand(sessionId: string, terminalId: string) {
     if (!success) toast.info(i18n.t("chat:card.command_gone", "这个命令已不在运行"));
     setStopping(false);
   };
-  return { isStopping, stop };
+  return { isStopping, stop: isRemoteViewer ? undefined : () => void stop() };
 }
 
 /** What a command in the background prints is often read beside the conversation. */

@@ -140,7 +140,7 @@ function CommandTask({
       onOpen={() => openCommandTab(scopeKey, terminalId, { command })}
       aside={t("backgroundTasks.status.running", "运行中")}
       isStopping={isStopping}
-      onStop={() => void stop()}
+      onStop={stop}
     >
       <span className="font-mono">{command}</span>
     </TaskRow>

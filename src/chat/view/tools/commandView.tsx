@@ -81,8 +81,9 @@ export function CommandView({ call, sessionId, tabScopeKey }: ToolViewProps) {
 function StopCommand({ sessionId, terminalId }: { sessionId: string; terminalId: string }) {
   const { t } = useTranslation("chat");
   const { isStopping, stop } = useStopCommand(sessionId, terminalId);
+  if (!stop) return null;
   return (
-    <Button size="small" loading={isStopping} onClick={() => void stop()}>
+    <Button size="small" loading={isStopping} onClick={stop}>
       {t("card.stop_command", "停止命令")}
     </Button>
   );

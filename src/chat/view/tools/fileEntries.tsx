@@ -7,6 +7,8 @@ import { resolveTabScopeSpaceId } from "#src/opening/tabScopes.ts";
 import { resolveWorkFolder } from "#src/opening/workFolder.ts";
 import i18n from "#src/services/i18n.ts";
 import { fileNameOf, isAbsolutePath, normalizeSlashPath } from "#src/services/paths.ts";
+import { isMessagesScopeKey } from "#src/shell/conversationScopes.ts";
+import { resolveSpaceExecutionControl } from "#src/spaces/runLocation.ts";
 import { copyText } from "#src/ui/copy.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { openFile } from "./openFile.ts";
@@ -16,9 +18,17 @@ export function localFileEntries(named: string, tabScopeKey: string | null, line
   const spaceId = tabScopeKey ? resolveTabScopeSpaceId(tabScopeKey) : null;
   const folder = resolveWorkFolder(spaceId, tabScopeKey);
   const path = normalizeSlashPath(isAbsolutePath(named) || !folder ? named : `${folder}/${named}`);
+  const copyPath = {
+    label: i18n.t("chat:card.openFile.copyPath", "复制路径"),
+    icon: <Copy />,
+    onSelect: () => void copyText(path),
+  };
+  const preview = previewEntry(() => void openFile(path, tabScopeKey, line));
+  // no program of this computer finds it
+  if (isOnAnotherComputer(spaceId, tabScopeKey)) return [preview, copyPath];
   return [
     { heading: i18n.t("chat:card.openFile.openIn", "打开方式") },
-    previewEntry(() => void openFile(path, tabScopeKey, line)),
+    preview,
     editEntry({ path }, fileNameOf(path), tabScopeKey),
     folder !== undefined &&
       tabScopeKey !== null && {
@@ -37,13 +47,14 @@ export function localFileEntries(named: string, tabScopeKey: string | null, line
       icon: <FolderOpen />,
       onSelect: () => void openOutside("showItemInFolder", path),
     },
-    {
-      label: i18n.t("chat:card.openFile.copyPath", "复制路径"),
-      icon: <Copy />,
-      onSelect: () => void copyText(path),
-    },
+    copyPath,
   ];
 }
+
+/** On that of the agent, or of the colleague who showed it. */
+const isOnAnotherComputer = (spaceId: string | null, tabScopeKey: string | null): boolean =>
+  resolveSpaceExecutionControl(spaceId).isRemoteViewer ||
+  (tabScopeKey !== null && isMessagesScopeKey(tabScopeKey));
 
 export const storedFileEntries = (file: StoredFile, tabScopeKey: string | null): MenuEntry[] => [
   previewEntry(() => openStoredFile(file, tabScopeKey)),
