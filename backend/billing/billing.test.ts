@@ -18,7 +18,9 @@ import {
   LLM_ORGANIZATION,
   type ModelCatalog,
 } from "#protocol/api/llm.ts";
+import { AUTH } from "#protocol/api/auth.ts";
 import { CHAT } from "#protocol/api/chat.ts";
+import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import { type ScriptedServer, startScriptedServer } from "../../tests/models/scriptedServer.ts";
 import { answerForTheWeb, asOnTheWeb } from "../../tests/webName.ts";
@@ -134,6 +136,10 @@ describe("who sees what was used", () => {
     expect(listed.map(({ charge_status }) => charge_status)).toEqual(["local", "own_key"]);
     expect((await events(team.owner, team.id, { user_id: member.id, scene_key: "sub_agent" })).total).toBe(1);
     expect((await events(other, team.id, { user_id: member.id })).total).toBe(0);
+
+    await as(member, "PATCH", AUTH.UPDATE_PROFILE, { nickname: "Eve" });
+    await as(member, "POST", ORGANIZATION.LEAVE(team.id));
+    expect((await events(team.owner, team.id, { search: "eve" })).total).toBe(2);
   });
 
   it("names a conversation to its owner alone, in files as well", async () => {

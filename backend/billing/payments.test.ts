@@ -89,6 +89,7 @@ describe("an order", () => {
     const { data: changed } = await order(owner, change, { payment_method: "wechat" });
     expect(changed!.payment_data.qr_image).toMatch(/^data:image\/png/);
     expect(payments.orders.get(first.data!.order_no)!.status).toBe("closed");
+    expect((await buy()).data!.order_no).toBe(changed!.order_no);
 
     await payments.act(changed!.order_no, "pay");
     await becomes(owner, changed!, "completed");

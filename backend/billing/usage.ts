@@ -194,9 +194,9 @@ function conditions(backend: Backend, look: Look, filter: EventFilter) {
   };
 }
 
-function peopleCalled({ db, sessions }: Backend, organizationId: string, search: string): string[] {
-  const members = profilesIn(db, organizationId, sessions.membersOf(organizationId));
-  return members
+/** Also those who have left: their use stays in the list, under their names. */
+function peopleCalled({ db }: Backend, organizationId: string, search: string): string[] {
+  return profilesIn(db, organizationId)
     .filter(({ nickname }) => nickname.toLowerCase().includes(search.toLowerCase()))
     .map(({ id }) => id);
 }

@@ -25,8 +25,14 @@ const AT_FIRST: Wishes = {
 };
 
 export function policyOf(backend: Backend, organizationId: string): BillingPolicy {
-  const { topup_package_id: package_id } = wishesOf(backend, organizationId);
+  const package_id = topUpPackage(backend, organizationId)?.id ?? null;
   return { auto_topup: package_id !== null, package_id };
+}
+
+/** Nothing any more once it isn't for sale. */
+function topUpPackage(backend: Backend, organizationId: string) {
+  const { topup_package_id } = wishesOf(backend, organizationId);
+  return backend.terms.credit_packages.find(({ id }) => id === topup_package_id);
 }
 
 export const savePolicy = (backend: Backend, organizationId: string, policy: BillingPolicy): void =>
@@ -47,8 +53,7 @@ export const saveLowBalance = (backend: Backend, organizationId: string, wanted:
 
 /** Buys one package of credits from the cash wallet, where the owner wants that and there is enough. */
 export function topUp(backend: Backend, organizationId: string): void {
-  const { topup_package_id } = wishesOf(backend, organizationId);
-  const pack = backend.terms.credit_packages.find(({ id }) => id === topup_package_id);
+  const pack = topUpPackage(backend, organizationId);
   if (!pack) return;
   const { name: description } = pack;
   const price = fenOf(pack.price);

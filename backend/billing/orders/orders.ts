@@ -92,12 +92,13 @@ export function createOrders(backend: Backend, service: PaymentService = payment
     const { organizationId, goods, amount } = wish;
     const methods = terms.payments?.methods;
     if (!methods) throw billingFailure("PAYMENTS_OFF");
-    const method = wish.method ?? methods[0]!;
     const same =
       db.all<OrderRow>`SELECT * FROM orders WHERE organization_id = ${organizationId} AND status = 'paying'
         AND order_type = ${goods.type} AND amount = ${amount} AND expires_at > ${now()}`.find(
         (order) => nameOf(JSON.parse(order.goods)) === nameOf(goods),
       );
+    // whoever names no method goes on with the one that was chosen
+    const method = wish.method ?? same?.method ?? methods[0]!;
     if (same && same.method !== method) return changeMethod(same, wish.userId, method);
     if (same?.payment_data) return same;
     // the service heard of it, and Norvane ended before its answer came

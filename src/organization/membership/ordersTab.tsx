@@ -70,8 +70,6 @@ export function OrdersTab({ organizationId, contact, onPay }: OrdersTabProps) {
             )}
           </span>
         }
-        // each choice begins on its first page
-        key={status}
         queryKey={billingQueryKeys.of(organizationId, "orders", status)}
         load={async (page) => {
           const path = PAYMENT.ORGANIZATION_TRANSACTIONS(organizationId);
@@ -121,7 +119,14 @@ interface MoneyListProps<Row> {
 /** One of its rows shows its details at a time. */
 function MoneyList<Row>({ title, action, queryKey, load, emptyText, keyOf, draw }: MoneyListProps<Row>) {
   const { t } = useTranslation("settings");
-  const [place, setPlace] = useState<{ page: number; size: PageSize }>({ page: 0, size: 20 });
+  const list = queryKey.join();
+  const [chosen, setChosen] = useState<{ page: number; size: PageSize; list: string }>({
+    page: 0,
+    size: 20,
+    list,
+  });
+  // another choice of orders begins on its first page
+  const place = { size: chosen.size, page: chosen.list === list ? chosen.page : 0 };
   const [openKey, setOpenKey] = useState<string>();
   const { data, error, refetch } = useQuery({
     queryKey: [...queryKey, place],
@@ -153,7 +158,12 @@ function MoneyList<Row>({ title, action, queryKey, load, emptyText, keyOf, draw 
         })}
       </ListCard>
       {data.total > place.size && (
-        <Pager total={data.total} page={place.page} size={place.size} onChange={setPlace} />
+        <Pager
+          total={data.total}
+          page={place.page}
+          size={place.size}
+          onChange={(next) => setChosen({ ...next, list })}
+        />
       )}
     </div>
   );
