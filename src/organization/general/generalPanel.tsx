@@ -24,7 +24,10 @@ export default function OrganizationSettingsPanel() {
         )}
         <OrganizationIdRow organizationId={id} />
       </Card>
-      {type === "team" && ownRole && <DangerZone organization={organization} ownRole={ownRole} />}
+      {type === "team" && ownRole && (
+        // a question about one organisation is never answered for another, to which a second window has led
+        <DangerZone key={id} organization={organization} ownRole={ownRole} />
+      )}
     </Page>
   );
 }

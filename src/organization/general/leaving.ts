@@ -6,11 +6,15 @@ import { guardAgentContextSwitch } from "#src/accounts/contextSwitchGuard.ts";
  */
 export async function goForGood(work: () => Promise<void>): Promise<boolean> {
   let failure: unknown;
-  const hasGone = await guardAgentContextSwitch("organization", () =>
-    work().catch((error: unknown) => {
+  let hasStarted = false;
+  const isAllowed = await guardAgentContextSwitch("organization", () => {
+    hasStarted = true;
+    return work().catch((error: unknown) => {
       failure = error;
-    }),
-  );
+    });
+  });
   if (failure) throw failure;
-  return hasGone;
+  // a switch was under way, whose answer this one got
+  if (isAllowed && !hasStarted) return goForGood(work);
+  return isAllowed;
 }
