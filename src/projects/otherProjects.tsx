@@ -14,30 +14,24 @@ import { ListCard } from "#src/ui/page.tsx";
 import { Tag } from "#src/ui/tag.tsx";
 import { toast } from "#src/ui/toast.tsx";
 
+interface OtherProjectsProps {
+  organizationId: string;
+  /** Only what lies in the trash, on its page. */
+  isTrash?: boolean;
+}
+
 /**
  * Projects that were put away, and for whoever runs the organisation those to which they don't belong. Nothing where
  * there are none.
  */
-export function OtherProjects({ organizationId }: { organizationId: string }) {
+export function OtherProjects({ organizationId, isTrash = false }: OtherProjectsProps) {
   const { t } = useTranslation(["project", "space"]);
   const [busyId, setBusyId] = useState<string | null>(null);
   const [leaving, setLeaving] = useState<ProjectRecord | null>(null);
   const runsOrganization = useHasRole("admin");
-  // what the server tells of the person's own projects changes with these lists
-  const spaces = useSpaceStore((state) => state.spaces);
-  const { data, refetch } = useQuery({
-    queryKey: ["other-projects", organizationId, spaces],
-    queryFn: async () => {
-      const query = { organization_id: organizationId, scope: "organization" } as const;
-      const [{ projects }, trashed] = await Promise.all([
-        apiService.call(PROJECT.LIST, { query }),
-        apiService.call(ORGANIZATION.TRASHED_PROJECTS(organizationId)),
-      ]);
-      return [...projects.filter((project) => project.is_archived || !project.my_role), ...trashed.projects];
-    },
-    placeholderData: (before) => before,
-  });
-  if (!data?.length) return null;
+  const { data, refetch } = useOtherProjects(organizationId);
+  const shown = data?.filter((project) => !isTrash || project.trashed_at);
+  if (!shown?.length) return null;
 
   const change = async ({ id }: ProjectRecord, request: () => Promise<unknown>) => {
     setBusyId(id);
@@ -74,14 +68,14 @@ export function OtherProjects({ organizationId }: { organizationId: string }) {
       openProject(project.id);
     });
   return (
-    <ListCard title={t("others.title", "其他 Project")}>
-      {data.map((project) => {
+    <ListCard title={isTrash ? t("others.titleInTrash", "Project") : t("others.title", "其他 Project")}>
+      {shown.map((project) => {
         const isAway = project.is_archived || project.trashed_at;
         const mayRestore = runsOrganization || project.my_role === "owner";
         return (
           <li key={project.id} className="flex min-h-12 items-center gap-3 px-4">
             <span className="min-w-0 truncate">{project.name}</span>
-            {isAway && (
+            {isAway && !isTrash && (
               <Tag>
                 {project.trashed_at ? t("others.trashed", "在回收站中") : t("others.archived", "已归档")}
               </Tag>
@@ -120,3 +114,24 @@ export function OtherProjects({ organizationId }: { organizationId: string }) {
     </ListCard>
   );
 }
+
+function useOtherProjects(organizationId: string) {
+  // what the server tells of the person's own projects changes with these lists
+  const spaces = useSpaceStore((state) => state.spaces);
+  return useQuery({
+    queryKey: ["other-projects", organizationId, spaces],
+    queryFn: async () => {
+      const query = { organization_id: organizationId, scope: "organization" } as const;
+      const [{ projects }, trashed] = await Promise.all([
+        apiService.call(PROJECT.LIST, { query }),
+        apiService.call(ORGANIZATION.TRASHED_PROJECTS(organizationId)),
+      ]);
+      return [...projects.filter((project) => project.is_archived || !project.my_role), ...trashed.projects];
+    },
+    placeholderData: (before) => before,
+  });
+}
+
+/** Whether the trash holds any for this person to see. */
+export const useHasTrashedProjects = (organizationId: string): boolean =>
+  useOtherProjects(organizationId).data?.some(({ trashed_at }) => trashed_at) ?? false;

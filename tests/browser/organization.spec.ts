@@ -1,7 +1,9 @@
 import type { Page } from "@playwright/test";
 import { AUTH } from "#protocol/api/auth.ts";
 import { type DocumentAnswer, DOCUMENT } from "#protocol/api/document.ts";
+import { PROJECT } from "#protocol/api/project.ts";
 import { RESOURCE_TRASH } from "#protocol/api/resource.ts";
+import { projectsIn } from "../../backend/projects/testing.ts";
 import type { TestPerson } from "../../backend/testing.ts";
 import type { Norvane } from "../startNorvane.ts";
 import { expect, openAs, organizationMenu, test } from "./norvane.ts";
@@ -85,6 +87,18 @@ test("deleted documents come back or go for good", async ({ norvane, page }) => 
 
   await page.getByRole("button", { name: "Empty Trash" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "Delete permanently" }).click();
+  await expect(page.getByText("Trash is empty")).toBeVisible();
+});
+
+test("a deleted project is found in the trash, and comes back", async ({ norvane, page }) => {
+  const { as, found } = projectsIn(norvane.backend);
+  const { owner, project } = await found();
+  await as(owner, "POST", PROJECT.TRASH(project.id));
+  await openSettings(owner, norvane, page, "Team 1");
+  await openPage(page, "Trash");
+  await expect(page.getByText("Launch", { exact: true })).toBeVisible();
+  await expect(page.getByText("Trash is empty")).toBeHidden();
+  await page.getByRole("button", { name: "Restore", exact: true }).click();
   await expect(page.getByText("Trash is empty")).toBeVisible();
 });
 

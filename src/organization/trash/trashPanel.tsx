@@ -4,6 +4,7 @@ import { useTranslation } from "react-i18next";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
 import type { ContextItemRecord, ResourceType } from "#protocol/api/resource.ts";
 import { useSelectedOrganizationId } from "#src/accounts/organizationStore.ts";
+import { OtherProjects, useHasTrashedProjects } from "#src/projects/otherProjects.tsx";
 import { openableKinds } from "#src/resources/kinds.ts";
 import { tellLists, useServerChanges } from "#src/resources/serverChanges.ts";
 import { apiService } from "#src/services/api.ts";
@@ -36,6 +37,8 @@ function Trash({ organizationId }: { organizationId: string }) {
   const { total, error, itemAt, see, readAgain } = useTrash(organizationId, type);
   const places = useMemo(() => Array.from({ length: total ?? 0 }, (_, at) => at), [total]);
   const [leaving, setLeaving] = useState<ContextItemRecord | null>(null);
+  // nothing says that the trash is empty above projects that lie in it
+  const holdsOnlyProjects = useHasTrashedProjects(organizationId) && type === "all" && total === 0;
 
   const restore = async (item: ContextItemRecord) => {
     try {
@@ -91,7 +94,7 @@ function Trash({ organizationId }: { organizationId: string }) {
           }
         />
       )}
-      <Card className="@container">
+      <Card className={holdsOnlyProjects ? "hidden" : "@container"}>
         <div className={`${TRASH_COLUMNS} min-h-11 border-b border-line py-1.5 text-sm text-muted`}>
           <SegmentedControl
             aria-label={t("context:home.assetBrowser.typeFilterAll")}
@@ -146,6 +149,7 @@ function Trash({ organizationId }: { organizationId: string }) {
           />
         )}
       </Card>
+      <OtherProjects isTrash organizationId={organizationId} />
       <ConfirmDialog
         open={leaving !== null}
         onOpenChange={() => setLeaving(null)}
