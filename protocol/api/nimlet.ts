@@ -49,7 +49,7 @@ export type NimletFile = (typeof NIMLET_FILES)[number];
 /** Of each of its texts, in characters. */
 export const LONGEST_NIMLET_FILE = 100_000;
 export const MOST_NIMLET_SITES = 20;
-/** Of all that a Nimlet keeps, written as JSON. */
+/** Of all that a Nimlet keeps, written as JSON, in bytes. */
 export const MAX_NIMLET_VARIABLES = 256 * 1024;
 
 export type NimletQuery = {

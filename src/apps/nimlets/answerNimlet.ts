@@ -76,9 +76,13 @@ const CALLS: Record<NimletCallName, (call: Call) => unknown> = {
     });
   },
 
-  get: ({ instance, args: [name] }) => variablesOf(instance.id)[wordsIn(name, 200)],
-  set: ({ instance, args: [name, value] }) => setVariable(instance.id, wordsIn(name, 200), value ?? null),
-  send: ({ instance, args: [message], from }) => sendToOthers(instance.id, message, from),
+  get({ instance, args: [name] }) {
+    const [variables, wanted] = [variablesOf(instance.id), wordsIn(name, 200)];
+    return Object.hasOwn(variables, wanted) ? variables[wanted] : undefined;
+  },
+  set: ({ instance, args: [name, value] }) => setVariable(instance.id, wordsIn(name, 200), value),
+  // what can be sent only once fails here, not in the window around its parts
+  send: ({ instance, args: [message], from }) => sendToOthers(instance.id, structuredClone(message), from),
 };
 
 /** Never fails: whatever goes wrong is the answer. */

@@ -29,3 +29,19 @@ test("a Nimlet that wants two tables at once has its person asked about one afte
   }
   expect((await Promise.all(writing)).map((word) => "error" in word)).toEqual([false, false]);
 });
+
+test("a Nimlet gets back only what it has kept, and hears when that is too much", async () => {
+  window.Norvane = { apiRequest: async () => ({ status: 503, headers: {}, data: null }) } as never;
+  const instance = { id: "notes", nimlet: { status: "active" }, is_enabled: true, variables: {} };
+  queryClient.setQueryData(["nimlets", "instances", "shop"], [instance]);
+  const call = async (name: "get" | "set", ...args: unknown[]) => {
+    const word = await answerNimlet("notes", { nimlet: 1, name, args });
+    return "error" in word ? word.error : "value" in word && word.value;
+  };
+  // a function would end the frame to which it is sent
+  expect(await call("get", "constructor")).toBeUndefined();
+  await call("set", "seen", { at: new Date(0) });
+  expect(await call("get", "seen")).toEqual({ at: "1970-01-01T00:00:00.000Z" });
+  // three bytes for each sign
+  expect(await call("set", "text", "茶".repeat(100_000))).toBe("This Nimlet keeps too much.");
+});

@@ -33,9 +33,12 @@ export const variablesOf = (instanceId: string): Readonly<Record<string, unknown
   kept.get(instanceId)?.variables ?? findInstance(instanceId)?.variables ?? {};
 
 /** Fails when that is more than a Nimlet may keep. */
-export function setVariable(instanceId: string, name: string, value: unknown): void {
+export function setVariable(instanceId: string, name: string, given: unknown): void {
+  // as it will be read after the next start
+  const value: unknown = JSON.parse(JSON.stringify(given ?? null));
   const variables = { ...variablesOf(instanceId), [name]: value };
-  if (JSON.stringify(variables).length > MAX_NIMLET_VARIABLES) throw new Error("This Nimlet keeps too much.");
+  if (new TextEncoder().encode(JSON.stringify(variables)).length > MAX_NIMLET_VARIABLES)
+    throw new Error("This Nimlet keeps too much.");
   const before = kept.get(instanceId);
   // a closing window has no time to renew its session first
   void apiService.ensureAccessToken().catch(() => undefined);

@@ -5,6 +5,7 @@ import { useAuthStore } from "#src/accounts/authStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
+import { LoadFailure } from "#src/ui/notices.tsx";
 import { Card } from "#src/ui/page.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { refreshSkills } from "../catalog/keys.ts";
@@ -26,7 +27,8 @@ interface SkillMarketProps {
 /** What people have published for everybody on this server. */
 export function SkillMarket({ organizationId, search, chosenFrom, skills, onOpen }: SkillMarketProps) {
   const { t } = useTranslation("context");
-  const found = chosenFrom(useSkillMarketQuery(search.trim(), "all").data ?? []);
+  const { data: published = [], error, refetch } = useSkillMarketQuery(search.trim(), "all");
+  const found = chosenFrom(published);
   const [installing, setInstalling] = useState<readonly string[]>([]);
   const userId = useAuthStore((state) => state.user?.id);
   const isTaken = ({ enabled, acquired, user_id }: SkillRecord) => enabled || acquired || user_id === userId;
@@ -45,6 +47,13 @@ export function SkillMarket({ organizationId, search, chosenFrom, skills, onOpen
     setInstalling((keys) => keys.filter((one) => one !== key));
   };
 
+  if (error && found.length === 0)
+    return (
+      <LoadFailure
+        title={failureText(error, t("skills.panel.loadFailed", "Skill 列表加载失败"))}
+        onRetry={() => void refetch()}
+      />
+    );
   if (found.length === 0)
     return (
       <Card>
