@@ -34,65 +34,87 @@ const isOnAxesOf = (plot: XmlNode, other: XmlNode): boolean => {
   return axes(other).every((id) => axes(plot).includes(id));
 };
 
-/** Those that have one value for each name, in a row. */
-const ALONG_NAMES: readonly SlideChartType[] = ["bar", "line", "area"];
+/** Whether it has one value for each name, in a row. */
+const isAlongNames = ({ name }: XmlNode) => ["bar", "line", "area"].includes(TYPES[name]!);
+
+const seriesOf = (plots: readonly XmlNode[]): XmlNode[] => plots.flatMap((plot) => children(plot, "ser"));
+
+interface Plots {
+  /** As which the chart is drawn. */
+  main: XmlNode;
+  /** Over its bars. */
+  lines: XmlNode[];
+  /** Drawn in other ways above the same names, the lines among them: no numbers are lost. */
+  others: XmlNode[];
+  /** Some of them look otherwise here, or are missing. */
+  isMixed: boolean;
+}
+
+function plotsOf(chart: XmlNode | undefined): Plots | undefined {
+  const all = (child(chart, "plotArea")?.children ?? []).filter(({ name }) => name.endsWith("Chart"));
+  const known = all.filter(({ name }) => Object.hasOwn(TYPES, name));
+  const bars = known.find((each) => TYPES[each.name] === "bar" && !isLyingIn(each));
+  const main = bars ?? known[0];
+  if (!main) return undefined;
+  const lines = bars ? known.filter(({ name }) => name === "lineChart") : [];
+  const others = isAlongNames(main) ? known.filter((each) => each !== main && isAlongNames(each)) : [];
+  return { main, lines, others, isMixed: all.some((each) => each !== main && !lines.includes(each)) };
+}
 
 /** With the values that the file has stored; undefined for kinds that we don't have. */
 export function readChart(part: Part, frame: Frame, around: Surroundings): Fields | undefined {
   const chart = child(part.xml, "chart");
-  const plots = (child(chart, "plotArea")?.children ?? []).filter(({ name }) => name.endsWith("Chart"));
-  const known = plots.filter(({ name }) => name in TYPES);
-  const bars = known.find((each) => TYPES[each.name] === "bar" && !isLyingIn(each));
-  const plot = bars ?? known[0];
-  if (!plot) return undefined;
-  const lines = bars ? known.filter(({ name }) => name === "lineChart") : [];
-  const isMixed = plots.some((each) => each !== plot && !lines.includes(each));
-  const isInPercent = textOf(child(plot, "grouping"), "val") === "percentStacked";
-  if (isMixed || isInPercent || CHANGED.includes(plot.name)) around.warn("charts");
-  const isLying = isLyingIn(plot);
-  const chartType = isLying ? "column" : TYPES[plot.name]!;
+  const plots = plotsOf(chart);
+  if (!plots) return undefined;
+  const { main, lines, others, isMixed } = plots;
+  const isInPercent = textOf(child(main, "grouping"), "val") === "percentStacked";
+  if (isMixed || isInPercent || CHANGED.includes(main.name)) around.warn("charts");
 
-  const isRound = chartType === "pie" || chartType === "ring";
-  const isScatter = chartType === "scatter";
-  // what is drawn in another way above the same names becomes as the first, so that no numbers are lost
-  const others = ALONG_NAMES.includes(TYPES[plot.name]!)
-    ? known.filter((each) => each !== plot && ALONG_NAMES.includes(TYPES[each.name]!))
-    : [];
-  const series = [plot, ...others].flatMap((each) => children(each, "ser"));
+  const chartType = isLyingIn(main) ? "column" : TYPES[main.name]!;
+  const series = seriesOf([main, ...others]);
   const nameOf = (each: XmlNode) => textsIn(child(each, "tx"))[0] ?? `${series.indexOf(each) + 1}`;
-  const values = series.map((each) => numbersIn(child(each, isScatter ? "yVal" : "val")));
-  const xSeries = isScatter ? series.map((each) => numbersIn(child(each, "xVal"))) : undefined;
-  const count = Math.max(0, ...values.map(({ length }) => length));
-  const categories = textsIn(child(series[0], "cat"));
-  // lying bars begin at the bottom here, and in files wherever their axis says so
-  const isFromTop = isLying && textOf(child(chart, "plotArea/catAx/scaling/orientation"), "val") === "maxMin";
-  const inOrder = <Value>(row: Value[]) => (isFromTop ? row.toReversed() : row);
+  const { labels, ...values } = valuesOf(series, chartType, chart);
+  const isRound = chartType === "pie" || chartType === "ring";
   const title = titleOf(chart, series);
   return {
     type: "chart",
     ...boxFields(frame),
     chartType,
-    data: {
-      labels: inOrder(Array.from({ length: count }, (_, at) => categories[at] ?? String(at + 1))),
-      legends: series.map(nameOf),
-      series: values.map((row) => inOrder(Array.from({ length: count }, (_, at) => row[at] ?? 0))),
-      ...(xSeries && { xSeries }),
-    },
+    data: { labels, legends: series.map(nameOf), ...values },
     ...colorsOf(
-      isRound ? sliceColors(series[0], count) : series.map((each) => colorNode(each)),
+      isRound ? sliceColors(series[0], labels.length) : series.map((each) => colorNode(each)),
       around,
-      series.length - others.flatMap((each) => children(each, "ser")).length,
+      seriesOf([main]).length,
     ),
     options: {
-      ...optionsOf(plot, chart),
+      ...optionsOf(main, chart),
       ...(others.length > lines.length && { stack: false }),
       ...(lines.length > 0 && {
-        lines: lines.flatMap((each) => children(each, "ser")).map(nameOf),
-        hasLineAxis: lines.some((each) => !isOnAxesOf(plot, each)),
+        lines: seriesOf(lines).map(nameOf),
+        hasLineAxis: lines.some((each) => !isOnAxesOf(main, each)),
       }),
     },
     ...(title && { title }),
     ...looksOf(part.xml, around),
+  };
+}
+
+function valuesOf(series: readonly XmlNode[], type: SlideChartType, chart: XmlNode | undefined) {
+  const isScatter = type === "scatter";
+  const values = series.map((each) => numbersIn(child(each, isScatter ? "yVal" : "val")));
+  const count = Math.max(0, ...values.map(({ length }) => length));
+  const names = textsIn(child(series[0], "cat"));
+  // lying bars begin at the bottom here, and in files wherever their axis says so
+  const isFromTop =
+    type === "column" && textOf(child(chart, "plotArea/catAx/scaling/orientation"), "val") === "maxMin";
+  const inOrder = <Value>(valueAt: (at: number) => Value): Value[] => {
+    const row = Array.from({ length: count }, (_, at) => valueAt(at));
+    return isFromTop ? row.toReversed() : row;
+  };
+  return {
+    labels: inOrder((at) => names[at] ?? String(at + 1)),
+    series: values.map((row) => inOrder((at) => row[at] ?? 0)),
+    ...(isScatter && { xSeries: series.map((each) => numbersIn(child(each, "xVal"))) }),
   };
 }
 

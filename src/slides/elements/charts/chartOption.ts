@@ -219,60 +219,56 @@ export function chartElementToOption(element: SlideChartElement): EChartsCoreOpt
     textColor: cssColor(element.textColor),
     gridColor: cssColor(element.gridColor),
   });
-  const { chartType, options, themeColors } = element;
+  const { options } = element;
   // by itself it would stand lower, on the legend and the chart
   if (option["title"]) option["title"] = { ...option["title"], top: 0, padding: 5 };
   const grid = option["grid"] as { top: number } | undefined;
   if (grid && options?.legendPosition === "t" && showsLegend(element)) grid.top += LEGEND_HEIGHT;
-  const textStyle = { fontFamily: FALLBACK_FONTS };
-  const series = option["series"] as object[];
+  return { ...option, ...partsAsInOffice(element, option), textStyle: { fontFamily: FALLBACK_FONTS } };
+}
+
+/** What a chart of this kind has otherwise than the library draws it by itself. */
+function partsAsInOffice(element: SlideChartElement, option: EChartsCoreOption): EChartsCoreOption {
+  const { chartType, options = {}, themeColors } = element;
+  const series = option["series"] as { label?: object }[];
   switch (chartType) {
     case "pie":
     case "ring": {
       const { y, radius } = roundPlace(element, 0.7);
-      const side = options?.showLegend === false ? "b" : (options?.legendPosition ?? "b");
+      const side = options.showLegend === false ? "b" : (options.legendPosition ?? "b");
       const looks = {
         radius: chartType === "ring" ? [(radius * 4) / 7, radius] : radius,
         center: [PIE_MIDDLE[side], y],
         // beside a pie there is little room: names go on in a second line in place of being cut off
         labelLine: { length: 8, length2: 6 },
       };
-      const wrapped = series.map((each) => ({
-        ...each,
-        ...looks,
-        label: { ...(each as { label?: object }).label, overflow: "break" },
-      }));
-      return { ...option, series: wrapped, textStyle };
+      return {
+        series: series.map((each) => ({ ...each, ...looks, label: { ...each.label, overflow: "break" } })),
+      };
     }
     case "radar": {
       const { y, radius } = roundPlace(element, 0.5, NAMES_HEIGHT);
-      // clockwise, as in office programs
-      const radar = { ...(option["radar"] as object), radius, center: ["50%", y], clockwise: true };
-      return { ...option, radar, textStyle };
+      return { radar: { ...(option["radar"] as object), radius, center: ["50%", y], clockwise: true } };
     }
     case "bar": {
-      const lines = series.map((_, at) => isLineOver(element, at));
-      if (!lines.includes(true)) return { ...option, textStyle };
-      const hasAxis = options?.hasLineAxis === true;
+      if (!series.some((_, at) => isLineOver(element, at))) return {};
+      const yAxisIndex = options.hasLineAxis ? 1 : 0;
+      const line = { type: "line", stack: undefined, yAxisIndex, z: 3 };
       const axis = option["yAxis"] as object;
-      const mixed = series.map((each, at) =>
-        lines[at] ? { ...each, type: "line", stack: undefined, yAxisIndex: hasAxis ? 1 : 0, z: 3 } : each,
-      );
-      const yAxis = hasAxis ? [axis, { ...axis, splitLine: { show: false } }] : axis;
-      return { ...option, yAxis, series: mixed, textStyle };
+      return {
+        yAxis: options.hasLineAxis ? [axis, { ...axis, splitLine: { show: false } }] : axis,
+        series: series.map((each, at) => (isLineOver(element, at) ? { ...each, ...line } : each)),
+      };
     }
     case "column": {
-      if (options?.stack) return { ...option, textStyle };
-      // the lowest bar of each name is that of the first series, as in office programs
+      if (options.stack) return {};
+      // the lowest bar of each name is that of the first series
       const palette = buildChartPalette(themeColors);
-      const bars = series.map((each, at) => ({
-        ...each,
-        itemStyle: { color: palette[at % palette.length] },
-      }));
-      return { ...option, series: bars.toReversed(), textStyle };
+      const color = (at: number) => ({ itemStyle: { color: palette[at % palette.length] } });
+      return { series: series.map((each, at) => ({ ...each, ...color(at) })).toReversed() };
     }
     default:
-      return { ...option, textStyle };
+      return {};
   }
 }
 

@@ -1,5 +1,10 @@
 import type { SlideChartElement, SlideChartType } from "#protocol/slides/model.ts";
-import { buildChartPalette, isLineOver, showsLegend } from "../../elements/charts/chartOption.ts";
+import {
+  buildChartPalette,
+  isLineOver,
+  showsLegend,
+  showsValues,
+} from "../../elements/charts/chartOption.ts";
 import { toPptxColor } from "./colors.ts";
 import { finishElementExport, objectSettings, outlineOf } from "./common.ts";
 import type { PptxExportContext } from "./context.ts";
@@ -33,8 +38,8 @@ export function exportChartElement(
       colors: buildChartPalette(chart.themeColors).map((color) => color.slice(1).toUpperCase()),
       legend: showsLegend(chart) ? (options.legendPosition ?? "b") : undefined,
       title: chartTitle || undefined,
-      showValues: !isRound && options.showDataLabel === true,
-      showPercent: isRound && options.showDataLabel !== false,
+      showValues: !isRound && showsValues(chart),
+      showPercent: isRound && showsValues(chart),
       barDirection: chartType === "column" ? "bar" : "col",
       barGrouping: options.stack && !isRound ? "stacked" : "clustered",
       isSmooth: options.lineSmooth === true,
