@@ -9,6 +9,7 @@ import { endEntryDrag, startEntryDrag } from "./library/dragEntries.ts";
 import { type Entry, itemEntry } from "./library/entries.ts";
 import { openItem, trashEntries } from "./library/entryActions.ts";
 import { useEntryMenu } from "./library/entryMenu.tsx";
+import { ResourceListLoadError } from "./library/loadError.tsx";
 import { EntryIcon } from "./library/entryParts.tsx";
 import type { LibraryPlace } from "./place.ts";
 import { useServerChanges } from "./serverChanges.ts";
@@ -50,8 +51,10 @@ export function RecentItems({ most, children, ...rest }: RecentItemsProps) {
 /** What the person had open last, or what others share with them, for a sidebar. */
 export function ItemShortlist(props: ItemShortlistProps) {
   const { t } = useTranslation("context");
-  const { total, see, draw, menu } = useShortlist(props);
+  const { total, error, readAgain, see, draw, menu } = useShortlist(props);
   const places = useMemo(() => Array.from({ length: total ?? 0 }, (_, at) => at), [total]);
+  if (total === undefined && error)
+    return <ResourceListLoadError isSmall error={error} onRetry={readAgain} />;
   if (total === 0)
     return (
       <EmptyState
@@ -88,7 +91,7 @@ function useShortlist({ place, view, activeKey, isInSight, onOpen = (open) => op
     sort: null,
     direction: null,
   });
-  const { total, itemAt } = useSyncExternalStore(pages.subscribe, pages.list);
+  const { total, error, itemAt } = useSyncExternalStore(pages.subscribe, pages.list);
   useServerChanges(pages.readAgain, !isInSight);
   const [menu, setMenu] = useState<{ entry: Entry; x: number; y: number } | null>(null);
   const entriesOf = useEntryMenu({
@@ -124,6 +127,8 @@ function useShortlist({ place, view, activeKey, isInSight, onOpen = (open) => op
   };
   return {
     total,
+    error,
+    readAgain: pages.readAgain,
     see: pages.see,
     draw,
     menu: (

@@ -13,6 +13,7 @@ import { draggedItems, endEntryDrag, startEntryDrag } from "./library/dragEntrie
 import { type Entry, itemEntry } from "./library/entries.ts";
 import { openItem, renameEntry, trashEntries } from "./library/entryActions.ts";
 import { useEntryMenu } from "./library/entryMenu.tsx";
+import { ResourceListLoadError } from "./library/loadError.tsx";
 import { useCreateEntries } from "./library/newMenu.tsx";
 import type { LibraryPlace } from "./place.ts";
 import {
@@ -45,7 +46,8 @@ export function KnowledgeTree({ place, activeKey, isInSight }: KnowledgeTreeProp
   const { organizationId, tabScopeKey } = place;
   const [isDragging, setDragging] = useState(false);
   const edit = useInlineEdit<Entry>();
-  const { roots, readMore } = useKnowledgeTree(organizationId, !isInSight || isDragging || edit.isActive);
+  const isHeld = !isInSight || isDragging || edit.isActive;
+  const { roots, error, readAgain, readMore } = useKnowledgeTree(organizationId, isHeld);
   const [expanded, expand] = useExpanded(organizationId);
   const rows = useMemo(() => visibleRows(roots ?? [], expanded), [roots, expanded]);
   const [currentId, setCurrentId] = useState<string | null>(null);
@@ -166,6 +168,7 @@ export function KnowledgeTree({ place, activeKey, isInSight }: KnowledgeTreeProp
     if (rows[at] && box) setMenu({ row: rows[at], x: box.left + 24, y: box.bottom });
   };
 
+  if (!roots && error) return <ResourceListLoadError isSmall error={error} onRetry={readAgain} />;
   if (roots?.length === 0)
     return (
       <EmptyState

@@ -123,7 +123,8 @@ interface LibraryToolsProps {
   onWordsChange: (words: string) => void;
   canChoose: boolean;
   onChoose: () => void;
-  onOpenTrash: () => void;
+  /** Left out where the person can bring nothing back. */
+  onOpenTrash: (() => void) | undefined;
   /** At the end: what makes something new. */
   children: ReactNode;
 }
@@ -154,9 +155,11 @@ export function LibraryTools(props: LibraryToolsProps) {
       >
         <ListChecks size={16} />
       </IconButton>
-      <IconButton label={t("home.assetBrowser.trash", "回收站")} onClick={onOpenTrash}>
-        <Trash2 size={16} />
-      </IconButton>
+      {onOpenTrash && (
+        <IconButton label={t("home.assetBrowser.trash", "回收站")} onClick={onOpenTrash}>
+          <Trash2 size={16} />
+        </IconButton>
+      )}
       <SegmentedControl
         aria-label={t("library.viewMode", "显示方式")}
         value={mode}

@@ -11,10 +11,8 @@ import {
 } from "react";
 import { useTranslation } from "react-i18next";
 import type { ResourceType } from "#protocol/api/resource.ts";
-import { failureText } from "#src/services/failureText.ts";
 import { stemLength } from "#src/services/paths.ts";
 import { localItems } from "#src/shell/localItems.ts";
-import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
@@ -40,6 +38,7 @@ import { Crumbs, HomeBatchActionBar, KindFilter, LibraryBar, LibraryTools } from
 import { LibraryRow, ROW_HEIGHT, WaitingRow } from "./libraryRow.tsx";
 import { FOLDER_TILE_HEIGHT, LibraryTile, TILE_HEIGHT, WaitingTile } from "./libraryTile.tsx";
 import { type Line, lineOf, linesOf, stepByKey } from "./lines.ts";
+import { ResourceListLoadError } from "./loadError.tsx";
 import type { Listing } from "./loadItems.ts";
 import { MoveToCollectionMenu } from "./moveMenu.tsx";
 import { NewMenu } from "./newMenu.tsx";
@@ -302,7 +301,8 @@ export function LibraryContents(props: LibraryContentsProps) {
             onWordsChange={setTyped}
             canChoose={count > 0}
             onChoose={choice.begin}
-            onOpenTrash={() => onOpenFolder(TRASH)}
+            // whoever only reads has deleted nothing there
+            onOpenTrash={mayAdd ? () => onOpenFolder(TRASH) : undefined}
           >
             {mayAdd && <NewMenu place={place} target={target} onNewFolder={() => void makeFolder()} />}
           </LibraryTools>
@@ -414,17 +414,6 @@ function LocalItemRows({ spaceId, tabScopeKey }: { spaceId: string; tabScopeKey:
 /** So far Page Up and Page Down lead. */
 const PAGE_LINES = 12;
 const NO_NAMES: ReadonlyMap<string, string> = new Map();
-
-function ResourceListLoadError({ error, onRetry }: { error: unknown; onRetry: () => void }) {
-  const { t } = useTranslation("context");
-  return (
-    <EmptyState
-      className="m-auto"
-      title={failureText(error, t("home.source.sharedLoadError", "加载失败，请重试"))}
-      action={<Button onClick={onRetry}>{t("home.source.reload", "重新加载")}</Button>}
-    />
-  );
-}
 
 interface NothingHereProps {
   isSearch: boolean;

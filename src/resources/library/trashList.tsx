@@ -14,6 +14,7 @@ import { itemEntry, nameOf } from "./entries.ts";
 import { EntryIcon } from "./entryParts.tsx";
 import { ROW_HEIGHT, WaitingRow } from "./libraryRow.tsx";
 import type { LibraryPlace } from "../place.ts";
+import { ResourceListLoadError } from "./loadError.tsx";
 import { PAGE_SIZE } from "./loadItems.ts";
 import { useServerChanges } from "../serverChanges.ts";
 import { formatRelativeTime } from "./times.ts";
@@ -31,9 +32,10 @@ export function TrashList({ place, isInSight }: { place: LibraryPlace; isInSight
     };
     return createPages({ load, pageSize: PAGE_SIZE });
   }, [organizationId, spaceId]);
-  const { total, itemAt } = useSyncExternalStore(pages.subscribe, pages.list);
+  const { total, error, itemAt } = useSyncExternalStore(pages.subscribe, pages.list);
   useServerChanges(pages.readAgain, !isInSight);
   const places = useMemo(() => Array.from({ length: total ?? 0 }, (_, at) => at), [total]);
+  if (total === undefined && error) return <ResourceListLoadError error={error} onRetry={pages.readAgain} />;
   if (total === 0)
     return (
       <EmptyState
