@@ -22,9 +22,16 @@ export function parseTaskNotifications(content = ""): readonly TaskNews[] | null
 
 function subagentNews(body: string): TaskNews {
   const status = fieldOf(body, "status");
-  const outcome = status === "completed" ? "success" : status === "cancelled" ? "stopped" : "failed";
+  const outcome = OUTCOMES[status] ?? "failed";
   return { kind: "subagent", title: fieldOf(body, "label"), status, outcome };
 }
+
+/** One that has used up what it may has answered, too. */
+const OUTCOMES: Partial<Record<string, TaskNews["outcome"]>> = {
+  completed: "success",
+  limited: "success",
+  cancelled: "stopped",
+};
 
 function commandNews(body: string): TaskNews {
   const exitCode = Number.parseInt(fieldOf(body, "exit-code"), 10);

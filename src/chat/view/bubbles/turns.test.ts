@@ -101,10 +101,12 @@ test("news of background work are read as they are written", () => {
 <exited-by>normal_exit</exited-by>
 </task-notification>
 <task-notification kind = 'subagent-completed'><label>Notes</label><status>timeout</status></task-notification>
+<task-notification kind="subagent-completed"><label>Prices</label><status>limited</status></task-notification>
 <task-notification><exit-code>null</exit-code><exited-by>signal</exited-by></task-notification>`;
   expect(parseTaskNotifications(content)).toEqual([
     { kind: "shell", title: "make <all> && run", outcome: "failed", exitCode: 2 },
     { kind: "subagent", title: "Notes", outcome: "failed", status: "timeout" },
+    { kind: "subagent", title: "Prices", outcome: "success", status: "limited" },
     { kind: "shell", title: "", outcome: "stopped" },
   ]);
   expect(parseTaskNotifications("<task-notification>")).toBeNull();

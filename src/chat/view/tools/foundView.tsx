@@ -36,9 +36,11 @@ export function FoundView(props: ToolViewProps) {
             onClick={() => void openFile(path, tabScopeKey, line)}
             className="flex w-full gap-3 px-3 text-left -outline-offset-2 hover:bg-hover"
           >
-            <span className={cx("truncate", content && "max-w-[50%] shrink-0")}>
-              {name}
-              {line !== undefined && <span className="text-faint">:{line}</span>}
+            <span className={cx("flex min-w-0", content && "max-w-[50%] shrink-0")}>
+              {/* where there is little room, the file's own name stays longest */}
+              <span className="shrink-[1000] truncate">{folderIn(name)}</span>
+              <span className="truncate">{name.slice(folderIn(name).length)}</span>
+              {line !== undefined && <span className="shrink-0 text-faint">:{line}</span>}
             </span>
             {content && (
               <span className="truncate text-muted">
@@ -56,6 +58,9 @@ export function FoundView(props: ToolViewProps) {
     </ul>
   );
 }
+
+/** "src/chat/" of "src/chat/a.ts" */
+const folderIn = (path: string) => /^.*[\\/](?=[^\\/])/.exec(path)?.[0] ?? "";
 
 /** What tools that look for files answer; nothing where it is of another kind. */
 function readFound(answer: unknown): { found: Found[]; total: number } | null {
