@@ -1,16 +1,17 @@
 import { create } from "zustand";
+import { accounts } from "#src/services/accountsPort.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { leadTourThroughInviting } from "./tour/inviting.ts";
 
-/** Whether the page of the members asks whom to invite. */
-export const useInvitingStore = create<{ isOpen: boolean }>()(() => ({ isOpen: false }));
+/** For which organisation the page of the members asks whom to invite: another window may lead into another one. */
+export const useInvitingStore = create<{ organizationId: string | null }>()(() => ({ organizationId: null }));
 
 registerStoreReset("inviting", useInvitingStore);
 
 export function setInviting(isOpen: boolean): void {
   leadTourThroughInviting(isOpen);
-  useInvitingStore.setState({ isOpen });
+  useInvitingStore.setState({ organizationId: isOpen ? accounts().organizationId() : null });
 }
 
 /** From anywhere in the window. */

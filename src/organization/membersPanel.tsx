@@ -33,7 +33,7 @@ function Members({ organization }: { organization: Organization }) {
   const { members, currentUserRole: ownRole } = useOrganizationStore();
   const mayManage = mayManageMembers(ownRole);
   const { invitations, error, refetch, cancellingId, cancel } = useInvitations(organization.id, mayManage);
-  const isInviting = useInvitingStore((state) => state.isOpen) && mayManage;
+  const isInviting = useInvitingStore((state) => state.organizationId === organization.id) && mayManage;
   const links = invitations.filter(({ invite_type }) => invite_type === "link");
   const others = invitations.filter(({ invite_type }) => invite_type !== "link");
 
