@@ -76,6 +76,26 @@ test("whoever presses twice, changes the method and closes the dialog too early 
   expect(orders("paid")).toHaveLength(1);
 });
 
+test("a notice about money that came too late leads to the orders, also from the plan beside them", async ({
+  shop: { demo, payments },
+  page,
+}) => {
+  await open(page, demo);
+  await openMembership(page);
+  await page.getByRole("button", { name: "Upgrade now" }).click();
+  await page.getByRole("button", { name: "Buy", exact: true }).click();
+  await expect(page.getByRole("img", { name: "QR code to pay with" })).toBeVisible();
+  const [order] = [...payments.orders.values()];
+  await payments.act(order!.order_no, "pay-late");
+  await page.getByRole("button", { name: "Cancel order" }).click();
+  await page.getByRole("button", { name: "Done" }).click();
+  await expect(page.getByRole("tab", { name: "Plan" })).toHaveAttribute("aria-selected", "true");
+
+  await page.getByRole("button", { name: /^Notifications/ }).click();
+  await page.getByText("Your payment is in the cash wallet").last().click();
+  await expect(page.getByRole("tab", { name: "Orders" })).toHaveAttribute("aria-selected", "true");
+});
+
 test("members see the plan, and neither amounts nor a way to buy, also who was an administrator until now", async ({
   shop: { demo },
   page,

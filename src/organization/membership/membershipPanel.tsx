@@ -31,10 +31,11 @@ export default function OrganizationMembershipPanel() {
 function Membership({ organization: { id } }: { organization: Organization }) {
   const { t } = useTranslation("settings");
   const { mayBuy } = useBillingRights();
-  const wanted = useSettingsSpaceStore(({ route }) =>
-    route?.category === "organization" ? TABS.find((one) => one === route.tab) : undefined,
-  );
-  const [tab, setTab] = useState<MembershipTab>(wanted ?? "plan");
+  const route = useSettingsSpaceStore((state) => state.route);
+  const wanted = route?.category === "organization" && TABS.find((one) => one === route.tab);
+  // holds until somebody is led here anew, such as by a notice about an order
+  const [chosen, setChosen] = useState<{ tab: MembershipTab; route: typeof route }>();
+  const tab = chosen?.route === route ? chosen.tab : wanted || "plan";
   const [order, setOrder] = useState<OrderRecord>();
   const { data, error, refetch } = useOrganizationMembership(id);
   if (!data)
@@ -47,7 +48,7 @@ function Membership({ organization: { id } }: { organization: Organization }) {
   return (
     <>
       {mayBuy ? (
-        <Tabs value={tab} onValueChange={setTab}>
+        <Tabs value={tab} onValueChange={(next) => setChosen({ tab: next, route })}>
           <TabList>
             <Tab value="plan">{t("membership.tabs.plan", "套餐")}</Tab>
             <Tab value="credits">{t("membership.tabs.credits", "credits 流水")}</Tab>
