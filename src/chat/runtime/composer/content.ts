@@ -212,7 +212,14 @@ const isSame = (one: MessageContent, other: MessageContent) =>
 
 const filledIn = ({ preset }: MessageContent) => preset && JSON.stringify([preset.instanceId, preset.state]);
 
-const messageIn = ({ text, attachments, contextRefs, replyTo, preset }: MessageContent): MessageContent => ({
+/** Without what else a composer holds. */
+export const messageIn = ({
+  text,
+  attachments,
+  contextRefs,
+  replyTo,
+  preset,
+}: MessageContent): MessageContent => ({
   text,
   attachments,
   contextRefs,

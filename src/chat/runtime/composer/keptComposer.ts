@@ -5,6 +5,7 @@ import {
   EMPTY_COMPOSER,
   isBlank,
   type MessageContent,
+  messageIn,
   withAttemptReturned,
 } from "./content.ts";
 import type { PresetState } from "../presets.ts";
@@ -46,19 +47,14 @@ function keptPartOf(content: ComposerContent): ComposerContent | null {
 }
 
 /** Files that are still on their way stay with their window. */
-const keptMessage = ({
-  text,
-  attachments,
-  contextRefs,
-  replyTo,
-  preset,
-}: MessageContent): MessageContent => ({
-  text,
-  attachments: attachments.flatMap(({ file: _file, ...stored }) => (stored.fileId ? [stored] : [])),
-  contextRefs,
-  replyTo,
-  preset: preset && { ...preset, state: withoutUploads(preset.state) },
-});
+function keptMessage(content: MessageContent): MessageContent {
+  const { attachments, preset, ...others } = messageIn(content);
+  return {
+    ...others,
+    attachments: attachments.flatMap(({ file: _file, ...stored }) => (stored.fileId ? [stored] : [])),
+    preset: preset && { ...preset, state: withoutUploads(preset.state) },
+  };
+}
 
 const withoutUploads = (state: PresetState): PresetState =>
   Object.fromEntries(
