@@ -1,23 +1,22 @@
 import { text } from "#src/bridge/values.ts";
 import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
 import { registerNotificationTarget } from "#src/notifications/useNotificationStore.ts";
-import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { registerResourceSender } from "#src/sharing/shareDialogHost.tsx";
 import { registerProjectTab } from "#src/shell/projectTabs.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
-import { toast } from "#src/ui/toast.tsx";
 import { followMessages } from "./incoming/followMessages.ts";
-import { openConversation } from "./openMessages.ts";
+import { openConversationOrTell } from "./openMessages.ts";
 import { openContacts } from "./people/contactsView.ts";
 import { canBeSent, openSendTo } from "./sendToHost.tsx";
 import { registerSharedTasks } from "./shares/registerSharedTasks.ts";
 
 /** Called once, when the window starts. */
 export function start(): void {
-  registerNotificationTarget("im-conversation", ({ id }) => void openFromBell(id));
+  registerNotificationTarget("im-conversation", ({ id }) => void openConversationOrTell(id));
   registerNotificationTarget("im_mention", (_target, { metadata = {} }) => {
     const conversationId = text(metadata["conversation_id"]);
-    if (conversationId) void openFromBell(conversationId, Number(metadata["message_id"]) || undefined);
+    if (conversationId)
+      void openConversationOrTell(conversationId, Number(metadata["message_id"]) || undefined);
   });
   const contacts = "organization.invitation.external_contact";
   registerNotificationTarget(contacts, () => void openContacts("incoming"));
@@ -40,13 +39,4 @@ export function start(): void {
   });
   registerSharedTasks();
   followMessages();
-}
-
-/** Its person may have left the conversation since. */
-async function openFromBell(conversationId: string, messageId?: number): Promise<void> {
-  if (await openConversation(conversationId, messageId)) return;
-  await loadTexts(["globalSearch"]);
-  toast.error(
-    i18n.t("globalSearch:navigate.imNotFound", "该 IM 会话不在当前列表中（可能正在加载或已被删除）"),
-  );
 }

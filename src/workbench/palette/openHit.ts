@@ -1,7 +1,7 @@
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
 import { useKivDocRevealStore } from "#src/docs/useKivDocRevealStore.ts";
-import { openConversation } from "#src/im/openMessages.ts";
+import { openConversationOrTell } from "#src/im/openMessages.ts";
 import { resourceRouter } from "#src/opening/resourceRouter.ts";
 import { parseResourcePointer, serializeSelfFormat } from "#src/opening/resourcePointer.ts";
 import i18n from "#src/services/i18n.ts";
@@ -53,13 +53,8 @@ const OPENERS: Record<HitToOpen["type"], (hit: HitToOpen, query: string) => unkn
       toast.error(i18n.t("globalSearch:navigate.agentSpaceNotFound", "该 Agent 的主 Space 不在当前列表中"));
   },
   resource: openResource,
-  async im({ session_id, metadata }) {
-    const messageId = Number(metadata?.["message_id"]) || undefined;
-    if (session_id && (await openConversation(session_id, messageId))) return;
-    toast.error(
-      i18n.t("globalSearch:navigate.imNotFound", "该 IM 会话不在当前列表中（可能正在加载或已被删除）"),
-    );
-  },
+  im: ({ session_id, metadata }) =>
+    openConversationOrTell(session_id ?? null, Number(metadata?.["message_id"]) || undefined),
 };
 
 async function openResource(hit: HitToOpen, query: string): Promise<void> {
