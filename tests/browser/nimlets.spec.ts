@@ -121,3 +121,22 @@ test("a Nimlet works in the pages of its sites, speaks with its panel, and leave
   await expect(tab("Shop")).toBeVisible();
   site.close();
 });
+
+test("what its maker has taken back from the organisation is still theirs to publish or delete", async ({
+  demo,
+  page,
+}) => {
+  const { person, workspace, norvane } = demo;
+  const body = { organization_id: workspace.organization_id, name: "Prices" };
+  await norvane.backend.request("POST", NIMLET.CREATE, { token: person.token, body });
+  await open(page, demo);
+  await page.keyboard.press("Control+T");
+  await press(page, "Nimlets");
+  await press(page, "编辑");
+  await press(page, "发布到组织");
+  await press(page, "从组织撤回");
+  await expect(page.getByRole("button", { name: "发布到组织" })).toBeVisible();
+  await page.keyboard.press("Escape");
+  await press(page, "编辑");
+  await expect(page.getByRole("button", { name: "删除" })).toBeVisible();
+});

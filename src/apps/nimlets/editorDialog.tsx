@@ -33,7 +33,8 @@ export function NimletEditorDialog({ nimlet, onClose }: { nimlet: NimletDetail; 
   const [written, setWritten] = useState<Partial<Record<NimletFile, string>>>({});
   const [asking, setAsking] = useState<"leave" | "delete" | null>(null);
   const [isSaving, setSaving] = useState(false);
-  const { id, name, status, is_own } = nimlet;
+  const { id, name, is_own } = nimlet;
+  const [status, setStatus] = useState(nimlet.status);
   const changed = NIMLET_FILES.filter(
     (file) => (written[file] ?? textOf(nimlet, file)) !== textOf(nimlet, file),
   );
@@ -81,12 +82,12 @@ export function NimletEditorDialog({ nimlet, onClose }: { nimlet: NimletDetail; 
   const publish = () =>
     status === "active"
       ? attempt(
-          () => apiService.call(NIMLET.DISABLE(id), { method: "POST" }),
+          async () => setStatus((await apiService.call(NIMLET.DISABLE(id), { method: "POST" })).status),
           t("toast.disableSuccess", { name }),
           t("toast.disableFailed", "停用失败"),
         )
       : attempt(
-          () => apiService.call(NIMLET.ACTIVATE(id), { method: "POST" }),
+          async () => setStatus((await apiService.call(NIMLET.ACTIVATE(id), { method: "POST" })).status),
           t("editor.published", "组织成员现在可以安装「{{name}}」", { name }),
           t("toast.activateFailed", "激活失败"),
         );

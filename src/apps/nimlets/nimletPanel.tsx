@@ -93,7 +93,8 @@ function NimletList({ spaceId, instances }: { spaceId: string; instances: readon
   const [asking, setAsking] = useState<Asking | null>(null);
   const [isStarting, setStarting] = useState(false);
   const available = offered.filter(
-    ({ id, status }) => status !== "disabled" && !instances.some(({ nimlet }) => nimlet.id === id),
+    ({ id, status, is_own }) =>
+      (status !== "disabled" || is_own) && !instances.some(({ nimlet }) => nimlet.id === id),
   );
   const isActive = (instance: InstalledNimlet) =>
     isAtWork(instance) &&
@@ -104,6 +105,13 @@ function NimletList({ spaceId, instances }: { spaceId: string; instances: readon
     changeInstance(instance.id, next).catch((error) => toast.error(failureText(error, failed)));
   const review = (instance: InstalledNimlet) =>
     setAsking({ kind: "install", nimletId: instance.nimlet.id, instance });
+  const edit = async (nimletId: string) => {
+    try {
+      setAsking({ kind: "edit", nimlet: await apiService.call(NIMLET.DETAIL(nimletId)) });
+    } catch (failure) {
+      toast.error(failureText(failure, t("toast.loadFailed", "加载失败")));
+    }
+  };
   const create = async () => {
     setStarting(true);
     await startNimletTaskSession(spaceId);
@@ -155,6 +163,7 @@ function NimletList({ spaceId, instances }: { spaceId: string; instances: readon
                 key={nimlet.id}
                 nimlet={nimlet}
                 onInstall={() => setAsking({ kind: "install", nimletId: nimlet.id })}
+                onEdit={() => void edit(nimlet.id)}
               />
             ))}
           </ul>

@@ -80,7 +80,14 @@ export function InstalledNimletRow({ instance, isActive, ...on }: InstalledNimle
   );
 }
 
-export function NimletAvailableRow({ nimlet, onInstall }: { nimlet: NimletRecord; onInstall: () => void }) {
+interface NimletAvailableRowProps {
+  nimlet: NimletRecord;
+  onInstall: () => void;
+  onEdit: () => void;
+}
+
+/** One's own is there also when it was taken back: published anew, changed or deleted it is by its maker alone. */
+export function NimletAvailableRow({ nimlet, onInstall, onEdit }: NimletAvailableRowProps) {
   const { t } = useTranslation("nimlets");
   const from = nimlet.catalog_name ?? nimlet.maker_name;
   return (
@@ -94,9 +101,21 @@ export function NimletAvailableRow({ nimlet, onInstall }: { nimlet: NimletRecord
           </p>
         )}
       </div>
-      <Button size="small" aria-description={nimlet.name} onClick={onInstall}>
-        {t("action.install", "安装")}
-      </Button>
+      {nimlet.is_own && (
+        <IconButton
+          size="small"
+          label={t("action.edit", "编辑")}
+          aria-description={nimlet.name}
+          onClick={onEdit}
+        >
+          <Pencil size={14} />
+        </IconButton>
+      )}
+      {nimlet.status !== "disabled" && (
+        <Button size="small" aria-description={nimlet.name} onClick={onInstall}>
+          {t("action.install", "安装")}
+        </Button>
+      )}
     </li>
   );
 }
