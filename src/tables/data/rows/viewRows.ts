@@ -251,19 +251,17 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
     });
   }
 
-  /** With what was made and removed here since. */
-  function countMatching({ matching, version: known }: Reading): number {
-    const counts = placements().map(({ kind, ids, version }) =>
-      kind === "move" || (version !== null && version <= known)
-        ? 0
-        : kind === "create"
-          ? ids.length
-          : -ids.length,
-    );
-    return counts.reduce((sum, count) => sum + count, matching);
+  /** What this window has changed and the rows that were read don't know. */
+  const changesSince = ({ version: known }: Reading): Placement[] =>
+    placements().filter(({ version }) => version === null || version > known);
+
+  function countMatching(reading: Reading): number {
+    const sizeOf = (wanted: Placement["kind"]) =>
+      changesSince(reading).reduce((sum, { kind, ids }) => sum + (kind === wanted ? ids.length : 0), 0);
+    return reading.matching + sizeOf("create") - sizeOf("remove");
   }
 
-  /** Where the changes of this window put their records, as far as the rows that were read don't know of them. */
+  /** Where these changes have put their records. */
   function placeChanges(reading: Reading, total: number, folded: ReadonlySet<string>) {
     const hidden: (readonly [number, number])[] = [];
     const inserted: { place: number; isEnd: boolean; ids: string[] }[] = [];
@@ -272,8 +270,7 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
       inserted.push({ place: total, isEnd: true, ids: [...reading.unread] });
     }
     let unseen = 0;
-    for (const { kind, ids, place, version } of placements()) {
-      if (version !== null && version <= reading.version) continue;
+    for (const { kind, ids, place } of changesSince(reading)) {
       for (const id of kind === "create" ? [] : ids) {
         const item = reading.items.get(id);
         if (item) hidden.push([item.place, item.place + 1]);
