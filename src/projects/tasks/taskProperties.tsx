@@ -29,8 +29,10 @@ export function TaskProperties({ project, task }: TaskPart) {
   const { id: personId, name: personName } = task.responsible_user;
   const takers = members.filter(({ role }) => mayWork(role));
   const people = takers.map((member) => ({ value: member.user_id, label: nameOfMember(member) }));
+  // nobody has it then, and whoever refused can be asked again
+  const isRefused = task.assignment_status === "rejected";
   // whoever has left the project since
-  if (!takers.some(({ user_id }) => user_id === personId))
+  if (!isRefused && !takers.some(({ user_id }) => user_id === personId))
     people.unshift({ value: personId, label: personName });
   return (
     <TitledCard title={t("properties", "属性")}>
@@ -44,7 +46,8 @@ export function TaskProperties({ project, task }: TaskPart) {
               quiet
               className="-ml-2"
               aria-label={t("assignee", "指派人")}
-              value={personId}
+              value={isRefused ? undefined : personId}
+              placeholder={personName}
               disabled={busyKey !== null || isAtWork}
               onValueChange={(id) => update({ responsible_user_id: id })}
               options={people}

@@ -52,3 +52,17 @@ test("whoever has turned to something else stays there when a file has come in",
   await vi.waitFor(() => expect(tabs()).toEqual(["kivdoc:letter", "kivdata:a.slow"]));
   expect(getActiveKey("drive")).toBe("kivdoc:letter");
 });
+
+test("a file whose folder was deleted meanwhile opens all the same", async () => {
+  vi.spyOn(apiService, "call").mockRejectedValue(new Error("no such folder"));
+  const importFile = ({ name }: File) => Promise.resolve({ id: name, title: name });
+  registerFileEditor({ type: "kivdata", label: () => "", endings: ["late"], maxBytes: 100, importFile });
+  importFiles(
+    [new File(["1"], "a.late")],
+    { organizationId: "o", spaceId: null, collectionId: "gone" },
+    "library",
+  );
+
+  const tabs = () => useSpaceContextTabsStore.getState().scopes["library"]?.order;
+  await vi.waitFor(() => expect(tabs()).toEqual(["kivdata:a.late"]));
+});

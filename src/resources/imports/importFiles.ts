@@ -11,6 +11,7 @@ import { showBillingErrorToast } from "#src/shell/billingToast.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { openTab, watchPlace } from "#src/shell/openTab.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { putMade } from "../library/entryActions.ts";
 import type { FolderTarget } from "../place.ts";
 import { tellLists } from "../serverChanges.ts";
 
@@ -112,9 +113,6 @@ async function importFile(
 ): Promise<EditorCopy> {
   // each import makes something new, also of a file that was imported before
   const copy = await editor.importFile(file, { organizationId, spaceId, sourceKey });
-  if (collectionId) {
-    const body = { collection_id: collectionId };
-    await apiService.call(CONTEXT_ITEM.DETAIL(copy.id), { method: "PATCH", body });
-  }
+  await putMade(copy.id, { collection_id: collectionId });
   return copy;
 }

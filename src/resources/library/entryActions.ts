@@ -66,6 +66,20 @@ const changeItem = (id: string, body: UpdateItemRequest) =>
 const changeFolder = (id: string, body: UpdateCollectionRequest) =>
   apiService.call(COLLECTION.UPDATE(id), { method: "PATCH", body });
 
+/** Puts what was just made into its folder or below its page. Where it can't go there, it stays at the top. */
+export async function putMade(
+  id: string,
+  place: Pick<UpdateItemRequest, "collection_id" | "parent_id">,
+): Promise<void> {
+  if (!Object.values(place).some(Boolean)) return;
+  try {
+    await changeItem(id, place);
+  } catch (error) {
+    log.warn("something new did not get to its place:", error);
+    toast.warning(i18n.t("context:library.madeAtTop", "未能放入所选位置，可在最上层找到"));
+  }
+}
+
 export interface EntryIds {
   items: readonly string[];
   folders: readonly string[];

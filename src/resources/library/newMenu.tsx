@@ -1,9 +1,8 @@
 import { CloudDownload, FileInput, FolderPlus, FolderUp, Plus, Upload } from "lucide-react";
 import { type Ref, useRef } from "react";
 import { useTranslation } from "react-i18next";
-import { CONTEXT_ITEM, RESOURCE_TYPES, type UpdateItemRequest } from "#protocol/api/resource.ts";
+import { RESOURCE_TYPES, type UpdateItemRequest } from "#protocol/api/resource.ts";
 import { editableEndings } from "#src/opening/editorCopies.ts";
-import { apiService } from "#src/services/api.ts";
 import { contextRegistry, type QuickAction } from "#src/shell/contextRegistry.ts";
 import { openTab } from "#src/shell/openTab.ts";
 import { type CreatableApp, useCreateHandlers } from "#src/spaces/createActions.ts";
@@ -15,6 +14,7 @@ import { openFeishuImport } from "../feishuImport.tsx";
 import { importFiles } from "../imports/importFiles.ts";
 import type { FolderTarget, LibraryPlace } from "../place.ts";
 import { tellLists } from "../serverChanges.ts";
+import { putMade } from "./entryActions.ts";
 import { uploadChosenFolder } from "./folderUploads.ts";
 import { uploadFiles } from "./uploads.ts";
 
@@ -144,8 +144,7 @@ function creatableApp(
     appLabel,
     async create() {
       const made = await create({ spaceId, tabScopeKey });
-      const isPut = Object.values(put).some(Boolean);
-      if (made && isPut) await apiService.call(CONTEXT_ITEM.DETAIL(made.id), { method: "PATCH", body: put });
+      if (made) await putMade(made.id, put);
       return made;
     },
     onSuccess(made) {
