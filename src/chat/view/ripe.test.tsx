@@ -6,11 +6,11 @@ test("a press in the first moment does nothing, and says so", () => {
   const clock = vi.spyOn(performance, "now").mockReturnValue(0);
   const answer = vi.fn();
   function Card() {
-    const { isRipe, notice } = useRipe();
+    const { checkRipe, notice } = useRipe();
     return (
       <>
         {notice}
-        <button onClick={() => isRipe() && answer()}>Allow</button>
+        <button onClick={() => checkRipe() && answer()}>Allow</button>
       </>
     );
   }

@@ -6,8 +6,8 @@ import { StatusNotice } from "#src/ui/notices.tsx";
 const UNSEEN_MS = 500;
 
 export interface Ripeness {
-  /** Whether it has been there long enough to be seen, and to be answered. The person is told when it hasn't. */
-  isRipe: () => boolean;
+  /** Whether it has been there long enough to be seen, and so to be answered. Else the person is told. */
+  checkRipe: () => boolean;
   tellTooSoon: () => void;
   /** For whoever pressed too soon: the press did nothing. */
   notice: ReactNode;
@@ -20,7 +20,7 @@ export function useRipe(): Ripeness {
   const [isTold, setTold] = useState(false);
   const tellTooSoon = () => setTold(true);
   return {
-    isRipe() {
+    checkRipe() {
       const isLongEnough = performance.now() - shownAt >= UNSEEN_MS;
       setTold(!isLongEnough);
       return isLongEnough;

@@ -37,7 +37,7 @@ export function ApprovalCard({
 }: ApprovalCardProps) {
   const { t } = useTranslation("chat");
   const titleId = useId();
-  const { isRipe, tellTooSoon, notice } = useRipe();
+  const { checkRipe, tellTooSoon, notice } = useRipe();
   const [choices, setChoices] = useState<Choices>({});
   const { actionRequests: actions, message, submitError } = approval;
   const [single] = actions.length === 1 ? actions : [];
@@ -48,14 +48,14 @@ export function ApprovalCard({
     setChoices((before) => ({ ...before, [id]: { ...before[id], ...choice } }));
   const { box, isSeen, isRead, goOn } = useSeenWhole();
   const submit = (decided: Choices) => {
-    if (!isRipe() || isSubmitting || !areAllDecided(actions, decided)) return;
+    if (!checkRipe() || isSubmitting || !areAllDecided(actions, decided)) return;
     const decisions = decisionsOf(actions, decided);
     if (decisions.every(({ outcome }) => outcome === "reject") || isRead()) onSubmit(decisions);
     else if (isSeen) tellTooSoon();
     else goOn();
   };
   const isMeant = () => {
-    if (isRipe() && isRead()) return true;
+    if (checkRipe() && isRead()) return true;
     tellTooSoon();
     return false;
   };
@@ -116,7 +116,7 @@ export function ApprovalCard({
               isDisabled={isSubmitting}
               showPath={showPath}
               onChoose={(choice) => {
-                if (!isRipe()) return;
+                if (!checkRipe()) return;
                 if (single) submit({ [action.request_id]: { ...choices[action.request_id], ...choice } });
                 else choose(action, choice);
               }}
@@ -155,14 +155,14 @@ export function ApprovalCard({
             variant="ghost"
             className="-ml-3"
             disabled={isSubmitting}
-            onClick={() => isRipe() && setChoices(decideAll(actions, choices, "approve"))}
+            onClick={() => checkRipe() && setChoices(decideAll(actions, choices, "approve"))}
           >
             {t("review.approveAll", "全部允许")}
           </Button>
           <Button
             variant="ghost"
             disabled={isSubmitting}
-            onClick={() => isRipe() && setChoices(decideAll(actions, choices, "reject"))}
+            onClick={() => checkRipe() && setChoices(decideAll(actions, choices, "reject"))}
           >
             {t("review.rejectAll", "全部拒绝")}
           </Button>

@@ -15,10 +15,10 @@ import { CARD } from "./questionCard.tsx";
 export function ConfirmationPanel({ question }: { question: Extract<PendingAskUser, { kind: "approval" }> }) {
   const { t } = useTranslation("chat");
   const { sessionId, title, rationale, riskLevel, details, submitError } = question;
-  const { isRipe, notice } = useRipe();
+  const { checkRipe, notice } = useRipe();
   const isSubmitting = useChatStore((state) => state.askUserSubmittingBySessionId[sessionId] === true);
   const answer = (isApproved: boolean) =>
-    isRipe() && void submitAskUserApprovalForSession(sessionId, isApproved);
+    checkRipe() && void submitAskUserApprovalForSession(sessionId, isApproved);
   const isHigh = riskLevel === "high";
   const Icon = isHigh ? ShieldAlert : ShieldQuestionMark;
   return (

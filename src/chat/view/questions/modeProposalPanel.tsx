@@ -17,11 +17,11 @@ type ModeProposal = Extract<PendingAskUser, { kind: "mode_switch" }>;
 export function ModeProposalPanel({ question }: { question: ModeProposal }) {
   const { t } = useTranslation("chat");
   const { sessionId, targetMode, fromMode, submitError } = question;
-  const { isRipe, notice } = useRipe();
+  const { checkRipe, notice } = useRipe();
   const isSubmitting = useChatStore((state) => state.askUserSubmittingBySessionId[sessionId] === true);
   const hasPlan = useChatStore((state) => isPlanAtWork(state.messagesBySessionId[sessionId] ?? []));
   const description = useDescription(question);
-  const answer = (isApproved: boolean) => isRipe() && void settleModeProposal(sessionId, isApproved);
+  const answer = (isApproved: boolean) => checkRipe() && void settleModeProposal(sessionId, isApproved);
   const Icon = targetMode === "plan" ? ListChecks : Play;
   const targetName = t(`agentMode.${targetMode}.name`);
   return (

@@ -34,11 +34,11 @@ export function QuestionCard({
 }: QuestionCardProps) {
   const { t } = useTranslation("chat");
   const { sessionId, submitError, submitLabel } = question;
-  const { isRipe, notice } = useRipe();
+  const { checkRipe, notice } = useRipe();
   const isSubmitting = useChatStore((state) => state.askUserSubmittingBySessionId[sessionId] === true);
   const send = (event: FormEvent) => {
     event.preventDefault();
-    if (canSend && isRipe() && !isSubmitting && !busyText) onSend();
+    if (canSend && checkRipe() && !isSubmitting && !busyText) onSend();
   };
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- Enter, as in every form
@@ -62,7 +62,7 @@ export function QuestionCard({
           variant="ghost"
           className="-ml-3"
           disabled={isSubmitting}
-          onClick={() => isRipe() && void skipAskUserForSession(sessionId)}
+          onClick={() => checkRipe() && void skipAskUserForSession(sessionId)}
         >
           {t("askUser.skip", "跳过")}
         </Button>
