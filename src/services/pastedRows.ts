@@ -25,18 +25,17 @@ export function readPaste(
   const all = parseTsv(text);
   const filled = all.filter(isFilled);
   const isNarrow = all.every((line) => line.length <= 1);
-  if (!isNarrow && filled.length === all.length) return toCells(all);
-  const table = rowsOfHtml(html);
+  // several columns without a gap say all by themselves
+  const table = isNarrow || filled.length < all.length ? rowsOfHtml(html) : [];
   // an empty line is a row of a spreadsheet; in a list it only parts others
   const isWholeTable = table.length === all.length;
   const lines = isWholeTable ? all : filled;
-  if (!isNarrow) return toCells(lines);
-  if (table.some((row) => row.length > 1) || lines.length === 0) return table;
-  if (isWholeTable) return toCells(lines);
+  if (isNarrow && (lines.length === 0 || table.some((row) => row.length > 1))) return table;
+  if (!isNarrow || isWholeTable) return toCells(lines);
   const separated = rowsOfCsv(text);
   if (separated.length > 0) return toCells(separated);
-  if (isLongText && /[\r\n]/.test(text)) return [[{ text: text.replaceAll(/\r\n?/g, "\n") }]];
-  return toCells(lines);
+  const isOneCell = isLongText && /[\r\n]/.test(text);
+  return isOneCell ? [[{ text: text.replaceAll(/\r\n?/g, "\n") }]] : toCells(lines);
 }
 
 const isFilled = (row: readonly string[]) => row.some((cell) => cell !== "");
