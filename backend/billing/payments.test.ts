@@ -130,6 +130,9 @@ describe("an order", () => {
     });
     const cash = await as<CashTransactionPage>(owner, "GET", WALLET.ORGANIZATION_CASH_TRANSACTIONS(id));
     expect(cash.data!.transactions.map((row) => row.amount_cny)).toEqual(["-19.99", "19.99"]);
+    const entries = (status: string) =>
+      as<EntryPage>(owner, "GET", withQuery(PAYMENT.ORGANIZATION_TRANSACTIONS(id), { status }));
+    expect([(await entries("paid")).data!.total, (await entries("completed")).data!.total]).toEqual([2, 1]);
     expect((await as(owner, "DELETE", ORGANIZATION.DELETE(id))).status).toBe(200);
   });
 

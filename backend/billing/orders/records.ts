@@ -63,6 +63,8 @@ export function findEntries(
   const organization = organizationId ?? null;
   const person = userId ?? null;
   const [type, state] = [order_type ?? null, status ?? null];
+  // whoever looks for what was paid also means what was bought with it
+  const alsoMeant = state === "paid" ? "completed" : state;
   const [after, before] = [from ?? null, to ?? null];
   const found = db.all<{ kind: BillingEntry["kind"]; no: string; total: number }>`
     WITH wanted AS (SELECT * FROM orders WHERE payment_data IS NOT NULL OR method = ${FROM_WALLET}),
@@ -70,7 +72,7 @@ export function findEntries(
       AND (${person} IS NULL OR user_id = ${person}) AND (${type} IS NULL OR order_type = ${type}))
     SELECT *, count(*) OVER () AS total FROM (
       SELECT 'order' AS kind, order_no AS no, created_at AS at FROM mine
-        WHERE (${state} IS NULL OR status = ${state})
+        WHERE (${state} IS NULL OR status IN (${state}, ${alsoMeant}))
           AND (${after} IS NULL OR (paid_at >= ${after} AND paid_at < ${before}))
       UNION ALL
       SELECT 'refund', refund_no, refunds.created_at FROM refunds JOIN mine USING (order_no)
