@@ -6,7 +6,7 @@ import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { typedKey } from "#src/ui/ime.ts";
 import { useInlineEdit } from "#src/ui/inlineEdit.tsx";
-import { ContextMenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
+import { ContextMenuEntries, type MenuAction, type MenuEntry } from "#src/ui/menuEntries.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
 import { draggedItems, endEntryDrag, startEntryDrag } from "./library/dragEntries.ts";
@@ -92,9 +92,20 @@ export function KnowledgeTree({ place, activeKey, isInSight }: KnowledgeTreeProp
       }
     );
   };
+  /** The new page is to be seen where it stands. */
+  const showBelow = ({ id: parentId }: KnowledgeTreeNode, creation: MenuAction): MenuAction => ({
+    ...creation,
+    onSelect() {
+      expand(parentId, true);
+      creation.onSelect?.();
+    },
+  });
   const menuOf = ({ node, depth, parent }: TreeRow): MenuEntry[] => [
     ...(canHaveChildren(depth)
-      ? [{ heading: t("library.newBelow", "在其下新建") }, ...creations]
+      ? [
+          { heading: t("library.newBelow", "在其下新建") },
+          ...creations.map((entry) => showBelow(node, entry)),
+        ]
       : [{ heading: t("sidebar:cloudDocs.tree.maxNestingDepth", "最多嵌套 4 层，无法继续添加子文档") }]),
     "separator",
     ...entriesOf([entryOf(node)]),

@@ -5,7 +5,7 @@ import { listUnsavedResourcesForSpace, saveResource } from "./unsavedResources.t
 /** Spaces whose unsaved work the person has discarded with them. */
 const discarded = new Set<string>();
 
-/** While the space is deleted, and after that, nothing of its unsaved work gets saved. */
+/** While the space is deleted, and until it is closed here, nothing of its unsaved work gets saved. */
 export async function discardWithSpace(spaceId: string, remove: () => Promise<unknown>): Promise<void> {
   discarded.add(spaceId);
   try {
@@ -20,6 +20,8 @@ export async function discardWithSpace(spaceId: string, remove: () => Promise<un
 export async function closeSpace(spaceId: string): Promise<void> {
   if (!discarded.has(spaceId)) await Promise.all(listUnsavedResourcesForSpace(spaceId).map(saveResource));
   await runResetActions("spaceGone", spaceId);
+  // a project may come back from the trash, with new work in it
+  discarded.delete(spaceId);
   recordRuntimeEvent({
     system: "canvas",
     type: "split:removed",

@@ -4,7 +4,8 @@ import { PROJECT, type ProjectRecord } from "#protocol/api/project.ts";
 import { useHasRole } from "#src/accounts/ownRole.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
-import { settleUnsavedWork } from "#src/shell/dirtyExitConfirm.ts";
+import { type DirtyExitChoice, settleUnsavedWork } from "#src/shell/dirtyExitConfirm.ts";
+import { discardWithSpace } from "#src/shell/spaceDeletion.ts";
 import { listUnsavedResourcesForSpace } from "#src/shell/unsavedResources.ts";
 import { leaveProject } from "#src/spaces/useProjectStore.ts";
 import { reloadSpaces } from "#src/spaces/useSpaceStore.ts";
@@ -21,7 +22,7 @@ export function ProjectDangerZone({ project }: { project: ProjectRecord }) {
   const runsOrganization = useHasRole("admin");
   if (project.my_role !== "owner" && !runsOrganization) return null;
 
-  const change = async (request: () => Promise<unknown>, done: string) => {
+  const change = async (request: (choice: DirtyExitChoice) => Promise<unknown>, done: string) => {
     setIsBusy(true);
     try {
       const choice = await settleUnsavedWork({
@@ -30,7 +31,7 @@ export function ProjectDangerZone({ project }: { project: ProjectRecord }) {
         spaceName: project.name,
       });
       if (choice === "cancel") return;
-      await request();
+      await request(choice);
       toast.success(done);
       leaveProject();
       await reloadSpaces(project.organization_id);
@@ -56,11 +57,13 @@ export function ProjectDangerZone({ project }: { project: ProjectRecord }) {
     }
     setIsBusy(false);
   };
-  const trash = () =>
-    change(
-      () => apiService.call(PROJECT.TRASH(project.id), { method: "POST" }),
+  const trash = () => {
+    const request = () => apiService.call(PROJECT.TRASH(project.id), { method: "POST" });
+    return change(
+      (choice) => (choice === "discard" ? discardWithSpace(project.id, request) : request()),
       t("danger.trashed", "Project 已移入回收站"),
     );
+  };
   return (
     <ListCard title={t("space:danger.title", "危险操作")}>
       <li>

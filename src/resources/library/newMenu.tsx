@@ -8,7 +8,7 @@ import { openTab } from "#src/shell/openTab.ts";
 import { type CreatableApp, useCreateHandlers } from "#src/spaces/createActions.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
-import { type MenuEntry, MenuEntries } from "#src/ui/menuEntries.tsx";
+import { type MenuAction, type MenuEntry, MenuEntries } from "#src/ui/menuEntries.tsx";
 import { useIsAppEnabled } from "../appSettings.ts";
 import { openFeishuImport } from "../feishuImport.tsx";
 import { importFiles } from "../imports/importFiles.ts";
@@ -124,7 +124,7 @@ export function useCreateEntries({ tabScopeKey }: LibraryPlace, place: CreationP
   const actions = contextRegistry.getQuickActions().filter(({ type }) => types.includes(type));
   const apps = actions.map((action) => creatableApp(action, t(action.shortLabelKey), place, tabScopeKey));
   const { createHandlers, isCreating } = useCreateHandlers(apps, isAppEnabled);
-  const entries = actions.map(({ appId, icon, shortLabelKey }): MenuEntry => ({
+  const entries = actions.map(({ appId, icon, shortLabelKey }): MenuAction => ({
     label: t(shortLabelKey),
     icon,
     disabled: isCreating || !isAppEnabled(appId),
