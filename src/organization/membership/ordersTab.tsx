@@ -78,7 +78,7 @@ export function OrdersTab({ organizationId, contact, onPay }: OrdersTabProps) {
           });
           return { rows: entries, total };
         }}
-        emptyText={t("wallet.noOrders")}
+        emptyText={status ? t("wallet.transactions.emptyFiltered") : t("wallet.noOrders")}
         // an order and a refund may bear the same number
         keyOf={({ kind, id }) => `${kind} ${id}`}
         draw={(entry, isOpen, onToggle) => (
