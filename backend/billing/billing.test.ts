@@ -20,7 +20,7 @@ import {
 } from "#protocol/api/llm.ts";
 import { AUTH } from "#protocol/api/auth.ts";
 import { CHAT } from "#protocol/api/chat.ts";
-import { ORGANIZATION } from "#protocol/api/organization.ts";
+import { ORGANIZATION, ORGANIZATION_MEMBER } from "#protocol/api/organization.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import { type ScriptedServer, startScriptedServer } from "../../tests/models/scriptedServer.ts";
 import { answerForTheWeb, asOnTheWeb } from "../../tests/webName.ts";
@@ -248,6 +248,16 @@ describe("budgets", () => {
     expect(limits.get(team.owner.id)).toEqual([null, true]);
     expect(limits.get(peer.id)).toEqual(["50.5", false]);
     expect((await as<MemberBudgetUse[]>(member, "GET", summary)).data).toHaveLength(1);
+
+    // whose role frees them from all limits can go on at once
+    const told = new Array<unknown>();
+    const stop = backend.events.subscribe(
+      ({ type, audience }) => type === "billing.member_limit" && told.push(audience),
+    );
+    await as(team.owner, "POST", ORGANIZATION.TRANSFER(team.id), { user_id: member.id });
+    await as(member, "PUT", ORGANIZATION_MEMBER.UPDATE(team.id, peer.id), { role: "viewer" });
+    stop();
+    expect(told).toEqual([team.owner, member, peer].map(({ id }) => ({ userId: id })));
   });
 });
 

@@ -39,6 +39,11 @@ export function budgetRoutes(backend: Backend): void {
     db.run`DELETE FROM member_budgets WHERE organization_id = ${organizationId} AND user_id = ${userId}`;
   });
 
+  // budgets don't hold for every role
+  hooks.on("memberRoleChanged", ({ organizationId, userId }) =>
+    db.afterCommit(() => tellLimit(backend, organizationId, [userId])),
+  );
+
   api.get(MEMBER_BUDGET.POLICIES, (c) => {
     const { id } = admitNamed(c, "admin");
     return answer<typeof MEMBER_BUDGET.POLICIES>(c, policiesOf(backend, id));

@@ -22,6 +22,7 @@ export interface Hooks {
   memberJoins: { organizationId: string; count: number };
   /** An organisation is about to be deleted. A listener may refuse. */
   organizationEnds: { organizationId: string };
+  memberRoleChanged: { organizationId: string; userId: string };
   /** Somebody left an organisation, or was put out. */
   memberGone: { organizationId: string; userId: string };
   /** A workspace or project is deleted; what lies in it stays. It still stands while this runs. */

@@ -44,7 +44,7 @@ interface MemberRow {
 }
 
 export function members(backend: Backend) {
-  const { api, db, sessions } = backend;
+  const { api, db, hooks, sessions } = backend;
 
   api.get(route(ORGANIZATION_MEMBER.LIST, "id"), (c) => {
     const { id } = admit(backend, c);
@@ -83,7 +83,10 @@ export function members(backend: Backend) {
     const { id, role: ownRole } = admit(backend, c, "admin");
     const member = pathId(c, "userId");
     requireAbove(ownRole, roleOf(id, member), role);
-    db.run`UPDATE members SET role = ${role} WHERE organization_id = ${id} AND user_id = ${member}`;
+    db.transaction(() => {
+      db.run`UPDATE members SET role = ${role} WHERE organization_id = ${id} AND user_id = ${member}`;
+      hooks.run("memberRoleChanged", { organizationId: id, userId: member });
+    });
     announceMembers(backend, id);
     return answer<typeof ORGANIZATION_MEMBER.UPDATE>(c);
   });

@@ -213,12 +213,13 @@ const withoutNulls = (record: Record<string, unknown>) =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== null));
 
 function transfer(backend: Backend, organizationId: string, from: string, to: string) {
-  const { db, sessions } = backend;
+  const { db, hooks, sessions } = backend;
   db.transaction(() => {
     if (!sessions.roleIn(organizationId, to)) throw organizationFailure("MEMBER_NOT_FOUND");
     requireRoom(backend, to, readOrganization(db, organizationId).name);
     db.run`UPDATE organizations SET owner_id = ${to} WHERE id = ${organizationId}`;
     db.run`UPDATE members SET role = iif(user_id = ${to}, 'owner', 'editor')
       WHERE organization_id = ${organizationId} AND user_id IN (${from}, ${to})`;
+    for (const userId of [from, to]) hooks.run("memberRoleChanged", { organizationId, userId });
   });
 }
