@@ -17,15 +17,13 @@ interface OwnRequestOptions {
   };
 }
 
-/** The backend's refusal; without an answer the failure is a `HostFailure`. */
-export class BackendRefusal extends Error {
+/** The backend has answered no. A window hears why; without an answer the failure is another `HostFailure`. */
+export class BackendRefusal extends HostFailure {
   readonly status: number;
-  readonly code: string;
 
   constructor(status: number, code: string, message: string) {
-    super(message);
+    super(code, message);
     this.status = status;
-    this.code = code;
   }
 }
 

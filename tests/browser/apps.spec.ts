@@ -35,8 +35,9 @@ test("people have an app from a catalog beside their work, and it has nothing of
     size: bytes.length,
     sha256,
   };
+  const forged = { ...entry, id: "forged", name: "Forged", sha256: "0".repeat(64) };
   writeFileSync(join(catalog, "board.zip"), bytes);
-  writeFileSync(join(catalog, "catalog.json"), JSON.stringify({ name: "Our shelf", apps: [entry] }));
+  writeFileSync(join(catalog, "catalog.json"), JSON.stringify({ name: "Our shelf", apps: [entry, forged] }));
   const demo = await startDemo({ catalogs: [catalog] });
   try {
     await open(page, demo);
@@ -44,7 +45,10 @@ test("people have an app from a catalog beside their work, and it has nothing of
     await press(page, "应用市场");
     await expect(page.getByRole("listitem").filter({ hasText: "表格" })).toContainText("已安装");
     await page.getByRole("tab", { name: "本机应用" }).click();
-    await press(page, "安装");
+    const offered = (name: string) => page.getByRole("listitem").filter({ hasText: name });
+    await offered("Forged").getByRole("button", { name: "安装" }).click();
+    await expect(page.getByText("下载的文件与应用目录中的记录不一致，未安装")).toBeVisible();
+    await offered("Board").getByRole("button", { name: "安装" }).click();
     await press(page, "打开");
     const app = page.frameLocator('iframe[title="Board"]');
     for (const line of ["In Shop", "Norvane is closed to it", "The network, too"])
