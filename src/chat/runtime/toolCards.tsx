@@ -58,7 +58,7 @@ export interface ToolCall {
 export type ToolPhase =
   /** The agent still writes its arguments. */
   | "calling"
-  /** Its turn comes when the person has decided on another call. */
+  /** Its turn comes when another call has ended, or the person has decided on it. */
   | "queued"
   /** The call waits until the person has allowed it. */
   | "waiting"

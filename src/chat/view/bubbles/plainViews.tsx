@@ -33,7 +33,8 @@ function TextView({ entry, tabScopeKey, isFollowed = false }: EntryViewProps) {
       <ChatMarkdown
         text={text}
         tabScopeKey={tabScopeKey}
-        isStreaming={!finalized || text.length < whole.length}
+        // nobody closes the marks of what was cut off
+        isStreaming={!finalized || partial || text.length < whole.length}
       />
       {partial && partialReason && <p className="mt-1 text-sm text-muted">{t(CUT_OFF[partialReason])}</p>}
     </>

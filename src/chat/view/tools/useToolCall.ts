@@ -25,10 +25,21 @@ export function useToolCall({ entry, block, result, sessionId, isLive }: Sources
     result ? undefined : state.toolEventsBySessionId[sessionId]?.findLast((known) => known.id === id),
   );
   const isAsked = useIsAsked(sessionId, (asked) => !result && asked === id);
-  const isHeldUp = useIsAsked(sessionId, () => !result && !event);
+  const hasBegun = result !== undefined || event !== undefined;
+  const isBehindQuestion = useIsAsked(sessionId, () => !hasBegun);
+  const isBehindCall = useChatRuntimeStore(
+    ({ toolEventsBySessionId }) =>
+      !hasBegun && toolEventsBySessionId[sessionId]?.some(({ phase }) => phase === "start") === true,
+  );
   const input = useMemo(() => readInput(entry, block), [entry, block]);
   const answer = useMemo(() => readAnswer(result, event), [result, event]);
-  const phase = phaseOf({ isFinal: entry.finalized, isAsked, isHeldUp, isLive, answer });
+  const phase = phaseOf({
+    isFinal: entry.finalized,
+    isAsked,
+    isHeldUp: isBehindQuestion || isBehindCall,
+    isLive,
+    answer,
+  });
   return { id, name, phase, input, ...answer, data: answer.data ?? NONE };
 }
 
@@ -50,7 +61,7 @@ interface Answer extends Partial<Pick<ToolCall, "data" | "error" | "printed" | "
 interface Standing {
   isFinal: boolean;
   isAsked: boolean;
-  /** It hasn't begun, and another call waits for the person. */
+  /** It hasn't begun, and another call is under way or waits for the person. */
   isHeldUp: boolean;
   isLive: boolean;
   answer: Answer;
