@@ -130,35 +130,32 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
     return answer;
   }
 
-  async function goThroughUndo(step: "undo" | "redo"): Promise<UndoAnswer> {
-    const undo = link?.undo();
-    if (!undo) return requests[step]();
-    const { markers } = undo;
-    let marker = step === "undo" ? markers.popUndo() : markers.popRedo();
-    if (step === "undo" && !marker && earlierSteps > 0) {
+  async function goThroughUndo(way: "undo" | "redo"): Promise<UndoAnswer> {
+    const markers = link?.undo()?.markers;
+    if (!markers) return requests[way]();
+    let marker = way === "undo" ? markers.popUndo() : markers.popRedo();
+    if (way === "undo" && !marker && earlierSteps > 0) {
       earlierSteps--;
       marker = "server";
       markers.pushBackRedo(marker);
     }
-    if (marker !== "server") {
-      const done = marker !== null && link!.go(step);
-      if (marker !== null && !done) {
-        if (step === "undo") markers.forgetUndone();
-        else markers.forgetRedone();
-        return goThroughUndo(step);
+    if (marker === "server")
+      try {
+        const answer = await requests[way]();
+        // it has forgotten that step
+        return answer.done ? answer : await goThroughUndo(way);
+      } catch (error) {
+        if (way === "undo") markers.pushBackUndo(marker);
+        else markers.pushBackRedo(marker);
+        throw error;
       }
-      const version = live()!.version();
-      return { ...NOTHING_UNDONE, done, latest_version: version, previous_version: version };
+    if (marker && !link!.go(way)) {
+      // others have written over all of it
+      markers.forget(way);
+      return goThroughUndo(way);
     }
-    try {
-      const answer = await requests[step]();
-      // it has forgotten that step
-      return answer.done ? answer : await goThroughUndo(step);
-    } catch (error) {
-      if (step === "undo") markers.pushBackUndo(marker);
-      else markers.pushBackRedo(marker);
-      throw error;
-    }
+    const version = live()!.version();
+    return { ...NOTHING_UNDONE, done: marker !== null, latest_version: version, previous_version: version };
   }
 
   return {

@@ -34,8 +34,8 @@ export function createUndoMarkerStack() {
     pushBackUndo: (marker: UndoMarker) => change([...undo, marker], withoutLast(redo, marker)),
     pushBackRedo: (marker: UndoMarker) => change(withoutLast(undo, marker), [...redo, marker]),
     /** Nothing was left of what has just been taken back, or done again: it can't come again. */
-    forgetUndone: () => change(undo, redo.slice(0, -1)),
-    forgetRedone: () => change(undo.slice(0, -1), redo),
+    forget: (way: "undo" | "redo") =>
+      way === "undo" ? change(undo, redo.slice(0, -1)) : change(undo.slice(0, -1), redo),
     peekUndo: () => undo.at(-1) ?? null,
     peekRedo: () => redo.at(-1) ?? null,
     /** The document is another one now. */
