@@ -66,13 +66,10 @@ const NAMES: Record<string, string> = {
 
 /** Red, green and blue from 0 to 255; nothing for other forms. */
 function channelsOf(color: string): number[] {
-  const [, digits = ""] = /^#([\da-f]{3,8})$/.exec(NAMES[color] ?? color) ?? [];
-  const long = digits.length < 6 ? digits.replace(/./g, "$&$&") : digits;
-  const read = long ? long.match(/../g)!.map((pair) => parseInt(pair, 16)) : undefined;
-  return (read ?? /^rgba?\(\s*(\d+)[\s,]+(\d+)[\s,]+(\d+)/.exec(color)?.slice(1).map(Number) ?? []).slice(
-    0,
-    3,
-  );
+  const [, digits] = /^#([\da-f]{3,8})$/.exec(NAMES[color] ?? color) ?? [];
+  if (!digits) return /^rgba?\(\s*(\d+)[\s,]+(\d+)[\s,]+(\d+)/.exec(color)?.slice(1).map(Number) ?? [];
+  const pairs = digits.match(digits.length < 6 ? /./g : /../g)!;
+  return pairs.slice(0, 3).map((pair) => parseInt(pair.padStart(2, pair), 16));
 }
 
 /** In degrees; null for what has hardly any colour. */
