@@ -22,6 +22,10 @@ const types = z
   .string()
   .default("")
   .transform((names) => (names ? names.split(",").map((name) => name.trim()) : [...SEARCH_RESULT_TYPES]));
+const itemType = z
+  .string()
+  .optional()
+  .transform((name) => name && (resourceTypeOf(name) ?? name));
 const time = (missing: number) =>
   z
     .union([z.iso.datetime({ offset: true }), z.iso.date()])
@@ -33,10 +37,7 @@ const requests = {
     q,
     organization_id: z.string().min(1),
     types,
-    item_type: z
-      .string()
-      .optional()
-      .transform((name) => name && (resourceTypeOf(name) ?? name)),
+    item_type: itemType,
     space_id: z.string().optional(),
     agent_id: z.string().optional(),
     creator_type: z.enum(["user", "agent"]).optional(),
@@ -49,6 +50,7 @@ const requests = {
   place: z.object({
     q,
     type: types,
+    item_type: itemType,
     page: z.coerce.number().int().min(1).max(1_000).default(1),
     page_size: z.coerce.number().int().min(1).max(MOST_AT_ONCE).default(30),
   }),
@@ -85,7 +87,7 @@ export const searching: BackendPart = (backend) => {
     const { userId } = sessions.signedIn(c.req);
     const organizationId = pathId(c, "id");
     requireRole(backend, organizationId, userId);
-    const request = { ...pageOf(readQuery(c, requests.place)), organizationId, facts: {} };
+    const request = { ...pageOf(readQuery(c, requests.place)), organizationId };
     return answer<typeof ORGANIZATION.SEARCH>(c, await search(backend, userId, request));
   });
 
@@ -96,16 +98,18 @@ export const searching: BackendPart = (backend) => {
       WHERE id = ${space_id}`;
     if (!space || !roleInSpace(backend, userId, space_id)) throw failure("NOT_FOUND");
     const page = pageOf(readQuery(c, requests.place));
-    const request = { ...page, organizationId: space.organization_id, facts: { space_id } };
+    const facts = { ...page.facts, space_id };
+    const request = { ...page, organizationId: space.organization_id, facts };
     return answer<typeof WORKSPACE.SEARCH>(c, await search(backend, userId, request));
   });
 
   return following.close;
 };
 
-const pageOf = ({ q, type, page, page_size: limit }: z.infer<typeof requests.place>) => ({
+const pageOf = ({ q, type, item_type, page, page_size: limit }: z.infer<typeof requests.place>) => ({
   q,
   types: type,
+  facts: { ...(item_type && { item_type }) },
   limit,
   offset: (page - 1) * limit,
   after: 0,

@@ -155,6 +155,20 @@ it("finds agents and workspaces by their names, in the whole organisation or in 
   const here = await backend.request<UnifiedSearchResponse>("GET", search, { token: anna.token });
   expect(here.data!.results.map(({ id }) => id)).toEqual([space]);
   expect((await backend.request("GET", search, { token: ben.token })).status).toBe(404);
+
+  const plan = pages.add({
+    organization_id: team.id,
+    owner_id: anna.id,
+    title: "Invoice plan",
+    space_id: space,
+  });
+  await backend.search.settled();
+  const findType = async (item_type: string) => {
+    const path = withQuery(WORKSPACE.SEARCH(space), { q: "invoice plan", type: "resource", item_type });
+    const { data } = await backend.request<UnifiedSearchResponse>("GET", path, { token: anna.token });
+    return data!.results.map(({ id }) => id);
+  };
+  expect([await findType("kivdoc"), await findType("kivdata")]).toEqual([[plan], []]);
 });
 
 it("asks areas that have an index of their own, and does without one that fails", async () => {

@@ -35,6 +35,8 @@ export type UnifiedSearchParams = SearchFacts & {
 export interface PlaceSearchQuery {
   q: string;
   type?: string | undefined;
+  /** Of a resource. */
+  item_type?: string | undefined;
   /** From 1. */
   page?: number | undefined;
   page_size?: number | undefined;

@@ -28,8 +28,6 @@ import { toast } from "#src/ui/toast.tsx";
 import { mayManage, nameOfMember, PROJECT_PEOPLE, useProjectMembers } from "../queries.ts";
 import { useSpaceOnlineMembers } from "./useSpaceOnlineMembers.ts";
 
-const MOST_MEMBERS = 200;
-
 /** Who belongs to a project, as what, and who is there right now; and how others come in. */
 export function TeamSpaceMembersSection({ project }: { project: ProjectRecord }) {
   const { t } = useTranslation("project");
@@ -202,7 +200,7 @@ function InvitePicker({ project, known }: { project: ProjectRecord; known: reado
   const [isBusy, setIsBusy] = useState(false);
   const { data } = useQuery({
     queryKey: ["organization-members", project.organization_id],
-    queryFn: () => MemberApiService.getMembers(project.organization_id, { limit: MOST_MEMBERS }),
+    queryFn: () => MemberApiService.getMembers(project.organization_id),
   });
   const others = (data?.members ?? []).filter(({ user_id }) => !known.includes(user_id));
   if (data && others.length === 0) return null;

@@ -44,13 +44,12 @@ function queryOf({ view, folderId, type, sort, direction }: Omit<Listing, "place
 
 /** The first hits only: whoever doesn't find it among them types another word. */
 async function search({ place: { organizationId, spaceId }, words, type }: Listing) {
-  const query = { q: words, type: "resource", page_size: PAGE_SIZE };
+  const query = { q: words, type: "resource", ...(type && { item_type: type }), page_size: PAGE_SIZE };
   const { results } = await (spaceId
     ? apiService.call(WORKSPACE.SEARCH(spaceId), { query })
     : apiService.call(ORGANIZATION.SEARCH(organizationId), { query }));
   const items = results.map((hit) => itemOfHit(hit, organizationId));
-  const wanted = type ? items.filter(({ item_type }) => item_type === type) : items;
-  return { items: wanted, total: wanted.length };
+  return { items, total: items.length };
 }
 
 function itemOfHit(hit: UnifiedSearchResult, organization_id: string): ContextItemRecord {
