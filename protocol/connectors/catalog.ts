@@ -194,8 +194,6 @@ export const MCP_CATALOG: readonly McpCatalogEntry[] = [
   },
 ];
 
-export const catalogEntry = (id: string) => MCP_CATALOG.find((entry) => entry.id === id);
-
 export const needsCredentials = ({ authKind }: McpCatalogEntry): boolean => authKind !== "oauth";
 export const isOAuthReady = ({ authKind, oauthGate }: McpCatalogEntry): boolean =>
   authKind === "oauth" && oauthGate === "ready";

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { catalogEntry } from "./catalog.ts";
+import { MCP_CATALOG } from "./catalog.ts";
 import { applyCredentialToTransport, injectBearerToken } from "./credentials.ts";
 import { findCatalogEntryForConnection } from "./matching.ts";
 import type { McpTransport } from "./records.ts";
@@ -54,7 +54,7 @@ it.each([
 });
 
 it("puts a key where the service wants it", () => {
-  const aShare = catalogEntry("hithink-a-share")!.transport;
+  const aShare = MCP_CATALOG.find(({ id }) => id === "hithink-a-share")!.transport;
   expect(applyCredentialToTransport(aShare, " k ")).toMatchObject({ headers: { "X-api-key": "k" } });
   expect(injectBearerToken(http("https://a.example", { authorization: "old" }), "k")).toMatchObject({
     headers: { Authorization: "Bearer k" },

@@ -3,7 +3,6 @@ import { z } from "zod";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
 import {
   type BulkAnswer,
-  type CreateFieldRequest,
   FIELD,
   IMPORT_EXPORT,
   type ImportIssue,
@@ -13,10 +12,8 @@ import {
   TABLE_QUERY,
 } from "#protocol/api/table.ts";
 import { withQuery } from "#protocol/api/path.ts";
-import { ownTimeZone } from "#protocol/tables/dates.ts";
-import { FIELD_TYPES, PRIMARY_FIELD_ALLOWED_TYPES } from "#protocol/tables/fieldTypes.ts";
+import { PRIMARY_FIELD_ALLOWED_TYPES } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
-import type { TableField } from "#protocol/tables/model.ts";
 import { sqlNames } from "#protocol/tables/sqlNames.ts";
 import { readInside } from "../../files/inside.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
@@ -24,6 +21,7 @@ import type { OwnRequests } from "../../requests/ownRequests.ts";
 import type { Access, RunRef, Tool, ToolJob, ToolSurroundings } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
 import { explainAs, linkTo, placeForNew, placeOf } from "./resources.ts";
+import { cells, describeField, field, requestFor, suitedTo } from "./tableFields.ts";
 
 /** The tools that write into tables. */
 export const CHANGING_TABLES = [
@@ -46,18 +44,9 @@ const MAX_ERRORS = 10;
 const MAX_TABLE_FILE = 150 * 1024 * 1024;
 
 const id = z.string().min(1);
-const cells = z.record(z.string(), z.unknown());
 const data = cells.describe(
   "Values by field name; 50 % as 0.5, linked records by id or exact title, people by name",
 );
-const field = z.object({
-  name: z.string().min(1).max(100),
-  type: z.enum(FIELD_TYPES),
-  choices: z.array(z.string().min(1)).optional().describe("Of a select"),
-  link_to: z.string().optional().describe("Of a link: the other table's id"),
-  with_time: z.boolean().optional().describe("Of a date: it also has a time of day"),
-  multiple: z.boolean().optional().describe("Of a user: it takes several people"),
-});
 const most = <Item extends z.ZodType>(item: Item) => z.array(item).min(1).max(TABLE_LIMITS.write);
 
 const inputs = {
@@ -509,40 +498,3 @@ const describeFile = ({ stats, field_mapping, rows, sheet_names, validation_issu
 
 const describeIssue = ({ row, field_name, message }: ImportIssue) =>
   [row !== undefined && `Row ${row}`, field_name, message].filter(Boolean).join(": ");
-
-/** Fields that show all of what the first records hold, also where the agent hasn't said so. */
-function suitedTo(records: readonly z.infer<typeof cells>[] = [], fields: readonly z.infer<typeof field>[]) {
-  return fields.map((one) => {
-    const values = records.map((record) => record[one.name]);
-    const hasTimes = one.type === "date" && values.some((value) => /\d:\d\d/.test(String(value)));
-    const hasLists = one.type === "user" && values.some((value) => Array.isArray(value) && value.length > 1);
-    return { ...(hasTimes && { with_time: true }), ...(hasLists && { multiple: true }), ...one };
-  });
-}
-
-function requestFor({
-  name,
-  type,
-  choices,
-  link_to,
-  with_time,
-  multiple,
-}: z.infer<typeof field>): Omit<CreateFieldRequest, "table_id"> {
-  const options = {
-    ...(type === "date" &&
-      with_time && { formatting: { date: "YYYY/MM/DD", time: "HH:mm", timeZone: ownTimeZone() } }),
-    ...(type === "user" && multiple && { multiple }),
-    ...(choices && { choices: choices.map((value) => ({ value, label: value })) }),
-    ...(link_to && { foreignTableId: link_to }),
-  };
-  return { name, field_type: type, ...(Object.keys(options).length > 0 && { options }) };
-}
-
-function describeField(
-  { name, field_type: type, options }: TableField,
-  nameOf: (tableId?: string) => string | undefined,
-) {
-  const choices = options.choices?.map(({ value }) => value);
-  const linked = nameOf(options.foreignTableId);
-  return { name, type, ...(choices && { choices }), ...(linked && { link_to: linked }) };
-}
