@@ -6,7 +6,7 @@ import {
   type OperationClass,
   SCRIPT_OPERATIONS,
 } from "#protocol/host/operations.ts";
-import { HostFailure, messageOf } from "../core/failure.ts";
+import { errorCode, HostFailure, messageOf } from "../core/failure.ts";
 import type { Log } from "../core/log.ts";
 import { type Answer, NoHandlerError } from "./connectedPages.ts";
 
@@ -52,7 +52,9 @@ function pick(from: unknown, ...path: (string | undefined)[]): unknown {
 }
 
 function describe(error: unknown) {
-  if (!(error instanceof HostFailure)) return { code: "INTERNAL_ERROR", message: messageOf(error) };
+  // a full disk is no fault of Norvane's
+  if (!(error instanceof HostFailure))
+    return { code: errorCode(error) ?? "INTERNAL_ERROR", message: messageOf(error) };
   const { code, message, detail } = error;
   return detail === undefined ? { code, message } : { code, message, detail };
 }
