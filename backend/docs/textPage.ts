@@ -38,7 +38,7 @@ export async function withFormulas(text: string): Promise<string> {
 export const withWholeWords = (text: string): string =>
   text.replace(/<(t[hd])[\s>][^]*?<\/\1>/g, (cell) =>
     cell.replace(/<annotation[^]*?<\/annotation>|>[^<]+/g, (words) =>
-      words.startsWith("<") ? words : words.replace(/(?:&#?\w+;|[^\s&>]){12}(?=[^\s]{2})/g, "$&<wbr>"),
+      words.startsWith("<") ? words : words.replace(/(?:&#?\w+;|[^\s&>]){12}(?=[^\s]{2})/gu, "$&<wbr>"),
     ),
   );
 
