@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { askBeforeLoss } from "./askBeforeLoss.ts";
 import { type ById, keepEntries, without } from "./byId.ts";
 import { changeOnly } from "./changeOnly.ts";
 import { registerResetAction } from "./resets.ts";
@@ -163,9 +164,6 @@ export const useUploadQueueStore = create<UploadQueueState>()((set, get) => {
   };
 });
 
-// what is on its way ends with the window: the browser asks first
-window.addEventListener("beforeunload", (event) => {
-  if (useUploadQueueStore.getState().hasActiveTasks()) event.preventDefault();
-});
+askBeforeLoss(() => useUploadQueueStore.getState().hasActiveTasks());
 
 registerResetAction("upload-queue", "reset", () => useUploadQueueStore.getState().clearAll());

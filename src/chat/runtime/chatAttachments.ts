@@ -1,5 +1,6 @@
 import { STORAGE } from "#protocol/api/storage.ts";
 import { apiService } from "#src/services/api.ts";
+import { askBeforeLoss } from "#src/services/askBeforeLoss.ts";
 import { directUpload, UploadCancelledError } from "#src/services/directUpload.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -30,10 +31,8 @@ registerResetAction("chat-attachments", "reconnected", () => {
   for (const { id, status } of attachmentsInWork()) if (status === "error") retryUpload(id);
 });
 
-// what has not arrived goes with the window: the browser asks first
-window.addEventListener("beforeunload", (event) => {
-  if (attachmentsInWork().some(({ file, fileId }) => file && !fileId)) event.preventDefault();
-});
+// not all of them have arrived
+askBeforeLoss(() => attachmentsInWork().some(({ file, fileId }) => file && !fileId));
 
 /** What can't be added is told in words. */
 export function addFiles(scopeKey: string, files: readonly File[]): void {

@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { askBeforeLoss } from "#src/services/askBeforeLoss.ts";
 import { type ById, without } from "#src/services/byId.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { type IMDraft, imDrafts } from "../model/drafts.ts";
@@ -35,11 +36,10 @@ imDrafts.watch((conversationId, draft) => {
   write(conversationId, { ...NOTHING, files, progress, isHeld, ...draft });
 });
 
-// what somebody has chosen or pasted and not sent goes with the window: the browser asks first
-window.addEventListener("beforeunload", (event) => {
-  const writings = Object.values(useWritings.getState().byConversation);
-  if (writings.some(({ files }) => files.length > 0)) event.preventDefault();
-});
+// files that somebody has chosen or pasted, and not sent
+askBeforeLoss(() =>
+  Object.values(useWritings.getState().byConversation).some(({ files }) => files.length > 0),
+);
 
 export const useWriting = (conversationId: string): Writing =>
   useWritings(({ byConversation }) => byConversation[conversationId] ?? keptWriting(conversationId));
