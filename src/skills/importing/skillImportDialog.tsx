@@ -81,7 +81,7 @@ export function SkillImportDialog({ organizationId, agent, onClose, onImported }
       const [refused] = failed;
       if (refused)
         toast.warning(t("skills.importDialog.importedMulti", counts), {
-          description: `${refused.slug}: ${mapSkillImportError(new Error(refused.message))}`,
+          description: `${refused.slug}: ${mapSkillImportError(Object.assign(new Error(refused.message), refused))}`,
         });
       else if (counts.total > 1) toast.success(t("skills.importDialog.importedMulti", counts));
       onClose();
