@@ -75,7 +75,7 @@ export function SkillImportDialog({ organizationId, agent, onClose, onImported }
       });
       await refreshSkills();
       const [first] = skills;
-      if (!first) throw new Error(failed[0]?.message ?? "");
+      if (!first) throw Object.assign(new Error(), failed[0]);
       const counts = { ok: skills.length, total: skills.length + failed.length };
       // a single one shows itself
       const [refused] = failed;
