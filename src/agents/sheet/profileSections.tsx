@@ -1,5 +1,7 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
+import { text } from "#src/bridge/values.ts";
+import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { updateSpace } from "#src/spaces/changeSpace.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Field, Input, Textarea } from "#src/ui/input.tsx";
@@ -55,7 +57,13 @@ export function ProfileIdentitySection({ space, canEdit }: SectionProps) {
 export function ProfileRulesSection({ space, canEdit }: SectionProps) {
   const { t } = useTranslation("space");
   const stored = space.custom_rules ?? "";
-  const [typed, setTyped] = useState<string>();
+  const draft = `space-rules:${space.id}`;
+  const [typed, setTypedHere] = useState(() => text(readFromWindow(draft)));
+  /** Whoever looks at something else meanwhile finds it again. */
+  const setTyped = (next: string | undefined) => {
+    setTypedHere(next);
+    keepInWindow(draft, next);
+  };
   const rules = typed ?? stored;
   return (
     <SettingsSectionForm
