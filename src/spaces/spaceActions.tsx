@@ -131,7 +131,7 @@ function RenameDialog({ space, onClose }: { space: SpaceRecord; onClose(): void 
           maxLength={NAME_LENGTH}
           onChange={({ target }) => setName(target.value)}
           onFocus={({ target }) => target.select()}
-          onEnter={() => void rename().then(onClose)}
+          onEnter={() => void rename().then(onClose, () => undefined)}
         />
       </Field>
     </ConfirmDialog>

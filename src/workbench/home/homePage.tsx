@@ -10,6 +10,7 @@ import { Keys } from "#src/ui/keys.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
 import { SidebarRow } from "#src/ui/sidebarRow.tsx";
+import { toast } from "#src/ui/toast.tsx";
 import { currentItem, iconOf, labelOf } from "../canvas/tabLook.tsx";
 import { type SpaceAppEntry, useSpaceAppEntries, useSpaceAppGroups } from "./appEntries.tsx";
 import { HOME_TYPE, inPlaceOfHome } from "./homeTabs.ts";
@@ -25,8 +26,8 @@ const MOST_CLOSED = 3;
 
 /** What can be begun beside a task, what the person had open last, and what else there is. */
 export function HomePage({ context, isInSight }: HomePageProps) {
-  const { t } = useTranslation("context");
-  const [first, ...others] = useSpaceAppGroups(useSpaceAppEntries(context));
+  const entries = useSpaceAppEntries(context);
+  const [first, ...others] = useSpaceAppGroups(entries);
   const [menu, setMenu] = useState<{ entry: SpaceAppEntry; x: number; y: number } | null>(null);
   const page = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -62,7 +63,7 @@ export function HomePage({ context, isInSight }: HomePageProps) {
         {others.map(draw)}
       </div>
       <ContextMenu open={menu !== null} anchorPosition={menu} onClose={() => setMenu(null)}>
-        {menu && <PinEntry id={menu.entry.id} label={t("library.pin", "置顶")} />}
+        {menu && <PinEntry id={menu.entry.id} entries={entries} />}
       </ContextMenu>
     </div>
   );
@@ -111,16 +112,22 @@ function AppButton({ entry: { label, icon, keys }, onOpen, onMenu }: AppButtonPr
   );
 }
 
-function PinEntry({ id, label }: { id: string; label: string }) {
+function PinEntry({ id, entries }: { id: string; entries: readonly SpaceAppEntry[] }) {
   const { t } = useTranslation("context");
   const { pinnedAppIds, pinApp, unpinApp } = usePinnedApps();
   const isPinned = pinnedAppIds.includes(id);
+  const pin = () => {
+    const droppedId = pinApp(id);
+    const dropped = entries.find((entry) => entry.id === droppedId);
+    if (dropped)
+      toast.info(t("desktop.pinDropped", "置顶已满，「{{name}}」已取消置顶", { name: dropped.label }));
+  };
   return (
     <ContextMenuEntries
       entries={[
         isPinned
           ? { label: t("library.unpin", "取消置顶"), icon: <PinOff />, onSelect: () => unpinApp(id) }
-          : { label, icon: <Pin />, onSelect: () => void pinApp(id) },
+          : { label: t("library.pin", "置顶"), icon: <Pin />, onSelect: pin },
       ]}
     />
   );
