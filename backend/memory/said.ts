@@ -1,4 +1,5 @@
 import type { StoredMessage } from "#protocol/agent/messages.ts";
+import { shorten } from "#protocol/shorten.ts";
 import { writtenIn } from "../chat/messages.ts";
 
 /** What the two have said to each other. */
@@ -46,7 +47,4 @@ const isTyped = ({ message_kind: kind = "llm", sender_user_id, metadata }: Store
   // of a colleague, or of a program
   !metadata?.asker;
 
-function cut(text: string, most: number): string {
-  const trimmed = text.trim();
-  return trimmed.length > most ? `${trimmed.slice(0, most)}…` : trimmed;
-}
+const cut = (text: string, most: number): string => shorten(text.trim(), most);

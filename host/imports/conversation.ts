@@ -1,5 +1,6 @@
 import type { FileHandle } from "node:fs/promises";
 import type { ExternalArchiveMessage, ImportSource } from "#protocol/host/import.ts";
+import { shorten } from "#protocol/shorten.ts";
 import { type Piece, READERS } from "./pieces.ts";
 import { recordsIn } from "./records.ts";
 
@@ -59,4 +60,4 @@ function learn(head: Head, { role, text, cwd }: Piece) {
   if (role === "user" && text) head.title ||= text.replace(/\s+/g, " ").trim().slice(0, MAX_TITLE);
 }
 
-const cut = (text: string) => (text.length > MAX_TEXT ? `${text.slice(0, MAX_TEXT)}…` : text);
+const cut = (text: string) => shorten(text, MAX_TEXT);

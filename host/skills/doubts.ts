@@ -3,6 +3,7 @@ import type { SkillDoubt } from "#protocol/host/skills.ts";
 import { describeSkill } from "#protocol/skills/describe.ts";
 import { SKILL_MD } from "#protocol/skills/files.ts";
 import { hiddenCommentsIn } from "#protocol/skills/hiddenComments.ts";
+import { shorten } from "#protocol/shorten.ts";
 import type { CollectedFile } from "./collect.ts";
 
 const MOST = 100;
@@ -43,6 +44,6 @@ export function findDoubts(files: readonly CollectedFile[], slug: string): Skill
 }
 
 /** It shows that there is more. */
-const cut = (text: string) => (text.length > 300 ? `${text.slice(0, 300)}…` : text);
+const cut = (text: string) => shorten(text, 300);
 
 const textOf = ({ bytes }: CollectedFile) => Buffer.from(bytes).toString();

@@ -1,4 +1,5 @@
 import { isBlock, type StoredMessage } from "#protocol/agent/messages.ts";
+import { shorten } from "#protocol/shorten.ts";
 import type { ModelCall } from "../contracts.ts";
 import { wordsOf } from "./view.ts";
 
@@ -59,15 +60,13 @@ function fitted(parts: string[], maxCharacters: number): string {
 function asText({ role, content = "", content_blocks_json: blocks = [], metadata }: StoredMessage): string {
   const own = metadata?.model_text ?? content;
   if (role !== "assistant" || blocks.length === 0)
-    return `${role.toUpperCase()}: ${cut(String(own), MAX_TEXT)}`;
+    return `${role.toUpperCase()}: ${shorten(String(own), MAX_TEXT)}`;
   const lines = blocks.flatMap((block) => {
-    if (isBlock(block, "text")) return [cut(block.text, MAX_TEXT)];
+    if (isBlock(block, "text")) return [shorten(block.text, MAX_TEXT)];
     if (isBlock(block, "tool_use"))
-      return [`(calls ${block.name} ${cut(JSON.stringify(block.input), MAX_INPUT)})`];
-    if (isBlock(block, "tool_result")) return [`(result: ${cut(wordsOf(block, blocks), MAX_RESULT)})`];
+      return [`(calls ${block.name} ${shorten(JSON.stringify(block.input), MAX_INPUT)})`];
+    if (isBlock(block, "tool_result")) return [`(result: ${shorten(wordsOf(block, blocks), MAX_RESULT)})`];
     return [];
   });
   return `AGENT: ${lines.join("\n")}`;
 }
-
-const cut = (text: string, length: number) => (text.length > length ? `${text.slice(0, length)}…` : text);

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { cp, mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { type ContentBlock, isBlock, type StoredMessage } from "#protocol/agent/messages.ts";
+import { shorten } from "#protocol/shorten.ts";
 import { errorCode, messageOf } from "../../core/failure.ts";
 import { writeAtomically } from "../../core/files.ts";
 import type { Log } from "../../core/log.ts";
@@ -107,6 +108,5 @@ function wordsOf({ role, content = "", content_blocks_json: blocks = [] }: Store
       : blocks.flatMap((block) => (isBlock(block, "text") ? block.text : [])).join("\n");
   const words = (text || content).trim();
   if (!words || role === "system") return [];
-  const cut = words.length > MAX_WORDS ? `${words.slice(0, MAX_WORDS)}…` : words;
-  return [`${role === "user" ? "Person" : "Agent"}: ${cut}`];
+  return [`${role === "user" ? "Person" : "Agent"}: ${shorten(words, MAX_WORDS)}`];
 }

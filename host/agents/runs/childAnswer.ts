@@ -1,6 +1,7 @@
 import { basename, relative, sep } from "node:path";
 import { isBlock, type StoredMessage } from "#protocol/agent/messages.ts";
 import type { SubagentRun } from "#protocol/agent/subagents.ts";
+import { shorten } from "#protocol/shorten.ts";
 import { joinChanges } from "../fileHistory/fileHistory.ts";
 import type { FileStep } from "../fileHistory/steps.ts";
 import { MAX_SUBAGENT_ANSWER } from "./constants.ts";
@@ -15,7 +16,7 @@ const SUMMARY_LENGTH = 200;
 /** What whoever has handed out the work hears of it. */
 export function answerOf(run: SubagentRun, messages: readonly StoredMessage[], made: readonly Deliverable[]) {
   const words = lastWords(messages);
-  const answer = words.length > MAX_SUBAGENT_ANSWER ? `${words.slice(0, MAX_SUBAGENT_ANSWER)}…` : words;
+  const answer = shorten(words, MAX_SUBAGENT_ANSWER);
   const failure = run.status === "failed" && run.summary;
   return [
     failure && (answer ? `${failure}\nIts last words before that:` : failure),

@@ -1,4 +1,5 @@
 import { isBytes } from "#protocol/host/frames.ts";
+import { shorten } from "#protocol/shorten.ts";
 import { redactUrl } from "./redaction.ts";
 
 /** One line of the call log. */
@@ -37,8 +38,7 @@ export type CallLog = ReturnType<typeof createCallLog>;
  * their length, except short ones such as ids and kinds.
  */
 export function summarize(value: unknown, depth = 0): string {
-  const text = describe(value, depth);
-  return text.length > MAX_SUMMARY_LENGTH ? `${text.slice(0, MAX_SUMMARY_LENGTH)}…` : text;
+  return shorten(describe(value, depth), MAX_SUMMARY_LENGTH);
 }
 
 const SHORT_TEXT = 64;

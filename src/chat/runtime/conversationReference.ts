@@ -1,4 +1,5 @@
 import type { ChatSession } from "#protocol/api/chat.ts";
+import { shorten } from "#protocol/shorten.ts";
 import type { ComposerContextRef } from "./types.ts";
 
 /**
@@ -37,7 +38,7 @@ export function buildConversationReference(input: ConversationReferenceInput): s
     title?.trim() && `标题：       ${title.trim()}`,
     messageCount !== undefined && `消息数：     ${messageCount}`,
     time && `${since}   ${formatReferenceTimestamp(time, timeZone)}`,
-    words && `预览：       ${words.length > PREVIEW_LENGTH ? `${words.slice(0, PREVIEW_LENGTH)}…` : words}`,
+    words && `预览：       ${shorten(words, PREVIEW_LENGTH)}`,
     "",
     "## 定位（源对话运行时）",
     `组织：       ${named(input.organizationName, input.organizationId)}`,

@@ -1,3 +1,4 @@
+import { shorten } from "#protocol/shorten.ts";
 import { fnv1aHex } from "#src/services/fnv1a.ts";
 import { createLogger } from "#src/services/log.ts";
 import { fileNameOf } from "#src/services/paths.ts";
@@ -46,5 +47,5 @@ export function redactGitErrorText(text: string, rootPath: string, paths: readon
     .replace(/(["'])(?:[a-z]:[\\/]|\/(?:Users|home)\/)[^"']*\1/gi, "$1<abs-path>$1")
     .replace(/\/(Users|home)\/[^/\s'"]+/g, "/$1/<user>")
     .replace(/\b[a-z]:[\\/][^\s'"]+/gi, "<abs-path>");
-  return redacted.length > LONGEST ? `${redacted.slice(0, LONGEST)}…` : redacted;
+  return shorten(redacted, LONGEST);
 }

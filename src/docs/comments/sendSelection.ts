@@ -1,5 +1,6 @@
 import type { EditorState } from "@tiptap/pm/state";
 import type { DocumentRecord } from "#protocol/api/document.ts";
+import { shorten } from "#protocol/shorten.ts";
 import { injectContextIntoChat } from "#src/opening/injectContext.ts";
 import type { TabContext } from "#src/shell/contextRegistry.ts";
 import { stableHash } from "#src/ui/colors.ts";
@@ -20,21 +21,18 @@ export function buildDocSelectionReference(
   const range = rangeOf(selection);
   const text = doc.textBetween(range.from, range.to, "\n");
   if (!text.trim()) return null;
-  const preview = shorten(text, PREVIEW);
+  const preview = shorten(text, PREVIEW, "...");
   const ids = blocksWithin(doc, range).flatMap(({ block }) => idOf(block) ?? []);
   return {
     type: "doc_selection" as const,
     tabType: "kivdoc",
     resourceId: id,
-    label: `${title || "KivDoc"} · ${shorten(plainWords(text), NAME)}`,
+    label: `${title || "KivDoc"} · ${shorten(plainWords(text), NAME, "...")}`,
     ...(space_id && { spaceId: space_id }),
     preview,
     meta: { ...(ids.length > 0 && { block_ids: ids }), full_text: text },
   };
 }
-
-const shorten = (text: string, length: number) =>
-  text.length > length ? `${text.slice(0, length).toWellFormed()}...` : text;
 
 /** Into the composer beside the document, or of the task that the person was at. */
 export function sendSelectionToChat(

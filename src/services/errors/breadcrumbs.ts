@@ -1,4 +1,5 @@
 import type { ErrorBreadcrumb } from "#protocol/api/clientErrors.ts";
+import { shorten } from "#protocol/shorten.ts";
 import { registerResetAction } from "../resets.ts";
 import { redactDeep, withoutQuery } from "./redactDeep.ts";
 
@@ -100,7 +101,7 @@ function followFetch(): void {
     const url = typeof input === "string" ? input : input instanceof URL ? input.href : input.url;
     if (url.includes("/client-errors/report")) return send.call(window, input, init);
 
-    const request = `${(init?.method ?? "GET").toUpperCase()} ${shorten(withoutQuery(url), 120)}`;
+    const request = `${(init?.method ?? "GET").toUpperCase()} ${shorten(withoutQuery(url), 120, "...")}`;
     const startedAt = performance.now();
     const note = (outcome: string | number, data: Record<string, unknown>) =>
       addErrorBreadcrumb("http", "fetch", `${request} → ${outcome}`, {
@@ -139,6 +140,3 @@ function stackHead(stack: unknown): string {
   if (typeof stack !== "string") return "";
   return stack.split("\n").slice(1, 3).join(" | ").trim().slice(0, 300);
 }
-
-const shorten = (text: string, length: number) =>
-  text.length > length ? `${text.slice(0, length)}...` : text;

@@ -1,5 +1,6 @@
 import type { RecordRefusal } from "#protocol/api/table.ts";
 import type { TableField } from "#protocol/tables/model.ts";
+import { shorten } from "#protocol/shorten.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import type { ChangeAnswer } from "#src/tables/data/types.ts";
@@ -41,8 +42,7 @@ export const tellRefusal = ({ message }: Pick<RecordRefusal, "message">) =>
   toast.error(notSaved(), { id: "cell-refused", description: message });
 
 /** As much of somebody's words as a notice has room for. */
-export const inShort = (words: string) =>
-  words.length > SHOWN_LETTERS ? `${words.slice(0, SHOWN_LETTERS)}…` : words;
+export const inShort = (words: string) => shorten(words, SHOWN_LETTERS);
 
 /** For a notice that is all that is left of them: it stays until the person closes it. */
 export const lostWords = (words: string) => ({ description: words, duration: 0 });

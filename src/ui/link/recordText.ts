@@ -1,3 +1,4 @@
+import { shorten } from "#protocol/shorten.ts";
 /** How linked records and their values read in one line. */
 
 export const UNNAMED_RECORD_DISPLAY_NAME = "未命名记录";
@@ -23,8 +24,7 @@ export function compactCellText(value: unknown): string {
 const CELL_TEXT_LENGTH = 200;
 
 export function shortCellText(value: unknown): string {
-  const text = compactCellText(value).replace(/\s+/g, " ");
-  return text.length > CELL_TEXT_LENGTH ? `${text.slice(0, CELL_TEXT_LENGTH)}…` : text;
+  return shorten(compactCellText(value).replace(/\s+/g, " "), CELL_TEXT_LENGTH);
 }
 
 const NAME_KEYS = ["title", "name", "label", "text", "file_name", "value"];

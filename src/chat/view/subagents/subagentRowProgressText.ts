@@ -1,4 +1,5 @@
 import type { TFunction } from "i18next";
+import { shorten } from "#protocol/shorten.ts";
 import { getToolDisplayName } from "#src/chat/runtime/toolCards.tsx";
 import type { ShownSubagent } from "./runsOfCall.ts";
 
@@ -35,5 +36,3 @@ export function subagentRowProgressText(run: ShownSubagent, t: TFunction<"chat">
       return t("subagent.inline.progressCancelled", "已停止执行");
   }
 }
-
-const shorten = (text: string, length: number) => (text.length > length ? `${text.slice(0, length)}…` : text);
