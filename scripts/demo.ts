@@ -3,7 +3,6 @@
 // Everything lies in folders of its own and goes with the end of this program. Takes what `npm start` takes.
 import { spawn } from "node:child_process";
 import { cpSync, mkdtempSync, rmSync } from "node:fs";
-import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { startTestBackend } from "../backend/testing.ts";
@@ -12,6 +11,7 @@ import { startScriptedServer } from "../tests/models/scriptedServer.ts";
 import { fillShop } from "../tests/fillShop.ts";
 import { showAround } from "../tests/models/showcase.ts";
 import { prepareDemo } from "../tests/startDemo.ts";
+import { freePort } from "./freePort.ts";
 
 /** As fast as one reads along. */
 const PACE = { pieceLength: 6, pieceDelayMs: 25 };
@@ -52,14 +52,3 @@ norvane.once("exit", async (code) => {
   for (const place of [dataDir, dirname(folder)]) rmSync(place, { recursive: true, force: true });
   process.exit(code ?? 0);
 });
-
-/** Norvane itself may run beside this one. */
-function freePort(): Promise<number> {
-  return new Promise((resolve) => {
-    const probe = createServer();
-    probe.listen(0, "127.0.0.1", () => {
-      const address = probe.address();
-      probe.close(() => resolve(typeof address === "object" && address ? address.port : 0));
-    });
-  });
-}

@@ -1,11 +1,12 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { get, type IncomingMessage } from "node:http";
-import { type AddressInfo, connect, createServer } from "node:net";
+import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { findBrowser } from "../host/launcher/findBrowser.ts";
+import { freePort } from "./freePort.ts";
 
 test("a second start joins the first, and ending the first leaves nothing behind", async () => {
   const { dataDir, port, backendPort, settings } = await newInstallation();
@@ -162,14 +163,6 @@ function readablePlaces(program: ChildProcess, dataDir: string): string[] {
 function ended(program: ChildProcess): Promise<number | null> {
   if (program.exitCode !== null) return Promise.resolve(program.exitCode);
   return new Promise((resolve) => program.once("exit", resolve));
-}
-
-async function freePort(): Promise<number> {
-  const probe = createServer();
-  await new Promise<void>((resolve) => probe.listen(0, "127.0.0.1", resolve));
-  const { port } = probe.address() as AddressInfo;
-  await new Promise((resolve) => probe.close(resolve));
-  return port;
 }
 
 function isListening(port: number): Promise<boolean> {
