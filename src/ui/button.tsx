@@ -86,7 +86,8 @@ export function IconButton({
 }: IconButtonProps) {
   const explanation = shortcut ? (
     <>
-      {label}{" "}
+      {/* it is the button's name: heard are only the keys */}
+      <span aria-hidden>{label}</span>{" "}
       <span className="ml-1 opacity-70">
         <Keys>{shortcut}</Keys>
       </span>

@@ -2,7 +2,25 @@ import { render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, test } from "vitest";
 import { IconButton } from "./button.tsx";
-import { TooltipProvider } from "./tooltip.tsx";
+import { Tooltip, TooltipProvider } from "./tooltip.tsx";
+
+test("a tooltip describes its control to a screen reader where it says more than its name", async () => {
+  const user = userEvent.setup();
+  render(
+    <TooltipProvider>
+      <Tooltip content="/home/ada/shop">
+        <button>Shop</button>
+      </Tooltip>
+      <IconButton label="Search" shortcut="F3">
+        …
+      </IconButton>
+    </TooltipProvider>,
+  );
+  await user.tab();
+  expect(screen.getByRole("button", { name: "Shop", description: "/home/ada/shop" })).toBeTruthy();
+  await user.tab();
+  expect(screen.getByRole("button", { name: "Search", description: "F3" })).toBeTruthy();
+});
 
 test("a control explains itself to whoever rests on it or reaches it by keys, not to who passes or presses it", async () => {
   const user = userEvent.setup();
@@ -20,7 +38,8 @@ test("a control explains itself to whoever rests on it or reaches it by keys, no
   await user.hover(remove!);
   expect(shown()).toBeUndefined();
   await waitFor(() => expect(shown()).toBe("Delete"));
-  expect(screen.getByRole("button", { description: "Delete" })).toBe(remove);
+  // said as the button's name already
+  expect(remove!.hasAttribute("aria-describedby")).toBe(false);
   await user.click(remove!);
   await waitFor(() => expect(shown()).toBeUndefined());
   await user.unhover(remove!);

@@ -86,7 +86,7 @@ export function Tooltip({ content, children, open, onOpenChange, ...rest }: Tool
       <Slot.Root
         // its owner opens it, whoever comes or not
         ref={open ? (element: HTMLElement | null) => void (element && setExplained(element)) : undefined}
-        aria-describedby={isShown ? id : undefined}
+        {...(isShown && !isSaid(content, explained) && { "aria-describedby": id })}
         onPointerMove={arrive}
         onFocus={arrive}
         onPointerLeave={leave}
@@ -103,6 +103,12 @@ export function Tooltip({ content, children, open, onOpenChange, ...rest }: Tool
       )}
     </>
   );
+}
+
+/** What an element is called already, a screen reader would else say twice. */
+function isSaid(content: ReactNode, explained: Element | null): boolean {
+  const name = explained?.getAttribute("aria-label") ?? explained?.textContent;
+  return typeof content === "string" && Boolean(name?.includes(content));
 }
 
 function Bubble({ id, content, children, delay, open, onOpenChange, className, ...position }: BubbleProps) {

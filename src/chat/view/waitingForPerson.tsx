@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { isFocusLost, tabStopsIn } from "#src/ui/focus.ts";
+import { formatKeys } from "#src/ui/keys.tsx";
 import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
@@ -38,7 +39,8 @@ export function WaitingForPerson({ sessionId }: { sessionId: string }) {
       <span role="status" className="sr-only">
         {approval
           ? t("review.title", "需要确认执行操作")
-          : question && t("messages.askUserWaiting", "等待你的回答…")}
+          : question && t("messages.askUserWaiting", "等待你的回答…")}{" "}
+        {key && t("askUser.keysToAnswer", "按 {{keys}} 回答", { keys: formatKeys(ANSWER_KEYS) })}
       </span>
       <div ref={box} className="@container/waiting flex min-h-0 flex-col empty:hidden">
         <LateParts>

@@ -37,6 +37,7 @@ export function ApprovalCard({
 }: ApprovalCardProps) {
   const { t } = useTranslation("chat");
   const titleId = useId();
+  const actionsId = useId();
   const { checkRipe, tellTooSoon, notice } = useRipe();
   const [choices, setChoices] = useState<Choices>({});
   const { actionRequests: actions, message, submitError } = approval;
@@ -105,7 +106,7 @@ export function ApprovalCard({
       <div ref={box} className="relative min-h-0 scroll-edges overflow-y-auto">
         {message && <p className="px-3 pt-2 text-muted">{message}</p>}
         {/* the space below one alone belongs to its buttons, which stay when it scrolls */}
-        <ul className={cx("divide-y divide-line", hasOneChoice && "[&>li]:pb-0")}>
+        <ul id={actionsId} className={cx("divide-y divide-line", hasOneChoice && "[&>li]:pb-0")}>
           {actions.map((action) => (
             <ActionRow
               key={action.request_id}
@@ -135,6 +136,7 @@ export function ApprovalCard({
           </p>
           <Button
             data-first-focus
+            aria-describedby={actionsId}
             loading={isSubmitting}
             onClick={() => submit(decideAll(actions, choices, "reject"))}
           >
@@ -145,6 +147,7 @@ export function ApprovalCard({
         <SingleFooter
           {...footer}
           action={single}
+          actionsId={actionsId}
           upgrade={upgrade}
           onChoose={(choice) => choose(single, choice)}
         />
@@ -152,6 +155,7 @@ export function ApprovalCard({
         <footer className="flex shrink-0 flex-wrap items-center justify-end gap-1 border-t border-line p-3">
           <Button
             data-first-focus
+            aria-describedby={actionsId}
             variant="ghost"
             className="-ml-3"
             disabled={isSubmitting}
@@ -184,8 +188,8 @@ interface MainButtonProps {
   goOn: () => void;
   icon?: ReactNode;
   disabled?: boolean;
-  /** What the keys of the card lead to. */
-  isFirst?: boolean;
+  /** What the keys of the card lead to: whoever hears it there hears also what it would allow. */
+  allows?: string;
   onClick: () => void;
   children: string;
 }
@@ -197,14 +201,15 @@ function MainButton({
   goOn,
   icon,
   disabled,
-  isFirst,
+  allows,
   onClick,
   children,
 }: MainButtonProps) {
   const { t } = useTranslation("chat");
   return (
     <Button
-      data-first-focus={isFirst}
+      data-first-focus={allows}
+      aria-describedby={allows}
       variant="primary"
       icon={isSeen ? icon : <ArrowDown size={14} />}
       loading={isSubmitting}
@@ -218,6 +223,7 @@ function MainButton({
 
 interface SingleFooterProps extends Pick<MainButtonProps, "isSubmitting" | "isSeen" | "goOn"> {
   action: ApprovalActionRequest;
+  actionsId: string;
   choices: Choices;
   upgrade: ReactNode;
   onChoose: (choice: Choice) => void;
@@ -227,6 +233,7 @@ interface SingleFooterProps extends Pick<MainButtonProps, "isSubmitting" | "isSe
 /** “Allow” is one press. “Reject” asks why first, which the agent works better with than a bare no. */
 function SingleFooter({
   action,
+  actionsId,
   choices,
   upgrade,
   isSubmitting,
@@ -270,7 +277,7 @@ function SingleFooter({
         isSubmitting={isSubmitting}
         isSeen={isSeen}
         goOn={goOn}
-        isFirst
+        allows={actionsId}
         icon={<Check size={14} />}
         onClick={() => decide("approve")}
       >
