@@ -47,10 +47,10 @@ const idsOf = async (...query: Parameters<typeof find>) => (await find(...query)
 const rename = (id: string, title: string) =>
   backend.request("PUT", CHAT.UPDATE(id), { token: anna.token, body: { title } });
 
-const say = (id: string, content: string, role = "user") =>
+const say = (id: string, content: string, role = "user", at = Date.now()) =>
   backend.request("PUT", CHAT.PUT_MESSAGE(session, id), {
     token: anna.token,
-    body: { id, role, content, created_at: new Date().toISOString() },
+    body: { id, role, content, created_at: new Date(at).toISOString() },
   });
 
 it("finds two Chinese characters wherever they stand, and marks them", async () => {
@@ -190,7 +190,9 @@ it("asks areas that have an index of their own, and does without one that fails"
 });
 
 it("pages through many, the newest first", async () => {
-  for (let number = 0; number < 7; number++) await say(`n${number}`, `Rechnung ${number}`);
+  const begun = Date.now();
+  for (let number = 0; number < 7; number++)
+    await say(`n${number}`, `Rechnung ${number}`, "user", begun + number);
   expect(await idsOf(anna, "rechnung", { limit: 3 })).toEqual(["n6", "n5", "n4"]);
   expect(await idsOf(anna, "rechnung", { limit: 3, offset: 6 })).toEqual(["n0"]);
   expect((await find(anna, "rechnung", { limit: 3 })).facets.message).toBe(7);
