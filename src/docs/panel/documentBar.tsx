@@ -59,6 +59,8 @@ export function DocumentBar({ session, canEdit, titleRef, comments, onHistory }:
     <header className="@container/bar flex h-10 shrink-0 items-center gap-2 pr-2 pl-5 select-none">
       <span
         role="status"
+        // said at every pause, it would talk into what somebody writes
+        aria-live={status === "ready" && (saveState === "saving" || saveState === "saved") ? "off" : "polite"}
         className={cx(
           "min-w-0 truncate text-faint",
           !isTrashed && (failure || saveState === "error") && "text-danger",

@@ -111,7 +111,8 @@ function SaveStatus() {
       </Tooltip>
     );
   return (
-    <span role="status" className={`${STATUS} text-faint`}>
+    // said at every pause, it would talk into what somebody writes
+    <span role="status" aria-live="off" className={`${STATUS} text-faint`}>
       {status === "saving" && <Spinner size={12} />}
       {status === "saved" && <Check size={14} />}
       <span className="@max-[26rem]/bar:sr-only">
