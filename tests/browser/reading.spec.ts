@@ -157,7 +157,7 @@ test("notes lead to their words and back, and their coming moves nothing", async
   const drawn = await read.elementHandle();
   await streaming;
   // whoever hears the window is told the answer once it is there
-  expect(await told(page)).toContain("Paragraph 39 goes on for a while.");
+  await expect.poll(() => told(page)).toContain("Paragraph 39 goes on for a while.");
   await expect(page.getByRole("article", { name: "Pellor" })).toBeVisible();
   expect(await drawn!.evaluate((element) => element.isConnected)).toBe(true);
   expect((await read.boundingBox())!.y).toBe(y);
