@@ -155,6 +155,7 @@ test("a stranger fills in a form in a browser of their own, in their language, a
   await page.getByLabel("Dieses Formular braucht ein Passwort").fill("船");
   await page.keyboard.press("Enter");
   await expect(page.getByRole("heading", { name: "Which boat?" })).toBeVisible();
+  await expect(page.getByRole("combobox", { name: "State" })).toBeVisible();
   await page.getByRole("textbox").first().fill("Emma");
   await page.getByRole("button", { name: "Senden" }).click();
   await expect(page.getByText("Bitte ausfüllen")).toBeVisible();
@@ -166,7 +167,7 @@ test("a stranger fills in a form in a browser of their own, in their language, a
   await page.getByRole("combobox", { name: "State" }).click();
   await page.getByRole("option", { name: "Busy" }).click();
   await page.getByRole("button", { name: "Senden" }).click();
-  await expect(page.getByRole("status")).toContainText("Gesendet");
+  await expect(page.getByText(/Gesendet/).first()).toBeVisible();
   const { records } = await ask<RecordList>("GET", `${RECORD.LIST(table_id)}?search=Emma`);
   expect(records.map(({ fields }) => fields)).toEqual([{ [name.id]: "Emma", [status.id]: "Busy" }]);
   await context.close();

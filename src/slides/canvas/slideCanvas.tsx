@@ -97,7 +97,8 @@ export function SlideCanvas({
           viewport.current = element;
           tools.attach(element);
         }}
-        role="group"
+        // a screen reader leaves the keys of an application to it, and letters write on the page
+        role={isReadOnly ? "group" : "application"}
         // whoever comes by keyboard begins here
         data-work=""
         aria-label={t("canvas.page", "第 {{index}} 页", { index: pageNumber })}
