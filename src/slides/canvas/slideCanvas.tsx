@@ -97,8 +97,7 @@ export function SlideCanvas({
           viewport.current = element;
           tools.attach(element);
         }}
-        // a screen reader leaves the keys of an application to it, and letters write on the page
-        role={isReadOnly ? "group" : "application"}
+        role="group"
         // whoever comes by keyboard begins here
         data-work=""
         aria-label={t("canvas.page", "第 {{index}} 页", { index: pageNumber })}
