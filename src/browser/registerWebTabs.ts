@@ -5,7 +5,7 @@ import { text } from "#src/bridge/values.ts";
 import { canShowWebPages } from "#src/opening/webTabs.ts";
 import i18n from "#src/services/i18n.ts";
 import { shownAddress } from "#src/services/shownAddress.ts";
-import { type ContextTabItem, type ContextTypeHandler, contextRegistry } from "#src/shell/contextRegistry.ts";
+import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry.ts";
 import { late } from "#src/ui/late.ts";
 import { SiteIcon } from "./siteIcon.tsx";
 import { useSiteIconsStore } from "./useSiteIcons.ts";
@@ -15,16 +15,16 @@ const WebPane = late(load);
 
 const urlOf = ({ meta }: ContextTabItem) => text(meta?.["url"]);
 
-/** What all tabs with a web page have, whoever chose the address. */
-export function webTabHandler(type: string, { isApp = false }: { isApp?: boolean } = {}): ContextTypeHandler {
-  return {
-    type,
-    appId: type,
+export function registerWebTabs(): void {
+  contextRegistry.register({
+    type: "kivweb",
+    appId: "kivweb",
+    displayEmoji: "🌐",
     persistOnly: true,
     transientMeta: ["isBegun"],
     keepAlive: true,
     prefetch: load,
-    renderPane: (tab, context) => createElement(WebPane, { tab, context, isApp }),
+    renderPane: (tab, context) => createElement(WebPane, { tab, context }),
     getTabLabel: (tab) =>
       tab.title || shownAddress(urlOf(tab) ?? "") || i18n.t("context:label.newTab", "新标签"),
     getTabIcon: ({ id }) => createElement(SiteIcon, { id }),
@@ -41,13 +41,6 @@ export function webTabHandler(type: string, { isApp = false }: { isApp?: boolean
           : undefined;
       },
     },
-  };
-}
-
-export function registerWebTabs(): void {
-  contextRegistry.register({
-    ...webTabHandler("kivweb"),
-    displayEmoji: "🌐",
     appMeta: { idField: "", resolve: (tab) => ({ current_web_url: urlOf(tab) ?? null }) },
     ...(canShowWebPages() && {
       create: async () => ({ id: crypto.randomUUID(), title: "" }),

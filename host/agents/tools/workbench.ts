@@ -16,7 +16,7 @@ const tab = z.string().min(1).describe("As list_open_tabs names it");
 const inputs = {
   open: z.object({
     link: z.string().min(1).optional().describe("A norvane: link, a web address or a file's path"),
-    app: z.string().min(1).optional().describe('"browser", or the id of an app'),
+    app: z.string().min(1).optional().describe('"browser", or the id or name of an app'),
     terminal: z.object({ cwd: z.string().optional() }).optional().describe("A new one"),
     beside: tab.optional().describe("Shows it beside this tab"),
     session: z

@@ -60,12 +60,10 @@ type MenuNotice = Extract<WebPageNotice, { kind: "menu" }>;
 interface WebPaneProps {
   tab: ContextTabItem;
   context: PaneContext;
-  /** An app has a fixed address, and no field for another one. */
-  isApp?: boolean;
 }
 
 /** A web page with what people know from their browser. */
-export default function WebPane({ tab, context, isApp = false }: WebPaneProps) {
+export default function WebPane({ tab, context }: WebPaneProps) {
   const { t, i18n } = useTranslation("crawl");
   const { spaceId, tabScopeKey } = context;
   const boxRef = useRef<HTMLDivElement>(null);
@@ -193,16 +191,12 @@ export default function WebPane({ tab, context, isApp = false }: WebPaneProps) {
           </IconButton>
         )}
         <div className="mx-1 flex min-w-0 flex-1">
-          {isApp ? (
-            <span className="truncate px-1 font-semibold">{title || tab.title}</span>
-          ) : (
-            <AddressField
-              url={url}
-              inputRef={addressRef}
-              onGo={(address) => void act({ kind: "navigate", url: address })}
-              onLeave={focusPage}
-            />
-          )}
+          <AddressField
+            url={url}
+            inputRef={addressRef}
+            onGo={(address) => void act({ kind: "navigate", url: address })}
+            onLeave={focusPage}
+          />
         </div>
         {webPanels().map(({ id, icon: Icon, label }) => (
           <IconButton

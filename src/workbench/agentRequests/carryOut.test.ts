@@ -45,6 +45,22 @@ test("what an agent opens stands in front only where nothing else was open", asy
   });
 });
 
+test("agents open the browser and the apps that are here, by id or name", async () => {
+  const app = { id: "org.clock", name: "World clock", description: "", version: "1", size: 1, source: "x" };
+  const items = [{ app, status: "installed" as const, canOpen: true }];
+  window.Norvane = {
+    browserView: {},
+    appCenter: { getSnapshot: async () => ({ items, refreshing: false }) },
+  };
+  const openApp = (name: string) => ask({ action: "open", app: name });
+  expect(await openApp("world clock")).toMatchObject({ data: { tab: "localapp:org.clock" } });
+  expect(await openApp("browser")).toMatchObject({ data: { tab: expect.stringMatching(/^kivweb:/) } });
+  expect(await openApp("mail")).toMatchObject({
+    code: "NOT_FOUND",
+    error: expect.stringContaining('"org.clock" (World clock)'),
+  });
+});
+
 test("tabs are closed as by the person, who may say no", async () => {
   open("a");
   open("b");

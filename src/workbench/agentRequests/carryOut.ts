@@ -1,6 +1,7 @@
 import type { TabArrangement, TabSide, WorkbenchRequest, WorkbenchResult } from "#protocol/host/workbench.ts";
+import { openLocalApp } from "#src/apps/openLocalApp.ts";
+import { norvane } from "#src/bridge/host.ts";
 import { text } from "#src/bridge/values.ts";
-import { openApp } from "#src/browser/webApps.ts";
 import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
 import { resourceRouter } from "#src/opening/resourceRouter.ts";
 import { canShowWebPages, isWebAddress, openWebTab } from "#src/opening/webTabs.ts";
@@ -94,8 +95,11 @@ async function open(
       );
     tabKey = openTerminal(scopeKey, spaceId, terminal.cwd, silent);
   } else if (app) {
-    tabKey = await openApp(scopeKey, app, silent);
-    if (!tabKey) return refused(`There is no app "${app}" that opens here.`, "NOT_FOUND");
+    const apps = await appsToOpen();
+    const named = apps.find(({ id, name }) => [id, name.toLowerCase()].includes(app.toLowerCase()));
+    const known = apps.map(({ id, name }) => `"${id}" (${name})`).join(", ") || "none";
+    if (!named) return refused(`There is no app "${app}". Those that open here: ${known}.`, "NOT_FOUND");
+    tabKey = named.open(scopeKey, silent);
   } else if (link && isWebAddress(link) && canShowWebPages()) {
     const known = before.order.find((key) => isPageAt(before.items[key]?.meta, link, session));
     tabKey = known ?? contextRegistry.buildTabKey("kivweb", openWebTab(scopeKey, link, { silent, session }));
@@ -112,6 +116,27 @@ async function open(
   if (!tabKey) return refused("It did not open.");
   if (beside) tabs().splitTab(scopeKey, beside, tabKey, "right");
   return done({ tab: tabKey, in_sight: isInSight(scopeKey, tabKey) });
+}
+
+interface AppToOpen {
+  id: string;
+  name: string;
+  /** Answers the tab's key. */
+  open(scopeKey: string, silent: boolean): string;
+}
+
+/** The browser, and the apps that the person has on this computer. */
+async function appsToOpen(): Promise<AppToOpen[]> {
+  const { items = [] } = (await norvane()?.appCenter?.getSnapshot?.()) ?? {};
+  const browser: AppToOpen = {
+    id: "browser",
+    name: "browser",
+    open: (scopeKey, silent) => contextRegistry.buildTabKey("kivweb", openWebTab(scopeKey, "", { silent })),
+  };
+  const installed = items.flatMap(({ app, canOpen }): AppToOpen[] =>
+    canOpen ? [{ ...app, open: (scopeKey, silent) => openLocalApp(scopeKey, app, silent) }] : [],
+  );
+  return [...(canShowWebPages() ? [browser] : []), ...installed];
 }
 
 const isPageAt = (meta: Readonly<Record<string, unknown>> | undefined, url: string, session?: string) =>

@@ -1,9 +1,8 @@
-import { AppWindow, Globe, Puzzle } from "lucide-react";
+import { AppWindow, Puzzle } from "lucide-react";
 import { type ReactNode, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { connectAppCenter, openLocalApp, useAppCenterStore } from "#src/apps/openLocalApp.ts";
 import { NIMLETS } from "#src/apps/tabTypes.ts";
-import { openEmbeddedWebApp, webApps } from "#src/browser/webApps.ts";
 import { useIsAppEnabled } from "#src/resources/appSettings.ts";
 import type { TabContext } from "#src/shell/contextRegistry.ts";
 import { openTab } from "#src/shell/openTab.ts";
@@ -31,7 +30,7 @@ export interface SpaceAppGroup {
 }
 
 export function useSpaceAppEntries(context: TabContext): SpaceAppEntry[] {
-  const { t, i18n } = useTranslation("context");
+  const { i18n } = useTranslation("context");
   const isAppEnabled = useIsAppEnabled(context.spaceId);
   const begin = useNewTabEntries(context).map(({ id, label, icon, shortcut, onSelect }): SpaceAppEntry => ({
     id: `new:${id}`,
@@ -61,13 +60,6 @@ export function useSpaceAppEntries(context: TabContext): SpaceAppEntry[] {
       groupId: "apps",
       open: () => openLocalApp(context.tabScopeKey, app),
     }));
-  const apps = webApps().map(({ id, name }): SpaceAppEntry => ({
-    id,
-    label: t("home.embeddedWebApp.open", { appName: name }),
-    icon: <Globe />,
-    groupId: "apps",
-    open: () => openEmbeddedWebApp(context.tabScopeKey, id),
-  }));
   const nimlets: SpaceAppEntry = {
     id: NIMLETS,
     label: i18n.t("nimlets:title"),
@@ -85,7 +77,7 @@ export function useSpaceAppEntries(context: TabContext): SpaceAppEntry[] {
       groupId: "parts",
       open,
     }));
-  return [...begin, ...browse, ...apps, ...local, nimlets, ...parts];
+  return [...begin, ...browse, ...local, nimlets, ...parts];
 }
 
 const GROUPS = ["begin", "browse", "apps", "parts"] as const;
