@@ -105,6 +105,7 @@ it("stops what a colleague has installed until they have looked at its new texts
     ask<InstalledNimlet>(bob, "PUT", NIMLET.UPDATE_INSTANCE(installed.id), { variables });
   await keep({ seen: 1, shop: "a" });
   expect((await keep({ seen: 2 })).data!.variables).toEqual({ seen: 2, shop: "a" });
+  expect((await keep({ shop: null })).data!.variables).toEqual({ seen: 2 });
   const variables = { much: "x".repeat(300_000) };
   expect((await ask(bob, "PUT", NIMLET.UPDATE_INSTANCE(installed.id), { variables })).code).toBe(
     "NIMLET_FULL",

@@ -69,9 +69,8 @@ export function instanceRoutes(backend: Backend, catalogs: Catalogs) {
     const { userId } = sessions.signedIn(c.req);
     const row = ownInstance(userId, pathId(c, "id"));
     // it may be at work in several windows, each of which sends what it has set
-    const variables = change.variables
-      ? JSON.stringify({ ...JSON.parse(row.variables), ...change.variables })
-      : row.variables;
+    const set = Object.entries({ ...JSON.parse(row.variables), ...change.variables });
+    const variables = JSON.stringify(Object.fromEntries(set.filter(([, value]) => value !== null)));
     if (Buffer.byteLength(variables) > MAX_NIMLET_VARIABLES) throw appFailure("NIMLET_FULL");
     const { texts_hash } = installedOf(backend, row).nimlet;
     if (change.texts_hash && change.texts_hash !== texts_hash) throw appFailure("NIMLET_CHANGED");

@@ -1,8 +1,9 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { InstalledPersonalPlugin } from "#protocol/host/appCenter.ts";
 import { buildAppCategories } from "./catalog/categories.ts";
 import { formatAppPackageSize } from "./center/packageSize.ts";
 import { type AskedBefore, countCall } from "./nimlets/limits.ts";
+import { setVariable, storedItemsOf, variablesOf } from "./nimlets/variables.ts";
 import {
   pluginSourceDetails,
   summarizePluginCapabilities,
@@ -73,4 +74,14 @@ test("a plug-in's card says what it brings, and exactly which one it is", () => 
     undefined,
   ]);
   expect(values()).toEqual(["Shelf", undefined]);
+});
+
+test("a Nimlet's page sends only the items that have changed, and each is kept for itself", () => {
+  vi.useFakeTimers();
+  setVariable("n1", "localStorage", { seen: "yes", theme: "dark" });
+  setVariable("n1", "localStorage", { seen: null });
+  setVariable("n1", "localStorage", { place: "3" });
+  expect(storedItemsOf("n1")).toEqual({ theme: "dark", place: "3" });
+  expect(variablesOf("n1")).toMatchObject({ "localStorage:theme": "dark" });
+  vi.useRealTimers();
 });

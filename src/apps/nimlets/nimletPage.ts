@@ -1,5 +1,6 @@
 import type { NimletDetail } from "#protocol/api/nimlet.ts";
 import { NIMLET_API } from "#protocol/nimlets/calls.ts";
+import { ITEMS_VARIABLE } from "./variables.ts";
 
 /** What its frame hears: words with their numbers, until it has said that it has them. */
 export interface NumberedWords {
@@ -7,23 +8,21 @@ export interface NumberedWords {
 }
 
 /**
- * One of a Nimlet's own parts as a page for a closed frame, with all that it may call. Such a frame has no storage: what
- * the part keeps there lies among the Nimlet's variables.
+ * One of a Nimlet's own parts as a page for a closed frame, with all that it may call. Such a frame has no storage: it
+ * begins with the items given here, and hands over those that change.
  */
 export function nimletPage(
   { panel_html, background_script }: NimletDetail,
   part: "panel" | "background",
-  variables: Readonly<Record<string, unknown>>,
+  items: Readonly<Record<string, string>>,
 ): string {
-  const stored = JSON.stringify(variables[STORAGE] ?? {}).replaceAll("<", "\\u003c");
-  const api = `<script>(${AROUND})(${NIMLET_API}, ${stored}, ${JSON.stringify(STORAGE)})</script>`;
+  const stored = JSON.stringify(items).replaceAll("<", "\\u003c");
+  const api = `<script>(${AROUND})(${NIMLET_API}, ${stored}, ${JSON.stringify(ITEMS_VARIABLE)})</script>`;
   if (part === "background")
     return `<!doctype html>${api}<script>${background_script.replaceAll(/<(\/script|!--)/gi, "\\x3c$1")}</script>`;
   const [doctype = ""] = /^\s*<!doctype[^>]*>/i.exec(panel_html) ?? [];
   return `${doctype || "<!doctype html>"}${api}${panel_html.slice(doctype.length)}`;
 }
-
-const STORAGE = "localStorage";
 
 const AROUND = `(makeApi, stored, name) => {
   const hear = makeApi((call) => parent.postMessage(call, "*"));
@@ -37,12 +36,20 @@ const AROUND = `(makeApi, stored, name) => {
     if (data.norvaneWords.length > 0) parent.postMessage({ norvaneHeard: last }, "*");
   });
   const items = new Map(Object.entries(stored));
-  const save = () => void nimlet.set(name, Object.fromEntries(items)).catch(() => {});
+  const changed = new Set();
+  const change = (key) => {
+    if (changed.size === 0) queueMicrotask(() => {
+      const changes = Object.fromEntries([...changed].map((each) => [each, items.get(each) ?? null]));
+      changed.clear();
+      nimlet.set(name, changes).catch(() => {});
+    });
+    changed.add(key);
+  };
   const storage = {
     getItem: (key) => items.get(String(key)) ?? null,
-    setItem: (key, value) => (items.set(String(key), String(value)), save()),
-    removeItem: (key) => (items.delete(String(key)), save()),
-    clear: () => (items.clear(), save()),
+    setItem: (key, value) => (items.set(String(key), String(value)), change(String(key))),
+    removeItem: (key) => void (items.delete(String(key)) && change(String(key))),
+    clear: () => [...items.keys()].forEach(storage.removeItem),
     key: (index) => [...items.keys()][index] ?? null,
     get length() { return items.size; },
   };

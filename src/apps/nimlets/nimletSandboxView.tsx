@@ -6,7 +6,7 @@ import { ForeignFrame } from "#src/files/foreignFrame.tsx";
 import { answerNimlet } from "./answerNimlet.ts";
 import { nimletPage, type NumberedWords } from "./nimletPage.ts";
 import { addPart, type NimletPart } from "./parts.ts";
-import { variablesOf } from "./variables.ts";
+import { storedItemsOf } from "./variables.ts";
 
 interface NimletSandboxViewProps {
   instance: InstalledNimlet;
@@ -22,7 +22,7 @@ export function NimletSandboxView({ instance, part, className }: NimletSandboxVi
 }
 
 function Frame({ instance: { id, nimlet }, part, className }: NimletSandboxViewProps) {
-  const [html] = useState(() => nimletPage(nimlet, part, variablesOf(id)));
+  const [html] = useState(() => nimletPage(nimlet, part, storedItemsOf(id)));
   const [words, setWords] = useState<NumberedWords["norvaneWords"]>([]);
   const message = useMemo((): NumberedWords => ({ norvaneWords: words }), [words]);
   const own = useRef<NimletPart>(undefined);

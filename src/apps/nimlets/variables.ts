@@ -1,4 +1,5 @@
 import { MAX_NIMLET_VARIABLES, NIMLET } from "#protocol/api/nimlet.ts";
+import { isRecord } from "#src/bridge/values.ts";
 import { apiService } from "#src/services/api.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
@@ -32,11 +33,38 @@ window.addEventListener("pagehide", () => {
 export const variablesOf = (instanceId: string): Readonly<Record<string, unknown>> =>
   kept.get(instanceId)?.variables ?? findInstance(instanceId)?.variables ?? {};
 
-/** Fails when that is more than a Nimlet may keep. */
+/** Under this name a page sends the items of its storage that have changed, with null for those it has removed. */
+export const ITEMS_VARIABLE = "localStorage";
+/** Each item is a variable of its own, so that windows only overwrite what both have changed. */
+const itemName = (key: string) => `${ITEMS_VARIABLE}:${key}`;
+
+export function storedItemsOf(instanceId: string): Record<string, string> {
+  const { [ITEMS_VARIABLE]: together, ...variables } = variablesOf(instanceId);
+  const own = Object.entries(variables).flatMap(([name, value]) =>
+    name.startsWith(itemName("")) ? [[name.slice(itemName("").length), value] as const] : [],
+  );
+  const items = { ...(isRecord(together) && together), ...Object.fromEntries(own) };
+  return Object.fromEntries(
+    Object.entries(items).filter((item): item is [string, string] => item[1] !== null),
+  );
+}
+
+/** Nothing removes the variable. Fails when that is more than a Nimlet may keep. */
 export function setVariable(instanceId: string, name: string, given: unknown): void {
   // as it will be read after the next start
   const value: unknown = JSON.parse(JSON.stringify(given ?? null));
-  const variables = { ...variablesOf(instanceId), [name]: value };
+  if (name !== ITEMS_VARIABLE || !isRecord(value)) return change(instanceId, { [name]: value });
+  // what older pages have kept together is taken apart
+  const isTogether = isRecord(variablesOf(instanceId)[ITEMS_VARIABLE]);
+  const items = Object.entries({ ...(isTogether && storedItemsOf(instanceId)), ...value });
+  change(instanceId, {
+    ...Object.fromEntries(items.map(([key, item]) => [itemName(key), item])),
+    ...(isTogether && { [ITEMS_VARIABLE]: null }),
+  });
+}
+
+function change(instanceId: string, changes: Readonly<Record<string, unknown>>): void {
+  const variables = { ...variablesOf(instanceId), ...changes };
   if (new TextEncoder().encode(JSON.stringify(variables)).length > MAX_NIMLET_VARIABLES)
     throw new Error("This Nimlet keeps too much.");
   const before = kept.get(instanceId);
@@ -45,7 +73,7 @@ export function setVariable(instanceId: string, name: string, given: unknown): v
   clearTimeout(before?.saving);
   kept.set(instanceId, {
     variables,
-    unsaved: { ...before?.unsaved, [name]: value },
+    unsaved: { ...before?.unsaved, ...changes },
     saving: setTimeout(() => void save(instanceId), SETTLE_MS),
   });
 }
