@@ -1,9 +1,10 @@
 import { expect, test, vi } from "vitest";
 import { closeContextTab } from "./closeContextTab.ts";
+import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { contextRegistry } from "./contextRegistry.ts";
-import { reopenClosedTab } from "./recentlyClosedTabs.ts";
 import { tabScope, useSpaceContextTabsStore } from "./useSpaceContextTabsStore.ts";
 
+fillAccountsPort({ userId: () => "me" });
 const SCOPE = { tabScopeKey: "conversation:s1", spaceId: "space1" };
 const beforeClose = vi.fn(async () => true);
 const onClose = vi.fn();
@@ -34,9 +35,9 @@ test("a tab closes once its type agrees, and comes back where the person asks fo
   open("b", true);
   expect(order()).toEqual(["note:a"]);
 
-  expect(reopenClosedTab(SCOPE.tabScopeKey)).toBe(true);
+  expect(tabs().reopenClosedTab(SCOPE.tabScopeKey)).toBe(true);
   expect(tabScope(SCOPE.tabScopeKey).items["note:b"]?.title).toBe("Note b");
-  expect(reopenClosedTab(SCOPE.tabScopeKey)).toBe(false);
+  expect(tabs().reopenClosedTab(SCOPE.tabScopeKey)).toBe(false);
 });
 
 test("a tab that was closed by mistake comes back to its place, and beside the same ones", async () => {
@@ -47,14 +48,27 @@ test("a tab that was closed by mistake comes back to its place, and beside the s
   await closeContextTab("note:last", SCOPE);
   await closeContextTab("note:left", SCOPE);
   expect(tabScope(SCOPE.tabScopeKey).splits).toEqual([]);
-  for (let count = 0; count < 2; count++) reopenClosedTab(SCOPE.tabScopeKey);
+  for (let count = 0; count < 2; count++) tabs().reopenClosedTab(SCOPE.tabScopeKey);
   expect([order(), tabScope(SCOPE.tabScopeKey).splits]).toEqual([before, splits]);
 
   // where they stand otherwise by now, they keep that
   await closeContextTab("note:last", SCOPE);
   tabs().leaveSplit(SCOPE.tabScopeKey, "note:left");
-  reopenClosedTab(SCOPE.tabScopeKey);
+  tabs().reopenClosedTab(SCOPE.tabScopeKey);
   expect([order(), tabScope(SCOPE.tabScopeKey).splits]).toEqual([before, []]);
+});
+
+test("what was closed before a restart can still be opened again, unless it was deleted", async () => {
+  for (const id of ["x", "y", "z"]) open(id);
+  const before = order();
+  await closeContextTab("note:y", SCOPE);
+  await closeContextTab("note:z", SCOPE);
+  tabs().closeResourceTabEverywhere("note", "z");
+  fillAccountsPort({ userId: () => null });
+  fillAccountsPort({ userId: () => "me" });
+  expect(order()).not.toContain("note:y");
+  expect(tabs().reopenClosedTab(SCOPE.tabScopeKey)).toBe(true);
+  expect(order()).toEqual(before.filter((key) => key !== "note:z"));
 });
 
 test("a type that fails to end its tab doesn't keep it open", async () => {

@@ -1,6 +1,5 @@
 import { createLogger } from "#src/services/log.ts";
 import { contextRegistry, type TabContext } from "./contextRegistry.ts";
-import { rememberClosedTab } from "./recentlyClosedTabs.ts";
 import { tabScope, useSpaceContextTabsStore } from "./useSpaceContextTabsStore.ts";
 
 const log = createLogger("CloseTab");
@@ -24,7 +23,7 @@ export async function closeContextTab(tabKey: string, context: TabContext): Prom
   const needsClose = await release(() => contextRegistry.dispatchClose(tab, context));
   if (needsClose) tabs().closeExplicitTab(tabScopeKey, tabKey);
   else tabs().recordExplicitTabClose(tabScopeKey, tabKey);
-  rememberClosedTab(tabScopeKey, tab, before);
+  tabs().rememberClosedTab(tabScopeKey, tab, before);
   await release(() => contextRegistry.dispatchAfterClose(tab, context));
   return true;
 }

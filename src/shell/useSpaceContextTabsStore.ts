@@ -4,7 +4,7 @@ import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { type ById, without as withoutKey } from "#src/services/byId.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
-import { contextRegistry } from "./contextRegistry.ts";
+import { type ContextTabItem, contextRegistry } from "./contextRegistry.ts";
 import { draftScopeKey } from "./conversationScopes.ts";
 import { resize, type SplitSide } from "./splits.ts";
 import { type ActiveKeyWriter, arbitrateActiveKeyChange, type NavigationIntent } from "./tabs/arbitration.ts";
@@ -17,10 +17,12 @@ import {
   repaired,
   splitOf,
   type TabScope,
+  withClosedTab,
   withItem,
   withKeptTabs,
   withSplitTab,
   without,
+  withoutClosed,
   withoutSplitTab,
   withoutTabs,
   withRenamedTab,
@@ -77,6 +79,13 @@ interface TabsState {
   /** `closeTab` for what the person closed: only the person brings it back. */
   closeExplicitTab(scopeKey: string, tabKey: string, fallbackActiveKey?: string | null): void;
   recordExplicitTabClose(scopeKey: string, tabKey: string): void;
+  /** So that it can be opened again; `before` is the scope as it was with the tab. */
+  rememberClosedTab(scopeKey: string, tab: ContextTabItem, before: TabScope): void;
+  /**
+   * Opens the tab that was closed last, where it was as far as what stood around it is still there, or another one of
+   * them; false when there is none.
+   */
+  reopenClosedTab(scopeKey: string, tabKey?: string): boolean;
   batchCloseTab(scopeKey: string, tabKeys: readonly string[]): void;
   /** The resource has gone, or the person may not see it any more. */
   closeResourceTabEverywhere(type: string, id: string): void;
@@ -91,8 +100,6 @@ interface TabsState {
   ): boolean;
   /** Shows a tab in the place of another one, which then stands alone. */
   takePlace(scopeKey: string, tabKey: string, replacedKey: string): void;
-  /** To where the tab was before it was closed, as far as what stood around it is still there. */
-  bringBackInPlace(scopeKey: string, tabKey: string, before: TabScope): void;
   /** The tab shows alone again. */
   leaveSplit(scopeKey: string, tabKey: string): void;
   /** `path` leads to the row or column: the places of the children on the way there. */
@@ -243,11 +250,25 @@ export const useSpaceContextTabsStore = create<TabsState>()((set, get) => {
       );
     },
 
+    rememberClosedTab: (scopeKey, tab, before) =>
+      change(scopeKey, (scope) => withClosedTab(scope, tab, before)),
+
+    reopenClosedTab(scopeKey, tabKey) {
+      const { closed } = tabScope(scopeKey);
+      const wanted = tabKey === undefined ? closed.at(-1) : closed.find((tab) => tab.tabKey === tabKey);
+      if (!wanted) return false;
+      get().openResourceTab(scopeKey, wanted);
+      if (tabKey === undefined) change(scopeKey, (scope) => withTabBackInPlace(scope, wanted));
+      return true;
+    },
+
     batchCloseTab: (scopeKey, tabKeys) => change(scopeKey, (scope) => withoutTabs(scope, tabKeys)),
 
     closeResourceTabEverywhere(type, id) {
       const tabKey = buildTabKey(type, id);
       changeAll(tabKey, (scope) => withoutTabs(scope, [tabKey]));
+      for (const scopeKey of Object.keys(get().scopes))
+        change(scopeKey, (scope) => changed(scope, { closed: withoutClosed(scope.closed, tabKey) }));
     },
 
     splitTab(scopeKey, besideTabKey, tabKey, side, isAlongAll) {
@@ -258,9 +279,6 @@ export const useSpaceContextTabsStore = create<TabsState>()((set, get) => {
 
     takePlace: (scopeKey, tabKey, replacedKey) =>
       change(scopeKey, (scope) => withTabInPlace(scope, tabKey, replacedKey)),
-
-    bringBackInPlace: (scopeKey, tabKey, before) =>
-      change(scopeKey, (scope) => withTabBackInPlace(scope, tabKey, before)),
 
     leaveSplit: (scopeKey, tabKey) => change(scopeKey, (scope) => withoutSplitTab(scope, tabKey)),
 
@@ -301,7 +319,7 @@ export const useSpaceContextTabsStore = create<TabsState>()((set, get) => {
       // what belongs to the scope moves, too, if its tabs have been closed or not
       for (const listener of scopeMovedListeners) listener(from, to);
       const source = tabScope(from);
-      if (isEmpty(source)) return false;
+      if (isEmpty(source) && source.closed.length === 0) return false;
       change(to, (target) => joined(target, source));
       get().clearSpaceTabs(from);
       return true;

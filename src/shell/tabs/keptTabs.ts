@@ -2,7 +2,7 @@ import { isRecord, strings } from "#src/bridge/values.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { mapValues } from "#src/services/byId.ts";
 import { createLogger } from "#src/services/log.ts";
-import { isEmpty, MAX_SPLIT_TABS, repaired, type TabScope } from "./scope.ts";
+import { type ClosedTab, isEmpty, MAX_SPLIT_TABS, repaired, type TabScope } from "./scope.ts";
 import { readSplits } from "../splits.ts";
 import { readTabItem, withoutTransientMeta } from "./tabItem.ts";
 import { isTabKey } from "./tabKeys.ts";
@@ -25,13 +25,17 @@ function keyOf(scopeKey: string): string {
 }
 
 export function keepScope(scopeKey: string, scope: TabScope): void {
-  const isNothing = isEmpty(scope) && scope.closedKeys.length === 0;
+  const isNothing = isEmpty(scope) && scope.closedKeys.length === 0 && scope.closed.length === 0;
   try {
     if (isNothing) localStorage.removeItem(keyOf(scopeKey));
     else
       localStorage.setItem(
         keyOf(scopeKey),
-        JSON.stringify({ ...scope, items: mapValues(scope.items, withoutTransientMeta) }),
+        JSON.stringify({
+          ...scope,
+          items: mapValues(scope.items, withoutTransientMeta),
+          closed: scope.closed.map((tab) => ({ ...tab, meta: withoutTransientMeta(tab).meta })),
+        }),
       );
   } catch (error) {
     log.error("the tabs live only as long as this window:", error);
@@ -61,7 +65,7 @@ export function dropScopes(): void {
 
 /** Reads as much as can be read: a damaged part costs no tab that another part still knows. */
 function readScope(record: string | null): TabScope {
-  const { activeKey, order, items, closedKeys, splits } = parse(record);
+  const { activeKey, order, items, closedKeys, splits, closed } = parse(record);
   const stored = isRecord(items) ? items : {};
   const keys = [...new Set([...strings(order), ...Object.keys(stored)])].filter(isTabKey);
   const scope = {
@@ -70,8 +74,18 @@ function readScope(record: string | null): TabScope {
     items: Object.fromEntries(keys.map((key) => [key, readTabItem(key, stored[key])!])),
     closedKeys: strings(closedKeys),
     splits: readSplits(splits, MAX_SPLIT_TABS),
+    closed: Array.isArray(closed) ? closed.flatMap(readClosedTab) : [],
   };
   return repaired(scope, null);
+}
+
+function readClosedTab(value: unknown): ClosedTab[] {
+  const { tabKey, closedAt, before } = isRecord(value) ? value : {};
+  const item = isTabKey(tabKey) && readTabItem(tabKey, value);
+  if (!item) return [];
+  const { order, splits } = isRecord(before) ? before : {};
+  const place = { order: strings(order), splits: readSplits(splits, MAX_SPLIT_TABS) };
+  return [{ ...item, closedAt: Number(closedAt) || 0, before: place }];
 }
 
 function parse(record: string | null): Record<string, unknown> {

@@ -20,6 +20,14 @@ export interface TabScope {
   closedKeys: readonly string[];
   /** Tabs that show side by side. In the order they stand together, too. */
   splits: readonly SplitNode[];
+  /** What the person closed lately, the last one at the end. */
+  closed: readonly ClosedTab[];
+}
+
+/** With what it takes to bring it back to its place. */
+export interface ClosedTab extends ContextTabItem {
+  closedAt: number;
+  before: Pick<TabScope, "order" | "splits">;
 }
 
 export type TabItems = Readonly<Record<string, ContextTabItem>>;
@@ -31,6 +39,7 @@ export const EMPTY_SCOPE: TabScope = {
   items: {},
   closedKeys: NO_KEYS,
   splits: [],
+  closed: [],
 };
 
 export const isEmpty = ({ activeKey, order, items }: TabScope) =>
@@ -45,6 +54,7 @@ export function withTab(scope: TabScope, item: ContextTabItem, activate: boolean
     order: isNew ? inserted(scope.order, tabKey, scope.activeKey) : scope.order,
     items: withItem(scope.items, item),
     closedKeys: without(scope.closedKeys, [tabKey]),
+    closed: withoutClosed(scope.closed, tabKey),
   });
 }
 
@@ -117,13 +127,37 @@ export function withTabInPlace(scope: TabScope, tabKey: string, replacedKey: str
   return changed(alone, { splits: alone.splits.map((split) => renamePart(split, replacedKey, tabKey)) });
 }
 
+/** More than anybody remembers having closed. */
+const MOST_CLOSED = 20;
+/** One of those that stood to its left is likely to be there still. */
+const MOST_NEIGHBOURS = 10;
+
+/** Remembers the tab that was closed, and where it stood `before`. */
+export function withClosedTab(scope: TabScope, tab: ContextTabItem, before: TabScope): TabScope {
+  const { tabKey } = tab;
+  const split = splitOf(before, tabKey);
+  const closed: ClosedTab = {
+    ...tab,
+    closedAt: Date.now(),
+    before: {
+      order: before.order.slice(0, before.order.indexOf(tabKey) + 1).slice(-MOST_NEIGHBOURS),
+      splits: split ? [split] : [],
+    },
+  };
+  return changed(scope, { closed: [...withoutClosed(scope.closed, tabKey), closed].slice(-MOST_CLOSED) });
+}
+
+/** The same list when the tab isn't among them. */
+export const withoutClosed = (closed: readonly ClosedTab[], tabKey: string): readonly ClosedTab[] =>
+  closed.some((tab) => tab.tabKey === tabKey) ? closed.filter((tab) => tab.tabKey !== tabKey) : closed;
+
 /** The tab where it was `before`, and beside the same ones where these still stand as it left them. */
-export function withTabBackInPlace(scope: TabScope, tabKey: string, before: TabScope): TabScope {
+export function withTabBackInPlace(scope: TabScope, { tabKey, before }: ClosedTab): TabScope {
   const others = without(scope.order, [tabKey]);
   const left = before.order.slice(0, before.order.indexOf(tabKey)).findLast((key) => others.includes(key));
   const order = others.toSpliced(left === undefined ? 0 : others.indexOf(left) + 1, 0, tabKey);
 
-  const split = splitOf(before, tabKey);
+  const [split] = before.splits;
   const rest = split && keepParts(split, (key) => key !== tabKey);
   const [neighbour] = rest ? splitKeys(rest) : [];
   if (neighbour === undefined || !others.includes(neighbour)) return changed(scope, { order });
@@ -172,6 +206,7 @@ export function joined(scope: TabScope, other: TabScope): TabScope {
     order: [...scope.order, ...without(other.order, scope.order)],
     items: { ...other.items, ...scope.items },
     splits: [...scope.splits, ...keptSplits(other.splits, (key) => !scope.order.includes(key))],
+    closed: [...other.closed, ...scope.closed].slice(-MOST_CLOSED),
   });
 }
 

@@ -13,7 +13,6 @@ import {
   type TabContext,
 } from "#src/shell/contextRegistry.ts";
 import { openTab } from "#src/shell/openTab.ts";
-import { reopenClosedTab } from "#src/shell/recentlyClosedTabs.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { workbench } from "#src/shell/workbenchPort.ts";
 import { resolveSpaceWorkingDir } from "#src/spaces/useSpaceStore.ts";
@@ -30,7 +29,7 @@ export async function closeTabs(tabKeys: readonly string[], context: TabContext)
 
 /** The tab that was closed last comes back, and into sight. */
 export function reopenTab(scopeKey: string): void {
-  if (!reopenClosedTab(scopeKey)) return;
+  if (!useSpaceContextTabsStore.getState().reopenClosedTab(scopeKey)) return;
   workbench().revealTabScope(scopeKey);
   goOnInActivePane(scopeKey);
 }

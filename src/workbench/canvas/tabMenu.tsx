@@ -1,7 +1,6 @@
 import { Columns2, MessageSquarePlus, RotateCw, Rows2, Undo2, X } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { type ContextTabItem, contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
-import { useRecentlyClosedTabsStore } from "#src/shell/recentlyClosedTabs.ts";
 import { splitKeys } from "#src/shell/splits.ts";
 import {
   MAX_SPLIT_TABS,
@@ -24,9 +23,6 @@ export function useTabMenu(
 ): MenuEntry[] {
   const { t } = useTranslation("context");
   const { tabScopeKey: scopeKey } = context;
-  const hasClosed = useRecentlyClosedTabsStore(({ closedByScope }) =>
-    Boolean(closedByScope[scopeKey]?.length),
-  );
   if (!item) return [];
   const { tabKey } = item;
   const handler = contextRegistry.getHandler(item.type);
@@ -95,7 +91,7 @@ export function useTabMenu(
       label: t("tab.menu.reopenClosedTab", "恢复关闭的标签"),
       icon: <Undo2 />,
       shortcut: keysOf("tabs.reopen"),
-      disabled: !hasClosed,
+      disabled: scope.closed.length === 0,
       onSelect: () => reopenTab(scopeKey),
     },
     {

@@ -4,7 +4,7 @@ import { useTranslation } from "react-i18next";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { RecentItems } from "#src/resources/itemShortlist.tsx";
 import type { TabContext } from "#src/shell/contextRegistry.ts";
-import { reopenClosedTab, useRecentlyClosedTabsStore } from "#src/shell/recentlyClosedTabs.ts";
+import { useSpaceContextTabsStore, useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { Keys } from "#src/ui/keys.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
@@ -23,6 +23,7 @@ interface HomePageProps {
 
 const MOST_RECENT = 5;
 const MOST_CLOSED = 3;
+const JUST_MS = 3_600_000;
 
 /** What can be begun beside a task, what the person had open last, and what else there is. */
 export function HomePage({ context, isInSight }: HomePageProps) {
@@ -138,7 +139,8 @@ function Recent({ context, isInSight }: HomePageProps) {
   const { t } = useTranslation("context");
   const { spaceId, tabScopeKey } = context;
   const organizationId = useOrganizationStore((state) => state.getEffectiveOrganizationId());
-  const closed = useRecentlyClosedTabsStore(({ closedByScope }) => closedByScope[tabScopeKey]) ?? [];
+  const { closed } = useTabScope(tabScopeKey);
+  const reopen = (tabKey: string) => useSpaceContextTabsStore.getState().reopenClosedTab(tabScopeKey, tabKey);
   if (!organizationId) return null;
   const tabs = closed.filter(({ type }) => type !== HOME_TYPE).toReversed();
   return (
@@ -156,8 +158,8 @@ function Recent({ context, isInSight }: HomePageProps) {
                 key={tab.tabKey}
                 label={labelOf(currentItem(tab, context))}
                 leading={iconOf(tab)}
-                trailing={t("desktop.justClosed", "刚关闭")}
-                onClick={() => void inPlaceOfHome(context, () => reopenClosedTab(tabScopeKey, tab.tabKey))}
+                trailing={Date.now() - tab.closedAt < JUST_MS && t("desktop.justClosed", "刚关闭")}
+                onClick={() => void inPlaceOfHome(context, () => reopen(tab.tabKey))}
               />
             ))}
             {rows}
