@@ -10,8 +10,10 @@ import { connectionTo } from "./providers.ts";
 interface Question {
   prompt: string;
   modelId?: string | null | undefined;
-  /** Nothing is asked of another model, since its service may not hear these words. */
+  /** Nothing is asked of another service than this model's, which may not hear these words. */
   onlyThis?: boolean;
+  /** That service, where the model itself may have gone. */
+  providerId?: string | undefined;
   /** With what it thinks before it answers. */
   maxTokens?: number;
   timeoutMs: number;
@@ -28,10 +30,10 @@ export async function askModel(
   backend: Backend,
   userId: string,
   organizationId: string,
-  { prompt, modelId, onlyThis = false, maxTokens, timeoutMs, scene, sessionId }: Question,
+  { prompt, maxTokens, timeoutMs, scene, sessionId, ...wishes }: Question,
 ): Promise<string | undefined> {
-  const found = pickModel(backend, userId, organizationId, modelId);
-  if (!found || (onlyThis && found.model.id !== modelId)) return undefined;
+  const found = pickModel(backend, userId, organizationId, wishes);
+  if (!found) return undefined;
   const connection = connectionTo(backend, found.provider);
   const about = { organization_id: organizationId, scene, ...(sessionId && { session_id: sessionId }) };
   const use = beginUse(backend, { userId, ...found, about, reads: () => estimateRead(prompt) });
@@ -49,11 +51,16 @@ function pickModel(
   backend: Backend,
   userId: string,
   organizationId: string,
-  modelId: string | null | undefined,
+  { modelId, onlyThis, providerId }: Pick<Question, "modelId" | "onlyThis" | "providerId">,
 ): KnownModel | undefined {
   const known = modelsFor(backend, userId, organizationId).filter(
     (one) => modelRecordOf(backend, one).is_ready,
   );
+  if (onlyThis)
+    return (
+      known.find(({ model }) => model.id === modelId) ??
+      known.find(({ provider }) => provider.id === providerId)
+    );
   const choices = choicesFor(backend, userId, organizationId, new Set(known.map(({ model }) => model.id)));
   const wanted = [modelId, choices.user_default_model_id, choices.default_model_id];
   return wanted.map((id) => known.find(({ model }) => model.id === id)).find(Boolean) ?? known[0];

@@ -192,6 +192,38 @@ it("reads nothing of the time in which notes were off, and nothing twice", async
   expect(asked.filter((prompt) => prompt.includes("first hour"))).toEqual([]);
 });
 
+it("takes notes with the service that has heard the conversation, or once another one has", async () => {
+  const eve = await startPerson();
+  const { organization_id, ask } = eve;
+  const other = { provider_key: "other", display_name: "Other", provider_name: "openai_compatible" };
+  const { data } = await ask<CreatedProvider>("POST", LLM_ORGANIZATION.CREATE_PROVIDER(organization_id), {
+    ...other,
+    base_url: models.url,
+    discover_models: true,
+  });
+  const provider_id = data!.models[0]!.provider_id;
+  const gone = { model_id: "gone", metadata: { provider_id } };
+  for (const quote of ["I keep bees", "I keep goats"])
+    answers.unshift([quote, { notes: [note("about_you", quote.replace("I", "They"), { quote })] }]);
+  const contents = async () => (await eve.list()).map(({ content }) => content);
+
+  const bees = await eve.begin();
+  await eve.put(bees, "user", "I keep bees");
+  await eve.put(bees, "assistant", "Nice.", gone);
+  await eve.quiet(bees);
+  await expect.poll(contents).toEqual(["They keep bees"]);
+
+  await ask("DELETE", LLM_ORGANIZATION.DELETE_PROVIDER(organization_id, provider_id));
+  const goats = await eve.begin();
+  await eve.put(goats, "user", "I keep goats");
+  await eve.put(goats, "assistant", "Nice.", gone);
+  await eve.quiet(goats);
+  await eve.put(goats, "user", "Go on");
+  await eve.put(goats, "assistant", "I do.");
+  await eve.quiet(goats);
+  await expect.poll(contents).toContain("They keep goats");
+});
+
 it("is one person's alone, also with a shared agent and towards those who lead the organisation", async () => {
   const team = await backend.createTeam();
   const cleo = await startPerson({ person: team.owner, organizationId: team.id });

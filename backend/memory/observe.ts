@@ -108,18 +108,22 @@ async function observe(backend: Backend, conversation: Conversation, noted: (own
   const diary = todaysDiary(backend, owner);
   const surroundings = { turns, standing, hints: hintsOf(backend, owner), diary: diary?.content ?? "" };
   // no other service than the one that has heard the conversation hears these words
-  const modelId = messages.findLast(({ model_id }) => model_id)?.model_id ?? session.current_model_id;
-  const ask = async () => {
-    const question = { prompt: askForNotes(surroundings), modelId, onlyThis: true, maxTokens: MOST_TOKENS };
-    const answer = await askModel(backend, userId, organization_id, {
-      ...question,
+  const last = messages.findLast(({ model_id }) => model_id);
+  const ask = () =>
+    askModel(backend, userId, organization_id, {
+      prompt: askForNotes(surroundings),
+      modelId: last?.model_id ?? session.current_model_id,
+      onlyThis: true,
+      providerId: String(last?.metadata?.["provider_id"]),
+      maxTokens: MOST_TOKENS,
       timeoutMs: PATIENCE,
       scene: "memory",
       sessionId: id,
     });
-    return answer === undefined ? undefined : readNotes(answer, surroundings);
-  };
-  const taken = (await ask()) ?? (await ask());
+  const answer = await ask();
+  // that service has gone: whichever the conversation goes on with hears all of it, and can take the notes then
+  if (answer === undefined) return keepProgress(backend, conversation, { position: conversation.position });
+  const taken = readNotes(answer, surroundings) ?? readNotes((await ask()) ?? "", surroundings);
 
   db.transaction(() => {
     done();
