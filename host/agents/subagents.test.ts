@@ -112,6 +112,26 @@ describe("subagents", () => {
     ).toMatchObject({ ok: true });
   });
 
+  it("wait for the person, too, when one that they have started asks", async () => {
+    const { test, page, approve, workingDir } = await open({
+      main: mainOnce(hand("one: x")),
+      one: mainOnce(hand("leaf: x")),
+      leaf: mainOnce([{ call: "write_file", input: { path: "1.txt", contents: "a" } }]),
+    });
+    await page.ask.startRun(test.request("Go", { workingDir }));
+    const last = () => page.payloadsOf("subagent_progress").at(-1);
+    await expect.poll(last).toMatchObject({ is_asking: true });
+    const [{ parent_tool_call_id }] = started() as [{ parent_tool_call_id: string }];
+    await expect
+      .poll(() => page.payloadsOf("approval_requested")[0])
+      .toMatchObject({
+        action_requests: [{ subagent_context: { label: "leaf: x", parent_tool_call_id } }],
+      });
+    await approve(1);
+    await page.ended();
+    expect(last()).toMatchObject({ is_asking: false });
+  });
+
   it("hand work on themselves, without locking each other out, but only once", async () => {
     const handOn =
       (task: string): Parts[string] =>

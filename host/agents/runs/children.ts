@@ -24,7 +24,7 @@ import type {
   ToolRunner,
   Transcript,
 } from "../contracts.ts";
-import { rootOf } from "../lineage.ts";
+import { lineageOf, rootOf } from "../lineage.ts";
 import { modeOfRole } from "../roles.ts";
 import { contextBlock } from "../models/contextBlock.ts";
 import { answerAbout } from "../tools/agent.ts";
@@ -86,7 +86,7 @@ interface Work {
   awaited: number;
   /** Its calls that wait for its own subagents. */
   waiting: number;
-  /** Its calls that wait for the person. */
+  /** Its calls that wait for the person, and those of its own subagents. */
   asking: number;
   ended: Promise<void>;
   progress?: NodeJS.Timeout | undefined;
@@ -184,9 +184,13 @@ export async function openChildren(around: ChildrenSurroundings) {
     async whileAsking<Answer>(run: RunRef, ask: () => Promise<Answer>): Promise<Answer> {
       const work = works.get(run.child?.id ?? "");
       if (!work) return ask();
+      // whoever has started it waits as well, and stands where people look
+      const held = lineageOf(run).flatMap(({ child }) => works.get(child?.id ?? "") ?? []);
       const tellAsking = (change: 1 | -1) => {
-        work.asking += change;
-        emitToParent(work, progressEvent(work));
+        for (const each of held) {
+          each.asking += change;
+          emitToParent(each, progressEvent(each));
+        }
       };
       work.time?.pause();
       tellAsking(1);

@@ -10,7 +10,7 @@ import {
 import type { StoredInteraction, StoredMessage } from "#protocol/agent/messages.ts";
 import type { AgentMode } from "#protocol/agent/operations.ts";
 import { createQueues } from "../../core/queue.ts";
-import { rootOf } from "../lineage.ts";
+import { lineageOf, rootOf } from "../lineage.ts";
 import type { Answer, Interaction, RunRef } from "../contracts.ts";
 
 /** An approval or question as windows show it, and as its message keeps it. */
@@ -195,8 +195,13 @@ function describe(run: RunRef, interaction: Interaction): Omit<OpenInteraction, 
   }
 }
 
-const askerOf = ({ child }: RunRef): Pick<ApprovalAction, "subagent_context"> =>
-  child ? { subagent_context: { label: child.label, parent_tool_call_id: child.callId } } : {};
+/** With the call of the conversation itself from which the subagent comes: there people find it. */
+function askerOf(run: RunRef): Pick<ApprovalAction, "subagent_context"> {
+  const callId = lineageOf(run).findLast(({ child }) => child)?.child?.callId;
+  return run.child && callId
+    ? { subagent_context: { label: run.child.label, parent_tool_call_id: callId } }
+    : {};
+}
 
 function messageOf(
   run: RunRef,
