@@ -56,3 +56,20 @@ test("a page grows while it is written, and a drawing can be looked at over the 
   const preview = page.getByRole("dialog", { name: "Resource preview" });
   await expect(preview.frameLocator("iframe").locator("circle")).toBeVisible();
 });
+
+test("a drawing whose making was stopped keeps its name and what there is of it", async ({ demo, page }) => {
+  const written = JSON.stringify({ title: "Sales", format: "svg", code: '<svg><circle r="9"/></svg>' });
+  demo.models.play([
+    [{ call: "show_widget", rawInput: written.slice(0, -9) }, { until: new Promise<void>(() => {}) }],
+  ]);
+  await open(page, demo);
+  await composer(page).fill("Draw");
+  await composer(page).press("Enter");
+  await expect(page.getByRole("img", { name: "Sales" })).toBeVisible();
+  await page.getByRole("button", { name: "Stop the Agent" }).click();
+  const step = page.getByRole("button", { name: /Sales.*Interrupted/ });
+  await expect(step).toBeVisible();
+  await page.reload();
+  await step.click();
+  await expect(page.getByRole("img", { name: "Sales" })).toBeVisible();
+});

@@ -1,5 +1,6 @@
 import type { BlockDelta } from "#protocol/agent/events.ts";
 import { type ContentBlock, isBlock, type PartialReason } from "#protocol/agent/messages.ts";
+import { readUnfinishedInput } from "#protocol/agent/unfinishedInput.ts";
 import { isRecord, messageOf } from "#src/bridge/values.ts";
 import type { ContentBlockEntry } from "../types.ts";
 
@@ -48,11 +49,12 @@ export function closeEntry(entry: ContentBlockEntry, cutBy?: PartialReason): Con
 /** As much of unreadable arguments as helps to see what went wrong. */
 const EXCERPT_LENGTH = 200;
 
+/** What was cut off while it was written still says what it was about. */
 function withInput(block: ContentBlock, json: string): ContentBlock {
   const unreadable = (message: string) =>
     ({
       ...block,
-      input: {},
+      input: readUnfinishedInput(json),
       input_parse_error: `${message}: ${json.slice(0, EXCERPT_LENGTH)}`,
     }) as ContentBlock;
   try {

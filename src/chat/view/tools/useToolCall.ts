@@ -1,6 +1,6 @@
-import { Allow, parse } from "partial-json";
 import { useMemo } from "react";
 import type { ToolResultBlock, ToolUseBlock } from "#protocol/agent/messages.ts";
+import { readUnfinishedInput } from "#protocol/agent/unfinishedInput.ts";
 import { isRecord, text } from "#src/bridge/values.ts";
 import type { ContentBlockEntry, ToolEvent } from "#src/chat/runtime/types.ts";
 import { conversationOf } from "#src/chat/runtime/subagents.ts";
@@ -107,17 +107,9 @@ function readError(record: Record<string, unknown>, output: unknown, event: Tool
   return { message, ...(kind && { kind }) };
 }
 
-/** Of longer arguments only the beginning is read again and again while they come in. */
-const READ_LENGTH = 64 * 1024;
-
 function readInput({ finalized, pendingInputJson }: ContentBlockEntry, { input }: ToolUseBlock) {
-  if (finalized || !pendingInputJson) return isRecord(input) ? input : {};
-  try {
-    const read: unknown = parse(pendingInputJson.slice(0, READ_LENGTH), Allow.ALL);
-    return isRecord(read) ? read : {};
-  } catch {
-    return {};
-  }
+  if (!finalized && pendingInputJson) return readUnfinishedInput(pendingInputJson);
+  return isRecord(input) ? input : {};
 }
 
 function parsed(content: unknown): unknown {

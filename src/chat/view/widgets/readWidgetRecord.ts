@@ -12,6 +12,8 @@ export interface Widget {
   /** What the agent says to whoever waits. */
   loadingMessage: string | undefined;
   isWritten: boolean;
+  /** Nobody writes on. */
+  isStopped: boolean;
 }
 
 export function readWidgetRecord({ id, input, phase }: Pick<ToolCall, "id" | "input" | "phase">): Widget {
@@ -21,7 +23,8 @@ export function readWidgetRecord({ id, input, phase }: Pick<ToolCall, "id" | "in
     format: WIDGET_FORMATS.find((format) => format === input["format"]) ?? "svg",
     code: text(input["code"]) ?? "",
     loadingMessage: text(input["loading_message"]),
-    isWritten: phase !== "calling",
+    isWritten: phase !== "calling" && phase !== "dropped",
+    isStopped: phase === "dropped",
   };
 }
 

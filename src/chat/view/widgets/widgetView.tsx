@@ -7,6 +7,7 @@ import { openFrameWindow } from "#src/files/frameWindow.ts";
 import { type LightboxResource, useResourceLightboxStore } from "#src/files/useResourceLightboxStore.ts";
 import { buildWidgetDocument } from "#src/files/widgetDocument.ts";
 import { IconButton } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { copyText } from "#src/ui/copy.tsx";
 import { ContextMenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
@@ -29,7 +30,7 @@ export function WidgetView({ call, sessionId }: ToolViewProps) {
   const drawn = widget.format === "mermaid" ? (diagram && "svg" in diagram ? diagram.svg : "") : widget.code;
   const { enlarge, entries } = useWidgetActions(widget, drawn, sessionId);
   const [menuAt, setMenuAt] = useState<{ x: number; y: number } | null>(null);
-  const { title = t("richContent.widgetBadge", "图示"), code, isWritten } = widget;
+  const { title = t("richContent.widgetBadge", "图示"), code, isWritten, isStopped } = widget;
   const isShown = isWritten && drawn !== "";
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- a button opens the same menu
@@ -48,8 +49,10 @@ export function WidgetView({ call, sessionId }: ToolViewProps) {
           {title}
         </h3>
         {!isWritten && code && (
-          <span className="shrink-0 pr-2 text-sm text-running">
-            {t("richContent.widgetStreaming", "流式中…")}
+          <span className={cx("shrink-0 pr-2 text-sm", isStopped ? "text-muted" : "text-running")}>
+            {isStopped
+              ? t("richContent.widgetInterrupted", "已中断")
+              : t("richContent.widgetStreaming", "流式中…")}
           </span>
         )}
         {isShown && (
@@ -88,7 +91,7 @@ interface BodyProps {
 
 function Body({ widget, drawn, failure, sessionId, onEnlarge }: BodyProps) {
   const { t } = useTranslation("chat");
-  const { format, code, isWritten, title = "", loadingMessage } = widget;
+  const { format, code, isWritten, isStopped, title = "", loadingMessage } = widget;
   if (failure)
     return (
       <div className="px-3 pb-3">
@@ -98,7 +101,11 @@ function Body({ widget, drawn, failure, sessionId, onEnlarge }: BodyProps) {
   // a drawing isn't worth a page before it is whole
   if (drawn && (isWritten ? isInteractive(widget) : format === "html"))
     return <WidgetFrame widget={widget} sessionId={sessionId} />;
-  const waiting = (
+  const waiting = isStopped ? (
+    <p className="px-3 pb-3 text-muted">
+      {t("richContent.widgetInterruptedDesc", "Agent 中断了这次可视化生成")}
+    </p>
+  ) : (
     <p className="flex min-h-24 items-center justify-center px-3 pb-3 text-running">
       {loadingMessage ?? t("richContent.widgetLoadingFallback", "Agent 正在生成可视化…")}
     </p>
