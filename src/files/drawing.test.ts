@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { normalizeSvgCode } from "./drawing.ts";
+import { normalizeSvgCode, withColors } from "./drawing.ts";
 
 test.each([
   ["its view box counts before its size", '<svg viewBox="0 0 100 50" width="300"/>', 100, 50],
@@ -18,6 +18,12 @@ test.each([
   const { documentElement: svg } = new DOMParser().parseFromString(drawing.svg, "image/svg+xml");
   expect([svg.localName, svg.namespaceURI]).toEqual(["svg", "http://www.w3.org/2000/svg"]);
   expect(svg.getAttribute("viewBox")).toBe(`0 0 ${width} ${height}`);
+});
+
+test("one that has only begun can hold the window's colours, too", () => {
+  const drawing = normalizeSvgCode('<svg viewBox="0 0 20 10"><re')!;
+  const { documentElement: svg } = new DOMParser().parseFromString(withColors(drawing), "image/svg+xml");
+  expect([drawing.isEmpty, svg.firstElementChild?.localName]).toEqual([true, "style"]);
 });
 
 test("without a drawing there is none", () => expect(normalizeSvgCode("graph LR")).toBeNull());

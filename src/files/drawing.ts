@@ -5,6 +5,8 @@ export interface Drawing {
   svg: string;
   width: number;
   height: number;
+  /** There is no line in it yet. */
+  isEmpty: boolean;
 }
 
 /** Of drawings that don't say how large they are. */
@@ -21,7 +23,9 @@ export function normalizeSvgCode(code: string): Drawing | null {
   if (!svg.hasAttribute("viewBox")) svg.setAttribute("viewBox", `0 0 ${width} ${height}`);
   // else it would be pulled out of shape
   if (svg.getAttribute("preserveAspectRatio") === "none") svg.removeAttribute("preserveAspectRatio");
-  return { svg: new XMLSerializer().serializeToString(svg), width, height };
+  // an empty one, too, keeps its end tag, so that something can be put inside
+  const written = new XMLSerializer().serializeToString(svg).replace(/^(<svg[^>]*)\/>$/, "$1></svg>");
+  return { svg: written, width, height, isEmpty: svg.childElementCount === 0 };
 }
 
 /** They would do nothing, and the page's policy would report each. */

@@ -46,19 +46,26 @@ export function Diagram({ source }: { source: string }) {
   return <UndrawnDiagram source={source} failure={drawing?.failure} />;
 }
 
+export interface UndrawnDiagramProps {
+  source: string;
+  language?: string;
+  /** Empty where nobody knows more than that it has failed. */
+  failure: string | undefined;
+}
+
 /** Its description, and why there is no more. */
-export function UndrawnDiagram({ source, failure }: { source: string; failure: string | undefined }) {
+export function UndrawnDiagram({ source, language = "mermaid", failure }: UndrawnDiagramProps) {
   const { t } = useTranslation("chat");
   return (
     <div className="space-y-2">
-      {failure && (
+      {failure !== undefined && (
         <StatusNotice
           tone="warning"
           title={t("code.diagramFailed", "图表无法绘制")}
-          description={<span className="text-sm">{failure.split("\n")[0]}</span>}
+          description={failure && <span className="text-sm">{failure.split("\n")[0]}</span>}
         />
       )}
-      <CodeBlock text={source} language="mermaid" />
+      <CodeBlock text={source} language={language} />
     </div>
   );
 }

@@ -1,4 +1,4 @@
-import { type DragEvent, type ReactNode, useMemo } from "react";
+import { type DragEvent, type ReactNode, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { writeDrawingDragData } from "#src/chat/runtime/dragData.ts";
 import { drawingAddress, normalizeSvgCode, withColors } from "#src/files/drawing.ts";
@@ -9,7 +9,7 @@ interface DrawingViewProps {
   code: string;
   title: string;
   onPress: (() => void) | undefined;
-  /** While there is nothing to see. */
+  /** Where there is nothing to see. */
   fallback: ReactNode;
 }
 
@@ -19,7 +19,8 @@ export function DrawingView({ code, title, onPress, fallback }: DrawingViewProps
   // its colours are the window's, which has just changed its look
   useIsDark();
   const drawing = useMemo(() => normalizeSvgCode(code), [code]);
-  if (!drawing) return fallback;
+  const [brokenCode, setBrokenCode] = useState<string>();
+  if (!drawing || drawing.isEmpty || brokenCode === code) return fallback;
   const address = drawingAddress(drawing);
   const name = title || t("richContent.widgetBadge", "图示");
   const drag = ({ dataTransfer }: DragEvent) => {
@@ -38,6 +39,7 @@ export function DrawingView({ code, title, onPress, fallback }: DrawingViewProps
       height={drawing.height}
       draggable={Boolean(onPress)}
       onDragStart={drag}
+      onError={() => setBrokenCode(code)}
       className="mx-auto block h-auto max-h-[70vh] max-w-full object-contain"
     />
   );

@@ -101,18 +101,22 @@ function Body({ widget, drawn, failure, sessionId, onEnlarge }: BodyProps) {
   // a drawing isn't worth a page before it is whole
   if (drawn && (isWritten ? isInteractive(widget) : format === "html"))
     return <WidgetFrame widget={widget} sessionId={sessionId} />;
-  const waiting = isStopped ? (
+  const nothing = isStopped ? (
     <p className="px-3 pb-3 text-muted">
       {t("richContent.widgetInterruptedDesc", "Agent 中断了这次可视化生成")}
     </p>
+  ) : isWritten && drawn ? (
+    <div className="px-3 pb-3">
+      <UndrawnDiagram source={code} language="html" failure="" />
+    </div>
   ) : (
     <p className="flex min-h-24 items-center justify-center px-3 pb-3 text-running">
       {loadingMessage ?? t("richContent.widgetLoadingFallback", "Agent 正在生成可视化…")}
     </p>
   );
-  if (!drawn) return waiting;
+  if (!drawn) return nothing;
   return (
-    <DrawingView code={drawn} title={title} onPress={isWritten ? onEnlarge : undefined} fallback={waiting} />
+    <DrawingView code={drawn} title={title} onPress={isWritten ? onEnlarge : undefined} fallback={nothing} />
   );
 }
 
