@@ -53,6 +53,7 @@ export function start(): void {
       doing: "kivtracker:tool.creating",
       done: "kivtracker:tool.created",
       subject: ({ name }) => text(name),
+      View: late(async () => ({ default: (await import("./createdAutomation.tsx")).CreatedAutomation })),
     },
   });
   getGateway().on(TRACKER_EVENT.CHANGED, refreshSoon);

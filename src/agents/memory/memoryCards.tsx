@@ -27,6 +27,7 @@ export function registerMemoryCards(): void {
       icon: Trash2,
       name: "chat:tool.forgetMemory",
       subject: ({ content, memory_id }) => text(content) ?? text(memory_id),
+      View: MemoryCard,
     },
   });
 }

@@ -18,7 +18,12 @@ export interface ToolCard {
     data: Readonly<Record<string, unknown>>,
   ) => string | undefined;
   /** What the call does exactly, where its subject is the agent's own words for it. */
-  exactly?: (input: Readonly<Record<string, unknown>>) => string | undefined;
+  exactly?: (
+    input: Readonly<Record<string, unknown>>,
+    data: Readonly<Record<string, unknown>>,
+  ) => string | undefined;
+  /** Its subject is a command or a sentence, which needs no name before it. */
+  speaksForItself?: boolean;
   /** What a press on the step opens, which may load late. Without one: arguments and result as they are. */
   View?: ComponentType<ToolViewProps>;
   /** It writes into documents, tables or decks, and below the turn it is offered to take that back. */

@@ -14,7 +14,7 @@ import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { CopyButton } from "#src/ui/copy.tsx";
-import { formatSmartTime } from "#src/ui/times.ts";
+import { formatMoment, formatSmartTime } from "#src/ui/times.ts";
 import { AnswerActions } from "../rewind/turnActions.tsx";
 import { TurnFiles } from "../rewind/turnFiles.tsx";
 import { QUOTE_LENGTH } from "../constants.ts";
@@ -55,7 +55,9 @@ export function TurnFooter({ messages, blocks, sessionId, tabScopeKey, isLast }:
     >
       {isCut && !isToldAbove && <span>{error ? t(error.title) : t("message.interrupted", "已中断")}</span>}
       <div className={cx("flex min-w-0 items-center gap-3 whitespace-nowrap", isQuiet && SHOWN_ON_HOVER)}>
-        <time dateTime={last.created_at}>{formatSmartTime(last.created_at, i18n.language)}</time>
+        <time dateTime={last.created_at} title={formatMoment(last.created_at, i18n.language)}>
+          {formatSmartTime(last.created_at, i18n.language)}
+        </time>
         {changed && <TurnFiles sessionId={sessionId} message={changed} tabScopeKey={tabScopeKey} />}
         {tokens.written > 0 && (
           <span

@@ -6,8 +6,9 @@ import { openStoredFile } from "#src/opening/storedFiles.ts";
 import { openAgentMemory } from "#src/spaces/agentMemoryFocus.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { CodeBlock } from "#src/ui/code.tsx";
+import { cx } from "#src/ui/className.ts";
 import { ProgressBar, Spinner } from "#src/ui/progress.tsx";
-import { formatSmartTime } from "#src/ui/times.ts";
+import { formatDay } from "#src/ui/times.ts";
 import type { CellType } from "../tools/dataCell.tsx";
 import { RecordFields } from "../tools/dataView.tsx";
 import { HitList } from "../tools/hitList.tsx";
@@ -86,7 +87,7 @@ function MemoryCardList({ payload, id, tabScopeKey }: ResultViewProps) {
   const agentId = text(payload["agent_id"]) ?? "";
   const hits = recordsIn(payload, "memories").map(({ id: memoryId, content, created_at: time, tags }) => ({
     title: text(content) ?? t("richContent.memory.emptyContent", "（无内容）"),
-    details: [...strings(tags).map((tag) => `#${tag}`), formatSmartTime(text(time), i18n.language)]
+    details: [...strings(tags).map((tag) => `#${tag}`), text(time) && formatDay(String(time), i18n.language)]
       .filter(Boolean)
       .join(" · "),
     ...((agentId || text(memoryId)) && {
@@ -122,7 +123,6 @@ function DocumentExcerptCard({ payload, tabScopeKey }: ResultViewProps) {
     .toSorted(([one], [other]) => one - other)
     .flatMap(([, chunks]) => chunks.map(markdownOf))
     .join("\n\n");
-  const isReading = status === "parsing" || status === "pending";
   const notice = {
     parsing: t("richContent.document.parsing", "正在解析文档…"),
     pending: t("richContent.document.pending", "解析任务已排队，请稍后再试。"),
@@ -132,7 +132,7 @@ function DocumentExcerptCard({ payload, tabScopeKey }: ResultViewProps) {
   return (
     <CodeBlock
       wrap
-      className="[&_pre]:max-h-90 [&_pre]:overflow-y-auto"
+      className={cx("[&_pre]:max-h-90 [&_pre]:overflow-y-auto", !words && notice && "[&_pre]:hidden")}
       title={
         <>
           {fileId ? (
@@ -156,13 +156,13 @@ function DocumentExcerptCard({ payload, tabScopeKey }: ResultViewProps) {
           )}
         </>
       }
-      text={words || (isReading ? "" : t("richContent.document.empty", "未提取到内容"))}
+      text={words || t("richContent.document.empty", "未提取到内容")}
       language="markdown"
       footer={
         notice && (
           <div className="flex items-center gap-2 border-t border-line px-3 py-1 text-sm text-muted">
             {status === "parsing" && <Spinner size={14} />}
-            {notice}
+            <span className="shrink-0">{notice}</span>
             {status === "parsing" && typeof total === "number" && total > 0 && (
               <ProgressBar value={Number(read ?? 0)} max={total} />
             )}

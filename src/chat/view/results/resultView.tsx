@@ -1,9 +1,11 @@
+import { Link2Off } from "lucide-react";
 import { createElement, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { isRecord, text } from "#src/bridge/values.ts";
 import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
 import { openResourceUrlInSpace, resourceRouter } from "#src/opening/resourceRouter.ts";
 import { resolveTabScopeSpaceId } from "#src/opening/tabScopes.ts";
+import { Chip } from "#src/ui/chips.tsx";
 import { late } from "#src/ui/late.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { type EntryViewProps, registerEntryView } from "#src/chat/runtime/entryViews.ts";
@@ -14,7 +16,7 @@ import { PlanResult } from "../plans/planCard.tsx";
 import { Widget } from "../widgets/widget.tsx";
 import { isFirstOpening } from "./openOnce.ts";
 import { DocumentEntry, FileEntry, PictureEntry, RichImageCard, SourceRefChip } from "./pictureViews.tsx";
-import { linkTo, type Payload } from "./resultLink.ts";
+import { linkTo, nameOf, type Payload } from "./resultLink.ts";
 
 registerEntryView("norvane_rich_content", ResultView);
 registerEntryView("rich_content", ResultView);
@@ -95,11 +97,9 @@ function ListView(props: ResultViewProps) {
 function LinkView(props: ResultViewProps) {
   const { payload, tabScopeKey } = props;
   const link = linkTo(payload);
-  return link ? (
-    <TabOfResult payload={payload} link={link} tabScopeKey={tabScopeKey} />
-  ) : (
-    <Unsupported {...props} />
-  );
+  if (link) return <TabOfResult payload={payload} link={link} tabScopeKey={tabScopeKey} />;
+  const name = nameOf(payload);
+  return name ? <Chip icon={<Link2Off aria-hidden />} label={name} /> : <Unsupported {...props} />;
 }
 
 interface TabOfResultProps {

@@ -1,14 +1,18 @@
 import { useTranslation } from "react-i18next";
-import { isRecord } from "#src/bridge/values.ts";
+import { isRecord, text } from "#src/bridge/values.ts";
 import { CodeBlock } from "#src/ui/code.tsx";
 import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
 import { answerOf } from "./answers.ts";
+import { layOut } from "./changes.ts";
 import { DataView, readData } from "./dataView.tsx";
+import { proposedChanges } from "./proposedChanges.ts";
 import { tableOf } from "./recordResults.ts";
 
 /** Any tool's arguments and answer, as they are. */
-export function CallDetails({ call: { id, input, data, error } }: ToolViewProps) {
+export function CallDetails({ call: { id, name, input, data, error } }: ToolViewProps) {
   const { t } = useTranslation("chat");
+  // what a refused edit was about reads like any other
+  const { lines, marks } = layOut(error ? proposedChanges(name, input) : []);
   const answer = answerOf(data);
   // another program's words are easier to read than what stands around them
   const told = "connector" in data && typeof data.text === "string" ? data.text : undefined;
@@ -20,8 +24,17 @@ export function CallDetails({ call: { id, input, data, error } }: ToolViewProps)
   if (!params && !result) return <p className="ml-6 text-muted">{t("card.generic_no_content", "无内容")}</p>;
   return (
     <div className="flex flex-col gap-2">
-      {params && (
-        <CodeBlock wrap className={SCROLLING} title={t("card.generic_params", "参数")} text={params} />
+      {lines.length > 0 ? (
+        <CodeBlock
+          className={SCROLLING}
+          title={text(input["path"]) ?? text(input["title"]) ?? t("card.generic_params", "参数")}
+          text={lines.join("\n")}
+          marks={marks}
+        />
+      ) : (
+        params && (
+          <CodeBlock wrap className={SCROLLING} title={t("card.generic_params", "参数")} text={params} />
+        )
       )}
       {records ? (
         <DataView id={id} data={records} />

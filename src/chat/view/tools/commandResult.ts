@@ -66,6 +66,12 @@ export function terminalStatusFromPayload(answer: unknown): CommandEnd | undefin
   return ENDS[String(status)];
 }
 
+/** The person or the agent wanted its end. */
+export function wasStopped(answer: unknown): boolean {
+  const reason = isRecord(answer) ? text(unwrapToolResult(answer)["killed_reason"]) : undefined;
+  return reason !== undefined && !KILLED[reason];
+}
+
 const KILLED: Partial<Record<string, CommandEnd>> = { app_exit: "app_exit", timeout: "timeout" };
 const ENDS: Partial<Record<string, CommandEnd>> = {
   killed: "terminated",

@@ -17,7 +17,7 @@ export function CommandView({ call, sessionId, tabScopeKey }: ToolViewProps) {
   const { input, data, phase, printed, durationMs } = call;
   const answer = answerOf(data);
   const result = decodeTerminalResult(answer);
-  const command = text(result?.command) ?? text(input["command"]);
+  const command = text(result?.command) ?? text(input["command"]) ?? text(input["code"]);
   const whole = result ? [result.stdout, result.stderr].filter(Boolean).join("\n") : text(answer);
   const output = plainOutput(printed ?? whole ?? "");
   const box = useRef<HTMLPreElement>(null);
@@ -42,7 +42,7 @@ export function CommandView({ call, sessionId, tabScopeKey }: ToolViewProps) {
   return (
     <div className="group relative rounded-card border border-line bg-sunken font-mono text-sm">
       {command && (
-        <pre className="max-h-24 overflow-y-auto px-3 pt-2 [overflow-wrap:anywhere] whitespace-pre-wrap last:pb-2">
+        <pre className="max-h-24 overflow-y-auto px-3 pt-2 [overflow-wrap:anywhere] whitespace-pre-wrap last:pb-2 has-[+div:empty]:pb-2">
           <span className="text-faint select-none">{server && `${server} `}$ </span>
           {command}
         </pre>

@@ -1,7 +1,7 @@
 import { Check, Minus } from "lucide-react";
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
-import { formatSmartTime } from "#src/ui/times.ts";
+import { formatMoment } from "#src/ui/times.ts";
 import { cellText } from "./recordResults.ts";
 
 export type CellType = "text" | "number" | "boolean" | "datetime" | "id";
@@ -33,7 +33,7 @@ export function DataCell({ value, type }: { value: unknown; type: CellType }): R
   if (type === "number" && typeof value === "number")
     return <span className="tabular-nums">{value.toLocaleString(i18n.language, EXACTLY)}</span>;
   const words = cellText(value);
-  if (type === "datetime") return <span title={words}>{formatSmartTime(words, i18n.language)}</span>;
+  if (type === "datetime") return <span title={words}>{formatMoment(words, i18n.language)}</span>;
   if (type === "id" && words.length > ID_LENGTH)
     return (
       <span title={words} className="font-mono">

@@ -218,11 +218,13 @@ test("a list in any tool's answer shows as rows", () => {
   expect(screen.getByRole("cell").textContent).toBe("Prices");
 });
 
-test("a command that failed on a server still shows what it printed", async () => {
+test("a command that failed on a server still shows what it printed, and one that was stopped hasn't failed", async () => {
   const answer = { success: false, exit_code: 127, stdout: "looking", server_name: "web-1" };
   const call = callOf("ssh_execute", answer, { command: "find it" });
   expect(failureOf(call)).toBeTruthy();
   expect((await show(call)).textContent).toContain("web-1 $ find itlooking");
+  const stopped = { status: "killed", killed_reason: "stopped by the agent", exited_by: "signal" };
+  expect(failureOf(callOf("run_terminal_command", { success: true, data: stopped }))).toBeUndefined();
   const record = callOf("create_record", { success: true, data: { id: "order", status: "failed" } });
   expect(failureOf(record)).toBeUndefined();
 });

@@ -3,7 +3,12 @@ import type { TextKey } from "#src/locales/textKey.ts";
 import i18n from "#src/services/i18n.ts";
 import { type ToolCall, toolCardOf } from "#src/chat/runtime/toolCards.tsx";
 import { answerOf } from "./answers.ts";
-import { type CommandResult, decodeTerminalResult, terminalStatusFromPayload } from "./commandResult.ts";
+import {
+  type CommandResult,
+  decodeTerminalResult,
+  terminalStatusFromPayload,
+  wasStopped,
+} from "./commandResult.ts";
 import { CommandView } from "./commandView.tsx";
 
 const KINDS: Partial<Record<string, TextKey>> = {
@@ -27,7 +32,7 @@ export function failureOf(call: ToolCall): string | undefined {
   if (phase === "dropped") return undefined;
   if (error) return i18n.t(KINDS[error.kind ?? ""] ?? "chat:toolSummary.failed");
   const command = commandOf(call);
-  if (!command) return undefined;
+  if (!command || wasStopped(answerOf(data))) return undefined;
   const { exit_code: code } = command;
   const end = terminalStatusFromPayload(answerOf(data)) ?? (code ? "failed" : "success");
   if (end === "terminated") return i18n.t("chat:card.terminated", "已终止");

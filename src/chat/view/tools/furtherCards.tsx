@@ -17,7 +17,9 @@ import { late } from "#src/ui/late.ts";
 import { registerToolCards, type ToolCard } from "#src/chat/runtime/toolCards.tsx";
 import { CommandView } from "./commandView.tsx";
 import { FoundView } from "./foundView.tsx";
-import { FoundTablesView } from "./resourceViews.tsx";
+import { PlaceView } from "./placeView.tsx";
+import { FoundTablesView, ProjectTasksView } from "./resourceViews.tsx";
+import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
 import { shownPage } from "#src/services/shownAddress.ts";
 
 const records = () => import("./recordViews.tsx");
@@ -32,6 +34,7 @@ const command: ToolCard = {
   icon: SquareTerminal,
   name: "chat:tool.runCommand",
   subject: ({ explanation, command: line }) => text(explanation) ?? text(line),
+  speaksForItself: true,
   View: CommandView,
   isOpenFirst: true,
 };
@@ -45,6 +48,8 @@ const query: ToolCard = {
   icon: Database,
   name: "chat:tool.queryData",
   subject: ({ explanation, sql, query: words }) => text(explanation) ?? text(sql) ?? text(words),
+  exactly: ({ explanation, sql }) => (text(explanation) ? text(sql) : undefined),
+  speaksForItself: true,
   View: SqlResultView,
 };
 const changing = {
@@ -69,6 +74,12 @@ const deleting: ToolCard = {
   name: "chat:tool.deleteRecord",
   done: "chat:step.deletedRecords",
 };
+
+/** A resource goes by its title, where the link has one. */
+function nameOfLink(link: string): string | undefined {
+  const { type, meta } = parseResourcePointer(link);
+  return type ? text(meta?.["title"]) : shownPage(link);
+}
 
 const slides = {
   icon: Presentation,
@@ -108,10 +119,12 @@ registerToolCards({
   open_in_workbench: {
     icon: PanelRight,
     name: "chat:tool.openTab",
+    done: "chat:step.opened",
     subject: ({ link, app, terminal }) =>
       text(link)
-        ? shownPage(String(link))
+        ? nameOfLink(String(link))
         : (text(app) ?? (terminal ? i18n.t("context:label.terminal") : "")),
+    View: PlaceView,
   },
   list_open_tabs: { icon: PanelRight, name: "chat:tool.listTabs" },
   close_tab: { icon: PanelRight, name: "chat:tool.closeTab" },
@@ -122,7 +135,7 @@ registerToolCards({
     subject: ({ name }) => text(name),
   },
   project_members_list: { icon: Layers, name: "chat:tool.projectMembers" },
-  project_tasks_list: { icon: Layers, name: "chat:tool.projectTasks" },
+  project_tasks_list: { icon: Layers, name: "chat:tool.projectTasks", View: ProjectTasksView },
   project_tasks_create: {
     icon: Layers,
     name: "chat:tool.createProjectTasks",
@@ -130,10 +143,13 @@ registerToolCards({
     doing: "chat:step.toCreate",
     subject: ({ tasks }) =>
       Array.isArray(tasks) ? tasks.flatMap((task) => text(task?.title) ?? []).join(", ") : undefined,
+    View: ProjectTasksView,
   },
   list_tables: {
     icon: Table2,
     name: "chat:tool.listTables",
+    done: "chat:step.searched",
+    doing: "chat:step.toSearch",
     subject: ({ query: words }) => text(words),
     View: FoundTablesView,
   },

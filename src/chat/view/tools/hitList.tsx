@@ -62,7 +62,7 @@ function HitRow({ hit, tabScopeKey }: { hit: Hit; tabScopeKey: string | null }) 
               <button
                 type="button"
                 onClick={onPress}
-                className="-outline-offset-2 after:absolute after:inset-0"
+                className="max-w-full truncate align-top -outline-offset-2 after:absolute after:inset-0"
               >
                 {title}
               </button>
@@ -74,7 +74,9 @@ function HitRow({ hit, tabScopeKey }: { hit: Hit; tabScopeKey: string | null }) 
               title
             )}
           </span>
-          {details && <span className="ml-auto shrink-0 text-sm text-faint">{details}</span>}
+          {details && (
+            <span className="ml-auto max-w-1/2 shrink-0 truncate text-sm text-faint">{details}</span>
+          )}
         </div>
         {snippet && (
           <p className="line-clamp-2 text-sm [overflow-wrap:anywhere] text-muted">

@@ -1,11 +1,12 @@
 import { FileText } from "lucide-react";
 import { useTranslation } from "react-i18next";
+import { TASK_PRIORITIES } from "#protocol/api/projectTask.ts";
 import { isRecord, text } from "#src/bridge/values.ts";
 import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
 import { serializeSelfFormat } from "#src/opening/resourcePointer.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { CodeBlock } from "#src/ui/code.tsx";
-import { formatSmartTime } from "#src/ui/times.ts";
+import { formatDay } from "#src/ui/times.ts";
 import { passageOf } from "../openReference.ts";
 import { iconOf } from "../results/resultIcon.tsx";
 import { CallDetails } from "./callDetails.tsx";
@@ -23,7 +24,9 @@ export function FoundResourcesView(props: ToolViewProps) {
     return {
       title: text(title) ?? String(id),
       icon: iconOf(link),
-      details: [text(place), formatSmartTime(text(changed), i18n.language)].filter(Boolean).join(" · "),
+      details: [text(place), text(changed) && formatDay(String(changed), i18n.language)]
+        .filter(Boolean)
+        .join(" · "),
       ...(text(snippet) && { snippet: text(snippet)! }),
       onPress: () =>
         void openResourceUrlInSpace(
@@ -50,6 +53,23 @@ export function FoundTablesView(props: ToolViewProps) {
       ...(typeof records === "number" && { details: t("card.rows_count", { count: records }) }),
       snippet: names.join(" · "),
       onPress: () => void openResourceUrlInSpace(link, tabScopeKey),
+    };
+  });
+  return <HitList id={call.id} hits={hits} tabScopeKey={tabScopeKey} />;
+}
+
+/** Tasks on a project's board. */
+export function ProjectTasksView(props: ToolViewProps) {
+  const { t } = useTranslation("chat");
+  const { call, tabScopeKey } = props;
+  const { tasks } = call.data;
+  if (!Array.isArray(tasks)) return <CallDetails {...props} />;
+  const hits = tasks.filter(isRecord).map(({ title, description, responsible, priority }) => {
+    const known = TASK_PRIORITIES.find((each) => each === priority);
+    return {
+      title: text(title) ?? "",
+      details: [text(responsible), known && t(`project:priorities.${known}`)].filter(Boolean).join(" · "),
+      ...(text(description) && { snippet: text(description)! }),
     };
   });
   return <HitList id={call.id} hits={hits} tabScopeKey={tabScopeKey} />;

@@ -62,6 +62,9 @@ export function ResultTable({ id, result, title, types = [] }: ResultTableProps)
           </tbody>
         </table>
       </div>
+      {total === 0 && (
+        <p className="border-t border-line px-3 py-1 text-muted">{t("richContent.noData", "暂无数据")}</p>
+      )}
       {rows.length > shown.length ? (
         <button
           type="button"

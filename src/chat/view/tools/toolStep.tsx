@@ -28,6 +28,7 @@ import "./furtherCards.tsx";
 import { MadePictures } from "./madePictures.tsx";
 import "./ownCards.tsx";
 import { toolUseIn } from "./serviceCalls.ts";
+import { wasStopped } from "./commandResult.ts";
 import { isSuspicious } from "./suspicious.ts";
 import { useToolCall } from "./useToolCall.ts";
 
@@ -93,16 +94,18 @@ function Label({ call: { name, input, data, phase } }: { call: ToolCall }) {
   if (!subject) return getToolDisplayName(name);
   if (card?.done && phase === "done") return withSubject(t(card.done, { subject: PLACE }), subject);
   if (card?.doing) return withSubject(t(card.doing, { subject: PLACE }), subject);
-  const exactly = card?.exactly?.(input);
+  const exactly = card?.exactly?.(input, data);
   // words of any length leave room for what they stand for
   if (exactly)
     return (
       <>
-        <span className="mr-2 inline-block max-w-80 truncate align-bottom text-foreground">{subject}</span>
+        <span className="mr-2 inline-block max-w-[min(20rem,100%)] truncate align-bottom text-foreground">
+          {subject}
+        </span>
         <span className="font-mono text-sm">{withoutDisguise(exactly.replace(/[\s\u2800]+/g, " "))}</span>
       </>
     );
-  if (!card?.done) return <StepSubject>{subject}</StepSubject>;
+  if (card?.speaksForItself) return <StepSubject>{subject}</StepSubject>;
   return (
     <>
       {getToolDisplayName(name)} <StepSubject>{subject}</StepSubject>
@@ -151,6 +154,9 @@ function State({ call, waitsForOwner }: { call: ToolCall; waitsForOwner: boolean
         {t("card.background_task", "后台")}
       </Badge>
     );
+  // to stop one is what the other tool is for
+  if (call.name !== "stop_terminal" && commandOf(call) && wasStopped(answerOf(data)))
+    return t("card.terminated", "已终止");
   if (isSuspicious(call))
     return (
       <span title={t("toolError.suspiciousBadgeTooltip", "工具报告成功，但结果看起来像是失败")}>

@@ -4,6 +4,7 @@ import type { ToolEvent } from "#src/chat/runtime/types.ts";
 import { countChanges, layOut, readChanges, writeUnifiedDiff } from "./changes.ts";
 import { plainOutput } from "./plainOutput.ts";
 import { proposedChanges } from "./proposedChanges.ts";
+import { readAnswers } from "./readAnswers.ts";
 import { isSuspicious } from "./suspicious.ts";
 import { isQuietTodo, progressOf } from "./todoView.tsx";
 import { readAnswer } from "./useToolCall.ts";
@@ -104,6 +105,38 @@ test.each([
   ["a call that nobody knows more of", undefined, undefined, { hasEnded: false }],
 ])("%s is understood", (_, result, told, answer) => {
   expect(readAnswer(result, told)).toEqual(answer);
+});
+
+const FORM = {
+  fields: [
+    { key: "name", type: "input", label: "Name" },
+    { key: "key", type: "input", label: "Key", config: { type: "password" } },
+    { key: "size", type: "select", label: "Size", options: [{ id: "l", label: "Large" }] },
+    { key: "way", type: "number", label: "Way", config: { suffix: "km" } },
+    { key: "more", type: "input", label: "More", visible_when: { field: "size", equals: "s" } },
+    {
+      key: "at",
+      type: "group",
+      label: "At",
+      config: { fields: [{ key: "zip", type: "input", label: "ZIP" }] },
+    },
+  ],
+  addons: [
+    { key: "note", type: "input", label: "Note" },
+    { key: "day", type: "date", label: "Day" },
+  ],
+};
+
+test.each([
+  [
+    "a form's answers read as they were given, without secrets",
+    FORM,
+    { field_values: { key: "hunter2", size: "l", way: 7, at: { zip: "24103" }, note: "Soon" } },
+    ["Name", "", "Key", "••••••", "Size", "Large", "Way", "7 km", "At", "ZIP: 24103", "Note", "Soon"],
+  ],
+  ["a question that was passed over", { questions: [{ prompt: "Why?" }] }, { skipped: true }, ["Why?", ""]],
+])("%s", (_, input, data, words) => {
+  expect(readAnswers(input, data).flat()).toEqual(words);
 });
 
 test("of an agent's list only the call that closes it has a step, with all tasks", () => {

@@ -1,0 +1,27 @@
+import { useTranslation } from "react-i18next";
+import { text } from "#src/bridge/values.ts";
+import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
+import { Button } from "#src/ui/button.tsx";
+import { formatMoment } from "#src/ui/times.ts";
+import { openAutomations } from "./useTrackerStore.ts";
+
+/** When the automation that an agent has made runs first, and a way to it. */
+export function CreatedAutomation({ call: { data } }: ToolViewProps) {
+  const { t, i18n } = useTranslation(["kivtracker", "chat"]);
+  const next = text(data["next_run_at"]);
+  const id = text(data["automation_id"]);
+  return (
+    <div className="ml-6 flex flex-wrap items-center gap-x-2 text-sm">
+      <span className="text-muted">
+        {next
+          ? t("panel.nextRunAt", "下次执行：{{time}}", { time: formatMoment(next, i18n.language) })
+          : t("panel.noNextRun", "暂无计划")}
+      </span>
+      {id && (
+        <Button variant="link" size="small" onClick={() => openAutomations(id)}>
+          {t("chat:richContent.open", "打开")}
+        </Button>
+      )}
+    </div>
+  );
+}
