@@ -225,3 +225,22 @@ test("what somebody types is saved when its view goes meanwhile, and shown when 
   await expect(page.getByRole("region", { name: /^通知/ }).getByText("Keels")).toBeVisible();
   await expect(grid).toHaveCount(0);
 });
+
+test("whoever begins a row before the table's document is there goes on writing in it", async ({
+  demo,
+  page,
+}) => {
+  // what the document brings comes later than the answers to requests, as on a busy machine
+  await page.routeWebSocket(/table-collaboration/, (socket) => {
+    socket.connectToServer().onMessage((message) => setTimeout(() => socket.send(message), 500));
+  });
+  await open(page, demo);
+  await page.getByRole("button", { name: "云文档", exact: true }).click();
+  await page.getByRole("button", { name: /新建/ }).first().click();
+  await page.getByRole("menuitem", { name: /表格/ }).first().click();
+  await page.getByRole("button", { name: "添加记录" }).click();
+  const atCell = page.locator('textarea[data-cell="0:0"]');
+  await expect(atCell).toBeFocused();
+  await page.waitForTimeout(2_000);
+  await expect(atCell).toBeFocused();
+});

@@ -1,6 +1,7 @@
 import type { BulkAnswer, BulkUpdateRequest, UndoAnswer } from "#protocol/api/table.ts";
 import type { TableField, TableInfo, TableView } from "#protocol/tables/model.ts";
 import { ApiError } from "#src/services/api.ts";
+import { delay } from "#src/services/flow.ts";
 import { loadAgain } from "#src/services/loadAgain.ts";
 import { createLogger } from "#src/services/log.ts";
 import type { ServerListener, TableServer, TableStructure } from "../server.ts";
@@ -8,6 +9,7 @@ import type { OwnPlace, UnsavedWork } from "../types.ts";
 import { forgetStructure, keepStructure } from "./keptStructures.ts";
 import type { LiveLink } from "./liveLink.ts";
 import type { LiveWrite } from "./unsentEdits.ts";
+import { hasArrived } from "./hasArrived.ts";
 import type { LiveTable } from "./liveTable.ts";
 
 interface JoinOptions {
@@ -38,6 +40,8 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
   /** What the window hears without the document. */
   let isHeard = false;
   let underWay = 0;
+  /** Written by requests a moment ago: a document that comes without it would take it out of sight again. */
+  let written: { answer: BulkAnswer; until: number }[] = [];
   let place: OwnPlace | null = null;
   let isThere = false;
 
@@ -51,7 +55,9 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
       table,
       requests,
       look,
-      isBusy: () => underWay > 0,
+      isBusy: (document) =>
+        underWay > 0 ||
+        written.some(({ answer, until }) => Date.now() < until && !hasArrived(document, answer)),
       listener: {
         ...listener,
         onReplaced(version) {
@@ -98,8 +104,13 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
       const answer = await request;
       noteStep();
       const table = live();
-      if (!table) return answer;
-      await arrival(table, answer);
+      const until = Date.now() + ARRIVAL_MS;
+      if (!table) {
+        written = [...written.filter((one) => one.until > Date.now()), { answer, until }];
+        return answer;
+      }
+      // in between, cells would show what they were before
+      while (!hasArrived(table.document, answer) && Date.now() < until) await delay(20);
       return { ...answer, records: [], latest_version: table.version(), previous_version: table.version() };
     } finally {
       underWay--;
@@ -269,21 +280,6 @@ function stepOf({ kind, request }: LiveWrite): string {
   const [fieldId, ...more] = Object.keys(update?.fields ?? {});
   const isOneCell = update && others.length === 0 && fieldId !== undefined && more.length === 0;
   return isOneCell ? `${update.record_id} ${fieldId}` : (request.operation_group_id ?? kind);
-}
-
-/** Until the document has what the server wrote: in between, cells would show what they were before. */
-async function arrival(table: LiveTable, { records, deleted_record_ids }: BulkAnswer): Promise<void> {
-  const isThere = () =>
-    deleted_record_ids.every((id) => !table.has(id)) &&
-    records.every(
-      ({ id, fields }) =>
-        table.has(id) &&
-        Object.entries(fields).every(
-          ([fieldId, value]) => JSON.stringify(table.cell(id, fieldId)) === JSON.stringify(value),
-        ),
-    );
-  const until = Date.now() + ARRIVAL_MS;
-  while (!isThere() && Date.now() < until) await new Promise((done) => setTimeout(done, 20));
 }
 
 const NOTHING_UNDONE = {

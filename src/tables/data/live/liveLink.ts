@@ -1,3 +1,4 @@
+import type { Doc } from "yjs";
 import {
   type CollabAuthPreflight,
   RECORD_COMMENT_MESSAGE,
@@ -60,8 +61,8 @@ export interface LiveLinkOptions {
   requests: TableServer;
   /** As the server has them, and up to which version the window knows the records. */
   look(): { fields: readonly TableField[]; views: readonly TableView[]; version: number };
-  /** Requests are under way whose answers belong to the time before the document. */
-  isBusy(): boolean;
+  /** Requests are under way whose answers belong to the time before the document, or it lacks what they have written. */
+  isBusy(document: Doc): boolean;
   listener: ServerListener;
   /** Edits are on no disk yet, neither here nor with the server. */
   onUnsent(isUnsent: boolean): void;
@@ -210,8 +211,8 @@ export function openLiveLink({
 
   /** Everything is there: from now on the document answers. */
   function takeOver(): void {
-    if (isBusy()) return later(() => lease && follow(lease.provider.getState()), BUSY_MS);
     const { ydoc } = lease!.provider.getState();
+    if (isBusy(ydoc)) return later(() => lease && follow(lease.provider.getState()), BUSY_MS);
     failures = 0;
     dropTable();
     undo = acquireTableUndoManager(ydoc);
