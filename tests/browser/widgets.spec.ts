@@ -60,7 +60,10 @@ test("a page grows while it is written, and a drawing can be looked at over the 
 test("a drawing whose making was stopped keeps its name and what there is of it", async ({ demo, page }) => {
   const written = JSON.stringify({ title: "Sales", format: "svg", code: '<svg><circle r="9"/></svg>' });
   demo.models.play([
-    [{ call: "show_widget", rawInput: written.slice(0, -9) }, { until: new Promise<void>(() => {}) }],
+    [
+      { call: "show_widget", rawInput: written.slice(0, -'</svg>"}'.length) },
+      { until: new Promise<void>(() => {}) },
+    ],
   ]);
   await open(page, demo);
   await composer(page).fill("Draw");
