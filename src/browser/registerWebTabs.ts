@@ -7,6 +7,7 @@ import i18n from "#src/services/i18n.ts";
 import { shownAddress } from "#src/services/shownAddress.ts";
 import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry.ts";
 import { late } from "#src/ui/late.ts";
+import { useBrowserPreferences } from "./browserPreferences.ts";
 import { SiteIcon } from "./siteIcon.tsx";
 import { useSiteIconsStore } from "./useSiteIcons.ts";
 
@@ -43,7 +44,11 @@ export function registerWebTabs(): void {
     },
     appMeta: { idField: "", resolve: (tab) => ({ current_web_url: urlOf(tab) ?? null }) },
     ...(canShowWebPages() && {
-      create: async () => ({ id: crypto.randomUUID(), title: "" }),
+      create: async () => ({
+        id: crypto.randomUUID(),
+        title: "",
+        meta: { url: useBrowserPreferences.getState().homepageUrl },
+      }),
       quickAction: {
         icon: createElement(Globe, { size: 16 }),
         labelKey: "context:home.quickActions.newWebPage",

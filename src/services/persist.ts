@@ -38,6 +38,7 @@ export const PERSIST_KEYS = {
   codeWorkspaces: "norvane-code-workspaces",
   tables: "norvane-tables",
   voice: "norvane-voice",
+  browser: "norvane-browser",
 } as const;
 
 /** They go with their account, also when their room has not loaded. */
@@ -59,6 +60,7 @@ const ACCOUNT_RECORDS: readonly string[] = [
   PERSIST_KEYS.codeWorkspaces,
   PERSIST_KEYS.tables,
   PERSIST_KEYS.voice,
+  PERSIST_KEYS.browser,
 ];
 
 export function dropAccountRecords(): void {
@@ -97,6 +99,7 @@ export const STORE_VERSION_KEEP_KEYS: readonly string[] = [
   PERSIST_KEYS.codeWorkspaces,
   PERSIST_KEYS.tables,
   PERSIST_KEYS.voice,
+  PERSIST_KEYS.browser,
   PERSIST_KEYS.search,
   UNREADABLE_RECORDS,
   PERSIST_KEYS.agents,

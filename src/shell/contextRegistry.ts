@@ -80,7 +80,10 @@ export interface ContextTypeHandler {
   holds?(tab: ContextTabItem, resource: { type: string; id: string }): boolean;
 
   /** Makes something new for a tab of its own; nothing when the person changed their mind. */
-  create?(place: TabContext, argument?: string): Promise<{ id: string; title: string } | undefined>;
+  create?(
+    place: TabContext,
+    argument?: string,
+  ): Promise<{ id: string; title: string; meta?: ContextTabItem["meta"] } | undefined>;
   /** Offers `create` wherever people begin something, as by "+" beside a task. */
   quickAction?: { icon: ReactNode; labelKey: TextKey; shortLabelKey: TextKey; keys?: string };
 

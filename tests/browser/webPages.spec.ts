@@ -37,6 +37,14 @@ test("a web page is typed in, searched, opens another one, and is there again af
   await page.reload();
   await expect(tab("Terms")).toHaveAttribute("aria-selected", "true");
   await expect(address.last()).toHaveValue(/terms$/);
+
+  // their next tab begins there, and still takes another address at once
+  await page.getByRole("tabpanel").getByRole("button", { name: "More" }).click();
+  await page.getByRole("menuitemcheckbox", { name: "Open in new tabs" }).click();
+  await expect(page.getByRole("menu")).toBeHidden();
+  await page.keyboard.press("Control+T");
+  await expect(tab("Terms")).toHaveCount(2);
+  await expect(address.last()).toBeFocused();
   site.close();
 });
 

@@ -4,6 +4,7 @@ import { useTranslation } from "react-i18next";
 import { shownAddress } from "#src/services/shownAddress.ts";
 import { Input } from "#src/ui/input.tsx";
 import { toast } from "#src/ui/toast.tsx";
+import { useBrowserPreferences } from "../browserPreferences.ts";
 import { normalizeAddressInput } from "./addressInput.ts";
 
 export interface AddressFieldProps {
@@ -48,7 +49,9 @@ export function AddressField({ url, inputRef, onGo, onLeave }: AddressFieldProps
       onChange={({ target }) => setTyped(target.value)}
       onEnter={() => {
         if (!typed?.trim()) return;
-        const address = URL.parse(normalizeAddressInput(typed))?.href;
+        const address = URL.parse(
+          normalizeAddressInput(typed, useBrowserPreferences.getState().searchEngine),
+        )?.href;
         if (!address) {
           toast.error(
             t("urlInput.errors.invalid", "请输入有效的网址（例如：example.com 或 https://example.com）"),

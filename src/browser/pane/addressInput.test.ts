@@ -17,5 +17,5 @@ test.each([
   ["天气 & 新闻", "search"],
 ])("%s", (text, expected) => {
   const search = `https://www.bing.com/search?q=${encodeURIComponent(text)}`;
-  expect(normalizeAddressInput(text)).toBe(expected === "search" ? search : expected);
+  expect(normalizeAddressInput(text, "bing")).toBe(expected === "search" ? search : expected);
 });

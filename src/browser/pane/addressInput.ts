@@ -1,5 +1,4 @@
-/** Answers in every language, and wherever our users live. */
-const SEARCH = "https://www.bing.com/search?q=";
+import { SEARCH_ENGINES, type SearchEngine } from "../browserPreferences.ts";
 
 /** The first that matches counts. Servers without a name of their own rarely have a certificate. */
 const HOSTS: [start: RegExp, scheme: string][] = [
@@ -12,11 +11,11 @@ const HOSTS: [start: RegExp, scheme: string][] = [
 ];
 
 /** The address that somebody means who has typed this, or a search for it. */
-export function normalizeAddressInput(text: string): string {
+export function normalizeAddressInput(text: string, engine: SearchEngine): string {
   const input = text.trim();
   if (/^https?:\/\//i.test(input)) return input;
   // "node.js tutorial" begins like an address, but nobody writes one with blanks
   const isHost = !/^[^/?#]*\s/.test(input);
   const scheme = isHost && HOSTS.find(([start]) => start.test(input))?.[1];
-  return scheme ? scheme + input : SEARCH + encodeURIComponent(input);
+  return scheme ? scheme + input : SEARCH_ENGINES[engine].address + encodeURIComponent(input);
 }

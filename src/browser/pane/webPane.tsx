@@ -3,9 +3,11 @@ import {
   ArrowRight,
   Copy,
   ExternalLink,
+  House,
   PanelRight,
   RotateCw,
   Search,
+  TextSearch,
   X,
   ZoomIn,
   ZoomOut,
@@ -31,6 +33,12 @@ import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { registerShortcuts } from "#src/ui/shortcuts.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { useSiteIconsStore } from "../useSiteIcons.ts";
+import {
+  changeBrowserPreferences,
+  SEARCH_ENGINE_IDS,
+  SEARCH_ENGINES,
+  useBrowserPreferences,
+} from "../browserPreferences.ts";
 import { toggleWebPanel, useShownPagesStore, useWebPanelStore, webPanels } from "../webPanels.ts";
 import { AddressField } from "./addressField.tsx";
 import { FindBar } from "./findBar.tsx";
@@ -75,6 +83,7 @@ export default function WebPane({ tab, context }: WebPaneProps) {
   /** Where somebody has pressed in the page, as the window counts it. */
   const [pressed, setPressed] = useState({ x: 0, y: 0 });
   const signIns = useSignInsMenu(spaceId);
+  const { searchEngine, homepageUrl } = useBrowserPreferences();
   const session = text(tab.meta?.["session"]);
 
   const { state, page } = useWebPage({
@@ -112,10 +121,11 @@ export default function WebPane({ tab, context }: WebPaneProps) {
     return () => useShownPagesStore.setState({ [tab.id]: undefined });
   }, [context.isVisible, tab.id, url, spaceId]);
 
-  // a new tab waits for an address
+  // a tab that the person has just made waits for an address, also where it begins with their home page
+  const isFresh = isEmpty || tab.title === "";
   useEffect(() => {
-    if (context.isPaneActive && isEmpty) addressRef.current?.focus();
-  }, [context.isPaneActive, isEmpty]);
+    if (context.isPaneActive && isFresh) addressRef.current?.focus();
+  }, [context.isPaneActive, isFresh]);
 
   const KEYS: [string, () => void][] = [
     ["Mod+L", () => addressRef.current?.focus()],
@@ -238,6 +248,23 @@ export default function WebPane({ tab, context }: WebPaneProps) {
               onSelect: () => void copyText(url),
             },
             "separator",
+            {
+              label: t("page.makeHomepage", "新标签打开此页"),
+              icon: <House />,
+              disabled: isEmpty,
+              checked: url !== "" && url === homepageUrl,
+              onSelect: () => changeBrowserPreferences({ homepageUrl: url === homepageUrl ? "" : url }),
+            },
+            {
+              label: t("page.searchEngine", "搜索引擎"),
+              icon: <TextSearch />,
+              entries: SEARCH_ENGINE_IDS.map((engine) => ({
+                label: SEARCH_ENGINES[engine].name,
+                checked: engine === searchEngine,
+                exclusive: true,
+                onSelect: () => changeBrowserPreferences({ searchEngine: engine }),
+              })),
+            },
             !session && signIns.entry,
             {
               heading: (

@@ -2,6 +2,7 @@ import type { TabArrangement, TabSide, WorkbenchRequest, WorkbenchResult } from 
 import { openLocalApp } from "#src/apps/openLocalApp.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { text } from "#src/bridge/values.ts";
+import { useBrowserPreferences } from "#src/browser/browserPreferences.ts";
 import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
 import { resourceRouter } from "#src/opening/resourceRouter.ts";
 import { canShowWebPages, isWebAddress, openWebTab } from "#src/opening/webTabs.ts";
@@ -131,7 +132,11 @@ async function appsToOpen(): Promise<AppToOpen[]> {
   const browser: AppToOpen = {
     id: "browser",
     name: "browser",
-    open: (scopeKey, silent) => contextRegistry.buildTabKey("kivweb", openWebTab(scopeKey, "", { silent })),
+    open: (scopeKey, silent) =>
+      contextRegistry.buildTabKey(
+        "kivweb",
+        openWebTab(scopeKey, useBrowserPreferences.getState().homepageUrl, { silent }),
+      ),
   };
   const installed = items.flatMap(({ app, canOpen }): AppToOpen[] =>
     canOpen ? [{ ...app, open: (scopeKey, silent) => openLocalApp(scopeKey, app, silent) }] : [],
