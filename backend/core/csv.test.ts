@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { csvLine, withoutGuard } from "./csv.ts";
+import { csvLine, csvLines, withoutGuard } from "./csv.ts";
 
 it.each([
   ["=1+1", "'=1+1"],
@@ -16,4 +16,8 @@ it.each([
 
 it("takes off only what it has put there", () => {
   expect(["'=1+1", "''=x", "'tis", "'"].map(withoutGuard)).toEqual(["=1+1", "'=x", "'tis", "'"]);
+});
+
+it("writes for spreadsheets of regions with decimal commas", () => {
+  expect(csvLines(",")([1234.5, -0.5, "1.5; 2", "a, b", true])).toBe('1234,5;-0,5;"1.5; 2";a, b;true\r\n');
 });

@@ -45,6 +45,7 @@ export async function exportFile(
       records,
       people: [...namesIn(db, table)],
       hasHeading: request.include_headers !== false,
+      decimal: request.decimal_sign ?? ".",
       sheetName: sheetNameOf(request.sheet_name || table.name),
       title: request.title ?? table.name,
       orientation: request.orientation ?? "portrait",

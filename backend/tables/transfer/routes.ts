@@ -82,6 +82,7 @@ const requests = {
     field_ids: z.array(id).max(TABLE_LIMITS.fields).optional(),
     include_headers: z.boolean().optional(),
     sheet_name: z.string().max(200).optional(),
+    decimal_sign: z.enum([".", ","]).optional().catch(undefined),
     orientation: z.enum(["portrait", "landscape"]).optional().catch(undefined),
     title: z.string().max(500).optional(),
   }),

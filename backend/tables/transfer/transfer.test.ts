@@ -234,10 +234,11 @@ it("changes the records that it finds again and makes the others, as one step to
   expect(await bringIn("Town\nBath\n", options)).toMatchObject({ code: "KEY_FIELD_MISSING" });
 });
 
-it.each([
-  ["CSV", IMPORT_EXPORT.EXPORT_CSV],
-  ["a workbook", IMPORT_EXPORT.EXPORT_EXCEL],
-])("what goes out as %s comes in again as it was", async (_, path) => {
+it.each<[string, string, Partial<ExportRequest>]>([
+  ["CSV", IMPORT_EXPORT.EXPORT_CSV, {}],
+  ["CSV with decimal commas", IMPORT_EXPORT.EXPORT_CSV, { decimal_sign: "," }],
+  ["a workbook", IMPORT_EXPORT.EXPORT_EXCEL, {}],
+])("what goes out as %s comes in again as it was", async (_, path, request) => {
   const towns = await client.createTable(ann, { name: "Towns" });
   await client.fill(ann, towns, { 名称: "Bath" }, { 名称: "York, old" });
   const choices = ["a, b", "c"].map((value) => ({ value, label: value }));
@@ -276,7 +277,7 @@ it.each([
     { 名称: "007" },
   );
   const before = await records();
-  expect((await bringIn(await takeOut(path))).data).toMatchObject({ created_count: 3, errors: [] });
+  expect((await bringIn(await takeOut(path, request))).data).toMatchObject({ created_count: 3, errors: [] });
   expect((await records()).slice(3)).toEqual(before);
 });
 

@@ -1,4 +1,5 @@
 import type { FieldType } from "../../tables/fieldTypes.ts";
+import type { DecimalSign } from "../../tables/numberText.ts";
 import type { FilterLogic } from "../../tables/model.ts";
 import { get, path, post } from "../path.ts";
 import type { ViewRecordsQuery } from "./views.ts";
@@ -47,6 +48,8 @@ export interface ExportRequest extends ExportSelection {
   /** Unless this is false. */
   include_headers?: boolean;
   sheet_name?: string;
+  /** In a CSV. With decimal commas, semicolons stand between the cells. */
+  decimal_sign?: DecimalSign;
   orientation?: "portrait" | "landscape";
   title?: string;
 }

@@ -43,7 +43,12 @@ export function separatorOf(text: string): string {
     const rows = isCut && data.length < 50 ? data.slice(0, -1) : data;
     const [first = 1] = rows.map(({ length }) => length);
     const same = rows.filter(({ length }) => length === first).length / (rows.length || 1);
-    return { delimiter, score: first > 1 ? same * 1000 + Math.min(first, 900) / 1000 : 0 };
+    // decimal commas part the lines of such files alike, too
+    const isLikelier = delimiter !== ",";
+    return {
+      delimiter,
+      score: first > 1 ? same * 1000 + Number(isLikelier) + Math.min(first, 900) / 1000 : 0,
+    };
   });
   const best = widths.toSorted((one, other) => other.score - one.score)[0]!;
   // something that no line of a text holds

@@ -99,6 +99,7 @@ it("columns go to the fields of their names, each field once, and not to those t
 
 it("finds what separates cells, and the row that names the columns", () => {
   expect(separatorOf("a;b\n1,5;2,5\n")).toBe(";");
+  expect(separatorOf("1,5;2,5\n3,5;4,5\n")).toBe(";");
   expect(separatorOf("Price\n1,5\n2\n")).not.toBe(",");
   expect(headingAt([["Takings 2025"], ["Month", "Food", null, "Total"], ["May", 1, 2, 3]])).toBe(1);
   expect(split("a, b, c", (text) => text === "a, b")).toEqual(["a, b", "c"]);

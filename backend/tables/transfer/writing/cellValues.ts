@@ -1,6 +1,7 @@
 import { cellText } from "#protocol/tables/cellText.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue } from "#protocol/tables/model.ts";
+import type { DecimalSign } from "#protocol/tables/numberText.ts";
 import { shownText } from "#protocol/tables/shownText.ts";
 import type { StoredField } from "../../fields.ts";
 import type { SheetCell } from "./xlsxFile.ts";
@@ -29,10 +30,7 @@ function textWriter(field: StoredField, people: PeopleNames): WriteCell<string> 
 }
 
 /** For a line of text that programs read: numbers stay numbers. */
-export function plainWriter(
-  field: StoredField,
-  people: PeopleNames,
-): WriteCell<string | number | boolean | null> {
+function plainWriter(field: StoredField, people: PeopleNames): WriteCell<string | number | boolean | null> {
   const textOf = textWriter(field, people);
   const keeps = classOfField(field.field_type) === "number" && field.field_type !== "percent";
   return (value) =>
@@ -42,6 +40,16 @@ export function plainWriter(
         ? value
         : textOf(value);
 }
+
+/** For a line of text that spreadsheets read. */
+export const csvWriter =
+  (decimal: DecimalSign): typeof plainWriter =>
+  (field, people) => {
+    const write = plainWriter(field, people);
+    return field.field_type === "percent"
+      ? (value) => String(write(value) ?? "").replace(".", decimal)
+      : write;
+  };
 
 /** For a workbook, which tells numbers, days and texts apart. */
 export function sheetWriter(field: StoredField, people: PeopleNames): WriteCell<SheetCell> {

@@ -4,12 +4,13 @@ import { createWriteStream } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import { finished } from "node:stream/promises";
 import type { TableRecord } from "#protocol/tables/model.ts";
-import { CSV_BEGIN, csvLine } from "../../../core/csv.ts";
+import type { DecimalSign } from "#protocol/tables/numberText.ts";
+import { CSV_BEGIN, csvLines } from "../../../core/csv.ts";
 import type { StoredField } from "../../fields.ts";
 import { openSource } from "../../query/source.ts";
 import { readRecords } from "../../recordRows.ts";
 import type { TableRow } from "../../schema.ts";
-import { plainWriter, sheetWriter, shownWriter, type WriteCell } from "./cellValues.ts";
+import { csvWriter, sheetWriter, shownWriter, type WriteCell } from "./cellValues.ts";
 import { joinPdfs } from "./joinPdfs.ts";
 import { htmlPage, type PrintedTable } from "./printedTable.ts";
 import { createXlsxFile } from "./xlsxFile.ts";
@@ -26,6 +27,8 @@ export interface FileToWrite extends PrintedTable {
   records: Int32Array;
   people: readonly (readonly [id: string, name: string])[];
   hasHeading: boolean;
+  /** In a CSV. */
+  decimal: DecimalSign;
   sheetName: string;
   /** Of whoever reads a PDF. */
   language: string;
@@ -46,10 +49,11 @@ export default async function write(job: FileToWrite | { join: string[]; path: s
 }
 
 async function writeCsv(job: FileToWrite): Promise<string> {
-  const rows = rowsOf(job, plainWriter);
+  const lineOf = csvLines(job.decimal);
+  const rows = rowsOf(job, csvWriter(job.decimal));
   const file = createWriteStream(job.path);
-  file.write(CSV_BEGIN + (job.hasHeading ? csvLine(job.fields.map(({ name }) => name)) : ""));
-  for (const some of rows) if (!file.write(some.map(csvLine).join(""))) await once(file, "drain");
+  file.write(CSV_BEGIN + (job.hasHeading ? lineOf(job.fields.map(({ name }) => name)) : ""));
+  for (const some of rows) if (!file.write(some.map(lineOf).join(""))) await once(file, "drain");
   file.end();
   await finished(file);
   return job.path;

@@ -197,9 +197,12 @@ async function selectionOf(
   return { ...ofView, record_ids: ids.flat() };
 }
 
-function optionsOf({ format, includeHeaders, sheetName, orientation, title }: ExportState) {
+function optionsOf({ format, includeHeaders, sheetName, decimalSign, orientation, title }: ExportState) {
   if (format === "pdf") return { orientation, title };
-  return { include_headers: includeHeaders, ...(format === "excel" && { sheet_name: sheetName }) };
+  return {
+    include_headers: includeHeaders,
+    ...(format === "excel" ? { sheet_name: sheetName } : { decimal_sign: decimalSign }),
+  };
 }
 
 interface SectionProps {
@@ -256,6 +259,18 @@ function AdvancedSection({ state, dispatch }: SectionProps) {
         >
           {t("exportDialog.includeHeaders", "第一行为字段名称")}
         </Checkbox>
+      )}
+      {format === "csv" && (
+        <Field label={t("exportDialog.separatorLabel", "分隔符")}>
+          <RadioGroup
+            value={state.decimalSign}
+            onValueChange={(value) => dispatch({ type: "SET_DECIMAL_SIGN", value })}
+            options={[
+              { value: ".", label: t("exportDialog.separatorComma", "逗号，小数写作 1.5") },
+              { value: ",", label: t("exportDialog.separatorSemicolon", "分号，小数写作 1,5") },
+            ]}
+          />
+        </Field>
       )}
       {format === "excel" && (
         <Field label={t("exportDialog.sheetNameLabel", "工作表名称")}>

@@ -1,4 +1,5 @@
 import type { TableField } from "#protocol/tables/model.ts";
+import { type DecimalSign, decimalSign } from "#protocol/tables/numberText.ts";
 
 export type ExportFormat = "csv" | "excel" | "pdf" | "json";
 /** What the view shows, the rows that are chosen in it, or everything. */
@@ -14,6 +15,8 @@ export interface ExportState {
   selectAllFields: boolean;
   includeHeaders: boolean;
   sheetName: string;
+  /** In a CSV: which separator goes with it, the server knows. */
+  decimalSign: DecimalSign;
   orientation: "portrait" | "landscape";
   title: string;
 }
@@ -28,6 +31,7 @@ export type ExportAction =
   | { type: "SET_ALL_FIELDS"; checked: boolean; fields: Fields }
   | { type: "SET_INCLUDE_HEADERS"; value: boolean }
   | { type: "SET_SHEET_NAME"; value: string }
+  | { type: "SET_DECIMAL_SIGN"; value: DecimalSign }
   | { type: "SET_ORIENTATION"; value: ExportState["orientation"] }
   | { type: "SET_TITLE"; value: string };
 
@@ -43,6 +47,7 @@ export const exportStateFor = (
   selectAllFields: ticked.length === fields.length,
   includeHeaders: true,
   sheetName: sheetNameOf(title),
+  decimalSign: ownDecimalSign(),
   orientation: "landscape",
   title,
 });
@@ -77,12 +82,17 @@ export function reduceExport(state: ExportState, action: ExportAction): ExportSt
       return { ...state, includeHeaders: action.value };
     case "SET_SHEET_NAME":
       return { ...state, sheetName: sheetNameOf(action.value) };
+    case "SET_DECIMAL_SIGN":
+      return { ...state, decimalSign: action.value };
     case "SET_ORIENTATION":
       return { ...state, orientation: action.value };
     case "SET_TITLE":
       return { ...state, title: action.value };
   }
 }
+
+/** Spreadsheets go by the region of their computer, whichever language Norvane speaks. */
+export const ownDecimalSign = (): DecimalSign => decimalSign(navigator.language);
 
 const idsOf = (fields: Fields) => fields.map(({ id }) => id);
 

@@ -1,6 +1,7 @@
 import { canBeImported, classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import i18n from "#src/services/i18n.ts";
+import { ownDecimalSign } from "./exportState.ts";
 
 export type TemplateFormat = "csv" | "xlsx" | "json";
 type TemplateField = Pick<TableField, "name" | "field_type" | "options">;
@@ -35,7 +36,8 @@ async function write(names: string[], rows: Sample[][], format: TemplateFormat):
   const { utils, write: writeBook } = await import("@e965/xlsx");
   const sheet = utils.aoa_to_sheet([names, ...rows]);
   // spreadsheet programs take a text without the mark for one in the system's old alphabet
-  if (format === "csv") return `\uFEFF${utils.sheet_to_csv(sheet)}\n`;
+  if (format === "csv")
+    return `\uFEFF${utils.sheet_to_csv(sheet, { FS: ownDecimalSign() === "," ? ";" : "," })}\n`;
   sheet["!cols"] = names.map((name) => ({ wch: Math.min(32, Math.max(12, name.length + 4)) }));
   const book = utils.book_new();
   utils.book_append_sheet(book, sheet, i18n.t("import:template.sheetName", "导入模板"));
