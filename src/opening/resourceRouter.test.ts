@@ -7,7 +7,14 @@ import { openResourceUrlInSpace } from "./resourceRouter.ts";
 
 const SCOPE = "conversation:draft:space1";
 const FOLDERS = ["/work/docs", "C:/work/docs"];
-const FILES = ["/work/a b.ts", "/work/a.ts", "/work/docs/plan.md", "C:/work/a.ts"];
+const FILES = [
+  "/work/a b.ts",
+  "/work/a.ts",
+  "/work/docs/plan.md",
+  "/work/docs/C#.md",
+  "/work/Makefile",
+  "C:/work/a.ts",
+];
 const openExternal = vi.fn(async () => ({ success: true }));
 const openPath = vi.fn(async () => ({ success: true }));
 const fileSystem = {
@@ -36,6 +43,9 @@ test.each([
   ["docs/plan.md", "/work/docs/plan.md", undefined],
   ["./a%20b.ts:12:3", "/work/a b.ts", 12],
   ["a.ts:12", "/work/a.ts", 12],
+  ["Makefile:3", "/work/Makefile", 3],
+  ["docs/plan.md#next-steps", "/work/docs/plan.md", undefined],
+  ["docs/C#.md", "/work/docs/C#.md", undefined],
   ["file:///work/a%20b.ts#L7-L9", "/work/a b.ts", 7],
   ["C:\\work\\a.ts:4", "C:/work/a.ts", 4],
   ["norvane://resource/file/docs%2Fplan.md?title=Plan&line=3", "/work/docs/plan.md", 3],
@@ -60,8 +70,9 @@ test("web pages and folders open outside of the window", async () => {
     outcome: "opened_outside",
   });
   expect(await openResourceUrlInSpace("docs", SCOPE)).toEqual({ outcome: "opened_outside" });
+  for (const link of ["www.example.com/a", "localhost:3000"]) await openResourceUrlInSpace(link, SCOPE);
   expect([openExternal.mock.calls, openPath.mock.calls]).toEqual([
-    [["https://example.com/a?b=1"]],
+    [["https://example.com/a?b=1"], ["https://www.example.com/a"], ["http://localhost:3000"]],
     [["/work/docs"]],
   ]);
 });

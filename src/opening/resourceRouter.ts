@@ -55,7 +55,7 @@ export async function openResourceUrlInSpace(
   tabScopeKey?: string | null,
   options: { executionSpaceId?: string | null; external?: boolean; suppressErrorToast?: boolean } = {},
 ): Promise<ResourceOpenOutcome | null> {
-  const link = href.trim();
+  const link = withScheme(href.trim());
   if (!link) return null;
   if (!options.external && openAsPreview(link)) return { outcome: "in_space_opened" };
   const spaceId = options.executionSpaceId ?? (tabScopeKey ? resolveTabScopeSpaceId(tabScopeKey) : null);
@@ -71,6 +71,10 @@ export async function openResourceUrlInSpace(
     });
   return outcome;
 }
+
+/** Agents and people also write "www.example.com" and "localhost:3000". */
+const withScheme = (link: string) =>
+  link.replace(/^www\.(?=[^\s/]+\.)/i, "https://$&").replace(/^localhost(?=[:/]|$)/i, "http://$&");
 
 async function open(
   spaceId: string | null,
@@ -115,9 +119,11 @@ interface NamedFile {
 /** "file:///work/a.ts", "src/a.ts:12" and "src/a.ts#L12", as agents write them. */
 function fileNamedBy({ scheme, type, id, raw, meta }: ResourcePointer): NamedFile | undefined {
   if (type) return type === "file" && !isStoredFile(id) ? { path: id, ...lineOf(meta?.["line"]) } : undefined;
-  // "c:\\work\\a.ts" and "a.ts:12" look like addresses, too
+  // "c:\\work\\a.ts", "a.ts:12" and "Makefile:12" look like addresses, too
   const isAddress =
-    !["file", "unknown"].includes(scheme) && scheme.length > 1 && !/^[\w.-]+\.\w+:\d/.test(raw);
+    !["file", "unknown"].includes(scheme) &&
+    scheme.length > 1 &&
+    !/^([\w.-]+\.\w+:\d|[A-Z]\w*:\d+(-\d+)?$)/.test(raw);
   if (isAddress) return undefined;
   const { path = raw, line } = /^(?<path>.+?)(?::|#L)(?<line>\d+)(?:[:-]L?\d+)?$/.exec(raw)?.groups ?? {};
   return { path: scheme === "file" ? pathOfUrl(path) : decoded(path), ...lineOf(line) };
@@ -142,13 +148,18 @@ async function openFile(
   { tabScopeKey, modifierExternal, registerOnly }: ResourceOpenOptions,
 ): Promise<ResourceOpenOutcome> {
   const title = meta?.["title"];
-  const result = await openLocalFileInSpace(spaceId, path, {
-    outside: modifierExternal,
-    silent: registerOnly,
-    tabScopeKey,
-    line,
-    title: typeof title === "string" ? title : undefined,
-  });
+  const openPath = (named: string) =>
+    openLocalFileInSpace(spaceId, named, {
+      outside: modifierExternal,
+      silent: registerOnly,
+      tabScopeKey,
+      line,
+      title: typeof title === "string" ? title : undefined,
+    });
+  // "guide.md#install" names a part of a file, unless one is called so
+  const whole = /^(.+)#[^/\\]*$/.exec(path)?.[1];
+  const named = await openPath(path);
+  const result = named.ok || !whole ? named : await openPath(whole);
   return result.ok
     ? { outcome: result.in === "tab" ? "in_space_opened" : "opened_outside" }
     : refused(result.message);

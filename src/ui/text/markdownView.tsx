@@ -59,7 +59,10 @@ function safePicture(address: string, attribute: string): string {
 
 /** Callers who follow links themselves also get those to resources, files and people. None of them runs code. */
 function safeAddress(address: string, attribute: string): string {
-  const isOwn = /^(norvane(-[a-z]+)?|file):\/\/|^mention:|^([a-z]:[\\/]|[\w.-]+\.\w+:\d)/i.test(address);
+  const isOwn =
+    /^(norvane(-[a-z]+)?|file):\/\/|^mention:|^([a-z]:[\\/]|[\w.-]+\.\w+:\d|localhost:\d)/i.test(address) ||
+    // "Makefile:12"
+    /^[A-Z]\w*:\d+(-\d+)?$/.test(address);
   return attribute === "href" && isOwn ? address : safePicture(address, attribute);
 }
 
