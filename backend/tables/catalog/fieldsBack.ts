@@ -6,6 +6,7 @@ import { toColumn } from "../columns.ts";
 import { fieldsOf, type StoredField, toField } from "../fields.ts";
 import { column, recordsTable } from "../physical.ts";
 import { cellOf } from "../query/where.ts";
+import { endsOf } from "../recordRows.ts";
 import type { Admitted } from "../rights.ts";
 import type { FieldRow } from "../schema.ts";
 import { changeSchema } from "./changeSchema.ts";
@@ -37,9 +38,12 @@ export function takeFieldsBack(
   switch (change.kind) {
     case "created":
       changeSchema(backend, who, table, "deleted", () => {
-        const going = fieldsOf(db, table.id).filter(
-          (field) => change.fields.includes(field.id) && !field.is_primary && !isFilledByOthers(field),
+        const own = fieldsOf(db, table.id).filter(
+          (field) => change.fields.includes(field.id) && !field.is_primary,
         );
+        // both ends of a link stay, or none
+        const filled = new Set(own.filter(isFilledByOthers).map(({ link, id }) => link ?? id));
+        const going = own.filter(({ link, id }) => !filled.has(link ?? id));
         for (const field of going)
           if (field.field_type === "link") releaseCounterpart(backend, admitted, field);
         const ids = going.map(({ id }) => id);
@@ -62,10 +66,15 @@ export function takeFieldsBack(
   /** Then it stays: taking back one's own field takes away nobody's words. */
   function isFilledByOthers(field: StoredField): boolean {
     // unless the whole table goes back
-    if (field.slot === null || step?.via === "restore") return false;
+    if (step?.via === "restore") return false;
+    const isFilled =
+      field.link === null
+        ? `${cellOf(field)} IS NOT NULL`
+        : `n IN (SELECT ${endsOf(field)[0]} FROM record_links WHERE link = ${field.link})`;
     const [row] = db.query({
-      text: `SELECT 1 FROM ${recordsTable(table.no)} WHERE ${cellOf(field)} IS NOT NULL AND updated_by <> ? LIMIT 1`,
-      values: [who.userId],
+      text: `SELECT 1 FROM ${recordsTable(table.no)} WHERE ${isFilled}
+        AND (updated_by <> ? OR (created_by <> ? AND born > ?) OR id IN (${WRITTEN_BY_OTHERS})) LIMIT 1`,
+      values: [who.userId, who.userId, version, table.id, who.userId, `$."${field.id}"`],
     });
     return row !== undefined;
   }
@@ -125,6 +134,10 @@ export function takeFieldsBack(
     }
   }
 }
+
+/** Records in whose cell of a field somebody else has written, whoever changed the rest of them later. */
+const WRITTEN_BY_OTHERS = `SELECT record_id FROM table_history
+  WHERE table_id = ? AND user_id <> ? AND json_type(changes, ?) IS NOT NULL`;
 
 const settingsOf = ({ options, default_value, validation_rules }: StoredField) => ({
   options,

@@ -144,10 +144,10 @@ export function takenLinks(
   db: Database,
   field: StoredField,
   recordId: string,
-  links: readonly LinkedRecord[],
+  linkedIds: readonly string[],
 ): { id: string; holder: string }[] {
   const [own, other] = [findTable(db, field.table_id), findTable(db, field.options.foreignTableId ?? "")];
-  if (!own || !other || !belongsToOne(field) || links.length === 0) return [];
+  if (!own || !other || !belongsToOne(field) || linkedIds.length === 0) return [];
   const [here, there] = endsOf(field);
   return db.query({
     text: `SELECT linked.id, own.id AS holder FROM record_links
@@ -155,7 +155,7 @@ export function takenLinks(
       JOIN ${recordsTable(own.no)} AS own ON own.n = ${here}
       WHERE link = ? AND ${there} IN (SELECT n FROM record_places WHERE record_id IN (SELECT value FROM json_each(?)))
         AND own.id <> ?`,
-    values: [field.link, JSON.stringify(links.map(({ id }) => id)), recordId],
+    values: [field.link, JSON.stringify(linkedIds), recordId],
   });
 }
 

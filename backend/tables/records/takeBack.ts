@@ -8,6 +8,7 @@ import { type PlacedCells, readPlaced } from "../recordRows.ts";
 import type { TableRow } from "../schema.ts";
 import { type DeletedRecord, type HistoryRow, POSITION, RECORD, type RecordHistory } from "./history.ts";
 import { takenLinks } from "./links.ts";
+import { planLinksBack, type Steps } from "./linksBack.ts";
 import type { ChangedRecord, NewRecord, RecordChanges } from "./writeRecords.ts";
 
 export interface RecordsBack {
@@ -16,11 +17,8 @@ export interface RecordsBack {
   skipped: { record_id: string; field_id: string }[];
 }
 
-/** What happened to one record, in its order. */
-type Steps = readonly { action: HistoryRow["action"]; changes: RecordHistory; no: number }[];
-
 /**
- * How these changes are taken back, given in their order and at least one: what to write so that the records are as
+ * How these changes are taken back, given in their order: what to write so that the records are as
  * before. Whatever somebody else has changed since stays as it is. `fields` are those that the person may see; all
  * without it.
  */
@@ -37,6 +35,8 @@ export function planRecordsBack(
 
   const all = fieldsOf(db, table.id);
   const byRecord = stepsOf(db, table, rows);
+  const links = planLinksBack(all, byRecord);
+  const isTakenBack = judgeTakenBack(db, table.id, rows[0]?.no ?? 0);
   const present = readPlaced(db, table, all, [...byRecord.keys()]);
   for (const [id, steps] of byRecord) {
     const now = present.get(id);
@@ -45,7 +45,7 @@ export function planRecordsBack(
     if (wasThere && isThere) changeBack(id, steps, now);
     else if (wasThere && !now) create.push(returning(id, steps));
     else if (!wasThere && isThere && now) {
-      const changed = changedSince(db, id, steps, all);
+      const changed = changedSince(db, id, steps, all, isTakenBack);
       if (changed.length === 0) remove.push(id);
       else skipped.push(...changed.map((field_id) => ({ record_id: id, field_id })));
     }
@@ -62,9 +62,13 @@ export function planRecordsBack(
         const plan = planTakeBack(own, now?.position);
         if ("to" in plan) position = plan.to as string;
       } else if (!now || !field) skipped.push({ record_id: id, field_id: key });
-      else {
+      else if (field.link !== null) {
+        const { ids, hasOthers } = links.standing(field, id, now.cells[key]);
+        cells[key] = free(field, id, ids);
+        if (hasOthers) skipped.push({ record_id: id, field_id: key });
+      } else {
         const plan = planTakeBack(own, now.cells[key] ?? null, (one, other) => isSame(field, one, other));
-        if ("to" in plan) cells[key] = field.link === null ? plan.to : free(field, id, plan.to);
+        if ("to" in plan) cells[key] = plan.to;
         else skipped.push({ record_id: id, field_id: key });
       }
     }
@@ -73,17 +77,17 @@ export function planRecordsBack(
   }
 
   /** Nobody loses a link that they have made since. */
-  function free(field: StoredField, recordId: string, value: unknown) {
-    const links = (value ?? []) as readonly LinkedRecord[];
-    const taken = takenLinks(db, field, recordId, links)
+  function free(field: StoredField, recordId: string, ids: readonly string[]): string[] {
+    const taken = takenLinks(db, field, recordId, ids)
       // those that give it up in the same step don't count
       .filter(
-        ({ holder }) =>
-          !byRecord.get(holder)?.some(({ action, changes }) => action === "create" || field.id in changes),
+        ({ id, holder }) =>
+          !links.wasAdded(field, holder, id) &&
+          !byRecord.get(holder)?.some(({ action }) => action === "create"),
       )
       .map(({ id }) => id);
     if (taken.length > 0) skipped.push({ record_id: recordId, field_id: field.id });
-    return links.filter(({ id }) => !taken.includes(id));
+    return ids.filter((id) => !taken.includes(id));
   }
 
   /** As it was before the first of the steps. */
@@ -99,7 +103,9 @@ export function planRecordsBack(
       fields: Object.fromEntries(
         known.map((field) => [
           field.id,
-          field.link === null ? values[field.id] : free(field, id, values[field.id]),
+          field.link === null
+            ? values[field.id]
+            : free(field, id, links.returning(field, id, values[field.id])),
         ]),
       ),
       position: (position as string | undefined) ?? own.position,
@@ -131,18 +137,17 @@ function changedSince(
   recordId: string,
   steps: Steps,
   fields: readonly StoredField[],
+  isTakenBack: (change: Change, since: number) => boolean,
 ): string[] {
-  const own = new Set(steps.map(({ no }) => no));
-  const rows = db.all<
-    Pick<HistoryRow, "no" | "action" | "changes">
-  >`SELECT no, action, changes FROM table_history
-    WHERE record_id = ${recordId} AND no > ${steps[0]!.no} ORDER BY no`;
+  const [own, since] = [new Set(steps.map(({ no }) => no)), steps[0]!.no];
+  const rows = db.all<Change>`SELECT no, group_id, action, changes, undone_by FROM table_history
+    WHERE record_id = ${recordId} AND no > ${since} ORDER BY no`;
   const others: RecordHistory[] = [];
-  for (const { no, action, changes } of rows) {
-    if (own.has(no)) continue;
+  for (const row of rows) {
+    if (own.has(row.no) || isTakenBack(row, since)) continue;
     // deleted and brought back, it holds what it held
-    if (action === "create") others.pop();
-    else others.push(JSON.parse(changes) as RecordHistory);
+    if (row.action === "create") others.pop();
+    else others.push(JSON.parse(row.changes) as RecordHistory);
   }
   return fields
     .filter((field) => {
@@ -151,6 +156,24 @@ function changedSince(
       return changes.length > 0 && !isSame(field, changes[0]![0], changes.at(-1)![1]);
     })
     .map(({ id }) => id);
+}
+
+type Change = Pick<HistoryRow, "no" | "group_id" | "action" | "changes"> & { undone_by: string | null };
+
+/** Whether a change and what took it back both came after a moment: together they did nothing, at whichever end of a link. */
+function judgeTakenBack(db: Database, tableId: string, first: number) {
+  let firstOf: ReadonlyMap<string, number> | undefined;
+  return ({ group_id, undone_by }: Change, since: number): boolean => {
+    if (undone_by !== null) return true;
+    firstOf ??= new Map(readFirst().map(({ id, no }) => [id, no]));
+    return (firstOf.get(group_id) ?? 0) > since;
+  };
+
+  /** The plus has the database begin there, and not with all that ever happened to the table. */
+  function readFirst() {
+    return db.all<{ id: string; no: number }>`SELECT undone_by AS id, min(no) AS no FROM table_history
+      WHERE +table_id = ${tableId} AND no >= ${first} AND undone_by IS NOT NULL GROUP BY undone_by`;
+  }
 }
 
 /** The order of links changes when linked records go and come back: it is nobody's word. */

@@ -187,10 +187,18 @@ describe("fields", () => {
   });
 
   it("that somebody else has filled stay when their maker takes them back", async () => {
+    const options = { foreignTableId: table.id };
+    const link = (await client.createField(ann, table, { name: "Friends", field_type: "link", options }))
+      .data!;
     const [record] = await client.fill(bob, table, { 名称: "Ann" });
-    await update(record!, { [amount.id]: 5 }, bob);
+    await update(record!, { [amount.id]: 5, [link.id]: [record!.id] }, bob);
+    // though she was the last in that record
+    await update(record!, { [title.id]: "Anna" });
+    const before = await names();
+    await undo();
+    expect(await undo()).toMatchObject({ restorable_fields: [] });
     expect(await undo()).toMatchObject({ restorable_fields: [], unrestorable_fields: [amount.id] });
-    expect(await names()).toEqual(["名称", "Amount"]);
+    expect(await names()).toEqual(before);
   });
 
   it("get their old type again with what was lost, and with what was written since", async () => {

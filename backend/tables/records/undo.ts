@@ -49,8 +49,8 @@ export function takeBackLast(
     const group = nextGroup(backend, admitted, direction);
     if (!group) return emptyAnswer(backend, table);
     const groupId = newId(backend.now());
-    const fields = fieldsFor(backend, admitted);
-    const answer = await takeGroupBack(backend, admitted, group.id, { direction, groupId, fields });
+    const mayChange = () => fieldsFor(backend, admitted);
+    const answer = await takeGroupBack(backend, admitted, group.id, { direction, groupId, mayChange });
     return { ...answer, action: group.action };
   });
 }
@@ -73,8 +73,8 @@ interface TakingBack {
   direction: Direction;
   /** To which the changes belong that take it back. */
   groupId: string;
-  /** Those that may change. */
-  fields: readonly StoredField[];
+  /** Of the fields that there are now: some come back on the way. */
+  mayChange: () => readonly StoredField[];
 }
 
 /** Takes back all that one group did and that still stands, the last piece first. */
@@ -82,7 +82,7 @@ export async function takeGroupBack(
   backend: Backend,
   admitted: Admitted,
   takenId: string,
-  { direction, groupId, fields }: TakingBack,
+  { direction, groupId, mayChange }: TakingBack,
 ): Promise<UndoAnswer> {
   const { table, who } = admitted;
   const answer = { ...emptyAnswer(backend, table), done: true, operation_group_id: groupId };
@@ -115,7 +115,7 @@ export async function takeGroupBack(
         takeBackFields(rows[0]!);
         return first;
       }
-      const back = planRecordsBack(db, now, rows, fields);
+      const back = planRecordsBack(db, now, rows, mayChange());
       const written = writeRecords(backend, now, back.changes, { who, groupId, via: direction });
       const refused = written.refused.flatMap(({ record_id, field_id }) =>
         record_id && field_id ? [{ record_id, field_id }] : [],

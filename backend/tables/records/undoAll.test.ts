@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { FIELD, RECORD, UNDO_REDO } from "#protocol/api/table.ts";
+import { FIELD, RECORD, TABLE_VERSION, UNDO_REDO } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
 import type { FieldOptions, LinkedRecord, Relationship, TableField } from "#protocol/tables/model.ts";
 import { startTestBackend, type TestBackend } from "../../testing.ts";
@@ -11,12 +11,12 @@ afterEach(() => backend.close());
 
 const STEPS = 14;
 
-/** Whatever somebody does to a table goes back step by step, and comes again, with all links as they were. */
+/** Whatever somebody does to a table, an earlier state brought back at last, goes back step by step and comes again. */
 it.each<[Relationship, number]>([
-  ["OneOne", 8],
-  ["OneMany", 1],
-  ["ManyOne", 10],
-  ["ManyMany", 15],
+  ["OneOne", 3],
+  ["OneMany", 2],
+  ["ManyOne", 3],
+  ["ManyMany", 8],
 ])("undoes and redoes anything, with links %s", async (relationship, seed) => {
   const { id: organizationId, owner: ann } = await backend.createTeam();
   const { send, ...client } = createTableClient(backend, organizationId);
@@ -37,10 +37,15 @@ it.each<[Relationship, number]>([
   const ids: string[] = [];
   let hasNumber = true;
   const states = [await state()];
+  let halfway = "";
   for (let step = 0; step < STEPS; step++) {
     await act(ids.length < 2 ? 0 : random(7));
     remember(states, await state());
+    if (step === STEPS / 2)
+      halfway = (await send(ann, "GET", UNDO_REDO.TABLE_HISTORY(table.id))).data!.operations[0]!.id;
   }
+  await send(ann, "POST", TABLE_VERSION.RESTORE(table.id), { history_id: halfway });
+  remember(states, await state());
   expect(states.length).toBeGreaterThan(STEPS / 2);
 
   const back = [states.at(-1)!];

@@ -72,9 +72,12 @@ export async function takeBegunBack(backend: Backend, who: Actor, { tableId, gro
   const table = findTable(db, tableId);
   if (!table) return;
   const own = `${groupId} back`;
-  const fields = fieldsOf(db, tableId);
   const admitted: Admitted = { who, table, role: "manager" };
-  await takeGroupBack(backend, admitted, groupId, { direction: "undo", groupId: own, fields });
+  await takeGroupBack(backend, admitted, groupId, {
+    direction: "undo",
+    groupId: own,
+    mayChange: () => fieldsOf(db, tableId),
+  });
   // nobody wants to do half of it again
   db.run`UPDATE table_history SET undone_by = ${groupId} WHERE table_id = ${tableId} AND group_id = ${own}`;
 }
