@@ -322,6 +322,21 @@ describe("link fields", () => {
     expect(data!.fields[back!.id]).toMatchObject([{ title: "Ann" }]);
   });
 
+  it("are empty in every window once the other table has been deleted for good", async () => {
+    const [customers, orders] = [await createTable(), await createTable({ name: "Orders" })];
+    const { data: field } = await createField(customers, link(orders));
+    const [order] = await client.fill(ann, orders, { 名称: "No. 1" });
+    const [customer] = await client.fill(ann, customers, { 名称: "Ann", Orders: order!.id });
+    expect(customer!.fields[field!.id]).toMatchObject([{ title: "No. 1" }]);
+    const { latest_version } = (await send(ann, "GET", TABLE.DETAIL(customers.id))).data!;
+
+    await send(ann, "DELETE", TABLE.DELETE(orders.id));
+    await send(ann, "DELETE", RESOURCE_TRASH.kivdata.PERMANENT(orders.id));
+    const missed = withQuery(RECORD.LIST(customers.id), { since_version: latest_version, only_delta: true });
+    const { data } = await send(ann, "GET", missed);
+    expect(data!.records.map(({ fields }) => fields[field!.id])).toEqual([undefined]);
+  });
+
   it("within one table are two fields", async () => {
     const table = await createTable();
     await createField(table, link(table));

@@ -9,8 +9,10 @@ import { fieldsOf, hasHiddenFields } from "../fields.ts";
 import { documentsOf } from "../live/names.ts";
 import { dropRecordsTable } from "../physical.ts";
 import { publicPage } from "../publicPage.ts";
+import { fieldsLinkingTo } from "../records/links.ts";
 import { FILE_CONTEXT, findTable } from "../schema.ts";
 import { cardFor } from "./card.ts";
+import { renewRecords } from "./changeSchema.ts";
 import { factsOf } from "./tableInfo.ts";
 
 export function tableKind(backend: Backend): ResourceKind {
@@ -45,11 +47,17 @@ export function tableKind(backend: Backend): ResourceKind {
     remove(id) {
       const table = findTable(db, id);
       if (!table) return;
+      const linking = fieldsLinkingTo(db, id).filter(({ table_id }) => table_id !== id);
       db.run`DELETE FROM record_links WHERE link IN (
         SELECT link FROM table_fields WHERE table_id = ${id} AND link IS NOT NULL
         UNION SELECT link FROM table_fields
           WHERE link IS NOT NULL AND settings ->> '$.options.foreignTableId' = ${id})`;
       db.run`DELETE FROM tables WHERE id = ${id}`;
+      // these cells are empty now, in windows and shared documents, too
+      for (const [tableId, fields] of Map.groupBy(linking, ({ table_id }) => table_id)) {
+        const fieldIds = fields.map((field) => field.id);
+        renewRecords(backend, { userId: table.owner_id }, tableId, fieldIds);
+      }
       storage.drop(FILE_CONTEXT, id);
       dropComments(backend, { type: "kivdata", id });
       for (const name of documentsOf(table)) collaboration.documents("table").remove(name);
