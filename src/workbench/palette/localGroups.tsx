@@ -42,7 +42,7 @@ export function useLocalGroups(query: string): PaletteGroup[] {
   const workspaces = workspacesOf(spaces, organizationId);
   const sessionsBySpaceId = useChatStore((state) => state.sessionsBySpaceId);
   const sessions = workspaces.flatMap(({ id }) => sessionsBySpaceId[id] ?? []);
-  const tabs = useTabs(selectedSpace, sessions, isSearch);
+  const tabs = useTabs(selectedSpace, workspaces, sessions, isSearch);
   const commands = useCommands();
   const pages = useOfferedSections();
 
@@ -137,6 +137,7 @@ interface OpenTab {
 /** Those of the task that is open, and in a search those of all others, too. */
 function useTabs(
   selectedSpace: SpaceRecord | null,
+  workspaces: readonly SpaceRecord[],
   sessions: readonly ChatSession[],
   isSearch: boolean,
 ): OpenTab[] {
@@ -149,9 +150,12 @@ function useTabs(
   for (const scopeKey of new Set([currentKey, ...(isSearch ? Object.keys(scopes) : [])])) {
     const isHere = scopeKey === currentKey;
     const task = isHere ? undefined : tasks.get(scopeKey);
-    const spaceId = isHere ? selectedSpace?.id : (task?.space_id ?? draftSpaceId(scopeKey));
+    const ofNewTask = draftSpaceId(scopeKey);
+    const spaceId = isHere
+      ? selectedSpace?.id
+      : (task?.space_id ?? workspaces.find(({ id }) => id === ofNewTask)?.id);
     const { order = [], items = {} } = scopes[scopeKey] ?? {};
-    // a conversation that this window doesn't know may lie in another organisation
+    // what this window doesn't know may lie in another organisation
     for (const tabKey of spaceId ? order : []) {
       const stored = items[tabKey];
       if (!stored || !spaceId || tabs.has(tabKey)) continue;

@@ -4,6 +4,7 @@ import { useKivDocRevealStore } from "#src/docs/useKivDocRevealStore.ts";
 import { openConversationOrTell } from "#src/im/openMessages.ts";
 import { resourceRouter } from "#src/opening/resourceRouter.ts";
 import { parseResourcePointer, serializeSelfFormat } from "#src/opening/resourcePointer.ts";
+import { accounts } from "#src/services/accountsPort.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
@@ -16,7 +17,7 @@ import { toast } from "#src/ui/toast.tsx";
 import type { SearchHighlight } from "#protocol/api/search.ts";
 import { termsOf } from "#protocol/search/terms.ts";
 import { openInProject } from "#src/projects/scope.ts";
-import { shownDriveKey } from "#src/resources/driveScope.ts";
+import { driveScopeKey, shownDriveKey } from "#src/resources/driveScope.ts";
 import type { OpenedHit } from "./searchMemory.ts";
 
 export type HitToOpen = OpenedHit & { snippet?: string; highlight?: SearchHighlight };
@@ -66,13 +67,17 @@ async function openResource(hit: HitToOpen, query: string): Promise<void> {
     toast.error(i18n.t("globalSearch:navigate.resourceTypeUnsupported", "暂不支持打开该类型资源"));
     return;
   }
-  const driveKey = shownDriveKey();
+  const activeSpaceId = space_id ?? resolveActiveSpaceTarget().spaceId;
+  const organizationId = accounts().organizationId();
+  // somebody without a workspace still has their Drive
+  const driveKey =
+    shownDriveKey() ?? (activeSpaceId || !organizationId ? undefined : driveScopeKey(organizationId));
   if (!driveKey && space_id && isOfProject(space_id)) {
     if (type === "kivdoc") prepareDocumentHitReveal(hit, id, query);
     return openInProject(space_id, { type, id, title });
   }
   // what lies in nobody's workspace opens beside what the person is at
-  const spaceId = driveKey ? null : (space_id ?? resolveActiveSpaceTarget().spaceId);
+  const spaceId = driveKey ? null : activeSpaceId;
   if (!driveKey && (!spaceId || !showSpace(spaceId))) return tellNoSpace();
   if (type === "kivdoc") prepareDocumentHitReveal(hit, id, query);
   const pointer = parseResourcePointer(serializeSelfFormat({ type, id, meta: { title } }));

@@ -86,11 +86,26 @@ it("lists the pages of the settings for whoever types that word", () => {
   expect(screen.getByRole("option", { name: /字体大小/ }).textContent).toContain("外观");
 });
 
+it("looks for a word behind a sign that names nothing to choose", async () => {
+  const call = vi
+    .spyOn(apiService, "call")
+    .mockResolvedValue(found(hit("m1", "Crash <em>#42</em>", "")) as never);
+  usePaletteStore.setState({ isOpen: true });
+  render(<Palette />);
+  const field = screen.getByRole("combobox");
+  fireEvent.change(field, { target: { value: "crash #工作" } });
+  expect(screen.getAllByRole("option")).not.toHaveLength(0);
+  fireEvent.change(field, { target: { value: "crash #42" } });
+  await screen.findByRole("option", { name: /#42/ });
+  expect(call.mock.lastCall![1]).toMatchObject({ query: { q: "crash #42" } });
+});
+
 test.each([
   ["hello in:pro", "space", "pro", 6],
   ["in:", "space", "", 0],
   ["@", "agent", "", 0],
   ["a #", "type", "", 2],
+  ["报告　in：产品", "space", "产品", 3],
   ["mail@home c#", null, "", -1],
 ])("reads the picker in %j", (query, picker, pickerQuery, prefixStart) => {
   expect(detectSearchPicker(query)).toEqual({ picker, pickerQuery, prefixStart });

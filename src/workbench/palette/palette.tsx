@@ -70,9 +70,14 @@ function SearchPanel({ isOpen, close }: { isOpen: boolean; close: () => void }) 
     typeOn();
   };
   const selectedSpaceId = useSpaceStore((state) => state.selectedSpace?.id);
-  const { picker, prefixStart } = detectSearchPicker(query);
+  const { prefixStart } = detectSearchPicker(query);
+  const choices = usePickerGroup(query, ({ type: chosenType, ...chosen }) => {
+    setQuery(query.slice(0, prefixStart));
+    if (chosenType) setType(chosenType);
+    else setNarrowing({ ...narrowing, ...chosen });
+  });
   // what is typed to choose a place or a person isn't looked for
-  const q = (picker ? query.slice(0, prefixStart) : query).trim();
+  const q = (choices ? query.slice(0, prefixStart) : query).trim();
   const isEverywhere = type === null && !narrowing.space && !narrowing.agent;
   // the rooms know the files of the workspace in which the person is
   const withFiles =
@@ -81,11 +86,6 @@ function SearchPanel({ isOpen, close }: { isOpen: boolean; close: () => void }) 
     (!narrowing.space || narrowing.space.id === selectedSpaceId);
   const command = automationCommands() && isSearchCommand(query) ? parseSearchCommand(query) : null;
 
-  const choices = usePickerGroup(query, ({ type: chosenType, ...chosen }) => {
-    setQuery(query.slice(0, prefixStart));
-    if (chosenType) setType(chosenType);
-    else setNarrowing({ ...narrowing, ...chosen });
-  });
   const recent = useRecentGroup(organizationId);
   const local = useLocalGroups(q);
   const known = new Set(isEverywhere ? local.flatMap(({ entries }) => entries.map(({ id }) => id)) : []);

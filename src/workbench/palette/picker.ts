@@ -10,13 +10,15 @@ export interface PickerState {
 
 const SIGNS = [
   ["in:", "space"],
+  // as Chinese keyboards write it
+  ["in：", "space"],
   ["@", "agent"],
   ["#", "type"],
 ] as const;
 
 /** "in:", "@" and "#" at the beginning of the last word let people choose where, of whom and what they search. */
 export function detectSearchPicker(query: string): PickerState {
-  const start = query.lastIndexOf(" ") + 1;
+  const start = query.search(/\S*$/);
   const last = query.slice(start);
   for (const [sign, picker] of SIGNS)
     if (last.startsWith(sign)) return { picker, pickerQuery: last.slice(sign.length), prefixStart: start };

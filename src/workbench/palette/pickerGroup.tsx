@@ -24,7 +24,10 @@ export interface Narrowing {
 
 const log = createLogger("Search");
 
-/** What can be chosen behind "in:", "@" and "#"; nothing while the last word is none of these. */
+/**
+ * What can be chosen behind "in:", "@" and "#"; nothing while the last word is none of these, or names none of the
+ * choices: whoever types "#42" looks for that.
+ */
 export function usePickerGroup(
   query: string,
   choose: (chosen: Narrowing & { type?: SearchResultType }) => void,
@@ -41,50 +44,56 @@ export function usePickerGroup(
       );
   }, [picker, organizationId, loadAgents]);
   if (!picker) return null;
+  const group = choicesOf(picker);
+  return group.entries.length > 0 || pickerQuery === "" ? group : null;
 
-  const entriesOf = (
+  function entriesOf(
     items: readonly Named[],
     entryOf: (item: Named) => Pick<PaletteEntry, "icon" | "open">,
-  ) =>
-    matching(items, termsOf(pickerQuery), ({ name }) => name).map((item) => ({
+  ): PaletteEntry[] {
+    return matching(items, termsOf(pickerQuery), ({ name }) => name).map((item) => ({
       ...entryOf(item),
       id: `${picker}:${item.id}`,
       title: markTitle(item.name, pickerQuery),
       staysOpen: true,
     }));
-  switch (picker) {
-    case "space":
-      return {
-        id: picker,
-        label: t("picker.space", "在哪个工作空间中搜索"),
-        entries: entriesOf(workspacesOf(spaces, organizationId), ({ id, name }) => ({
-          icon: <Folder />,
-          open: () => choose({ space: { id, name } }),
-        })),
-      };
-    case "agent": {
-      const own = Object.values(agents).filter(
-        (agent) => agent.organization_id === organizationId && agent.is_active,
-      );
-      return {
-        id: picker,
-        label: t("picker.agent", "搜索哪个 Agent 的内容"),
-        entries: entriesOf(own, ({ id, name }) => ({
-          icon: <Bot />,
-          open: () => choose({ agent: { id, name } }),
-        })),
-      };
-    }
-    case "type": {
-      const types = HIT_TYPE_NAMES.map((id) => ({ id, name: t(HIT_TYPES[id].label) }));
-      return {
-        id: picker,
-        label: t("picker.type", "搜索哪种内容"),
-        entries: entriesOf(types, ({ id }) => {
-          const { icon: Icon } = HIT_TYPES[id as SearchResultType];
-          return { icon: <Icon />, open: () => choose({ type: id as SearchResultType }) };
-        }),
-      };
+  }
+
+  function choicesOf(kind: NonNullable<typeof picker>): PaletteGroup {
+    switch (kind) {
+      case "space":
+        return {
+          id: kind,
+          label: t("picker.space", "在哪个工作空间中搜索"),
+          entries: entriesOf(workspacesOf(spaces, organizationId), ({ id, name }) => ({
+            icon: <Folder />,
+            open: () => choose({ space: { id, name } }),
+          })),
+        };
+      case "agent": {
+        const own = Object.values(agents).filter(
+          (agent) => agent.organization_id === organizationId && agent.is_active,
+        );
+        return {
+          id: kind,
+          label: t("picker.agent", "搜索哪个 Agent 的内容"),
+          entries: entriesOf(own, ({ id, name }) => ({
+            icon: <Bot />,
+            open: () => choose({ agent: { id, name } }),
+          })),
+        };
+      }
+      case "type": {
+        const types = HIT_TYPE_NAMES.map((id) => ({ id, name: t(HIT_TYPES[id].label) }));
+        return {
+          id: kind,
+          label: t("picker.type", "搜索哪种内容"),
+          entries: entriesOf(types, ({ id }) => {
+            const { icon: Icon } = HIT_TYPES[id as SearchResultType];
+            return { icon: <Icon />, open: () => choose({ type: id as SearchResultType }) };
+          }),
+        };
+      }
     }
   }
 }

@@ -20,8 +20,9 @@ export interface Found {
 }
 
 interface Answer {
-  /** The request that it answers. */
+  /** The request that it answers, and which try that was. */
   request: string;
+  query?: UnifiedSearchParams;
   response: UnifiedSearchResponse | null;
   error?: unknown;
 }
@@ -45,7 +46,7 @@ export function useFound(params: UnifiedSearchParams, withSources: boolean): Fou
     const ask = async () => {
       const query = JSON.parse(request) as UnifiedSearchParams;
       const next: Answer = await apiService.call(FTS.SEARCH, { query }).then(
-        (response) => ({ request: thisTry, response }),
+        (response) => ({ request: thisTry, query, response }),
         (error: unknown) => ({ request: thisTry, response: null, error }),
       );
       if (!signal.aborted) setAnswer(next);
@@ -71,7 +72,7 @@ export function useFound(params: UnifiedSearchParams, withSources: boolean): Fou
 
   const isAnswered = answer.request === thisTry;
   return {
-    response: isAnswered ? answer.response : stillHolding(answer.response, q),
+    response: isAnswered ? answer.response : stillHolding(answer, { ...params, q }),
     hits: withSources && ofRooms.q === q ? ofRooms.hits : {},
     isLoading: q !== "" && !isAnswered,
     error: (isAnswered && answer.error) || null,
@@ -79,11 +80,21 @@ export function useFound(params: UnifiedSearchParams, withSources: boolean): Fou
   };
 }
 
-function stillHolding(response: UnifiedSearchResponse | null, q: string): UnifiedSearchResponse | null {
-  if (!response || !q) return null;
-  const terms = termsOf(q);
+function stillHolding(
+  { response, query }: Answer,
+  wanted: UnifiedSearchParams,
+): UnifiedSearchResponse | null {
+  // whose agent has made them, hits don't say
+  const isOfSameAgent = !wanted.agent_id || wanted.agent_id === query?.agent_id;
+  if (!response || !wanted.q || !isOfSameAgent) return null;
+  const terms = termsOf(wanted.q);
   return {
     ...response,
-    results: response.results.filter(({ title, snippet }) => hasAll(`${title} ${snippet}`, terms)),
+    results: response.results.filter(
+      ({ type, space_id, title, snippet }) =>
+        (!wanted.types || type === wanted.types) &&
+        (!wanted.space_id || space_id === wanted.space_id) &&
+        hasAll(`${title} ${snippet}`, terms),
+    ),
   };
 }
