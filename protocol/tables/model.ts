@@ -82,6 +82,8 @@ export interface FieldChoice {
   color?: string;
   /** Only when it is sent: the value that cells have held so far; they get the new one in the same change. */
   was?: string;
+  /** The table's version in which a cell brought it along. Missing as soon as somebody has saved the field's settings. */
+  learned?: number;
 }
 
 export interface DateFormatting {

@@ -1,9 +1,14 @@
+import { isSameCell } from "#protocol/tables/cells.ts";
 import { choicesNamed } from "#protocol/tables/choiceColors.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
-import type { CellValue } from "#protocol/tables/model.ts";
+import type { CellValue, FieldChoice } from "#protocol/tables/model.ts";
 import type { Backend } from "../../core/backend.ts";
+import type { Database } from "../../core/database.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
-import type { StoredField } from "../fields.ts";
+import { fromColumn } from "../columns.ts";
+import { fieldsOf, type StoredField } from "../fields.ts";
+import { column, recordsTable } from "../physical.ts";
+import type { RecordHistory } from "../records/history.ts";
 import type { TableRow } from "../schema.ts";
 import { changeSchema } from "./changeSchema.ts";
 import { setSettings } from "./fieldRows.ts";
@@ -21,6 +26,8 @@ export function offerNewChoices(
   table: TableRow,
   fields: readonly StoredField[],
   records: readonly (ReadonlyMap<string, CellValue | null> | undefined)[],
+  /** In which the cells were written. */
+  version: number,
 ) {
   const learned = fields.flatMap((field) => {
     if (!HAS_CHOICES.has(field.field_type)) return [];
@@ -32,12 +39,82 @@ export function offerNewChoices(
     );
     const fits = fresh.length <= MOST_NEW && choices.length + fresh.length <= TABLE_LIMITS.choices;
     return fresh.length > 0 && fits
-      ? [{ field, choices: [...choices, ...choicesNamed(fresh, choices)] }]
+      ? [
+          {
+            field,
+            choices: [
+              ...choices,
+              ...choicesNamed(fresh, choices).map((choice) => ({ ...choice, learned: version })),
+            ],
+          },
+        ]
       : [];
   });
-  if (learned.length === 0) return;
+  setChoices(backend, who, table, learned);
+}
+
+/**
+ * Choices go again with the paste that brought them: once no cell holds them, and all that was written together with them is
+ * as it was before. Who only moves the last card out of a column keeps the column. Answers the fields as they are now.
+ */
+export function takeChoicesBack(
+  backend: Backend,
+  who: Actor,
+  table: TableRow,
+  fields: readonly StoredField[],
+): readonly StoredField[] {
+  const { db } = backend;
+  const shorter = fields.flatMap((field) => {
+    const choices = Array.isArray(field.options.choices) ? field.options.choices : [];
+    const versions = new Set(choices.flatMap(({ learned }) => learned ?? []));
+    const undone = new Set([...versions].filter((version) => isTakenBack(db, table, field, version)));
+    if (undone.size === 0) return [];
+    const left = choices.filter(
+      ({ learned, value }) => !undone.has(learned!) || isHeld(db, table, field, value),
+    );
+    return left.length < choices.length ? [{ field, choices: left }] : [];
+  });
+  setChoices(backend, who, table, shorter);
+  return shorter.length > 0 ? fieldsOf(db, table.id) : fields;
+}
+
+function isTakenBack(db: Database, { id, no }: TableRow, field: StoredField, version: number): boolean {
+  const standing = db.get`SELECT 1 FROM table_history JOIN record_places USING (record_id)
+    WHERE table_id = ${id} AND version = ${version} AND action = 'create' LIMIT 1`;
+  if (standing) return false;
+  const text = `SELECT changes, ${column(field.slot!)} AS cell FROM table_history
+    JOIN record_places USING (record_id) JOIN ${recordsTable(no)} AS records USING (n)
+    WHERE table_id = ? AND table_history.version = ? AND action = 'update' LIMIT ?`;
+  const areAsBefore = (most: number) =>
+    db
+      .query<{ changes: string; cell: unknown }>({ text, values: [id, version, most] })
+      .every(({ changes, cell }) => {
+        const own = (JSON.parse(changes) as RecordHistory)[field.id];
+        return !own || isSameCell(field.field_type, own[0], fromColumn(field, cell) ?? null);
+      });
+  // most changes stand, which the first of their cells tell
+  return areAsBefore(10) && areAsBefore(-1);
+}
+
+function isHeld(db: Database, { no }: TableRow, field: StoredField, value: string): boolean {
+  const cell = column(field.slot!);
+  const isMultiple = field.field_type === "multi_select";
+  const [row] = db.query({
+    text: `SELECT 1 FROM ${recordsTable(no)} WHERE ${isMultiple ? `instr(${cell}, ?) > 0` : `${cell} = ?`} LIMIT 1`,
+    values: [isMultiple ? JSON.stringify(value) : value],
+  });
+  return row !== undefined;
+}
+
+interface ChangedChoices {
+  field: StoredField;
+  choices: FieldChoice[];
+}
+
+function setChoices(backend: Backend, who: Actor, table: TableRow, changed: readonly ChangedChoices[]) {
+  if (changed.length === 0) return;
   changeSchema(backend, who, table, "updated", () =>
-    learned.map(({ field, choices }) => {
+    changed.map(({ field, choices }) => {
       setSettings(backend, field.id, { options: { ...field.options, choices } });
       return field.id;
     }),

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
-import { RECORD, TABLE, TABLE_EVENT } from "#protocol/api/table.ts";
+import { RECORD, TABLE, TABLE_EVENT, UNDO_REDO } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
 import type { TableField, TableInfo, TableRecord } from "#protocol/tables/model.ts";
 import type { BackendEvent } from "../../core/events.ts";
@@ -69,6 +69,26 @@ it("offers the choices that somebody brings along, but no column of texts", asyn
   await client.send(ann, "POST", RECORD.BULK_CREATE, { table_id: table.id, records: texts });
   await update(record!, { [state!.id]: null });
   expect(await offered()).toEqual(["open", "late"]);
+});
+
+it("takes back the choices that came with a change, but none that somebody has only moved on from", async () => {
+  const { data: state } = await client.createField(ann, table, { name: "State", field_type: "multi_select" });
+  const offered = async () => {
+    const fields = await client.fieldsOf(ann, table);
+    return fields.find(({ id }) => id === state!.id)!.options.choices?.map(({ value }) => value) ?? [];
+  };
+  const records = [{ [state!.id]: ["late"] }, { [title.id]: "Ann" }];
+  const { data } = await client.send(ann, "POST", RECORD.BULK_CREATE, { table_id: table.id, records });
+  const [, other] = data!.records;
+  await update(other!, { [state!.id]: ["new", "late"] });
+  expect(await offered()).toEqual(["late", "new"]);
+  await client.send(ann, "POST", UNDO_REDO.UNDO(table.id));
+  expect(await offered()).toEqual(["late"]);
+  await client.send(ann, "POST", UNDO_REDO.REDO(table.id));
+  expect(await offered()).toEqual(["late", "new"]);
+
+  await update(other!, { [state!.id]: ["late"] });
+  expect(await offered()).toEqual(["late", "new"]);
 });
 
 it("refuses a record with a wrong cell and writes the others", async () => {

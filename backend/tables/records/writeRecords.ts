@@ -13,7 +13,7 @@ import { isoTime } from "../../core/time.ts";
 import { fromColumn, toColumn } from "../columns.ts";
 import { tableFailure } from "../failures.ts";
 import { fieldsOf, type StoredField } from "../fields.ts";
-import { offerNewChoices } from "../catalog/newChoices.ts";
+import { offerNewChoices, takeChoicesBack } from "../catalog/newChoices.ts";
 import { column, type RecordRow, recordsTable } from "../physical.ts";
 import { readLinks } from "../recordRows.ts";
 import { FILE_CONTEXT, findTable, type TableRow } from "../schema.ts";
@@ -155,9 +155,11 @@ export function writeRecords(
     createAll();
     updateAll();
     settle();
+    const fieldsNow =
+      written.version === written.previousVersion ? fields : takeChoicesBack(backend, who, table, fields);
     // whoever only fills in a form, or writes by a token, changes no fields
-    if ((via === "request" || via === "document") && !who.reach)
-      offerNewChoices(backend, who, table, fields, accepted);
+    if ((via === "request" || via === "document" || isReturning) && !who.reach)
+      offerNewChoices(backend, who, table, fieldsNow, accepted, version);
     return written;
 
     function createAll() {
