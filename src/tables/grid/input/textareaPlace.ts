@@ -77,7 +77,9 @@ export function placeTextarea(
   if (!isText) return;
   // Over its neighbours, as far as the text needs it.
   const largest = Math.max(smallest, (core.height - top) * MAX_SHARE_OF_GRID);
-  const needed = textarea.scrollHeight + 2 * FRAME;
+  // to measure a very long text takes longer than to write a letter into it
+  const most = (largest / LINE_HEIGHT) * (box.width / NARROWEST_LETTER);
+  const needed = textarea.textLength > most ? Infinity : textarea.scrollHeight + 2 * FRAME;
   const height = Math.min(Math.max(smallest, needed), largest);
   textarea.style.height = `${height}px`;
   textarea.style.overflowY = needed > largest ? "auto" : "hidden";
@@ -97,3 +99,4 @@ export function placeTextarea(
 }
 
 const HINT_GAP = 4;
+const NARROWEST_LETTER = 2;
