@@ -1,12 +1,10 @@
 import { useEffect, useEffectEvent, useMemo, useSyncExternalStore } from "react";
-import { useTranslation } from "react-i18next";
 import { useStore } from "zustand";
 import { useOpenLink } from "#src/opening/useOpenLink.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { RemovedFromResourceOverlay } from "#src/sharing/removedFromResourceOverlay.tsx";
+import { UnopenedResource } from "#src/sharing/unopenedResource.tsx";
 import { TrashedResource } from "#src/sharing/trashedResource.tsx";
-import { Button } from "#src/ui/button.tsx";
-import { EmptyState } from "#src/ui/emptyState.tsx";
 import { LinkContext } from "#src/ui/linkContext.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { PaneState } from "../blocks/paneState.ts";
@@ -68,7 +66,6 @@ export function KivdocPanelApp({
 }
 
 function OpenDocument({ session, isVisible, ...rest }: DocumentPageProps & { isVisible: boolean }) {
-  const { t } = useTranslation("kivdoc");
   const { status, failure, generation, document } = useStore(session.store);
   const isHolder = useHolder(session, isVisible);
   useDocumentRuntime(session);
@@ -84,11 +81,6 @@ function OpenDocument({ session, isVisible, ...rest }: DocumentPageProps & { isV
   if (document?.trashed_at && document.can_manage)
     return <TrashedResource type="kivdoc" id={session.documentId} title={document.title} />;
   return (
-    <EmptyState
-      className="m-auto"
-      icon="file"
-      title={failure}
-      action={<Button onClick={() => session.retry()}>{t("retry", "重试")}</Button>}
-    />
+    <UnopenedResource type="kivdoc" id={session.documentId} title={failure} onRetry={() => session.retry()} />
   );
 }

@@ -16,9 +16,8 @@ import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { PanePlace } from "#src/shell/panePlace.ts";
 import { RemovedFromResourceOverlay } from "#src/sharing/removedFromResourceOverlay.tsx";
+import { UnopenedResource } from "#src/sharing/unopenedResource.tsx";
 import { TrashedResource } from "#src/sharing/trashedResource.tsx";
-import { Button } from "#src/ui/button.tsx";
-import { EmptyState } from "#src/ui/emptyState.tsx";
 import { LinkContext } from "#src/ui/linkContext.ts";
 import { ModuleErrorBoundary } from "#src/ui/panelErrorBoundary.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -227,11 +226,11 @@ function OpenedDeck({ deck, session, isPaneActive, isVisible, showHistory }: Ope
   if (project?.trashed_at)
     return <TrashedResource type="kivslide" id={session.projectId} title={project.name} />;
   return (
-    <EmptyState
-      className="m-auto"
-      icon="file"
+    <UnopenedResource
+      type="kivslide"
+      id={session.projectId}
       title={failure || project?.name}
-      action={<Button onClick={() => session.retry()}>{t("common:retry")}</Button>}
+      onRetry={() => session.retry()}
     />
   );
 }

@@ -1,13 +1,12 @@
 import { type ReactNode, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { RemovedFromResourceOverlay } from "#src/sharing/removedFromResourceOverlay.tsx";
+import { UnopenedResource } from "#src/sharing/unopenedResource.tsx";
 import { onResourceEvent } from "#src/spaces/resourceEvents.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import type { TableRights, TableSession } from "#src/tables/data/types.ts";
 import { RecordPanel } from "#src/tables/records/recordPanel.tsx";
 import { TrashedNotice } from "#src/tables/records/trashedNotice.tsx";
-import { Button } from "#src/ui/button.tsx";
-import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { tablePatchFromResourceEvent } from "./tableInfo.ts";
 
@@ -26,20 +25,16 @@ export function OpenedTable({ children }: { children: ReactNode }) {
   // what somebody was writing as it went stays in sight
   if ((status === "gone" && !(isTrashed && isThere)) || (status === "failed" && !isThere))
     return (
-      <EmptyState
-        className="m-auto"
-        icon="file"
+      <UnopenedResource
+        type="kivdata"
+        id={session.tableId}
         title={status === "gone" ? t("pane.gone", "此表格已不存在") : t("pane.failed", "无法打开表格")}
         description={
           status === "failed" && !isOnline
             ? t("pane.opensLater", "当前离线，恢复连接后会自动打开")
             : undefined
         }
-        action={
-          <Button onClick={() => void session.rebuild().catch(() => undefined)}>
-            {t("common:retry", "重试")}
-          </Button>
-        }
+        onRetry={() => void session.rebuild().catch(() => undefined)}
       />
     );
   if (!isThere) return <Spinner size={20} late className="m-auto text-muted" />;
