@@ -3,7 +3,7 @@ import { availableParallelism, totalmem } from "node:os";
 import { defineConfig } from "@playwright/test";
 import { findBrowser } from "./host/launcher/findBrowser.ts";
 import { COMPILE_CACHE } from "./machine/compileCache.ts";
-import { UNSEEN_FEATURES } from "./machine/unseenFeatures.ts";
+import { UNSEEN_FEATURES } from "./machine/unseenBrowser.ts";
 import { PATIENCE_MS } from "./tests/patience.ts";
 
 // agents run npm, which would ask the registry for its own newer version

@@ -5,16 +5,11 @@ import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { createDevtools } from "#machine/devtools.ts";
 import { BEHIND_WINDOWS } from "#machine/threads.ts";
-import { UNSEEN_FEATURES } from "#machine/unseenFeatures.ts";
+import { UNSEEN_FLAGS } from "#machine/unseenBrowser.ts";
 import { failure } from "./failure.ts";
 
 const FLAGS = [
-  "--headless",
-  "--remote-debugging-pipe",
-  "--no-first-run",
-  "--no-default-browser-check",
-  "--disable-extensions",
-  `--disable-features=${UNSEEN_FEATURES.join()}`,
+  ...UNSEEN_FLAGS,
   "--disable-background-networking",
   // leads nowhere, whatever a page asks for
   "--proxy-server=http://127.0.0.1:1",

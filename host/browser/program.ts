@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { mkdir } from "node:fs/promises";
 import type { Readable, Writable } from "node:stream";
 import { createDevtools } from "#machine/devtools.ts";
-import { UNSEEN_FEATURES } from "#machine/unseenFeatures.ts";
+import { UNSEEN_FLAGS } from "#machine/unseenBrowser.ts";
 import { HostFailure } from "../core/failure.ts";
 
 /** The browser that is installed on this computer. */
@@ -13,12 +13,7 @@ export interface BrowserProgram {
 }
 
 const FLAGS = [
-  "--headless",
-  "--remote-debugging-pipe",
-  "--no-first-run",
-  "--no-default-browser-check",
-  "--disable-extensions",
-  `--disable-features=${UNSEEN_FEATURES.join()}`,
+  ...UNSEEN_FLAGS,
   // nobody would see what it asks
   "--deny-permission-prompts",
   // pages are drawn for tabs, whose window may lie behind others

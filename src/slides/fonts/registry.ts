@@ -46,13 +46,10 @@ export function registerFonts(fonts: readonly FontRegistryEntry[], override = fa
   for (const entry of fonts) registerFont(entry, override);
 }
 
-export const unregisterFont = (family: string): boolean => entries.delete(family.toLowerCase());
 export const getAvailableFonts = (): FontRegistryEntry[] => [...entries.values()];
 export const findFont = (family: string): FontRegistryEntry | undefined => entries.get(family.toLowerCase());
 export const getFontUrl = (family: string): string | undefined => findFont(family)?.urlPattern;
 export const getCjkFonts = (): FontRegistryEntry[] => getAvailableFonts().filter(({ cjk }) => cjk);
-export const getFontsByCategory = (category: FontCategory): FontRegistryEntry[] =>
-  getAvailableFonts().filter((entry) => entry.category === category);
 
 /** Of two that are equally near, the one listed first. */
 export function getClosestWeight(family: string, weight: number): number | undefined {

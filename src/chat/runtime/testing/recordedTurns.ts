@@ -1,7 +1,7 @@
 import type { SessionStreamMessage } from "#protocol/agent/events.ts";
-import { failed, type PersonsAnswer, Turn, type TurnScript, type TurnStart } from "./turn.ts";
+import { failed, type Turn, type TurnScript } from "./turn.ts";
 
-/** Whole turns, to play to a window (`standInEngine.ts`) or to read as a list (`recordTurn`). */
+/** Whole turns, which `standInEngine.ts` plays to a window. */
 
 export function* textTurn(turn: Turn): TurnScript {
   yield* turn.begin();
@@ -75,23 +75,6 @@ export function* abortTurn(turn: Turn): TurnScript {
 }
 
 export const RECORDED_TURNS = { textTurn, approvalTurn, questionTurn, errorTurn, abortTurn };
-
-/** The turn as a list; each request gets the next of the answers. */
-export function recordTurn(
-  script: (turn: Turn) => TurnScript,
-  start: Partial<TurnStart> = {},
-  answers: readonly PersonsAnswer[] = [],
-): SessionStreamMessage[] {
-  const turn = new Turn({ sessionId: "s1", runId: "r1", user: userMessage("u1", "Hello"), ...start });
-  const run = script(turn);
-  const waiting = [...answers];
-  const messages: SessionStreamMessage[] = [];
-  for (let step = run.next(); !step.done;) {
-    messages.push(step.value);
-    step = run.next(isRequest(step.value) ? waiting.shift() : undefined);
-  }
-  return messages;
-}
 
 export const userMessage = (id: string, content: string) =>
   ({ id, role: "user", created_at: "2026-01-01T00:00:00.000Z", content, client_event_id: id }) as const;
