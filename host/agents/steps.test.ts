@@ -124,6 +124,16 @@ describe("steps", () => {
     expect(page.text()).toBe("I see");
   });
 
+  it("say to people what an unreadable call was about, and to models nothing that they haven't said", async () => {
+    const page = await open([[{ call: "read", rawInput: '{"path": "a.txt", "li' }], [{ text: "I see" }]]);
+    await page.ask.startRun(test.request("Go"));
+    await page.ended();
+    const [, answer] = await test.storedMessages();
+    expect(answer!.content_blocks_json).toMatchObject([{ input: { path: "a.txt" } }, {}]);
+    const read = test.models.requests[1]!.body.messages.at(-2)!;
+    expect(read.tool_calls).toMatchObject([{ function: { arguments: "{}" } }]);
+  });
+
   it("keep calls apart that a service numbers anew each time", async () => {
     const call = { call: "read", input: {}, id: "call_0" };
     const page = await open([[call], [call], [{ text: "Done." }]]);

@@ -104,7 +104,7 @@ export interface ToolUseBlock extends BlockBase {
   id: string;
   name: string;
   input: Record<string, unknown>;
-  /** The model's arguments could not be read. */
+  /** The model's arguments could not be read, or were cut off: `input` holds what there is of them, for people. */
   input_parse_error?: string;
 }
 

@@ -141,7 +141,9 @@ function answerPart(block: ContentBlock, isSameService: boolean): Answer["conten
   if (isBlock(block, "thinking"))
     return isSameService ? [{ type: "reasoning", text: block.thinking, ...given }] : [];
   if (!isBlock(block, "tool_use")) return [];
-  const { id: toolCallId, name, input } = block;
+  const { id: toolCallId, name } = block;
+  // what there is of it is for people
+  const input = block.input_parse_error ? {} : block.input;
   return [{ type: "tool-call", toolCallId, toolName: sanitizeToolName(name), input, ...given }];
 }
 

@@ -247,9 +247,9 @@ export function createDraft(run: RunRef, id: string, model: DraftModel, tellAll:
   }
 }
 
-/** A call that was cut off while the model wrote it still says what it was about. */
+/** A call that was cut off, or can't be read, still says to people what it was about. */
 function withWhatCame({ block, partialJson }: DraftBlock): DraftBlock["block"] {
-  const isCut =
-    isBlock(block, "tool_use") && !block.input_parse_error && Object.keys(block.input).length === 0;
-  return isCut && partialJson ? { ...block, input: readUnfinishedInput(partialJson) } : block;
+  if (!isBlock(block, "tool_use") || Object.keys(block.input).length > 0) return block;
+  const input = readUnfinishedInput(partialJson);
+  return Object.keys(input).length > 0 ? { input_parse_error: "It was cut off.", ...block, input } : block;
 }
