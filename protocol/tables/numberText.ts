@@ -22,6 +22,13 @@ export const withDecimalPoints = (text: string, decimal: DecimalSign = "."): str
     return hasComma ? number.replaceAll(".", "").replace(",", ".") : number.replaceAll(",", "");
   });
 
+/** "1.234" is a thousand beside "99,50", and one and a bit beside "99.50". Nothing where texts don't tell. */
+export function decimalSignOf(texts: readonly string[]): DecimalSign | undefined {
+  const count = (pattern: RegExp) => texts.filter((text) => pattern.test(text)).length;
+  const [commas, points] = [count(/\d,\d{1,2}(?!\d)/), count(/\d\.\d{1,2}(?!\d)/)];
+  return commas === points ? undefined : commas > points ? "," : ".";
+}
+
 /**
  * What people type of a number that they see, as `searchedNumber` has it: "1,234.50" as "1234.50". "1.234" and "1,234" may
  * each be either; nothing for words that no number shows.

@@ -12,11 +12,23 @@ const DATE = /^(\d{1,2})([./-])(\d{1,2})\2(\d{4}|\d{2})(?:,?\s+(\d{1,2}):(\d{2})
 export function dayIn(text: string, writing: DayWriting): string | undefined {
   const parts = DATE.exec(text.trim());
   if (!parts) return undefined;
-  const [, first = "", , second = "", year = "", hour, minute, seconds = "00", half] = parts;
+  const [, first = "", mark, second = "", year = "", hour, minute, seconds = "00", half] = parts;
+  // who writes points writes the day first, wherever they live
+  if (mark === "." && writing === "month_first") return undefined;
   const [day, month] = writing === "day_first" ? [first, second] : [second, first];
   const date = `${wholeYear(year)}-${month.padStart(2, "0")}-${day.padStart(2, "0")}`;
   if (!isDay(date)) return undefined;
   if (hour === undefined) return date;
   const hours = half ? (Number(hour) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hour);
   return `${date} ${String(hours).padStart(2, "0")}:${minute}:${seconds}`;
+}
+
+/**
+ * Texts that belong together tell by themselves whether "5/1/2027" is in May, as long as some of their days come after the
+ * 12th. Nothing where they don't.
+ */
+export function dayWritingOf(texts: readonly string[]): DayWriting | undefined {
+  const count = (writing: DayWriting) => texts.filter((text) => dayIn(text, writing)).length;
+  const [dayFirst, monthFirst] = [count("day_first"), count("month_first")];
+  return dayFirst === monthFirst ? undefined : dayFirst > monthFirst ? "day_first" : "month_first";
 }

@@ -38,7 +38,9 @@ function first<Item, Found>(items: readonly Item[], find: (item: Item) => Found 
 }
 
 function writtenMoment(typed: string, language: string): Date | undefined {
-  const written = dayIn(typed, writingIn(language));
+  // 31/1 is a day also where people write 1/31
+  const written =
+    dayIn(typed, writingIn(language)) ?? dayIn(typed, "day_first") ?? dayIn(typed, "month_first");
   return written === undefined
     ? undefined
     : new Date(`${written.replace(" ", "T")}${written.includes(" ") ? "Z" : ""}`);

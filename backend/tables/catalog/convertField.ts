@@ -5,8 +5,8 @@ import { convertCell, isConvertible } from "#protocol/tables/convertCell.ts";
 import { classOfField, normalizeFieldType } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { CellValue, FieldOptions } from "#protocol/tables/model.ts";
-import { decimalSign } from "#protocol/tables/numberText.ts";
-import { dayIn, type DayWriting, isMonthFirst } from "#protocol/tables/writtenDays.ts";
+import { decimalSign, decimalSignOf } from "#protocol/tables/numberText.ts";
+import { dayIn, dayWritingOf, isMonthFirst } from "#protocol/tables/writtenDays.ts";
 import type { Backend } from "../../core/backend.ts";
 import { inSlices } from "../../core/slices.ts";
 import { isoTime } from "../../core/time.ts";
@@ -163,24 +163,14 @@ function withWriting(
   return { ...target, target_options: { ...target.target_options, ...written } };
 }
 
-/**
- * Texts tell by themselves whether "5/1/2027" is in May, as long as some of their days come after the 12th; else the
- * person's language does.
- */
 function daysIn(texts: readonly string[], language: string): FieldOptions {
-  const count = (writing: DayWriting) => texts.filter((text) => dayIn(text, writing)).length;
-  const [dayFirst, monthFirst] = [count("day_first"), count("month_first")];
-  if (dayFirst + monthFirst === 0) return {};
-  const isMonth = dayFirst === monthFirst ? isMonthFirst(language) : monthFirst > dayFirst;
-  return { writing: isMonth ? "month_first" : "day_first" };
+  if (!texts.some((text) => dayIn(text, "day_first") ?? dayIn(text, "month_first"))) return {};
+  return { writing: dayWritingOf(texts) ?? (isMonthFirst(language) ? "month_first" : "day_first") };
 }
 
-/** "1.234" is a thousand beside "99,50", and one and a bit beside "99.50". */
 function decimalsIn(texts: readonly string[], language: string): FieldOptions {
-  const count = (pattern: RegExp) => texts.filter((text) => pattern.test(text)).length;
-  const [commas, points] = [count(/\d,\d{1,2}(?!\d)/), count(/\d\.\d{1,2}(?!\d)/)];
-  const isOfLanguage = decimalSign(language.split(/[,;]/)[0]!.trim() || "en-US") === ",";
-  return (commas === points ? isOfLanguage : commas > points) ? { decimal: "," } : {};
+  const own = decimalSign(language.split(/[,;]/)[0]!.trim() || "en-US");
+  return (decimalSignOf(texts) ?? own) === "," ? { decimal: "," } : {};
 }
 
 const TEXTS_READ = 5000;

@@ -136,6 +136,18 @@ test("copied links go into fields that lead to the same table", () => {
   expect(pasted("boats")).toMatchObject({ updates: [], skipped: { invalid: 1 } });
 });
 
+test("a pasted column is read as all of it is written", () => {
+  const rows = [
+    ["1.234", "5/1/2027"],
+    ["99,50", "31/1/2027"],
+  ].map((row) => row.map((text) => ({ text })));
+  const fields = [field("number"), field("date")];
+  expect(planPaste({ rows, fields, records: [], maxCreates: 2, personNamed: nobody }).creates).toEqual([
+    { number: 1234, date: "2027-01-05" },
+    { number: 99.5, date: "2027-01-31" },
+  ]);
+});
+
 test("a paste fills the rows that show, then makes new ones, and counts what it leaves out", () => {
   const cells = [["Apples", "3", "red", ""], ["Pears", "many"], ["Plums", "4"], ["Figs"]];
   const plan = planPaste({

@@ -62,6 +62,8 @@ test.each([
   ["tomorrow", SHANGHAI, undefined],
   ["2024-3-5", { date: "M/D/YYYY" }, "2024-03-05"],
   ["3/25/2024", { date: "D/M/YYYY" }, "2024-03-25"],
+  ["25/3/2024", {}, "2024-03-25"],
+  ["5.3.2024", {}, "2024-03-05"],
   ["13/25/2024", {}, undefined],
 ])("the date %s", (typed, formatting, stored) => {
   expect(parseDateInput(typed, formatting, "en-US")).toBe(stored);

@@ -1,9 +1,11 @@
 import { isSameCell, normalizeCell } from "#protocol/tables/cells.ts";
 import { readInstant } from "#protocol/tables/dates.ts";
-import { isSystemField } from "#protocol/tables/fieldTypes.ts";
+import { classOfField, isSystemField } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue, TableField, TableRecord } from "#protocol/tables/model.ts";
+import { decimalSignOf } from "#protocol/tables/numberText.ts";
+import { dayWritingOf } from "#protocol/tables/writtenDays.ts";
 import type { CellEdit } from "#src/tables/data/types.ts";
-import { type PersonNamed, readCellText } from "#src/tables/data/readCellText.ts";
+import { type PersonNamed, readCellText, type Writing } from "#src/tables/data/readCellText.ts";
 import type { PastedCell, PastedRows } from "#src/services/pastedRows.ts";
 
 export interface PastePlan {
@@ -35,6 +37,15 @@ interface PasteTarget {
 export function planPaste({ rows, fields, records, maxCreates, personNamed }: PasteTarget): PastePlan {
   const plan: PastePlan = { updates: [], creates: [], skipped: { readonly: 0, invalid: 0, rows: 0 } };
   const known = new Map<string, CellValue | null | undefined>();
+  const writings = new Map(
+    fields.map((field, column) => [
+      field.id,
+      writingIn(
+        field,
+        rows.map((row) => row[column]?.text ?? ""),
+      ),
+    ]),
+  );
   const read = (field: TableField, cell: PastedCell): CellValue | null | undefined => {
     if (isSystemField(field.field_type)) {
       plan.skipped.readonly++;
@@ -42,7 +53,10 @@ export function planPaste({ rows, fields, records, maxCreates, personNamed }: Pa
     }
     // choices and dates come again and again in a long column
     const key = cell.value === undefined ? `${field.id} ${cell.text}` : null;
-    const value = key !== null && known.has(key) ? known.get(key) : valueFor(field, cell, personNamed);
+    const value =
+      key !== null && known.has(key)
+        ? known.get(key)
+        : valueFor(field, cell, personNamed, writings.get(field.id));
     if (key !== null) known.set(key, value);
     if (value === undefined) plan.skipped.invalid++;
     return value;
@@ -75,16 +89,24 @@ export function planPaste({ rows, fields, records, maxCreates, personNamed }: Pa
   return plan;
 }
 
+/** A column may come from where people write otherwise than here. */
+function writingIn({ field_type }: TableField, texts: readonly string[]): Writing | undefined {
+  const kind = classOfField(field_type);
+  if (kind === "number") return { decimal: decimalSignOf(texts) };
+  return kind === "date" ? { days: dayWritingOf(texts) } : undefined;
+}
+
 /** Undefined for what the field can't hold. */
 function valueFor(
   field: TableField,
   cell: PastedCell,
   personNamed: PersonNamed,
+  writing: Writing | undefined,
 ): CellValue | null | undefined {
   // anybody can write such a value: it counts only where the field would take it from its own editor
   const own = isOfField(field, cell) ? normalizeCell(field, cell.value) : undefined;
   if (own?.valid && own.value !== null) return own.value;
-  const read = readCellText(field, cell.text, personNamed);
+  const read = readCellText(field, cell.text, personNamed, writing);
   return read.valid ? read.value : undefined;
 }
 
