@@ -1,3 +1,4 @@
+import type { Language } from "#protocol/language.ts";
 import type { RewindRecord } from "#protocol/agent/timeline.ts";
 import type { ResourceCard, ResourceType, ShareLink } from "#protocol/api/resource.ts";
 import type { VersionPreviewData, VersionSubTask } from "#protocol/api/version.ts";
@@ -79,7 +80,7 @@ export interface ResourceKind {
    * What a public link shows, to people who needn't be signed in; of long ones a part, from 1. Without it there are no
    * links.
    */
-  page?(id: string, link: ShareLink, part: number, language: string): Response | Promise<Response>;
+  page?(id: string, link: ShareLink, part: number, language: Language): Response | Promise<Response>;
   /** Who put the other resource into this one; null when it isn't there. */
   embeds?(id: string, type: ResourceType, otherId: string): string | null;
   /** What runs of agents changed, and taking it back, wherever `who` may write now. `leave` are ids that stay. */

@@ -1,5 +1,6 @@
 import { html, raw } from "hono/html";
 import type { ShareLink } from "#protocol/api/resource.ts";
+import type { Language } from "#protocol/language.ts";
 import { CHOICE_COLOR_HEX_MAP } from "#protocol/tables/choiceColors.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
@@ -29,7 +30,7 @@ export async function publicPage(
   backend: Backend,
   id: string,
   link: ShareLink,
-  { part, language }: { part: number; language: string },
+  { part, language }: { part: number; language: Language },
 ): Promise<Response> {
   const { db } = backend;
   const table = findTable(db, id)!;

@@ -1,5 +1,6 @@
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import type { ViewRecordsResponse } from "#protocol/api/table.ts";
+import type { Language } from "#protocol/language.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue, TableRecord } from "#protocol/tables/model.ts";
 import { shownText } from "#protocol/tables/shownText.ts";
@@ -29,7 +30,7 @@ interface Wanted {
   /** Whoever reads it reads its tables, too. */
   documentId: string;
   rows: number;
-  language: string;
+  language: Language;
 }
 
 /** For texts in which the table stands. Null where it is gone, or not for this person. */
@@ -74,7 +75,7 @@ export function createCellTexts(
   organizationId: string,
   fields: readonly StoredField[],
   records: readonly TableRecord[],
-  language: string,
+  language: Language,
 ): (field: StoredField, value: CellValue | undefined) => string {
   const people = fields.filter(({ field_type }) => classOfField(field_type) === "user");
   const ids = records.flatMap(({ fields: cells }) => people.flatMap(({ id }) => listOf(cells[id])));

@@ -2,6 +2,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { ThreadFailure, inThread } from "#machine/threads.ts";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
+import type { Language } from "#protocol/language.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
 import { readTableText } from "../../tables/tableTexts.ts";
@@ -17,7 +18,7 @@ export interface Export {
   format: FileToWrite["format"];
   /** For whom: tables show what this person may see. */
   who: Actor;
-  language: string;
+  language: Language;
 }
 
 /** The document as it is now, as a file for other programs. */

@@ -179,8 +179,15 @@ it("tables that stand in a document go out with their first rows", async () => {
     name: "Boats",
   });
   const { fields } = await ask<FieldList>("GET", FIELD.LIST(table.id));
-  const name = (boat: number) => ({ [fields[0]!.id]: `Boat | ${boat}` });
-  const records = Array.from({ length: 201 }, (_, boat) => name(boat));
+  const weight = await ask<{ id: string }>("POST", FIELD.CREATE, {
+    table_id: table.id,
+    name: "Weight",
+    field_type: "number",
+  });
+  const records = Array.from({ length: 201 }, (_, boat) => ({
+    [fields[0]!.id]: `Boat | ${boat}`,
+    [weight.id]: 1234.5,
+  }));
   await ask("POST", RECORD.BULK_CREATE, { table_id: table.id, records });
   const pm_json = {
     type: "doc",
@@ -195,8 +202,10 @@ it("tables that stand in a document go out with their first rows", async () => {
     "GET",
     withQuery(DOCUMENT.TEXT_EXPORT(document.id), { format: "markdown" }),
   );
-  expect(content).toMatch(/^\*\*Boats\*\*\n\n\| .+ \|\n\| --- \|\n\| Boat \\\| 0 \|\n/);
-  expect(content).toMatch(/\| Boat \\\| 199 \|\n\n1–200 \/ 201\n$/);
+  expect(content).toMatch(
+    /^\*\*Boats\*\*\n\n\| .+ \| Weight \|\n\| --- \| --- \|\n\| Boat \\\| 0 \| 1,234\.5 \|\n/,
+  );
+  expect(content).toMatch(/\| Boat \\\| 199 \| 1,234\.5 \|\n\n1–200 \/ 201\n$/);
 });
 
 it("pictures that a Word document only names aren't fetched", async () => {

@@ -8,6 +8,7 @@ import {
 } from "#protocol/api/document.ts";
 import { documentToPlaintext } from "#protocol/docs/plaintext.ts";
 import { documentToMarkdown } from "#protocol/docs/toMarkdown.ts";
+import { languageFrom } from "#protocol/language.ts";
 import { roleOn } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
@@ -97,7 +98,7 @@ export function transfer(backend: Backend) {
   api.get(route(DOCUMENT.EXPORT, "id"), async (c) => {
     const { format } = readQuery(c, requests.export);
     const { who, document } = admitToDocument(backend, c, "viewer");
-    const file = await exportFile(backend, document, { format, who, language: languageOf(c) });
+    const file = await exportFile(backend, document, { format, who, language: languageFrom(languageOf(c)) });
     const name = encodeURIComponent(fileName(document, format)).replace(
       /['()*]/g,
       (sign) => `%${sign.charCodeAt(0).toString(16)}`,
@@ -111,7 +112,7 @@ export function transfer(backend: Backend) {
   api.get(route(DOCUMENT.TEXT_EXPORT, "id"), async (c) => {
     const { format } = readQuery(c, requests.textExport);
     const { who, document } = admitToDocument(backend, c, "viewer");
-    const file = await exportFile(backend, document, { format, who, language: languageOf(c) });
+    const file = await exportFile(backend, document, { format, who, language: languageFrom(languageOf(c)) });
     return answer<typeof DOCUMENT.TEXT_EXPORT>(c, {
       content: new TextDecoder().decode(file),
       mime_type: TYPES[format],

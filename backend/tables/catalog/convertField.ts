@@ -1,5 +1,6 @@
 import type { ConversionPreview, ConversionResult } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
+import { languageFrom } from "#protocol/language.ts";
 import { choicesNamed } from "#protocol/tables/choiceColors.ts";
 import { convertCell, isConvertible } from "#protocol/tables/convertCell.ts";
 import { classOfField, normalizeFieldType } from "#protocol/tables/fieldTypes.ts";
@@ -169,8 +170,7 @@ function daysIn(texts: readonly string[], language: string): FieldOptions {
 }
 
 function decimalsIn(texts: readonly string[], language: string): FieldOptions {
-  const own = decimalSign(language.split(/[,;]/)[0]!.trim() || "en-US");
-  return (decimalSignOf(texts) ?? own) === "," ? { decimal: "," } : {};
+  return (decimalSignOf(texts) ?? decimalSign(languageFrom(language))) === "," ? { decimal: "," } : {};
 }
 
 const TEXTS_READ = 5000;

@@ -88,7 +88,7 @@ function parseNumber(text: string, decimal = decimalSign(getCurrentLanguage())):
   // as an input method may have typed it, with letters as wide as Chinese ones
   let rest = text.normalize("NFKC").replaceAll(MONEY_AROUND, "");
   // accounts write nothing as "$ -"
-  if (rest === "" || (rest === "-" && rest !== text.trim())) return 0;
+  if (rest === "-" && rest !== text.trim()) return 0;
   const isNegative = /^\([\d,.\s]+\)$/.test(rest);
   if (isNegative) rest = rest.slice(1, -1);
   rest = rest.replace(/\s*%$/, "").replaceAll(/\s/g, "");

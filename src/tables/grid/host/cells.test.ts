@@ -77,6 +77,7 @@ test("where people part decimals by a comma, a point parts thousands, and what t
 
 test.each([
   ["number", "many", "invalid_number"],
+  ["currency", "€", "invalid_number"],
   ["number", "12345678901234567890", "number_precision_exceeded"],
   ["rating", "-1", "invalid_number"],
   ["date", "soon", "invalid_date"],
