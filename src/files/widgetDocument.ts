@@ -9,6 +9,8 @@ export interface WidgetDocumentOptions {
 /** What a widget's page tells the one around it. Whoever wrote the widget can send the same. */
 export const WIDGET_RESIZE = "norvane:resize";
 export const WIDGET_PROMPT = "norvane:sendPrompt";
+/** A link was pressed. */
+export const WIDGET_LINK = "norvane:openLink";
 /** What it hears while its code is still being written. */
 export const WIDGET_WRITE = "norvane:write";
 
@@ -47,6 +49,10 @@ button, input, select, textarea { font: inherit; accent-color: var(--accent); }
 function sendPrompt(text, meta) {
   parent.postMessage({ type: "${WIDGET_PROMPT}", text: String(text), meta: meta && JSON.parse(JSON.stringify(meta)) }, "*");
 }
+window.open = (address) => {
+  parent.postMessage({ type: "${WIDGET_LINK}", address: String(address) }, "*");
+  return null;
+};
 </script>
 </head>
 <body>

@@ -76,3 +76,26 @@ test("a drawing whose making was stopped keeps its name and what there is of it"
   await step.click();
   await expect(page.getByRole("img", { name: "Sales" })).toBeVisible();
 });
+
+test("a widget in a window of its own asks as well, and a link in it says first where it leads", async ({
+  demo,
+  page,
+}) => {
+  const code = `<button onclick="sendPrompt('And over ten years?')">Ask</button> <a href="https://example.com/?all=1">Rates</a>`;
+  demo.models.play([
+    [{ call: "show_widget", input: { title: "Loan", format: "html", code } }],
+    [{ text: "There it is." }],
+    [{ text: "Twice as much." }],
+  ]);
+  await open(page, demo);
+  await composer(page).fill("Draw");
+  await composer(page).press("Enter");
+  await expect(page.getByText("There it is.")).toBeVisible();
+  await page.frameLocator('iframe[title="Loan"]').getByRole("link", { name: "Rates" }).click();
+  await expect(page.getByText("https://example.com/?all=1")).toBeVisible();
+  await page.getByRole("button", { name: "Widget actions" }).click();
+  const opened = page.waitForEvent("popup");
+  await page.getByRole("menuitem", { name: "Open in new window" }).click();
+  await (await opened).frameLocator("iframe").getByRole("button", { name: "Ask" }).click();
+  await expect(page.getByText("Twice as much.")).toBeVisible();
+});

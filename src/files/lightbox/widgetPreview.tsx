@@ -2,13 +2,13 @@ import { TriangleAlert } from "lucide-react";
 import { useMemo, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { isRecord } from "#src/bridge/values.ts";
-import { handleWidgetSendPrompt } from "#src/chat/runtime/widgetPrompt.ts";
 import { createLogger } from "#src/services/log.ts";
 import { useIsDark } from "#src/ui/useIsDark.ts";
 import { ForeignFrame } from "../foreignFrame.tsx";
 import { useSize } from "../formats/useSize.ts";
 import { type LightboxResource, useResourceLightboxStore } from "../useResourceLightboxStore.ts";
-import { buildWidgetDocument, WIDGET_PROMPT, WIDGET_RESIZE } from "../widgetDocument.ts";
+import { buildWidgetDocument, WIDGET_RESIZE } from "../widgetDocument.ts";
+import { grantWidgetWish, isWidgetWish } from "../widgetWishes.ts";
 import { LightboxImageView } from "./imageView.tsx";
 import { LightboxNotice } from "./notice.tsx";
 
@@ -47,15 +47,15 @@ function MeasuredWidget({ page, item, scale }: { page: string; item: LightboxRes
     hasWarned.current = true;
   };
   /** The answer comes in the conversation. */
-  const ask = (data: unknown, isPressed: boolean) => {
+  const grant = (data: unknown, isPressed: boolean) => {
     const { sessionId, close } = useResourceLightboxStore.getState();
     if (!sessionId || !isPressed) return;
     close();
-    void handleWidgetSendPrompt(data, { widgetId: item.widgetId ?? item.id, sessionId, isPressed });
+    grantWidgetWish(data, isPressed, { widgetId: item.widgetId ?? item.id, sessionId });
   };
   const hear = (data: unknown, isPressed: boolean) => {
     if (!isRecord(data)) return;
-    if (data["type"] === WIDGET_PROMPT) return ask(data, isPressed);
+    if (isWidgetWish(data)) return grant(data, isPressed);
     if (data["type"] !== WIDGET_RESIZE) return;
     const { height } = data;
     if (typeof height !== "number" || !Number.isFinite(height) || height <= 0)

@@ -3,15 +3,14 @@ import { useEffect, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { create } from "zustand";
 import { isRecord } from "#src/bridge/values.ts";
-import { handleWidgetSendPrompt } from "#src/chat/runtime/widgetPrompt.ts";
 import { ForeignFrame } from "#src/files/foreignFrame.tsx";
 import {
   buildWidgetDocument,
   HIGHEST_WIDGET_PX,
-  WIDGET_PROMPT,
   WIDGET_RESIZE,
   WIDGET_WRITE,
 } from "#src/files/widgetDocument.ts";
+import { grantWidgetWish } from "#src/files/widgetWishes.ts";
 import { Button } from "#src/ui/button.tsx";
 import { useIsDark } from "#src/ui/useIsDark.ts";
 import type { Widget } from "./readWidgetRecord.ts";
@@ -37,9 +36,9 @@ export function WidgetFrame({ widget, sessionId }: { widget: Widget; sessionId: 
   const [isRunning, run] = useTurn(id);
 
   const hear = (data: unknown, isPressed: boolean) => {
+    grantWidgetWish(data, isPressed, { widgetId: id, sessionId });
     if (!isRecord(data)) return;
     const { type, height: wanted } = data;
-    if (type === WIDGET_PROMPT) void handleWidgetSendPrompt(data, { widgetId: id, sessionId, isPressed });
     if (type !== WIDGET_RESIZE || typeof wanted !== "number" || !(wanted > 0)) return;
     const next = Math.min(Math.ceil(wanted), HIGHEST_WIDGET_PX);
     heights.set(id, next);

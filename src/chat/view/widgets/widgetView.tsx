@@ -6,6 +6,7 @@ import { downloadWidget } from "#src/files/downloadWidget.ts";
 import { openFrameWindow } from "#src/files/frameWindow.ts";
 import { type LightboxResource, useResourceLightboxStore } from "#src/files/useResourceLightboxStore.ts";
 import { buildWidgetDocument } from "#src/files/widgetDocument.ts";
+import { grantWidgetWish } from "#src/files/widgetWishes.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
@@ -151,7 +152,10 @@ function useWidgetActions(widget: Widget, drawn: string, sessionId: string) {
         : t("richContent.widgetMenuCopySvgDone", "已复制 SVG 源码"),
     });
   const openWindow = () => {
-    if (!openFrameWindow(buildWidgetDocument(drawn, { theme, lightboxViewport: true }), title))
+    const page = buildWidgetDocument(drawn, { theme, lightboxViewport: true });
+    // the answer comes here
+    const grant = (data: unknown) => grantWidgetWish(data, true, { widgetId: id, sessionId });
+    if (!openFrameWindow(page, title, grant))
       toast.error(t("richContent.widgetMenuOpenFailed", "打开新窗口失败"));
   };
   const entries: MenuEntry[] = [
