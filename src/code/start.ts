@@ -6,7 +6,7 @@ import { registerLocalItems } from "#src/shell/localItems.ts";
 import { registerSearchSource } from "#src/shell/searchSources.ts";
 import { registerFolderFollower } from "#src/spaces/moveFileTabs.ts";
 import { late } from "#src/ui/late.ts";
-import { listLeftFileDrafts } from "./drafts.ts";
+import { listLeftFileDrafts } from "./documents/drafts.ts";
 import { registerChangesTab } from "./changesTab.ts";
 import { registerFolderTabs } from "./folderTabs.ts";
 import { registerGitViews } from "./pane/gitViews.ts";
@@ -45,6 +45,6 @@ async function bringBackDrafts(): Promise<void> {
   const left = await listLeftFileDrafts();
   const shown = left.filter(countPlaces);
   if (shown.length === 0) return;
-  const { lookAtFile } = await loadAgain(() => import("./documents.ts"));
+  const { lookAtFile } = await loadAgain(() => import("./documents/documents.ts"));
   await Promise.all(shown.map(lookAtFile));
 }

@@ -2,7 +2,7 @@ import type { Text } from "@codemirror/state";
 import { useDeferredValue, useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
-import { useOpenFiles } from "../documents.ts";
+import { useOpenFiles } from "../documents/openFiles.ts";
 import { ChangedLineCount } from "../git/marks.tsx";
 import { countChangedLines } from "./lineChanges.ts";
 

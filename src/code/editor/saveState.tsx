@@ -2,7 +2,8 @@ import { Check } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { Button } from "#src/ui/button.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
-import { canBeSaved, saveDocument, useOpenFiles } from "../documents.ts";
+import { canBeSaved, saveDocument } from "../documents/documents.ts";
+import { useOpenFiles } from "../documents/openFiles.ts";
 
 /** Whether the file has what is written here; a button where it hasn't. */
 export function PreviewSaveStatus({ path }: { path: string }) {

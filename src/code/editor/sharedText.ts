@@ -1,7 +1,8 @@
 import { isolateHistory } from "@codemirror/commands";
 import { Annotation, type Extension, Prec, Transaction, type TransactionSpec } from "@codemirror/state";
 import { EditorView, keymap, ViewPlugin } from "@codemirror/view";
-import { changeText, fileDocument, hearChanges, undoChange } from "../documents.ts";
+import { changeText, hearChanges, undoChange } from "../documents/documents.ts";
+import { fileDocument } from "../documents/openFiles.ts";
 
 /** What the view was told by its document, which therefore knows it. */
 const fromDocument = Annotation.define<true>();

@@ -30,7 +30,7 @@ import { startTransition, useEffect, useEffectEvent, useLayoutEffect, useRef, us
 import { resolveCodeLanguage } from "#src/files/codeLanguage.ts";
 import type { TextRequest } from "#src/files/textEditor.ts";
 import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
-import { fileDocument } from "../documents.ts";
+import { fileDocument } from "../documents/openFiles.ts";
 import { compareWith } from "./comparison.ts";
 import { FindBar } from "./findBar.tsx";
 import { FindMatchHighlighter, findMatches, scrollToMatch } from "./findMatches.ts";

@@ -1,7 +1,8 @@
 import { useTranslation } from "react-i18next";
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
-import { type DocumentTrouble, saveAsUtf8, saveDocument, settleChanged } from "../documents.ts";
+import { saveAsUtf8, saveDocument, settleChanged } from "../documents/documents.ts";
+import type { DocumentTrouble } from "../documents/openFiles.ts";
 
 export interface TroubleRowProps {
   path: string;

@@ -145,7 +145,7 @@ export function FolderView({
               show(path);
             }}
             onMoved={async (from, to) => {
-              const { moveDocuments } = await import("../documents.ts");
+              const { moveDocuments } = await import("../documents/documents.ts");
               const forgetOld = moveDocuments((path) => movedPath(path, from, to));
               moveFileTabs(from, to);
               if (shownFile) onShowFile(movedPath(shownFile, from, to));

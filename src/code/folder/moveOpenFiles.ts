@@ -1,5 +1,5 @@
 import { normalizeSlashPath } from "#src/services/paths.ts";
-import { moveDocuments } from "../documents.ts";
+import { moveDocuments } from "../documents/documents.ts";
 import { withMovedPaths } from "../pane/session.ts";
 import { movedPath } from "../tree/treeRows.ts";
 import { getKivCodeWorkspaceSessionKey, useKivCodeStore } from "../useKivCodeStore.ts";

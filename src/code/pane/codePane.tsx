@@ -4,7 +4,7 @@ import type { TextRequest } from "#src/files/textEditor.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
-import { useOpenFiles } from "../documents.ts";
+import { useOpenFiles } from "../documents/openFiles.ts";
 import type { CodeViewProps } from "../folder/codeView.ts";
 import { WorkdirPaneShell } from "../folder/workdirPaneShell.tsx";
 import { useCodeGitStatus } from "../gitStatus.ts";

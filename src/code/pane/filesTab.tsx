@@ -94,7 +94,7 @@ export function FilesTab({
     setCreation({ mode, directory });
   };
   const follow = async (from: string, to: string) => {
-    const { moveDocuments } = await import("../documents.ts");
+    const { moveDocuments } = await import("../documents/documents.ts");
     const newPathOf = (path: string) => movedPath(path, from, to);
     const forgetOld = moveDocuments(newPathOf);
     moveFileTabs(from, to);

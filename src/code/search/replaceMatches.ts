@@ -5,7 +5,8 @@ import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { fileNameOf, pathBelow } from "#src/services/paths.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { fileDocument, saveDocument } from "../documents.ts";
+import { saveDocument } from "../documents/documents.ts";
+import { fileDocument } from "../documents/openFiles.ts";
 import { editsOf, MOST_EDITS, type SearchFileGroup, type SearchMatch } from "./matches.ts";
 import { searchFiles, type SearchOptions } from "./searchFiles.ts";
 

@@ -7,7 +7,6 @@ import { listUnsavedResources } from "#src/shell/unsavedResources.ts";
 import {
   changeText,
   discardChanges,
-  fileDocument,
   hearChanges,
   lookAtFile,
   meetFile,
@@ -15,7 +14,8 @@ import {
   settleChanged,
   undoChange,
 } from "./documents.ts";
-import { moveOpenFiles } from "./folder/moveOpenFiles.ts";
+import { fileDocument } from "./openFiles.ts";
+import { moveOpenFiles } from "../folder/moveOpenFiles.ts";
 
 const PATH = "/work/notes.txt";
 const FORM = { encoding: "utf-8", lineEnd: "\n" as const, hasBom: false };
@@ -185,6 +185,17 @@ test("what a window left unsaved comes back unsaved, also beside what others hav
 
   await discardChanges(PATH);
   await runAllResetActions("logout");
+  await lookAtFile(PATH);
+  expect([shown(), fileDocument(PATH)?.isUnsaved]).toEqual(["theirs\n", false]);
+});
+
+test("words that the file has got meanwhile don't come back beside what others write later", async () => {
+  type("draft ");
+  await runAllResetActions("logout");
+  writeElsewhere("draft one\ntwo\n");
+  await lookAtFile(PATH);
+  await runAllResetActions("logout");
+  writeElsewhere("theirs\n");
   await lookAtFile(PATH);
   expect([shown(), fileDocument(PATH)?.isUnsaved]).toEqual(["theirs\n", false]);
 });

@@ -1,79 +1,35 @@
 import { history, isolateHistory, redo, undo } from "@codemirror/commands";
-import { diff } from "@codemirror/merge";
-import { type ChangeSpec, EditorState, Text, Transaction, type TransactionSpec } from "@codemirror/state";
-import { create } from "zustand";
+import { EditorState, Text, Transaction, type TransactionSpec } from "@codemirror/state";
 import type { FailedOutcome, Outcome } from "#protocol/host/envelope.ts";
-import type { TextFile, TextForm } from "#protocol/host/files.ts";
+import type { TextFile } from "#protocol/host/files.ts";
 import { isHostAway, norvane } from "#src/bridge/host.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { followVersion } from "#src/files/followVersion.ts";
-import { type ById, without } from "#src/services/byId.ts";
+import { without } from "#src/services/byId.ts";
 import { keyedQueue } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { reportSaved, reportUnsaved, type SaveStatus } from "#src/shell/unsavedResources.ts";
-import { dropFileDraft, dropFileDrafts, type FileDraft, keepFileDraft, takeFileDraft } from "./drafts.ts";
-
-/**
- * The text files that people edit here, one document for each, whoever shows it: all editors of a file have the same
- * text, and what is unsaved is known in one place. Paths hold slashes.
- */
-export interface FileDocument {
-  /** The text, the caret that moved last, and what can be undone. Each view has a caret of its own. */
-  state: EditorState;
-  /** As the file has it, as far as this window knows. */
-  saved: Text;
-  file: FileFacts;
-  isUnsaved: boolean;
-  /** "saved" for a moment after it was. */
-  step: "idle" | "saving" | "saved";
-  trouble?: DocumentTrouble | undefined;
-}
-
-interface FileFacts extends TextForm {
-  /** Null while there is no such file. */
-  version: string | null;
-  isWritable: boolean;
-  hasMixedLineEnds?: true;
-  /** Git keeps where it leads, and not this text. */
-  isLink?: true;
-}
-
-export type DocumentTrouble =
-  /** Somebody else has written to the file, and there are unsaved words. `isSaving`: the person wants them saved. */
-  | { kind: "changed"; text: Text; file: FileFacts; isSaving: boolean }
-  /** The file isn't there any more. Saving makes it anew. */
-  | { kind: "gone" }
-  /** Something else lies there now that can't be edited: a folder, or a file that holds no text. */
-  | { kind: "replaced" }
-  | { kind: "unsaveable"; code: string | undefined; error: string };
-
-export interface OpenFile {
-  document?: FileDocument;
-  /** Why there is no document. */
-  failure?: Omit<FailedOutcome, "success"> | undefined;
-  /** The drive on which it lies doesn't answer. */
-  isSilent?: boolean;
-}
+import { dropFileDrafts, type FileDraft } from "./drafts.ts";
+import { changesBetween, factsOf, textOf } from "./fileText.ts";
+import { dropDraft, forgetDrafts, keepAllDrafts, keepDraft, keepDraftSoon, takeDraft } from "./keepDrafts.ts";
+import {
+  changeOpenFile,
+  type DocumentTrouble,
+  type FileDocument,
+  type FileFacts,
+  fileDocument,
+  type OpenFile,
+  useOpenFiles,
+} from "./openFiles.ts";
 
 /** Of files that nobody sees, so many stay with what can be undone in them. */
 const KEPT_DOCUMENTS = 20;
 const SAVED_SIGN_MS = 1_200;
-const DRAFT_AFTER_MS = 2_000;
-/** Somebody who writes without a pause may lose so much. */
-const DRAFT_AT_LATEST_MS = 10_000;
-/** Finding the exact changes in two texts that have little in common would hold up the window. */
-const DIFF_LIMITS = { scanLimit: 500, timeout: 100 };
 
 const log = createLogger("FileDocuments");
-
-/** The file that was used last is the last one. */
-export const useOpenFiles = create<{ byPath: ById<OpenFile> }>()(() => ({ byPath: {} }));
-
-export const fileDocument = (path: string): FileDocument | undefined =>
-  useOpenFiles.getState().byPath[path]?.document;
 
 interface Holder {
   spaceId: string | null;
@@ -91,7 +47,7 @@ export function holdDocument(path: string, spaceId: string | null): () => void {
   holders.set(path, all.add(holder));
   if (!followers.has(path)) {
     const onVersion = () => void lookAtFile(path);
-    const onSilence = (isSilent: boolean) => change(path, { isSilent });
+    const onSilence = (isSilent: boolean) => changeOpenFile(path, { isSilent });
     followers.set(path, followVersion(path, { onVersion, onSilence }));
   }
   return () => {
@@ -134,7 +90,7 @@ export function moveDocuments(newPathOf: (path: string) => string): () => Promis
   for (const [path, { document }] of Object.entries(useOpenFiles.getState().byPath)) {
     const newPath = newPathOf(path);
     if (!document || newPath === path) continue;
-    change(newPath, { document });
+    changeOpenFile(newPath, { document });
     report(newPath);
     void keepDraft(newPath);
     moved.push(path);
@@ -253,21 +209,18 @@ export function meetFile(
   return doc.eq(saved) ? "take" : "ask";
 }
 
-const takeDraft = (path: string) =>
-  takeFileDraft(path).catch((error) => {
-    log.warn("what was left unsaved can't be read:", error);
-    return undefined;
-  });
-
 function open(path: string, found: Outcome<TextFile>, draft: FileDraft | undefined): void {
   if (!found.success && !(draft && isGone(found))) {
     const { error, code } = found;
-    return change(path, { failure: { error, ...(code && { code }) } });
+    return changeOpenFile(path, { failure: { error, ...(code && { code }) } });
   }
   const saved = found.success ? textOf(found.text) : Text.empty;
   const file = found.success ? factsOf(found) : factsOf({ ...draft!, version: null, isWritable: true });
   const state = EditorState.create({ doc: saved, extensions: SHARED_STATE });
-  change(path, { document: { state, saved, file, isUnsaved: false, step: "idle" }, failure: undefined });
+  changeOpenFile(path, {
+    document: { state, saved, file, isUnsaved: false, step: "idle" },
+    failure: undefined,
+  });
   if (draft) bringBack(path, draft);
 }
 
@@ -277,7 +230,6 @@ function bringBack(path: string, draft: FileDraft): void {
   const { state, saved, file } = fileDocument(path)!;
   const text = textOf(draft.text);
   if (text.eq(saved)) return void dropDraft(path);
-  drafts.add(path);
   const transaction = state.update({ changes: changesBetween(saved, text) });
   const trouble: DocumentTrouble | undefined =
     file.version === null
@@ -336,34 +288,6 @@ function takeText(path: string, text: Text, file: FileFacts, isUndoable: boolean
   accept(path, { transaction }, { saved: text, file, trouble: undefined });
 }
 
-function changesBetween(before: Text, after: Text): ChangeSpec[] {
-  return diff(before.toString(), after.toString(), DIFF_LIMITS).map(({ fromA, toA, fromB, toB }) => ({
-    from: fromA,
-    to: toA,
-    insert: after.slice(fromB, toB),
-  }));
-}
-
-const textOf = (text: string) => Text.of(text.split("\n"));
-
-const factsOf = ({
-  encoding,
-  lineEnd,
-  hasBom,
-  version,
-  isWritable,
-  hasMixedLineEnds,
-  isLink,
-}: FileFacts): FileFacts => ({
-  encoding,
-  lineEnd,
-  hasBom,
-  version,
-  isWritable,
-  ...(hasMixedLineEnds && { hasMixedLineEnds }),
-  ...(isLink && { isLink }),
-});
-
 const isGone = ({ code }: FailedOutcome) => code === "ENOENT" || code === "ENOTDIR";
 
 const isReplaced = ({ code = "" }: FailedOutcome) => ["BINARY", "TOO_LARGE", "EISDIR"].includes(code);
@@ -379,17 +303,13 @@ async function ask<Answer extends object>(
   }
 }
 
-function change(path: string, changes: OpenFile): void {
-  useOpenFiles.setState(({ byPath }) => ({ byPath: { ...byPath, [path]: { ...byPath[path], ...changes } } }));
-}
-
 function update(path: string, changes: Partial<FileDocument>): void {
   const before = fileDocument(path);
   if (!before) return;
   const next = { ...before, ...changes };
   const hasNewText = next.state.doc !== before.state.doc;
   if (hasNewText || next.saved !== before.saved) next.isUnsaved = !next.state.doc.eq(next.saved);
-  change(path, { document: next });
+  changeOpenFile(path, { document: next });
   report(path);
   if (!next.isUnsaved) void dropDraft(path);
   else if (hasNewText) keepDraftSoon(path);
@@ -444,47 +364,12 @@ function dropOldest(left: string): void {
   });
 }
 
-/** Files of which something may lie among the drafts. */
-const drafts = new Set<string>();
-const waiting = new Map<string, { timer: ReturnType<typeof setTimeout>; since: number }>();
-
-function keepDraftSoon(path: string): void {
-  const { timer, since = Date.now() } = waiting.get(path) ?? {};
-  clearTimeout(timer);
-  const pause = Math.min(DRAFT_AFTER_MS, Math.max(0, since + DRAFT_AT_LATEST_MS - Date.now()));
-  waiting.set(path, { timer: setTimeout(() => void keepDraft(path), pause), since });
-}
-
-async function keepDraft(path: string): Promise<void> {
-  clearTimeout(waiting.get(path)?.timer);
-  waiting.delete(path);
-  const document = fileDocument(path);
-  if (!document?.isUnsaved) return;
-  const { encoding, lineEnd, hasBom, version } = document.file;
-  drafts.add(path);
-  const draft = { path, text: document.state.doc.toString(), encoding, lineEnd, hasBom, version };
-  await keepFileDraft(draft).catch((error) =>
-    log.error("unsaved words live only as long as this window:", error),
-  );
-}
-
-async function dropDraft(path: string): Promise<void> {
-  clearTimeout(waiting.get(path)?.timer);
-  waiting.delete(path);
-  if (!drafts.delete(path)) return;
-  await dropFileDraft(path).catch((error) => log.warn("what was saved may come back as a draft:", error));
-}
-
-const keepAllDrafts = () => Promise.all([...waiting.keys()].map(keepDraft));
-
-window.addEventListener("beforeunload", () => void keepAllDrafts());
-document.addEventListener("visibilitychange", () => document.hidden && void keepAllDrafts());
-
 registerResetAction("file-documents", "reset", async (reason) => {
   await keepAllDrafts();
   if (reason === "session_revoked") await dropFileDrafts();
   for (const leave of followers.values()) leave();
-  for (const all of [holders, followers, reported, drafts]) all.clear();
+  for (const all of [holders, followers, reported]) all.clear();
+  forgetDrafts();
   useOpenFiles.setState({ byPath: {} });
 });
 registerResetAction("file-documents", "spaceGone", async (spaceId) => {
