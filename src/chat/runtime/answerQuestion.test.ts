@@ -1,8 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { skipAskUserForSession, submitAskUserAnswerForSession } from "./answerQuestion.ts";
+import { composerContent } from "./composerState.ts";
+import { keepHalfAnswer } from "./halfAnswers.ts";
 import { getSessionController } from "./sessionController.ts";
 import { setSessionMessageSource } from "./sessionMessages.ts";
+import { closeQuestion } from "./sessionQuestions.ts";
 import { createStandInEngine } from "./testing/standInEngine.ts";
 import { useChatStore } from "./useChatStore.ts";
 
@@ -44,4 +47,24 @@ test("an answer that fails leaves the question open, and says why until the next
   expect(question()!.submitError).toContain("Nobody there");
   await submitAskUserAnswerForSession("s", BLUE);
   expect(question()).toBeUndefined();
+});
+
+test.each<[string, "resolved" | "already_handled" | null, string]>([
+  ["went away without an answer", null, "Like the sea"],
+  ["had another answer first", "already_handled", "Like the sea"],
+  ["has got this one", "resolved", ""],
+])("what was written for a question that %s is lost to nobody", async (_what, status, left) => {
+  const engine = await openQuestion();
+  const { interruptId } = question()!;
+  keepHalfAnswer("s", { interruptId, answer: {}, words: "Like the sea" });
+  if (status) {
+    vi.spyOn(engine.operations, "answerInteraction").mockImplementation(async () => {
+      // the engine tells all windows before it answers this one
+      closeQuestion("s", interruptId);
+      return { success: status === "resolved", status };
+    });
+    await submitAskUserAnswerForSession("s", BLUE);
+  } else closeQuestion("s", interruptId);
+  expect(question()).toBeUndefined();
+  expect(composerContent("conversation:s").text).toBe(left);
 });

@@ -5,6 +5,7 @@ import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { barrierAnswer } from "./accessBarriers.ts";
 import { noteAgentMode } from "./agentMode.ts";
+import { returnAnswer, takeHalfAnswer } from "./halfAnswers.ts";
 import { getSessionController } from "./sessionController.ts";
 import { closeQuestion } from "./sessionQuestions.ts";
 import type { AccessBarrier, ChatAttachment, PendingAskUser } from "./types.ts";
@@ -80,8 +81,11 @@ async function settle(
       const elsewhere = i18n.t("chat:approval.answerElsewhere", "请在 Agent 正在运行的设备上处理");
       return note(sessionId, interruptId, false, elsewhere);
     }
-    if (status === "already_handled")
+    const words = takeHalfAnswer(sessionId, interruptId);
+    if (status === "already_handled") {
       toast.info(i18n.t("chat:askUser.alreadyHandled", "这条请求已由其它设备处理"));
+      returnAnswer(sessionId, words);
+    }
     closeQuestion(sessionId, interruptId);
   } catch (error) {
     log.error("an answer was not sent", sessionId.slice(0, 8), error);

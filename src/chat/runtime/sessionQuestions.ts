@@ -11,7 +11,7 @@ import type { StoredInteraction } from "#protocol/agent/messages.ts";
 import { without } from "#src/services/byId.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
-import { forgetHalfAnswer } from "./halfAnswers.ts";
+import { returnAnswer, takeHalfAnswer } from "./halfAnswers.ts";
 import type { ApprovalActionRequest, PendingApproval, PendingAskUser } from "./types.ts";
 import { useChatStore } from "./useChatStore.ts";
 
@@ -98,7 +98,9 @@ export function closeApproval(sessionId: string, batchId: string): void {
 
 export function closeQuestion(sessionId: string, interruptId: string): void {
   settle(sessionId, interruptId);
-  forgetHalfAnswer(sessionId, interruptId);
+  // whoever sends an answer right now hears whether it was the one that counts
+  if (!useChatStore.getState().askUserSubmittingBySessionId[sessionId])
+    returnAnswer(sessionId, takeHalfAnswer(sessionId, interruptId));
   clearTimeout(expiries.get(interruptId));
   expiries.delete(interruptId);
   if (useChatStore.getState().pendingAskUserBySessionId[sessionId]?.interruptId !== interruptId) return;

@@ -38,3 +38,8 @@ export function answersOf(questions: readonly ChoiceQuestion[], given: GivenById
     };
   });
 }
+
+export const ownWordsIn = (given: GivenById): string =>
+  Object.values(given)
+    .flatMap(({ words }) => words.trim() || [])
+    .join("\n");

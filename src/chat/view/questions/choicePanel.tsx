@@ -7,14 +7,26 @@ import { Input } from "#src/ui/input.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { focusAfterPress } from "../focusAfterPress.ts";
 import { QuestionCard } from "./questionCard.tsx";
-import { answersOf, areAnswered, type Given, type GivenById, NOTHING, OWN_WORDS } from "./choiceAnswers.ts";
+import {
+  answersOf,
+  areAnswered,
+  type Given,
+  type GivenById,
+  NOTHING,
+  OWN_WORDS,
+  ownWordsIn,
+} from "./choiceAnswers.ts";
 import { useHalfAnswer } from "./useHalfAnswer.ts";
 
 /** One or more questions with their options, and room for an answer of one's own. */
 export function ChoicePanel({ question }: { question: Extract<PendingAskUser, { kind: "choice" }> }) {
   const { t } = useTranslation("chat");
   const { questions, title, message, sessionId } = question;
-  const [given, setGiven] = useHalfAnswer<GivenById>(question, () => ({}));
+  const [given, setGiven] = useHalfAnswer<GivenById>(
+    question,
+    () => ({}),
+    (answer) => ({ answer, words: ownWordsIn(answer) }),
+  );
   const [first] = questions;
   const heading = title || first?.prompt || t("askUser.fieldsTitle", "请填写以下信息");
   const give = ({ id }: ChoiceQuestion, answer: Given) => setGiven((before) => ({ ...before, [id]: answer }));

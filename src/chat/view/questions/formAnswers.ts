@@ -126,6 +126,17 @@ export const keptValues = (fields: readonly FormField[], values: FieldValues): F
     }),
   );
 
+/** What somebody has written into the fields themselves, line by line. */
+export const writtenIn = (fields: readonly FormField[], values: FieldValues): string =>
+  fields
+    .flatMap(({ key, type, label, initial, fields: nested }) => {
+      const value = values[key];
+      if (type === "group") return writtenIn(nested, groupOf(value)) || [];
+      const isWritten = type === "input" || type === "textarea";
+      return isWritten && value && value !== initial ? `${label}: ${String(value)}` : [];
+    })
+    .join("\n");
+
 /** All files among the answers, in groups, too. */
 export const filesIn = (value: FieldValue | undefined): readonly ChatAttachment[] => [
   ...attachmentsOf(value),

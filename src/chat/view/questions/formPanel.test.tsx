@@ -2,6 +2,7 @@ import { act, fireEvent, render, screen } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
 import { submitAskUserFieldValuesForSession } from "#src/chat/runtime/answerQuestion.ts";
 import { uploadChatAttachment } from "#src/chat/runtime/chatAttachments.ts";
+import { composerContent } from "#src/chat/runtime/composerState.ts";
 import { closeQuestion } from "#src/chat/runtime/sessionQuestions.ts";
 import type { PendingAskUser } from "#src/chat/runtime/types.ts";
 import { FormPanel } from "./formPanel.tsx";
@@ -115,6 +116,7 @@ test("whoever looks elsewhere finds their answers again, but no secret that lay 
   expect(screen.getByLabelText("Shop")).toHaveProperty("value", "Bakery");
   expect(screen.getByLabelText("Password")).toHaveProperty("value", "");
 
+  // nobody waits for them any more
   closeQuestion("s", "shop");
-  expect(JSON.stringify({ ...localStorage })).not.toContain("Bakery");
+  expect(composerContent("conversation:s").text).toBe("Shop: Bakery");
 });

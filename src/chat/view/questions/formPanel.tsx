@@ -18,6 +18,7 @@ import {
   problemIn,
   shownFields,
   valuesInSight,
+  writtenIn,
 } from "./formAnswers.ts";
 import { type FormAddon, type FormField, readAddons, readFields } from "./formFields.ts";
 import { QuestionCard } from "./questionCard.tsx";
@@ -46,7 +47,10 @@ export function FormPanel({ question }: { question: FormQuestion }) {
       added: addons.flatMap(({ key, isOnAtFirst }) => (isOnAtFirst ? key : [])),
       words: "",
     }),
-    (answer) => ({ ...answer, values: keptValues(possible, answer.values) }),
+    (answer) => {
+      const kept = { ...answer, values: keptValues(possible, answer.values) };
+      return { answer: kept, words: answer.words.trim() || writtenIn(possible, kept.values) };
+    },
   );
   if (question.formMode === "text_fallback")
     return (
