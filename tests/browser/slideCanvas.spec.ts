@@ -104,7 +104,7 @@ test("what is turned is resized along its own sides, zoomed in, too", async ({ p
 });
 
 test("by keyboard alone things are found, moved, copied and deleted", async ({ page }) => {
-  await page.locator("[data-canvas-page]").locator("xpath=ancestor::*[@role='group'][1]").focus();
+  await page.locator("[data-canvas-page]").locator("xpath=ancestor::*[@role='application'][1]").focus();
   for (let stop = 0; stop < 3; stop++) await page.keyboard.press("Tab");
   expect(await selected(page)).toEqual([FIRST]);
   await page.keyboard.press("ArrowRight");

@@ -45,7 +45,7 @@ test("A deck is made, written on and put in order, and is there after a reload",
   const panel = page.getByRole("tab", { name: "Edit", exact: true });
   await panel.focus();
   await page.keyboard.press("Shift+F6");
-  await expect(page.getByRole("group", { name: /^Page \d/ })).toBeFocused();
+  await expect(page.getByRole("application", { name: /^Page \d/ })).toBeFocused();
   await page.keyboard.press("F6");
   await expect(panel).toBeFocused();
 });

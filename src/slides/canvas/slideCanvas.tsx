@@ -88,67 +88,74 @@ export function SlideCanvas({
   const { paste } = useSlidePaste(tools, { isReadOnly, ...images });
   const { isDragOver } = useImageFileDrop(viewport, { tools, isEnabled: !isReadOnly, ...images });
 
+  const canvasRole = isReadOnly ? undefined : "application";
   const { x, y } = originOf({ canvasWidth, canvasHeight, zoom, panX, panY }, room);
   return (
     <CanvasContext value={tools}>
-      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the keyboard moves what is selected */}
-      <div
-        ref={(element) => {
-          viewport.current = element;
-          tools.attach(element);
-        }}
-        role="group"
-        // whoever comes by keyboard begins here
-        data-work=""
-        aria-label={t("canvas.page", "第 {{index}} 页", { index: pageNumber })}
-        // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
-        tabIndex={0}
-        onFocus={() => markDeckUsed(deck)}
-        onScroll={() => panAsScrolled(tools)}
-        className={cx(
-          "group/canvas relative min-h-0 min-w-0 flex-1 overflow-hidden bg-sunken outline-none select-none",
-          "not-data-pressed:focus-visible:inset-ring-2 not-data-pressed:focus-visible:inset-ring-ring data-panning:cursor-grab data-panning:**:cursor-grab!",
-        )}
-      >
-        {presentation && page ? (
-          <div className="absolute top-0 left-0" style={{ translate: `${x}px ${y}px` }}>
-            <div
-              data-canvas-page=""
-              className="outline outline-line"
-              style={{ width: canvasWidth * zoom, height: canvasHeight * zoom }}
-            >
-              <PictureUpload value={onUploadImage}>
-                {/* what can't be drawn may be undone or deleted, and the other pages stay at hand */}
-                <ErrorBoundary resetKeys={[page]} fallback={<Undrawable />}>
-                  <DrawnPage presentation={presentation} page={page} zoom={zoom} />
-                </ErrorBoundary>
-              </PictureUpload>
+      {/* Screen readers leave their keys to an application. Some notice only what takes the focus within one. */}
+      <div role={canvasRole} className="contents">
+        {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the keyboard moves what is selected */}
+        <div
+          ref={(element) => {
+            viewport.current = element;
+            tools.attach(element);
+          }}
+          role={canvasRole ?? "group"}
+          // whoever comes by keyboard begins here
+          data-work=""
+          aria-label={t("canvas.page", "第 {{index}} 页", { index: pageNumber })}
+          {...(!isReadOnly && {
+            "aria-description": t("canvas.keys", "按 Tab 选择元素，按 Enter 输入文字，按 Esc 结束"),
+          })}
+          // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
+          tabIndex={0}
+          onFocus={() => markDeckUsed(deck)}
+          onScroll={() => panAsScrolled(tools)}
+          className={cx(
+            "group/canvas relative min-h-0 min-w-0 flex-1 overflow-hidden bg-sunken outline-none select-none",
+            "not-data-pressed:focus-visible:inset-ring-2 not-data-pressed:focus-visible:inset-ring-ring data-panning:cursor-grab data-panning:**:cursor-grab!",
+          )}
+        >
+          {presentation && page ? (
+            <div className="absolute top-0 left-0" style={{ translate: `${x}px ${y}px` }}>
+              <div
+                data-canvas-page=""
+                className="outline outline-line"
+                style={{ width: canvasWidth * zoom, height: canvasHeight * zoom }}
+              >
+                <PictureUpload value={onUploadImage}>
+                  {/* what can't be drawn may be undone or deleted, and the other pages stay at hand */}
+                  <ErrorBoundary resetKeys={[page]} fallback={<Undrawable />}>
+                    <DrawnPage presentation={presentation} page={page} zoom={zoom} />
+                  </ErrorBoundary>
+                </PictureUpload>
+              </div>
+              <div className="pointer-events-none absolute inset-0">
+                <ArrivingImages />
+                <GuideLines />
+                <RemotePeerSelections peers={peers} currentPageId={page.id} elements={page.elements} />
+                {!isReadOnly && <SelectionFrame />}
+              </div>
             </div>
-            <div className="pointer-events-none absolute inset-0">
-              <ArrivingImages />
-              <GuideLines />
-              <RemotePeerSelections peers={peers} currentPageId={page.id} elements={page.elements} />
-              {!isReadOnly && <SelectionFrame />}
+          ) : (
+            <EmptyState className="h-full" icon="file" title={t("canvas.noData", "暂无幻灯片数据")} />
+          )}
+          {!isReadOnly && <SelectionWords />}
+          <Marquee rect={marquee.selectionRect} />
+          {isDragOver && (
+            <div className="pointer-events-none absolute inset-2 z-10 grid place-items-center rounded-card border-2 border-dashed border-mark bg-raised/80 text-lg">
+              {t("canvas.dropImage", "释放以插入图片")}
             </div>
-          </div>
-        ) : (
-          <EmptyState className="h-full" icon="file" title={t("canvas.noData", "暂无幻灯片数据")} />
-        )}
-        {!isReadOnly && <SelectionWords />}
-        <Marquee rect={marquee.selectionRect} />
-        {isDragOver && (
-          <div className="pointer-events-none absolute inset-2 z-10 grid place-items-center rounded-card border-2 border-dashed border-mark bg-raised/80 text-lg">
-            {t("canvas.dropImage", "释放以插入图片")}
-          </div>
-        )}
-        {isReadOnly && (
-          <ZoomMenu
-            zoom={zoom}
-            onZoomChange={(next) => deck.store.getState().setZoom(next)}
-            onFit={() => deck.store.getState().zoomToFit()}
-            t={t}
-          />
-        )}
+          )}
+          {isReadOnly && (
+            <ZoomMenu
+              zoom={zoom}
+              onZoomChange={(next) => deck.store.getState().setZoom(next)}
+              onFit={() => deck.store.getState().zoomToFit()}
+              t={t}
+            />
+          )}
+        </div>
       </div>
       <CanvasContextMenu
         state={menu}
