@@ -33,6 +33,8 @@ export function formPage(): Plugin {
         target: "es2022",
         plugins: [loadLater(), texts(TEXTS)],
       });
+      // what is neither minified nor sent anywhere may weigh more
+      if (this.environment.config.mode === "development") return;
       const kilobytes = weightOf(output);
       if (kilobytes > LIMIT)
         this.error(

@@ -11,7 +11,8 @@ const LIMITS = [
 export function weights(): Plugin {
   return {
     name: "norvane-weights",
-    apply: "build",
+    // development pages are neither minified nor sent anywhere
+    apply: (_config, { command, mode }) => command === "build" && mode !== "development",
     config: () => ({ build: { rolldownOptions: { onLog: refuseLeaks } } }),
     generateBundle(_options, bundle) {
       const chunks = Object.values(bundle).filter((output) => output.type === "chunk");
