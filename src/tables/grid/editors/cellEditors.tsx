@@ -1,9 +1,6 @@
-import { autoUpdate, flip, offset, shift, useFloating } from "@floating-ui/react-dom";
-import { type ReactNode, useEffect, useLayoutEffect, useSyncExternalStore } from "react";
-import { createPortal } from "react-dom";
-import { cx } from "#src/ui/className.ts";
-import { useOverlayContainer } from "#src/ui/overlayContainer.tsx";
+import { type ReactNode, useSyncExternalStore } from "react";
 import type { GridOverlaySource } from "../input/createGrid.ts";
+import { BesideElement } from "./besideElement.tsx";
 import { CellLoadingOverlay } from "./cellLoadingOverlay.tsx";
 import { CellErrors } from "./errorIndicator.tsx";
 import { GridDatePanel } from "./gridDatePanel.tsx";
@@ -40,30 +37,14 @@ interface BesideCellProps {
   children: ReactNode;
 }
 
-function BesideCell({ grid, isWide, children }: BesideCellProps) {
-  const container = useOverlayContainer();
-  const { refs, floatingStyles, update } = useFloating({
-    placement: "bottom-start",
-    strategy: "fixed",
-    middleware: [offset(4), flip({ padding: 8 }), shift({ padding: 8 })],
-    whileElementsMounted: autoUpdate,
-  });
-  useLayoutEffect(() => refs.setReference(grid.textarea), [refs, grid]);
-  // The cell moves with the grid, of which the browser tells nothing.
-  useEffect(() => grid.subscribe(update), [grid, update]);
-  return createPortal(
-    <div
-      ref={refs.setFloating}
-      data-grid-overlay={isWide ? "date-editor" : "list-editor"}
-      style={{ ...floatingStyles, ...(isWide && { width: "min(340px, calc(100vw - 16px))" }) }}
-      className={cx(
-        "z-(--layer-menu) max-w-[calc(100vw-16px)] rounded-card border border-line bg-raised text-base text-foreground shadow-floating",
-        !isWide && "w-70",
-      )}
-      onPointerDown={(event) => event.stopPropagation()}
-    >
-      {children}
-    </div>,
-    container ?? document.body,
-  );
-}
+const BesideCell = ({ grid, isWide, children }: BesideCellProps) => (
+  <BesideElement
+    element={grid.textarea}
+    follow={grid.subscribe}
+    data-grid-overlay={isWide ? "date-editor" : "list-editor"}
+    className={isWide ? "w-85" : "w-70"}
+    onPointerDown={(event) => event.stopPropagation()}
+  >
+    {children}
+  </BesideElement>
+);

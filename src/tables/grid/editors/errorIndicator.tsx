@@ -1,11 +1,12 @@
 import { CircleAlert } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { CopyButton } from "#src/ui/copy.tsx";
 import type { CellAddress, CellError, GridGeometry, ScrollState } from "../engine/types.ts";
 import type { GridOverlayState } from "../input/createGrid.ts";
+import { BesideElement } from "./besideElement.tsx";
 import { boxInSight } from "./boxInSight.ts";
 
 export interface PlacedCellError extends Pick<CellError, "errorMsg" | "typed" | "onRetry" | "onDismiss"> {
@@ -14,6 +15,8 @@ export interface PlacedCellError extends Pick<CellError, "errorMsg" | "typed" | 
   /** The sign stands at the cell's beginning: a number whose last digits are hidden reads as another one. */
   isAtStart?: boolean;
 }
+
+const OVERLAY = "cell-errors";
 
 interface ErrorIndicatorProps {
   cellErrors: readonly PlacedCellError[];
@@ -40,12 +43,12 @@ export function CellErrors({ state }: { state: GridOverlayState }) {
 /** A sign at each cell that something went wrong with; what it was stands behind it. */
 export function ErrorIndicator({ cellErrors, coordInstance, scrollState }: ErrorIndicatorProps) {
   const { t } = useTranslation("table");
-  const layer = useRef<HTMLDivElement>(null);
   const [openKey, setOpenKey] = useState<string | null>(null);
+  const [sign, setSign] = useState<HTMLElement | null>(null);
 
   useEffect(() => {
-    const closeElsewhere = (event: PointerEvent) => {
-      if (!layer.current?.contains(event.target as Node)) setOpenKey(null);
+    const closeElsewhere = ({ target }: PointerEvent) => {
+      if (!(target as Element).closest?.(`[data-grid-overlay=${OVERLAY}]`)) setOpenKey(null);
     };
     window.addEventListener("pointerdown", closeElsewhere, true);
     return () => window.removeEventListener("pointerdown", closeElsewhere, true);
@@ -54,7 +57,7 @@ export function ErrorIndicator({ cellErrors, coordInstance, scrollState }: Error
   if (cellErrors.length === 0) return null;
   const title = t("cellError.title", "错误");
   return (
-    <div ref={layer} data-grid-overlay="cell-errors" className="pointer-events-none absolute inset-0">
+    <div data-grid-overlay={OVERLAY} className="pointer-events-none absolute inset-0">
       {cellErrors.map(({ cellItem, isAtStart, errorMsg, typed, onRetry, onDismiss }) => {
         const box = boxInSight(cellItem, coordInstance, scrollState);
         if (!box) return null;
@@ -76,6 +79,7 @@ export function ErrorIndicator({ cellErrors, coordInstance, scrollState }: Error
               onPointerLeave={() => setOpenKey((open) => (open === key ? null : open))}
             >
               <button
+                ref={isOpen ? setSign : undefined}
                 type="button"
                 aria-label={title}
                 aria-expanded={isOpen}
@@ -84,13 +88,14 @@ export function ErrorIndicator({ cellErrors, coordInstance, scrollState }: Error
               >
                 <CircleAlert size={14} aria-hidden />
               </button>
-              {isOpen && (
-                <div
+              {isOpen && sign && (
+                <BesideElement
+                  element={sign}
+                  placement={isAtStart ? "bottom-start" : "bottom-end"}
+                  data-grid-overlay={OVERLAY}
                   role="tooltip"
-                  className={cx(
-                    isAtStart ? "left-0" : "right-0",
-                    "absolute top-7 z-1 w-70 rounded-card border border-line bg-raised p-3 text-base shadow-floating",
-                  )}
+                  // without a gap that the pointer would have to jump over
+                  className="w-70 p-3 before:absolute before:inset-x-0 before:-inset-y-2 before:-z-1"
                 >
                   <div className="font-semibold">{title}</div>
                   <div className="break-words select-text">{errorMsg}</div>
@@ -116,7 +121,7 @@ export function ErrorIndicator({ cellErrors, coordInstance, scrollState }: Error
                       )}
                     </div>
                   )}
-                </div>
+                </BesideElement>
               )}
             </span>
           </div>
