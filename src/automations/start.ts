@@ -13,7 +13,7 @@ import { registerAgentCard } from "#src/spaces/agentCards.ts";
 import { late } from "#src/ui/late.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 import { refreshAutomations } from "./trackers.ts";
-import { AUTOMATIONS_PAGE, createAutomation, openAutomations } from "./useTrackerStore.ts";
+import { AUTOMATIONS_PAGE, createAutomation, openAutomations } from "./model/useTrackerStore.ts";
 
 /** Called once, when the window starts. */
 export function start(): void {
@@ -22,17 +22,19 @@ export function start(): void {
     order: 30,
     icon: Timer,
     label: "sidebar:primaryNav.automation",
-    Page: preloadable(() => import("./automationsPage.tsx")),
+    Page: preloadable(() => import("./page/automationsPage.tsx")),
   });
   registerAgentCard({
     id: "automations",
     column: "main",
     order: 30,
-    Card: preloadable(() => import("./agentAutomationsCard.tsx")),
+    Card: preloadable(() => import("./elsewhere/agentAutomationsCard.tsx")),
   });
   registerLocalItems({
     id: "automations",
-    Rows: late(async () => ({ default: (await import("./localAutomationRows.tsx")).AutomationRows })),
+    Rows: late(async () => ({
+      default: (await import("./elsewhere/localAutomationRows.tsx")).AutomationRows,
+    })),
   });
   registerAutomationCommands({
     create: ({ name, preset, atTime }) =>
@@ -53,7 +55,9 @@ export function start(): void {
       doing: "kivtracker:tool.creating",
       done: "kivtracker:tool.created",
       subject: ({ name }) => text(name),
-      View: late(async () => ({ default: (await import("./createdAutomation.tsx")).CreatedAutomation })),
+      View: late(async () => ({
+        default: (await import("./elsewhere/createdAutomation.tsx")).CreatedAutomation,
+      })),
     },
   });
   getGateway().on(TRACKER_EVENT.CHANGED, refreshSoon);

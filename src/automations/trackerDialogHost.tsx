@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
-import { useTrackerStore } from "./useTrackerStore.ts";
+import { useTrackerStore } from "./model/useTrackerStore.ts";
 
 const CreateTrackerDialog = late(() => import("./form/createTrackerDialog.tsx"));
 

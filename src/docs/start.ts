@@ -8,9 +8,9 @@ import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { late } from "#src/ui/late.ts";
-import { mayCloseDocument } from "./closing.ts";
-import { registerOfflineDraftsBucket } from "./offlineDraftsBucket.ts";
-import { sendWaitingDocuments } from "./waitingDocuments.ts";
+import { mayCloseDocument } from "./session/closing.ts";
+import { registerOfflineDraftsBucket } from "./session/offlineDraftsBucket.ts";
+import { sendWaitingDocuments } from "./session/waitingDocuments.ts";
 
 const load = () => import("./panel/kivdocPanelApp.tsx");
 const KivdocPanelApp = late(async () => ({ default: (await load()).KivdocPanelApp }));
@@ -78,7 +78,8 @@ export function start(): void {
     endings: ["docx", "pdf"],
     texts: ["md", "markdown", "txt", "html", "htm"],
     maxBytes: 50 * 1024 * 1024,
-    importFile: async (file, place) => (await import("./importDocument.ts")).importDocument(file, place),
-    findCopy: async (place) => (await import("./importDocument.ts")).findImportedDocument(place),
+    importFile: async (file, place) =>
+      (await import("./imports/importDocument.ts")).importDocument(file, place),
+    findCopy: async (place) => (await import("./imports/importDocument.ts")).findImportedDocument(place),
   });
 }

@@ -11,7 +11,7 @@ import { ListCard } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { inInbox } from "./tasks/boardOrder.ts";
 import { OwnStatusTag } from "./tasks/status.tsx";
-import { useProjectTaskStore } from "./useProjectTaskStore.ts";
+import { useProjectTaskStore } from "./tasks/useProjectTaskStore.ts";
 
 /** Until the person wants to see the others. */
 const SHOWN_AT_ONCE = 5;

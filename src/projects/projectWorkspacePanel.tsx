@@ -23,7 +23,7 @@ import { useSpaceOnlineMembers } from "./people/useSpaceOnlineMembers.ts";
 import { ProjectSettings } from "./settings/projectSettings.tsx";
 import { ProjectTaskBoard } from "./tasks/taskBoard.tsx";
 import { TaskPage } from "./tasks/taskPage.tsx";
-import { useProjectTaskTracking } from "./useProjectTaskTracking.ts";
+import { useProjectTaskTracking } from "./tasks/useProjectTaskTracking.ts";
 
 /** Not among the tabs: the button at the end of the line above leads there. */
 const SETTINGS = "settings";

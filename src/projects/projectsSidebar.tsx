@@ -12,7 +12,7 @@ import { SidebarHeading, SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { CreateProjectDialog } from "./createProjectDialog.tsx";
 import { useProjects } from "./projectGallery.tsx";
-import { useProjectTaskStore } from "./useProjectTaskStore.ts";
+import { useProjectTaskStore } from "./tasks/useProjectTaskStore.ts";
 
 /** All projects of the organisation, by name. */
 export function ProjectSidebarSection({ organizationId }: { organizationId: string }) {

@@ -26,7 +26,7 @@ import { StatusNotice } from "#src/ui/notices.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { confirmHere, refreshAutomations } from "../trackers.ts";
-import { describeTriggerFrequency } from "../triggerFrequency.ts";
+import { describeTriggerFrequency } from "../model/triggerFrequency.ts";
 import { ScheduleFields } from "./scheduleFields.tsx";
 import {
   followOther,

@@ -1,7 +1,7 @@
 import type { TrackerRecord, TrackerRequest } from "#protocol/api/tracker.ts";
 import { systemTimeZone } from "#src/ui/dateFormats.ts";
-import { isSupportedTriggerType } from "../scheduledAutomation.ts";
-import { clockTime, DAYS } from "../triggerFrequency.ts";
+import { isSupportedTriggerType } from "../model/scheduledAutomation.ts";
+import { clockTime, DAYS } from "../model/triggerFrequency.ts";
 
 /** What people can set when something shall run, in the order in which the form offers it. */
 export const SCHEDULE_PRESETS = [

@@ -4,7 +4,7 @@ import { useTranslation } from "react-i18next";
 import { Button } from "#src/ui/button.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
-import { clockTime } from "../triggerFrequency.ts";
+import { clockTime } from "../model/triggerFrequency.ts";
 import { parseTimeOfDay } from "./trackerForm.ts";
 
 interface TrackerTimePickerProps {

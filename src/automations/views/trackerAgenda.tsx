@@ -3,8 +3,8 @@ import { useTranslation } from "react-i18next";
 import type { TrackerRecord } from "#protocol/api/tracker.ts";
 import { ListCard } from "#src/ui/page.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
-import { daysBetween, trackerNextRunAt } from "../scheduledAutomation.ts";
-import { TrackerRow } from "../trackerRow.tsx";
+import { daysBetween, trackerNextRunAt } from "../model/scheduledAutomation.ts";
+import { TrackerRow } from "./trackerRow.tsx";
 import { TrackerCalendar } from "./trackerCalendar.tsx";
 
 const GROUPS = ["today", "tomorrow", "thisWeek", "later", "noSchedule"] as const;

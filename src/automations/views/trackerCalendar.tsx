@@ -6,10 +6,10 @@ import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { getDatePickerLocale } from "#src/ui/dateFormats.ts";
 import { useToday } from "#src/ui/useToday.ts";
-import { dayAfter, plannedOn, type PlannedRun } from "../plannedRuns.ts";
-import { daysBetween } from "../scheduledAutomation.ts";
-import { describeTriggerFrequency } from "../triggerFrequency.ts";
-import { openAutomations } from "../useTrackerStore.ts";
+import { dayAfter, plannedOn, type PlannedRun } from "../model/plannedRuns.ts";
+import { daysBetween } from "../model/scheduledAutomation.ts";
+import { describeTriggerFrequency } from "../model/triggerFrequency.ts";
+import { openAutomations } from "../model/useTrackerStore.ts";
 
 const MOST_SHOWN = { week: Infinity, month: 3 };
 type Span = keyof typeof MOST_SHOWN;

@@ -1,9 +1,9 @@
 import { useTranslation } from "react-i18next";
 import type { TrackerRecord, TrackerStatus } from "#protocol/api/tracker.ts";
 import { cx } from "#src/ui/className.ts";
-import { NextRun, TrackerNote, TrackerSign } from "../trackerRow.tsx";
-import { TrackerTaskRowActions } from "../trackerTaskRowActions.tsx";
-import { openAutomations } from "../useTrackerStore.ts";
+import { NextRun, TrackerNote, TrackerSign } from "./trackerRow.tsx";
+import { TrackerTaskRowActions } from "./trackerTaskRowActions.tsx";
+import { openAutomations } from "../model/useTrackerStore.ts";
 
 const COLUMNS = [
   { status: "draft", title: "kanban.colDraft", tone: "bg-hover" },

@@ -1,7 +1,7 @@
 import { useTranslation } from "react-i18next";
 import type { TrackerRecord } from "#protocol/api/tracker.ts";
 import { ListCard } from "#src/ui/page.tsx";
-import { TrackerRow } from "../trackerRow.tsx";
+import { TrackerRow } from "./trackerRow.tsx";
 import { isRunInProgress, needsAttention } from "../trackers.ts";
 
 /** What somebody has to look at first, then what works, what comes, and what rests. */

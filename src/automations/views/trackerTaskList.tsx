@@ -6,7 +6,7 @@ import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { Card } from "#src/ui/page.tsx";
 import { Select } from "#src/ui/select.tsx";
-import { TrackerRow } from "../trackerRow.tsx";
+import { TrackerRow } from "./trackerRow.tsx";
 
 const STATUSES = ["draft", "active", "paused", "disabled"] as const satisfies TrackerStatus[];
 const TRIGGERS = ["manual", "cron", "interval", "at"] as const;

@@ -11,11 +11,11 @@ import { apiService } from "#src/services/api.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { MAX_MESSAGE_LENGTH } from "./constants.ts";
 import { pastedFiles } from "#src/services/pastedFiles.ts";
-import { editQueued } from "./queuedMessages.ts";
+import { editQueued } from "./queue/queuedMessages.ts";
 import { obstacleTo } from "./send/obstacle.ts";
-import { sendMessage } from "./sendMessage.ts";
-import { stopFromComposer } from "./stopFromComposer.ts";
-import { submitComposer } from "./submitComposer.ts";
+import { sendMessage } from "./send/sendMessage.ts";
+import { stopFromComposer } from "./send/stopFromComposer.ts";
+import { submitComposer } from "./send/submitComposer.ts";
 import { type AgentState, summarizeTodos } from "./todo/summarizeTodos.ts";
 
 const SCOPE = "conversation:s";

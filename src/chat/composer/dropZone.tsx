@@ -17,7 +17,7 @@ import i18n from "#src/services/i18n.ts";
 import { DropZone } from "#src/ui/dropZone.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
-import { addDroppedFolder, type DropPlace } from "./droppedFolder.ts";
+import { addDroppedFolder, type DropPlace } from "./references/droppedFolder.ts";
 
 export interface ComposerDropZoneProps extends DropPlace {
   className?: string;

@@ -11,8 +11,8 @@ import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 import { focusComposer } from "./focusComposer.ts";
 import { installComposerPresetApi } from "./presets/presetEvents.ts";
-import { sendMessage } from "./sendMessage.ts";
-import { stopFromComposer } from "./stopFromComposer.ts";
+import { sendMessage } from "./send/sendMessage.ts";
+import { stopFromComposer } from "./send/stopFromComposer.ts";
 
 /** Called once, when the window starts. */
 export function start(): void {

@@ -8,7 +8,7 @@ import { createLogger } from "#src/services/log.ts";
 import { contextRegistry, type ContextTabItem } from "#src/shell/contextRegistry.ts";
 import type { TabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
-import { validateAppMeta } from "./appMeta.ts";
+import { validateAppMeta } from "./references/appMeta.ts";
 
 /** Tells a conversation's agent where the person is. Never fails: without it the agent only knows less. */
 

@@ -6,7 +6,7 @@ import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { saveBlobWithDialog } from "#src/services/saveBlob.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { exportDocumentFile } from "../documentApi.ts";
+import { exportDocumentFile } from "../session/documentApi.ts";
 import type { DocumentSession } from "../session/session.ts";
 
 export type ExportFormat = TextExportFormat | FileExportFormat;

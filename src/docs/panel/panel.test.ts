@@ -2,9 +2,9 @@ import { expect, test, vi } from "vitest";
 import { createStore } from "zustand";
 import { apiService } from "#src/services/api.ts";
 import { describeOpenPanes } from "#src/services/paneRuntime.ts";
-import { buildDocRuntimeMetrics, documentRuntimeMonitor } from "../documentRuntime.ts";
+import { buildDocRuntimeMetrics, documentRuntimeMonitor } from "./documentRuntime.ts";
 import { INITIAL_STATE, type SaveState } from "../session/state.ts";
-import { countDocumentWords } from "../words.ts";
+import { countDocumentWords } from "./words.ts";
 import { coverFields, coverPlaceOf } from "./coverStyle.ts";
 import { exportDocument } from "./exportDocument.ts";
 

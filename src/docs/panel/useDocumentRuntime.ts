@@ -2,7 +2,7 @@ import { use, useEffect, useId } from "react";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { PanePlace } from "#src/shell/panePlace.ts";
 import { PaneState } from "../blocks/paneState.ts";
-import { buildDocRuntimeMetrics, documentRuntimeMonitor } from "../documentRuntime.ts";
+import { buildDocRuntimeMetrics, documentRuntimeMonitor } from "./documentRuntime.ts";
 import type { DocumentSession } from "../session/session.ts";
 
 /** Tells the monitor of this pane, as long as it is there. */

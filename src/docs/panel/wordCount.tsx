@@ -1,7 +1,7 @@
 import type { Node } from "@tiptap/pm/model";
 import { useTranslation } from "react-i18next";
 import type { Editor } from "@tiptap/core";
-import { countDocumentWords } from "../words.ts";
+import { countDocumentWords } from "./words.ts";
 
 /** Of blocks that nobody has changed since: they stay the same objects. */
 const counted = new WeakMap<Node, number>();

@@ -5,7 +5,7 @@ import {
   createAutosave,
 } from "#src/services/autosave.ts";
 import { createLogger } from "#src/services/log.ts";
-import { type DocumentContentPayload, isKivDocVersionConflictError } from "../documentApi.ts";
+import { type DocumentContentPayload, isKivDocVersionConflictError } from "./documentApi.ts";
 import type { DocumentDraft } from "./state.ts";
 
 export type { ConflictAction } from "#src/services/autosave.ts";

@@ -14,7 +14,7 @@ import {
   DialogTitle,
 } from "#src/ui/dialog.tsx";
 import { LateParts } from "#src/ui/lateParts.tsx";
-import type { CloseChoice } from "../closing.ts";
+import type { CloseChoice } from "./closing.ts";
 
 interface Question {
   name: string;

@@ -4,7 +4,7 @@ import { documentToPlaintext } from "#protocol/docs/plaintext.ts";
 import { documentToMarkdown } from "#protocol/docs/toMarkdown.ts";
 import { apiService } from "#src/services/api.ts";
 import { createLogger } from "#src/services/log.ts";
-import { getDocument, isKivDocVersionConflictError, saveDocumentContent } from "../documentApi.ts";
+import { getDocument, isKivDocVersionConflictError, saveDocumentContent } from "./documentApi.ts";
 import { deleteOfflineDraft, readOfflineDraft, writeOfflineDraft } from "./offlineDrafts.ts";
 import type { DocumentDraft } from "./state.ts";
 

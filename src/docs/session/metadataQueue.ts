@@ -1,4 +1,4 @@
-import { isKivDocVersionConflictError } from "../documentApi.ts";
+import { isKivDocVersionConflictError } from "./documentApi.ts";
 
 interface MetadataSaveOptions<Updates, Result> {
   /** How often a save is tried again over a newer base. */

@@ -7,7 +7,7 @@ import { ApiError } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { getDocument, isKivDocVersionConflictError, saveDocumentContent } from "../documentApi.ts";
+import { getDocument, isKivDocVersionConflictError, saveDocumentContent } from "./documentApi.ts";
 import { type ConflictAction, createAutosaveController } from "./autosave.ts";
 import { findBudgetProblem, formatContentBudgetError } from "./budget.ts";
 import { keepInHistory, sendLeftDraft } from "./leftWords.ts";

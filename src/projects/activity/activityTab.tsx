@@ -12,7 +12,7 @@ import { LoadFailure } from "#src/ui/notices.tsx";
 import { ListRowsSkeleton } from "#src/ui/skeleton.tsx";
 import { formatSmartTime } from "#src/ui/times.ts";
 import { PROJECT_FEED } from "../queries.ts";
-import { useProjectTaskStore } from "../useProjectTaskStore.ts";
+import { useProjectTaskStore } from "../tasks/useProjectTaskStore.ts";
 import { formatProjectActivity } from "./formatProjectActivity.ts";
 
 const PAGE = 50;

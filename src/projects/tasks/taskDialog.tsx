@@ -23,7 +23,7 @@ import { Field, Input, Textarea } from "#src/ui/input.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { mayWork, nameOfMember, useProjectMembers } from "../queries.ts";
-import { useProjectTaskStore } from "../useProjectTaskStore.ts";
+import { useProjectTaskStore } from "./useProjectTaskStore.ts";
 import { priorityLabel } from "./status.tsx";
 import { changedWords, isContested } from "./taskWords.ts";
 

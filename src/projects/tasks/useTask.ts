@@ -6,7 +6,7 @@ import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { queryClient } from "#src/services/queryClient.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { useProjectTaskStore } from "../useProjectTaskStore.ts";
+import { useProjectTaskStore } from "./useProjectTaskStore.ts";
 
 const TASK = "project-task";
 

@@ -6,7 +6,7 @@ import { apiService } from "#src/services/api.ts";
 import { contextRegistry, type ContextTabItem } from "#src/shell/contextRegistry.ts";
 import { stepAgentMode } from "./agentMode.tsx";
 import { contextSize, groupByProvider } from "./models.ts";
-import { openTabRefs } from "../openTabRefs.ts";
+import { openTabRefs } from "../references/openTabRefs.ts";
 
 test.each([
   [131_072, "128K"],

@@ -2,7 +2,7 @@ import { AtSign } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
 import { focusComposer } from "../focusComposer.ts";
-import { useMentionable } from "../useMentionable.ts";
+import { useMentionable } from "../references/useMentionable.ts";
 
 export interface MentionButtonProps {
   scopeKey: string;

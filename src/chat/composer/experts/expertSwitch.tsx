@@ -16,7 +16,7 @@ import { Switch } from "#src/ui/switch.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { focusComposer } from "../focusComposer.ts";
 import { removeExpertForm } from "../presets/removeForm.ts";
-import { useWorkingAgentId } from "../useWorkingAgentId.ts";
+import { useWorkingAgentId } from "./useWorkingAgentId.ts";
 import { useKidsModeStore } from "./useKidsModeStore.ts";
 
 interface ExpertPlace {

@@ -9,7 +9,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
-import { type SendTurn, submitComposer } from "../submitComposer.ts";
+import { type SendTurn, submitComposer } from "../send/submitComposer.ts";
 import ComposerPresetCard from "../presets/presetCard.tsx";
 import ExpertSwitch from "./expertSwitch.tsx";
 import KidsAppRow from "./kidsAppRow.tsx";

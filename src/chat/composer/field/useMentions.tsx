@@ -1,6 +1,6 @@
 import { ContextRefIcon } from "../controls/contextRefIcon.tsx";
 import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
-import { useMentionable } from "../useMentionable.ts";
+import { useMentionable } from "../references/useMentionable.ts";
 import { replaceWord, type TypedWord } from "./useTypedWord.ts";
 
 interface MentionPlace {

@@ -11,7 +11,7 @@ import {
 } from "#src/chat/runtime/composerState.ts";
 import { registerComposerPreset } from "#src/chat/runtime/presets.ts";
 import { loadTexts } from "#src/services/i18n.ts";
-import { submitComposer, type SendTurn } from "../submitComposer.ts";
+import { submitComposer, type SendTurn } from "../send/submitComposer.ts";
 import ComposerPresetCard from "./presetCard.tsx";
 import { obstacleInPreset, partsOfPreset } from "./sendPreset.ts";
 

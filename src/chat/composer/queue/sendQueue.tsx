@@ -7,7 +7,7 @@ import type { ChatMessage, HostPendingSend } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
-import { editQueued, removeQueued, sendNow } from "../queuedMessages.ts";
+import { editQueued, removeQueued, sendNow } from "./queuedMessages.ts";
 
 const NONE: readonly HostPendingSend[] = [];
 

@@ -9,7 +9,7 @@ import { runAllResetActions } from "#src/services/resets.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
-import { submitComposer } from "../submitComposer.ts";
+import { submitComposer } from "./submitComposer.ts";
 import { sendTurn } from "./sendTurn.ts";
 
 const DRAFT = draftScopeKey("w");

@@ -5,7 +5,7 @@ import { slashSources, useSlashCommandStore } from "#src/chat/runtime/slashComma
 import { typedKey } from "#src/ui/ime.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import type { WritingPlace } from "../controls/turnModel.ts";
-import { useWorkingAgentId } from "../useWorkingAgentId.ts";
+import { useWorkingAgentId } from "../experts/useWorkingAgentId.ts";
 import { replaceWord, type TypedWord } from "../field/useTypedWord.ts";
 import { listSlashOptions, tokensIn, tokenToRemove } from "./listSlashOptions.ts";
 

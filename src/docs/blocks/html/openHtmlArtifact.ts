@@ -1,6 +1,6 @@
 import { norvane } from "#src/bridge/host.ts";
 import { buildDocHtmlShareUrl, getShareBaseUrl } from "#src/services/apiConfig.ts";
-import { getHtmlBlockBrowserLink } from "../../documentApi.ts";
+import { getHtmlBlockBrowserLink } from "../../session/documentApi.ts";
 
 interface HtmlArtifact {
   documentId: string;

@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { queryClient } from "#src/services/queryClient.ts";
-import { loadHtmlArtifact } from "../../documentApi.ts";
+import { loadHtmlArtifact } from "../../session/documentApi.ts";
 
 interface HtmlArtifact {
   documentId: string;

@@ -5,7 +5,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { singleFlight } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
-import { focusComposer } from "./focusComposer.ts";
+import { focusComposer } from "../focusComposer.ts";
 
 /** What people do with messages that wait behind a running turn. The engine tells every window what comes of it. */
 

@@ -7,7 +7,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { modelFor, useModelStore } from "#src/chat/runtime/useModelStore.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { hasNoModel } from "./controls/connectModel.tsx";
+import { hasNoModel } from "../controls/connectModel.tsx";
 
 /** What follows "/compact", which a summary shall keep above all; null for a text that is no such command. */
 export function focusOfCompact(text: string): string | null {

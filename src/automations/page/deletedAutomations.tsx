@@ -5,9 +5,9 @@ import type { TrackerRecord } from "#protocol/api/tracker.ts";
 import { Button } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { SectionPanel } from "#src/ui/sectionPanel.tsx";
-import { formatRelativeRunTime } from "./scheduledAutomation.ts";
-import { deleteHistory } from "./trackerActions.ts";
-import { openAutomations } from "./useTrackerStore.ts";
+import { formatRelativeRunTime } from "../model/scheduledAutomation.ts";
+import { deleteHistory } from "../model/trackerActions.ts";
+import { openAutomations } from "../model/useTrackerStore.ts";
 
 /** What the runs of deleted automations have left, out of the way. */
 export function DeletedAutomations({ trackers }: { trackers: readonly TrackerRecord[] }) {

@@ -2,7 +2,7 @@ import { create } from "zustand";
 import type { TrackerRecord } from "#protocol/api/tracker.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { openTaskPage } from "#src/shell/taskPages.ts";
-import type { TrackerInitialValues } from "./form/trackerForm.ts";
+import type { TrackerInitialValues } from "../form/trackerForm.ts";
 
 const TRACKER_VIEW_MODES = ["overview", "list", "agenda", "kanban"] as const;
 export type TrackerViewMode = (typeof TRACKER_VIEW_MODES)[number];

@@ -3,9 +3,9 @@ import { useTranslation } from "react-i18next";
 import type { AgentCardProps } from "#src/spaces/agentCards.ts";
 import { Button } from "#src/ui/button.tsx";
 import { ListCard } from "#src/ui/page.tsx";
-import { TrackerRow } from "./trackerRow.tsx";
-import { useTrackerTaskList } from "./trackers.ts";
-import { createAutomation } from "./useTrackerStore.ts";
+import { TrackerRow } from "../views/trackerRow.tsx";
+import { useTrackerTaskList } from "../trackers.ts";
+import { createAutomation } from "../model/useTrackerStore.ts";
 
 /** What this agent does by itself for the person who looks. */
 export default function AgentAutomationsCard({ agent }: AgentCardProps) {

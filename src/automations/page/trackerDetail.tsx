@@ -15,8 +15,8 @@ import { ListCard, TitledCard } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { formatMoment } from "#src/ui/times.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { formatNextRun, formatRelativeRunTime, trackerNextRunAt } from "./scheduledAutomation.ts";
-import { performTrackerAction } from "./trackerActions.ts";
+import { formatNextRun, formatRelativeRunTime, trackerNextRunAt } from "../model/scheduledAutomation.ts";
+import { performTrackerAction } from "../model/trackerActions.ts";
 import {
   confirmHere,
   isDeleted,
@@ -25,8 +25,8 @@ import {
   refreshAutomations,
   useIsConfirmed,
   useTrackerRuns,
-} from "./trackers.ts";
-import { describeTriggerFrequency } from "./triggerFrequency.ts";
+} from "../trackers.ts";
+import { describeTriggerFrequency } from "../model/triggerFrequency.ts";
 
 /** One automation: what it does, when and where, and what came of each run. */
 export function TrackerDetail({ tracker }: { tracker: TrackerRecord }) {

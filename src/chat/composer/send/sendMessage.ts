@@ -12,9 +12,9 @@ import { messageOf } from "#src/bridge/values.ts";
 import { createLogger } from "#src/services/log.ts";
 import { isTaskRunOver } from "#src/chat/sessions/taskRunOver.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
-import { refusalOf, tellRefusal, tellSendFailed } from "./send/refusal.ts";
-import { offerToTakeOver } from "./send/takeOver.ts";
-import { type Outgoing, runOptions, userMessage, wordsOfMessage } from "./send/request.ts";
+import { refusalOf, tellRefusal, tellSendFailed } from "./refusal.ts";
+import { offerToTakeOver } from "./takeOver.ts";
+import { type Outgoing, runOptions, userMessage, wordsOfMessage } from "./request.ts";
 
 const log = createLogger("SendMessage");
 

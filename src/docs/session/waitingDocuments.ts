@@ -5,15 +5,15 @@ import { accounts } from "#src/services/accountsPort.ts";
 export function sendWaitingDocuments(): void {
   sendWaitingEdits("doc", {
     listOthers,
-    send: async (document) => (await import("./session/sendWaiting.ts")).sendWaitingDocument(document),
+    send: async (document) => (await import("./sendWaiting.ts")).sendWaitingDocument(document),
   });
 }
 
 async function listOthers(): Promise<WaitingResource[]> {
   const [{ listWaitingFields }, { listOfflineDrafts }, { listWaitingPictures }] = await Promise.all([
-    import("./session/waitingFields.ts"),
-    import("./session/offlineDrafts.ts"),
-    import("./blocks/images/waitingPictures.ts"),
+    import("./waitingFields.ts"),
+    import("./offlineDrafts.ts"),
+    import("../blocks/images/waitingPictures.ts"),
   ]);
   const selected = accounts().organizationId() ?? "";
   const left = [...(await listOfflineDrafts()), ...(await listWaitingPictures())];

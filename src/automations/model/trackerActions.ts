@@ -4,7 +4,7 @@ import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { refreshAutomations } from "./trackers.ts";
+import { refreshAutomations } from "../trackers.ts";
 import { describeTriggerFrequency } from "./triggerFrequency.ts";
 
 export type TrackerAction = "activate" | "resume" | "pause" | "trigger";

@@ -4,8 +4,8 @@ import { useComposerContent } from "#src/chat/runtime/composerState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { getCurrentLanguage } from "#src/services/i18n.ts";
 import { Tooltip } from "#src/ui/tooltip.tsx";
-import { contextSize } from "./controls/models.ts";
-import { useTurnModel, type WritingPlace } from "./controls/turnModel.ts";
+import { contextSize } from "./models.ts";
+import { useTurnModel, type WritingPlace } from "./turnModel.ts";
 
 /** How much of what the model can keep in view the conversation takes up, with what is being written. */
 export function ContextRing(place: WritingPlace) {

@@ -6,8 +6,13 @@ import { cx } from "#src/ui/className.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { Switch } from "#src/ui/switch.tsx";
-import { deleteTracker, performTrackerAction, switchAction, type TrackerAction } from "./trackerActions.ts";
-import { editAutomation } from "./useTrackerStore.ts";
+import {
+  deleteTracker,
+  performTrackerAction,
+  switchAction,
+  type TrackerAction,
+} from "../model/trackerActions.ts";
+import { editAutomation } from "../model/useTrackerStore.ts";
 
 interface TrackerTaskRowActionsProps {
   task: TrackerRecord;

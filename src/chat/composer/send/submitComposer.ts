@@ -9,8 +9,8 @@ import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { focusOfCompact, handleManualCompact } from "./compactCommand.ts";
-import { hasNoModel } from "./controls/connectModel.tsx";
-import { obstacleTo, tellObstacle } from "./send/obstacle.ts";
+import { hasNoModel } from "../controls/connectModel.tsx";
+import { obstacleTo, tellObstacle } from "./obstacle.ts";
 
 /** Brings a message to its session, which a new task gets first. What stops it is told in words. */
 export type SendTurn = (
@@ -27,7 +27,7 @@ export async function submitComposer(
   send: SendTurn,
 ): Promise<void> {
   // only who fills in a form needs what forms are made of
-  const forms = composerContent(scopeKey).preset && (await import("./presets/sendPreset.ts"));
+  const forms = composerContent(scopeKey).preset && (await import("../presets/sendPreset.ts"));
   const content = composerContent(scopeKey);
   if (isBlank(content)) return;
   if (isExpertComing(scopeKey))

@@ -2,11 +2,11 @@ import { CircleAlert, CirclePause, Timer } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { TrackerRecord } from "#protocol/api/tracker.ts";
 import { Spinner } from "#src/ui/progress.tsx";
-import { formatNextRun, trackerNextRunAt } from "./scheduledAutomation.ts";
-import { isRunInProgress, lacksPlace, missedRunsNotice } from "./trackers.ts";
+import { formatNextRun, trackerNextRunAt } from "../model/scheduledAutomation.ts";
+import { isRunInProgress, lacksPlace, missedRunsNotice } from "../trackers.ts";
 import { TrackerTaskRowActions } from "./trackerTaskRowActions.tsx";
-import { describeTriggerFrequency } from "./triggerFrequency.ts";
-import { openAutomations } from "./useTrackerStore.ts";
+import { describeTriggerFrequency } from "../model/triggerFrequency.ts";
+import { openAutomations } from "../model/useTrackerStore.ts";
 
 interface TrackerRowProps {
   tracker: TrackerRecord;

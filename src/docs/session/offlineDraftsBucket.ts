@@ -3,7 +3,7 @@ import { registerBucket } from "#src/services/storageBuckets.ts";
 
 const log = createLogger("kivdoc");
 
-const load = () => import("./session/unsentWords.ts");
+const load = () => import("./unsentWords.ts");
 
 /** Shows in the storage settings what was written in documents and no server has. */
 export function registerOfflineDraftsBucket(): () => void {

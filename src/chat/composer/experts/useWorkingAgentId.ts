@@ -1,7 +1,7 @@
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useDraftMessageStore } from "#src/chat/sessions/useDraftMessageStore.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
-import type { WritingPlace } from "./controls/turnModel.ts";
+import type { WritingPlace } from "../controls/turnModel.ts";
 
 /** To whom the next message goes. */
 export function useWorkingAgentId({ scopeKey, sessionId }: WritingPlace): string | null {

@@ -2,8 +2,8 @@ import { Timer } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { accounts } from "#src/services/accountsPort.ts";
 import { SidebarRow } from "#src/ui/sidebarRow.tsx";
-import { useTrackerTaskList } from "./trackers.ts";
-import { openAutomations } from "./useTrackerStore.ts";
+import { useTrackerTaskList } from "../trackers.ts";
+import { openAutomations } from "../model/useTrackerStore.ts";
 
 /** Those that work in a workspace, among its things. */
 export function AutomationRows({ place }: { place: { spaceId: string } }) {

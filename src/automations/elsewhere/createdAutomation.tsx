@@ -3,7 +3,7 @@ import { text } from "#src/bridge/values.ts";
 import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { formatMoment } from "#src/ui/times.ts";
-import { openAutomations } from "./useTrackerStore.ts";
+import { openAutomations } from "../model/useTrackerStore.ts";
 
 /** When the automation that an agent has made runs first, and a way to it. */
 export function CreatedAutomation({ call: { data } }: ToolViewProps) {

@@ -3,7 +3,7 @@ import { PROJECT_EVENT, projectTopic } from "#protocol/api/project.ts";
 import { PROJECT_TASK_EVENT } from "#protocol/api/projectTask.ts";
 import { useGatewayTopicSubscription } from "#src/realtime/topics.ts";
 import { queryClient } from "#src/services/queryClient.ts";
-import { PROJECT_FEED, PROJECT_PEOPLE } from "./queries.ts";
+import { PROJECT_FEED, PROJECT_PEOPLE } from "../queries.ts";
 import { useProjectTaskStore } from "./useProjectTaskStore.ts";
 
 /** Keeps a project's tasks and members as the server has them, for as long as it is in sight. */

@@ -10,7 +10,7 @@ import { directUpload } from "#src/services/directUpload.ts";
 import i18n from "#src/services/i18n.ts";
 import { normalizeSlashPath } from "#src/services/paths.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { runDocumentImportJob } from "./documentApi.ts";
+import { runDocumentImportJob } from "../session/documentApi.ts";
 import { isTruncatedFetchEnvelope } from "./truncatedFetch.ts";
 
 /** Makes a document of another program's file. */

@@ -9,7 +9,7 @@ import {
   type PanePriority,
   panePriorityScore,
 } from "#src/services/paneRuntime.ts";
-import type { DocumentDraft, DocumentState, SaveState } from "./session/state.ts";
+import type { DocumentDraft, DocumentState, SaveState } from "../session/state.ts";
 import { countDocumentWords } from "./words.ts";
 
 /** How an open document is doing. Sizes are worked out for whoever reads them: long texts take a while. */

@@ -17,7 +17,7 @@ async function saveDocument(documentId: string): Promise<boolean> {
 export type CloseChoice = "cancel" | "discard" | "save";
 
 async function confirmDocumentClose(name: string): Promise<CloseChoice> {
-  return (await import("./session/closeConfirm.tsx")).requestKivdocCloseConfirm(name);
+  return (await import("./closeConfirm.tsx")).requestKivdocCloseConfirm(name);
 }
 
 /** Asks the person where unsaved words would go with the document's last tab. */

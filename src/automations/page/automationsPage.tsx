@@ -6,14 +6,14 @@ import { EmptyState } from "#src/ui/emptyState.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { DeletedAutomations, DeleteHistoryButton } from "./deletedAutomations.tsx";
 import { TrackerDetail } from "./trackerDetail.tsx";
-import { isDeleted, useDeletedTrackers, useTrackerTaskList } from "./trackers.ts";
+import { isDeleted, useDeletedTrackers, useTrackerTaskList } from "../trackers.ts";
 import { TrackerStatusBadge } from "./trackerStatusBadge.tsx";
-import { TrackerTaskRowActions } from "./trackerTaskRowActions.tsx";
-import { createAutomation, openAutomations, setViewMode, useTrackerStore } from "./useTrackerStore.ts";
-import { TrackerAgenda } from "./views/trackerAgenda.tsx";
-import { TrackerKanban } from "./views/trackerKanban.tsx";
-import { TrackerOverview } from "./views/trackerOverview.tsx";
-import { TrackerTaskList } from "./views/trackerTaskList.tsx";
+import { TrackerTaskRowActions } from "../views/trackerTaskRowActions.tsx";
+import { createAutomation, openAutomations, setViewMode, useTrackerStore } from "../model/useTrackerStore.ts";
+import { TrackerAgenda } from "../views/trackerAgenda.tsx";
+import { TrackerKanban } from "../views/trackerKanban.tsx";
+import { TrackerOverview } from "../views/trackerOverview.tsx";
+import { TrackerTaskList } from "../views/trackerTaskList.tsx";
 
 const VIEWS = {
   overview: TrackerOverview,
