@@ -88,7 +88,12 @@ export function convertField(
 export async function removeField(session: TableSession, fieldId: string): Promise<void> {
   const { server, fields } = insideOf(session);
   const without = (list: readonly TableField[]) => list.filter(({ id }) => id !== fieldId);
-  await fields.change(without, () => server.removeField(fieldId), without);
+  const remove = () =>
+    server.removeField(fieldId).catch((error: unknown) => {
+      // with the other end of its links, or by somebody else at the same time: gone is gone
+      if (!(error instanceof ApiError && error.status === 404)) throw error;
+    });
+  await fields.change(without, remove, without);
 }
 
 export function reorderFields(session: TableSession, fieldIds: readonly string[]): Promise<void> {

@@ -55,12 +55,13 @@ export function DeleteRecordsQuestion({ place, selection, onClose }: DeleteRecor
 function leavesSubRecords({ rows }: TableSurface, ranges: readonly IndexRange[]): boolean {
   const { tree } = rows;
   if (!tree) return false;
+  const placeAt = (row: number) => tree.placeOf(rows.idAt(row) ?? "");
   return ranges.some(([from, to]) => {
+    const depthBehind = placeAt(to + 1)?.depth ?? 0;
     for (let row = from; row <= to; row++) {
-      const id = rows.idAt(row);
-      const place = id === undefined ? undefined : tree.placeOf(id);
-      // an open one's follow it
-      if (place?.hasChildren && (!place.isOpen || row === to)) return true;
+      const place = placeAt(row);
+      // those of an open one follow it, perhaps to beyond what is chosen
+      if (place?.hasChildren && (!place.isOpen || depthBehind > place.depth)) return true;
     }
     return false;
   });
