@@ -15,6 +15,10 @@ const SHOWN_LETTERS = 300;
 /** No sign can stand at the cell. */
 const GONE = new Set<string>(["RECORD_GONE", "FIELD_GONE"]);
 
+/** Somebody has deleted the record or the field meanwhile. Says what would have come to stand there. */
+export const tellCellGone = (words = "") =>
+  toast.warning(i18n.t("table:grid.cellGone", "您编辑的单元格已被删除"), words ? lostWords(words) : {});
+
 /**
  * Tells whom a change overwrote, and what the server didn't take. What wasn't written keeps a sign at its cell; who may
  * no longer see that finds what they had `typed` in the notice.

@@ -24,7 +24,7 @@ export function putFilesInto(session: TableSession, cell: FileCell, carried: Dat
     {
       tableId,
       ...cell,
-      onAdded: (added, later) => changeFiles(session, cell, (now) => withFile(now, added, later)),
+      onAdded: (added, later) => changeFiles(session, cell, (now) => withFile(now, added, later), added),
     },
     carried,
   );

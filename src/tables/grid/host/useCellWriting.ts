@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import type { CellValue, TableField } from "#protocol/tables/model.ts";
 import { formatCellDisplayText } from "#src/tables/data/cellDisplay.ts";
 import { editCells } from "#src/tables/data/changes.ts";
-import { lostWords } from "#src/tables/data/notices.ts";
+import { tellCellGone } from "#src/tables/data/notices.ts";
 import { readEntered } from "#src/tables/data/readCellText.ts";
 import { refusalText } from "#src/tables/data/refusalText.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
@@ -40,11 +40,7 @@ export function useCellWriting(columns: readonly TableField[]) {
   const writeHidden: NonNullable<GridProps["onHiddenCellChange"]> = ({ recordId, fieldId, value, base }) => {
     const field = fields.find(({ id }) => id === fieldId);
     if (field && session.records.get(recordId)) return write(recordId, field, value, base);
-    const tellGone = () =>
-      toast.warning(
-        t("grid.cellGone", "您编辑的单元格已被删除"),
-        typeof value === "string" ? lostWords(value) : {},
-      );
+    const tellGone = () => tellCellGone(typeof value === "string" ? value : "");
     const read = field && readEntered(field, value);
     if (!read?.valid) return tellGone();
     // only the view may have gone, and with it all that the window knows of the record

@@ -46,19 +46,22 @@ export function AttachmentField(props: AttachmentFieldProps) {
     return () => void (inForm.current = null);
   });
   /** From what is there at that moment: others add files, too. */
-  const change = (next: (now: readonly AttachmentReference[]) => AttachmentReference[]) => {
+  const change = (
+    next: (now: readonly AttachmentReference[]) => AttachmentReference[],
+    added?: AttachmentReference,
+  ) => {
     // while the file was on its way, the record may have been made
     if (isNew && inForm.current && !session.records.get(recordId)) {
       const after = (inForm.current = next(inForm.current));
       return onChange(after.length > 0 ? after : null);
     }
-    changeFiles(session, { recordId, fieldId: field.id }, next);
+    changeFiles(session, { recordId, fieldId: field.id }, next, added);
   };
   const target = {
     ...place,
     recordId,
     onAdded: (added: AttachmentReference, later?: readonly string[]) =>
-      change((now) => withFile(now, added, later)),
+      change((now) => withFile(now, added, later), added),
   };
   const drop = (event: DragEvent) => {
     event.preventDefault();

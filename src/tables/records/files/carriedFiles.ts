@@ -5,7 +5,7 @@ import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { editCells } from "#src/tables/data/changes.ts";
 import { listOf } from "#src/tables/data/listValues.ts";
-import { tellChange } from "#src/tables/data/notices.ts";
+import { tellCellGone, tellChange } from "#src/tables/data/notices.ts";
 import { withRecord } from "#src/tables/data/readRecords.ts";
 import type { ChangeAnswer, TableSession } from "#src/tables/data/types.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -19,13 +19,19 @@ export function changeFiles(
   session: TableSession,
   { recordId, fieldId }: { recordId: string; fieldId: string },
   next: (now: Files) => AttachmentReference[],
+  /** Whose place may have gone while it was on its way. */
+  added?: AttachmentReference,
 ): void {
   const change = withRecord(session, recordId, ({ fields }) => {
     const base = fields[fieldId] ?? null;
     const after = next(listOf(base) as Files);
     return editCells(session, [{ recordId, fieldId, value: after.length > 0 ? after : null, base }]);
   });
-  tellChange(change.then((answer) => answer ?? NOTHING));
+  const told = change.then((answer) => {
+    if (!answer && added) tellCellGone(added.name);
+    return answer ?? NOTHING;
+  });
+  tellChange(told, added?.name);
 }
 
 const NOTHING: ChangeAnswer = { records: [], refused: [], conflicts: [] };

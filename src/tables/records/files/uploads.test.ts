@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { AttachmentReference } from "#protocol/tables/model.ts";
 import { runResetActions } from "#src/services/resets.ts";
+import { useUploadQueueStore } from "#src/services/uploadQueue.ts";
 import { AttachmentApiService } from "./attachmentApi.ts";
 import { useTableAttachmentUploadStore, withFile } from "./uploads.ts";
 
@@ -40,6 +41,8 @@ test("a file that found no connection goes into its cell once there is one", asy
     onUploaded: ({ name }) => added.push(name),
   });
   await vi.waitFor(() => expect(store().uploads.map(({ status }) => status)).toEqual(["error"]));
+  const mayClose = () => window.dispatchEvent(new Event("beforeunload", { cancelable: true }));
+  expect(mayClose()).toBe(false);
 
   begin.mockResolvedValue({
     task_id: "task",
@@ -50,5 +53,16 @@ test("a file that found no connection goes into its cell once there is one", asy
   } as AttachmentReference);
   await runResetActions("reconnected", "club");
   await vi.waitFor(() => expect(added).toEqual(["one.txt"]));
+  expect(store().uploads).toEqual([]);
+  expect(mayClose()).toBe(true);
+});
+
+test("a failed file that somebody takes out of the window's list isn't sent any more", async () => {
+  const store = useTableAttachmentUploadStore.getState;
+  vi.spyOn(AttachmentApiService, "createUploadTask").mockRejectedValue(new Error("no answer"));
+  const files = [new File(["one"], "one.txt")];
+  store().startUpload({ tableId: "t", fieldId: "f", recordId: "r", files, onUploaded: () => undefined });
+  await vi.waitFor(() => expect(store().uploads.map(({ status }) => status)).toEqual(["error"]));
+  useUploadQueueStore.getState().removeTask(store().uploads[0]!.id);
   expect(store().uploads).toEqual([]);
 });

@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import type { AttachmentReference } from "#protocol/tables/model.ts";
 import { newId } from "#protocol/ids.ts";
+import { askBeforeLoss } from "#src/services/askBeforeLoss.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -173,6 +174,17 @@ export function withFile(
   const next = others.findIndex(({ reference_id }) => later.includes(reference_id));
   return others.toSpliced(next < 0 ? others.length : next, 0, added);
 }
+
+// a picture that somebody has pasted is nowhere else
+askBeforeLoss(() => useTableAttachmentUploadStore.getState().uploads.length > 0);
+
+/** Who takes a failed one out of the window's list doesn't want it any more. */
+useUploadQueueStore.subscribe(({ tasks }, before) => {
+  if (tasks === before.tasks) return;
+  const { uploads, abortUpload } = useTableAttachmentUploadStore.getState();
+  for (const { id, status } of uploads)
+    if (status === "error" && !tasks.some((task) => task.id === id)) abortUpload(id);
+});
 
 registerResetAction("table-attachment-uploads", "reset", () => {
   const { uploads, abortUpload } = useTableAttachmentUploadStore.getState();
