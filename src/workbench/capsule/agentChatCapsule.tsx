@@ -26,6 +26,8 @@ const DRAG_PX = 4;
 /** How much it gives way beyond the edges. */
 const ELASTIC = 0.08;
 const KEY_STEP = 0.1;
+/** Whoever holds it still for so long doesn't throw it. */
+const HELD_MS = 80;
 
 /** Who works on the task and how far they are, in a place that the person can move. */
 export function AgentChatCapsule({ sessionId, viewport, seenUntilTs, onExpand }: AgentChatCapsuleProps) {
@@ -130,23 +132,30 @@ function useCapsuleDrag(viewport: Size) {
   const setPlacement = useUIStore((state) => state.setAgentChatCapsulePlacement);
   const button = useRef<HTMLButtonElement>(null);
   const [moved, setMoved] = useState<Point>();
-  const drag = useRef<{ from: Point; last: Point & { time: number }; velocity: Point; isMoving: boolean }>(
-    undefined,
-  );
+  const drag = useRef<{
+    from: Point;
+    last: Point & { time: number };
+    velocity: Point;
+    /** From its place, once it is a drag. */
+    moved?: Point;
+  }>(undefined);
   const hasMoved = useRef(false);
   const sizeOf = () => {
     const { offsetWidth: width, offsetHeight: height } = button.current!;
     return { width, height };
   };
 
-  const end = () => {
-    const { isMoving, velocity } = drag.current ?? {};
+  const end = ({ timeStamp }: PointerEvent) => {
+    const dragged = drag.current;
     drag.current = undefined;
-    if (!isMoving || !moved) return;
+    // a quick hand lets it go before the last step is drawn
+    const way = dragged?.moved;
+    if (!way) return;
+    const isThrown = timeStamp - dragged.last.time < HELD_MS;
     const size = sizeOf();
     const rest = capsuleAt(placement, size, viewport);
-    const at = { x: rest.x + moved.x, y: rest.y + moved.y };
-    const next = placementAt(at, velocity!, size, viewport);
+    const at = { x: rest.x + way.x, y: rest.y + way.y };
+    const next = placementAt(at, isThrown ? dragged.velocity : { x: 0, y: 0 }, size, viewport);
     const target = capsuleAt(next, size, viewport);
     setPlacement(next);
     setMoved(undefined);
@@ -168,16 +177,14 @@ function useCapsuleDrag(viewport: Size) {
         from: { x, y },
         last: { x, y, time: timeStamp },
         velocity: { x: 0, y: 0 },
-        isMoving: false,
       };
     },
     onPointerMove(event: PointerEvent) {
       const now = drag.current;
       if (!now) return;
       const { clientX: x, clientY: y, timeStamp: time } = event;
-      if (!now.isMoving) {
+      if (!now.moved) {
         if (Math.hypot(x - now.from.x, y - now.from.y) < DRAG_PX) return;
-        now.isMoving = true;
         hasMoved.current = true;
         // it doesn't jump to the pointer
         now.from = { x, y };
@@ -187,10 +194,11 @@ function useCapsuleDrag(viewport: Size) {
       now.last = { x, y, time };
       const size = sizeOf();
       const rest = capsuleAt(placement, size, viewport);
-      setMoved({
+      now.moved = {
         x: withGive(rest.x + x - now.from.x, size.width, viewport.width) - rest.x,
         y: withGive(rest.y + y - now.from.y, size.height, viewport.height) - rest.y,
-      });
+      };
+      setMoved(now.moved);
     },
     onPointerUp: end,
     onPointerCancel: end,

@@ -1,5 +1,5 @@
 import { ChevronDown, Cloud, X } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { useSpaceContextTabsStore, useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
@@ -16,6 +16,10 @@ export function CloudDocsOpenTabsDock({ tabScopeKey }: { tabScopeKey: string }) 
   const { t } = useTranslation("sidebar");
   const { order, items, activeKey } = useTabScope(tabScopeKey);
   const [isOpen, setOpen] = useState(() => readFromWindow(COLLAPSED) !== true);
+  const list = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    list.current?.querySelector("[aria-current]")?.scrollIntoView({ block: "nearest" });
+  }, [activeKey, isOpen, order.length]);
   if (order.length === 0) return null;
   const context = { spaceId: null, tabScopeKey };
   const show = (tabKey: string | null) =>
@@ -42,7 +46,7 @@ export function CloudDocsOpenTabsDock({ tabScopeKey }: { tabScopeKey: string }) 
         />
       </button>
       {isOpen && (
-        <div className="min-h-0 overflow-y-auto">
+        <div ref={list} className="min-h-0 overflow-y-auto">
           <SidebarRow
             label={t("rail.domains.cloud-docs", "云文档")}
             leading={<Cloud />}
