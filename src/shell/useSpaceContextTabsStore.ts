@@ -35,7 +35,7 @@ import { buildTabKey, isTabKey } from "./tabs/tabKeys.ts";
 import { traceWorkspaceEvent } from "./trace.ts";
 import { isUnsaved } from "./unsavedResources.ts";
 
-export { MAX_SPLIT_TABS, splitOf, type TabScope } from "./tabs/scope.ts";
+export { MAX_SPLIT_TABS, shownKeyOf, splitOf, type TabScope } from "./tabs/scope.ts";
 
 export interface OpenTab {
   type: string;

@@ -24,7 +24,7 @@ export function ResizeHandle({
   edge,
   onDrag,
   onCommit,
-  ...rest
+  "aria-label": label,
 }: ResizeHandleProps) {
   const drag = useRef<{ startX: number; startWidth: number; width: number; frame?: number }>(null);
   const within = (wanted: number) => Math.round(Math.min(Math.max(wanted, minWidth), maxWidth));
@@ -62,8 +62,8 @@ export function ResizeHandle({
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- a separator that can be moved is a control
     <div
-      {...rest}
       role="separator"
+      aria-label={label}
       aria-orientation="vertical"
       aria-valuenow={width}
       aria-valuemin={minWidth}

@@ -42,6 +42,10 @@ export const EMPTY_SCOPE: TabScope = {
   closed: [],
 };
 
+/** Where the person has chosen none, what an agent opened is there to be looked at, unless a home shows. */
+export const shownKeyOf = ({ activeKey, order }: TabScope, hasHome: boolean): string | null =>
+  activeKey ?? (hasHome ? undefined : order[0]) ?? null;
+
 export const isEmpty = ({ activeKey, order, items }: TabScope) =>
   activeKey === null && order.length === 0 && Object.keys(items).length === 0;
 

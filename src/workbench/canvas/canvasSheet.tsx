@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import type { TabContext } from "#src/shell/contextRegistry.ts";
-import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
+import { shownKeyOf, useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import type { CanvasHome } from "./canvasHome.tsx";
@@ -22,8 +22,7 @@ export interface CanvasSheetProps extends TabContext {
 export function CanvasSheet({ spaceId, tabScopeKey, isInSight, home, children }: CanvasSheetProps) {
   const scope = useTabScope(tabScopeKey);
   const context = { spaceId, tabScopeKey };
-  // what an agent opened in the background is there to be looked at
-  const activeKey = scope.activeKey ?? (home ? null : scope.order[0]) ?? null;
+  const activeKey = shownKeyOf(scope, home !== undefined);
   return (
     <FileDropArea scopeKey={tabScopeKey}>
       {(!home?.isWholeAlone || scope.order.length > 0) && (

@@ -5,6 +5,7 @@ import { stepThroughTabs } from "./tabCommands.ts";
 test.each([
   ["file:a", 1, false, "file:b"],
   ["file:b", 1, false, "file:a"],
+  [null, 1, false, "file:b"],
   [null, -1, false, "file:b"],
   ["file:b", 1, true, null],
   ["file:a", -1, true, null],

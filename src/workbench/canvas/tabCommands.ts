@@ -13,7 +13,7 @@ import {
   type TabContext,
 } from "#src/shell/contextRegistry.ts";
 import { openTab } from "#src/shell/openTab.ts";
-import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { shownKeyOf, tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { workbench } from "#src/shell/workbenchPort.ts";
 import { resolveSpaceWorkingDir } from "#src/spaces/useSpaceStore.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -37,7 +37,7 @@ export function reopenTab(scopeKey: string): void {
 /** Goes on from the last tab to the first one, and back. */
 export function stepThroughTabs(scopeKey: string, step: 1 | -1, hasHome: boolean): void {
   const keys = keysInStrip(scopeKey, hasHome);
-  const at = keys.indexOf(tabScope(scopeKey).activeKey);
+  const at = keys.indexOf(shownKeyOf(tabScope(scopeKey), hasHome));
   // from nowhere, back leads to the last one
   const next = at < 0 && step < 0 ? keys.at(-1) : keys.at((at + step) % keys.length);
   if (next !== undefined) turnTo(scopeKey, next);
@@ -64,10 +64,10 @@ const keysInStrip = (scopeKey: string, hasHome: boolean): readonly (string | nul
   ...tabScope(scopeKey).order,
 ];
 
-/** The tab in which the person works; without a home the first one shows where none was chosen. */
+/** The tab in which the person works. */
 export function activeTab(scopeKey: string, hasHome: boolean): ContextTabItem | undefined {
-  const { activeKey, order, items } = tabScope(scopeKey);
-  return items[activeKey ?? (hasHome ? undefined : order[0]) ?? ""];
+  const scope = tabScope(scopeKey);
+  return scope.items[shownKeyOf(scope, hasHome) ?? ""];
 }
 
 /** As the strip shows them from left to right; the ninth key leads to the last one, as in browsers. */
@@ -78,10 +78,10 @@ export function goToTab(scopeKey: string, place: number, hasHome: boolean): void
 }
 
 /** Along the strip, with those that show beside it. */
-export function moveActiveTab(scopeKey: string, step: 1 | -1): void {
+export function moveActiveTab(scopeKey: string, step: 1 | -1, hasHome: boolean): void {
   const scope = tabScope(scopeKey);
   const entries = stripEntries(scope);
-  const at = entries.findIndex((keys) => keys.includes(scope.activeKey ?? ""));
+  const at = entries.findIndex((keys) => keys.includes(shownKeyOf(scope, hasHome) ?? ""));
   const place = at + step;
   if (at >= 0 && place >= 0 && place < entries.length)
     useSpaceContextTabsStore.getState().setTabOrder(scopeKey, moveTabBlock(entries, at, place));

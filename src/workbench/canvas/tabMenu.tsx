@@ -15,11 +15,17 @@ import { addTabToChat, closeTabs, reopenTab } from "./tabCommands.ts";
 
 const tabs = () => useSpaceContextTabsStore.getState();
 
+interface TabPlace {
+  scope: TabScope;
+  /** The tab that shows. */
+  activeKey: string | null;
+  context: TabContext;
+}
+
 /** What people do with a tab. */
 export function useTabMenu(
   item: ContextTabItem | undefined,
-  scope: TabScope,
-  context: TabContext,
+  { scope, activeKey, context }: TabPlace,
 ): MenuEntry[] {
   const { t } = useTranslation("context");
   const { tabScopeKey: scopeKey } = context;
@@ -27,7 +33,7 @@ export function useTabMenu(
   const { tabKey } = item;
   const handler = contextRegistry.getHandler(item.type);
 
-  const { activeKey, order } = scope;
+  const { order } = scope;
   const ownSplit = splitOf(scope, tabKey);
   const shown = activeKey === null ? undefined : splitOf(scope, activeKey);
   const isBesideActive = shown !== undefined && splitKeys(shown).includes(tabKey);

@@ -1,5 +1,5 @@
-import { ChevronDown, Columns2, X } from "lucide-react";
-import { Fragment, type MouseEvent, type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { Columns2, X } from "lucide-react";
+import { Fragment, type MouseEvent, type ReactNode, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { writeContextDragData } from "#src/chat/runtime/dragData.ts";
 import { namedSpace, refOfTab } from "#src/opening/injectContext.ts";
@@ -8,8 +8,7 @@ import { type TabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceCont
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
-import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
-import { ContextMenuEntries, MenuEntries } from "#src/ui/menuEntries.tsx";
+import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { onMiddleClick } from "#src/ui/middleClick.ts";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
 import { type CanvasHome, HomeTab } from "./canvasHome.tsx";
@@ -21,6 +20,7 @@ import { TabDirtyIndicator } from "./tabDirtyIndicator.tsx";
 import { endTabDrag, startTabDrag } from "./tabDrag.ts";
 import { currentItem, iconOf, labelOf } from "./tabLook.tsx";
 import { useTabMenu } from "./tabMenu.tsx";
+import { TabOverflowMenu, useTabOverflow } from "./tabOverflow.tsx";
 import { useCloseAnimation } from "./useCloseAnimation.ts";
 import { endSplit, useTabReorderDrag } from "./useTabReorderDrag.ts";
 
@@ -38,7 +38,7 @@ export function TabStrip({ context, scope, activeKey, home, children }: TabStrip
   const { t } = useTranslation("context");
   const [menu, setMenu] = useState<{ tabKey: string; x: number; y: number } | null>(null);
   const menuItem = menu ? scope.items[menu.tabKey] : undefined;
-  const entries = useTabMenu(menuItem, scope, context);
+  const entries = useTabMenu(menuItem, { scope, activeKey, context });
   const strip = useRef<HTMLDivElement>(null);
   const hidden = useTabOverflow(strip, scope, activeKey);
   const places = stripEntries(scope);
@@ -82,7 +82,10 @@ export function TabStrip({ context, scope, activeKey, home, children }: TabStrip
         onKeyDown={(event) => moveFocusByArrows(event, "[role=tab]")}
         onWheel={(event) => event.currentTarget.scrollBy({ left: event.deltaX || event.deltaY })}
         {...drag.dropProps}
-        className="-m-1 flex min-w-0 items-center gap-0.5 overflow-x-auto p-1 [scrollbar-width:none]"
+        className={cx(
+          "-m-1 flex min-w-0 scroll-px-5 items-center gap-0.5 overflow-x-auto p-1 [scrollbar-width:none]",
+          "data-more-left:mask-l-from-[calc(100%-20px)] data-more-right:mask-r-from-[calc(100%-20px)]",
+        )}
       >
         {home && <HomeTab home={home} isActive={activeKey === null} scopeKey={context.tabScopeKey} />}
         {leavingBehind(null)}
@@ -243,82 +246,4 @@ function LeavingTab({ item }: { item: ContextTabItem }) {
       </span>
     </div>
   );
-}
-
-interface TabOverflowMenuProps {
-  tabKeys: readonly string[];
-  scope: TabScope;
-  context: TabContext;
-}
-
-function TabOverflowMenu({ tabKeys, scope, context }: TabOverflowMenuProps) {
-  const { t } = useTranslation("context");
-  const items = tabKeys.flatMap((key) => (scope.items[key] ? [currentItem(scope.items[key], context)] : []));
-  return (
-    <Menu>
-      <MenuTrigger>
-        <IconButton
-          label={t("tab.overflow.open", { count: items.length, defaultValue: "查看隐藏的 {{count}} 个标签" })}
-        >
-          <ChevronDown size={16} />
-        </IconButton>
-      </MenuTrigger>
-      <MenuContent align="end">
-        <MenuEntries
-          entries={items.map((item) => ({
-            label: labelOf(item),
-            icon: iconOf(item),
-            onSelect: () =>
-              useSpaceContextTabsStore.getState().setActiveKey(context.tabScopeKey, item.tabKey),
-          }))}
-        />
-      </MenuContent>
-    </Menu>
-  );
-}
-
-/** Keeps the active tab in sight, and tells which others have no room. */
-function useTabOverflow(
-  strip: { readonly current: HTMLElement | null },
-  scope: TabScope,
-  activeKey: string | null,
-): readonly string[] {
-  const [hidden, setHidden] = useState<readonly string[]>([]);
-  useLayoutEffect(() => {
-    const box = strip.current;
-    if (!box) return;
-    const look = () => {
-      const keys = tabsBeyondEdges(box);
-      setHidden((before) => (before.join("\n") === keys.join("\n") ? before : keys));
-    };
-    const active = box.querySelector("[role=tab][aria-selected=true]")?.parentElement;
-    const showActive = () => {
-      active?.scrollIntoView({ inline: "nearest" });
-      look();
-    };
-    showActive();
-    const observer = new ResizeObserver(showActive);
-    observer.observe(box);
-    // it grows with the mark of unsaved work, and those before it push it along when their icons have loaded
-    for (const tab of box.querySelectorAll("[data-tab-key]")) observer.observe(tab);
-    box.addEventListener("scroll", look);
-    return () => {
-      observer.disconnect();
-      box.removeEventListener("scroll", look);
-    };
-    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- they decide which tab that is, and how much room all need
-  }, [strip, scope, activeKey]);
-  return hidden;
-}
-
-function tabsBeyondEdges(strip: HTMLElement): string[] {
-  const edges = strip.getBoundingClientRect();
-  const tabs = [...strip.querySelectorAll<HTMLElement>("[data-tab-key]")];
-  const hidden = tabs.filter((tab) => {
-    // one that is cut off a little is still there to be pressed
-    const { left, width } = tab.getBoundingClientRect();
-    const middle = left + width / 2;
-    return middle < edges.left || middle > edges.right;
-  });
-  return hidden.map((tab) => tab.dataset["tabKey"]!);
 }

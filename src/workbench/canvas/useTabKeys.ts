@@ -76,14 +76,14 @@ export function useTabKeys(
         id: "tabs.moveLeft",
         keys: "Ctrl+Shift+PageUp",
         label: () => t("tab.menu.moveLeft", "标签左移"),
-        run: () => moveActiveTab(tabScopeKey, -1),
+        run: () => moveActiveTab(tabScopeKey, -1, hasHome),
         isEnabled: () => isInSight && tabScope(tabScopeKey).order.length > 1,
       },
       {
         id: "tabs.moveRight",
         keys: "Ctrl+Shift+PageDown",
         label: () => t("tab.menu.moveRight", "标签右移"),
-        run: () => moveActiveTab(tabScopeKey, 1),
+        run: () => moveActiveTab(tabScopeKey, 1, hasHome),
         isEnabled: () => isInSight && tabScope(tabScopeKey).order.length > 1,
       },
       {

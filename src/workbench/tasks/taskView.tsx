@@ -8,7 +8,7 @@ import { chatPositionOf } from "#src/shell/conversationScopes.ts";
 import { useAppPageStore } from "#src/shell/navigation.ts";
 import { splitKeys } from "#src/shell/splits.ts";
 import { taskPages } from "#src/shell/taskPages.ts";
-import { splitOf, useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
+import { shownKeyOf, splitOf, useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { cx } from "#src/ui/className.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
@@ -72,7 +72,7 @@ const LEAST_FOR_BOTH_PX = 600;
 
 const noteRoom = (width: number) => useRoomStore.setState({ isNarrow: width < LEAST_FOR_BOTH_PX });
 
-const isWide = (tabKey = "") =>
+const isWide = (tabKey: string) =>
   contextRegistry.getHandler(parseTabKey(tabKey)?.type ?? "")?.needsWidth === true;
 
 interface TaskProps {
@@ -86,11 +86,11 @@ function Task({ workspace: { id: spaceId, organization_id }, isInSight }: TaskPr
   const mode = useTaskViewMode(scopeKey);
   useTaskKeys(spaceId, scopeKey, mode, isInSight);
   const scope = useTabScope(scopeKey);
-  const activeKey = scope.activeKey ?? scope.order[0];
-  const split = activeKey === undefined ? undefined : splitOf(scope, activeKey);
+  const activeKey = shownKeyOf(scope, false);
+  const split = activeKey === null ? undefined : splitOf(scope, activeKey);
   const isPanel = chatPositionOf(scopeKey) === "right";
   const isCanvasInSight = isInSight && mode !== "chat-focus";
-  const needsWidth = (split ? splitKeys(split) : [activeKey]).some(isWide);
+  const needsWidth = (split ? splitKeys(split) : [activeKey ?? ""]).some(isWide);
   useRoomForEditor(scopeKey, {
     isShown: isCanvasInSight && needsWidth,
     isOpen: isCanvasInSight && scope.order.some(isWide),
