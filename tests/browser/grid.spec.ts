@@ -107,6 +107,20 @@ test("by keyboard alone: each kind of cell is written, left and given up", async
   await expect(page.locator("textarea")).not.toBeFocused();
 });
 
+test("several choices are typed one after the other, and the last one counts when somebody goes on", async ({
+  page,
+}) => {
+  await press(page, CHOICES, 3);
+  await page.keyboard.press("Enter");
+  const had = page.getByRole("option", { selected: true });
+  while ((await had.count()) > 0) await had.first().click();
+  await page.keyboard.type("lost");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("wait");
+  await page.keyboard.press("Tab");
+  expect(await cell(page, CHOICES, 3)).toEqual(["Lost", "Waiting"]);
+});
+
 test("a press elsewhere saves; a press on a day, too, and the keys stay with the cells", async ({ page }) => {
   await press(page, TEXT, 3);
   await page.keyboard.type("saved");

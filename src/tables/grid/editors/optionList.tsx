@@ -6,6 +6,8 @@ export interface ListOption {
   id: string;
   content: ReactNode;
   isSelected: boolean;
+  /** Nobody has made it yet. */
+  isNew?: boolean;
 }
 
 interface OptionListProps {
@@ -45,7 +47,12 @@ export function OptionList(props: OptionListProps) {
         const option = options[index];
         if (option) onChoose(option.id);
         else if (isMultiple) editing.finish("save");
-      } else return false;
+      } else {
+        // who goes on to the next cell means what they have typed here
+        const option = event.key === "Tab" && query ? options[index] : undefined;
+        if (option && !option.isSelected && !option.isNew) onChoose(option.id);
+        return false;
+      }
       return true;
     }),
   );

@@ -62,6 +62,7 @@ export function SelectEditor({ grid, session }: SelectEditorProps) {
         </>
       ),
       isSelected: false,
+      isNew: true,
     });
 
   return (

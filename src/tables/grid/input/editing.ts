@@ -112,15 +112,17 @@ export class CellEditing {
     return this.listKeys?.(event) === true;
   }
 
-  /** Of several choices each is written at once, and the list stays open. */
+  /** Of several choices each is written at once, and the list stays open for the next word. */
   writeOn(value: unknown) {
     const { session } = this;
     if (!session) return;
     this.write(session, value);
+    this.outside.textarea.value = "";
     // What the next choice replaces is this one.
     const cell = this.placeOf(session);
     const now = cell && this.grid.editorOf(cell);
-    if (now) this.session = { ...session, editor: { ...session.editor, base: now.base } };
+    this.session = { ...session, text: "", ...(now && { editor: { ...session.editor, base: now.base } }) };
+    this.outside.onChanged();
   }
 
   /** Rows and columns may have moved, or be gone. */
