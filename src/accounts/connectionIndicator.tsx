@@ -2,7 +2,7 @@ import { useTranslation } from "react-i18next";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
-import { type NoticeTone, summaryOf } from "./connectionNotice.ts";
+import { type NoticeTone, summaryOf } from "./connectionStatus/connectionNotice.ts";
 import { DetailsPanel } from "./connectionStatus/detailsPanel.tsx";
 import { StatusDot } from "./connectionStatus/statusDot.tsx";
 import { useConnectionNotice } from "./connectionStatus/useConnectionNotice.ts";

@@ -52,7 +52,7 @@ function enterOrganizationAfterSignIn(): void {
 function followGateway(): void {
   const membershipChanges = async () => {
     await loadTexts(["organization"]);
-    return loadAgain(() => import("./membershipChanges.ts"));
+    return loadAgain(() => import("./membership/membershipChanges.ts"));
   };
   configureGateway({
     recoverOrganization: async (organizationId) =>
@@ -67,9 +67,9 @@ function followGateway(): void {
     (await membershipChanges()).handleMembershipChangedEnvelope(payload),
   );
   gateway.on(ORGANIZATION_EVENT.UPDATED, async (payload) =>
-    (await loadAgain(() => import("./organizationProfileEvents.ts"))).handleOrganizationUpdatedEnvelope(
-      payload,
-    ),
+    (
+      await loadAgain(() => import("./organization/organizationProfileEvents.ts"))
+    ).handleOrganizationUpdatedEnvelope(payload),
   );
   gateway.on(ORGANIZATION_EVENT.MEMBERS_CHANGED, ({ organization_id }) =>
     useOrganizationStore.getState().refreshOrganizationAccess(organization_id),

@@ -1,6 +1,6 @@
 import { norvane } from "#src/bridge/host.ts";
 import { registerResetAction } from "#src/services/resets.ts";
-import { registerWebTabs } from "./registerWebTabs.ts";
+import { registerWebTabs } from "./pane/registerWebTabs.ts";
 
 /** Called once, when the window starts. */
 export function start(): void {

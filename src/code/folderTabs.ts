@@ -9,9 +9,9 @@ import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTa
 import { chooseWorkFolder } from "#src/spaces/chooseFolder.ts";
 import { resolveSpaceWorkingDir, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { late } from "#src/ui/late.ts";
-import { mayCloseRoot } from "./openInRoots.ts";
+import { mayCloseRoot } from "./folder/openInRoots.ts";
 import { folderEntry, useContextFolderStore } from "./useContextFolderStore.ts";
-import { useKivCodeStore } from "./useKivCodeStore.ts";
+import { useKivCodeStore } from "./pane/useKivCodeStore.ts";
 
 const load = () => import("./folder/folderPane.tsx");
 const KivFolderPane = late(load);

@@ -3,13 +3,13 @@ import { setMembershipNoticeKeeper } from "#src/accounts/membershipNotices.ts";
 import { setStorageQuotaNotice } from "#src/services/directUpload.ts";
 import { loadTexts } from "#src/services/i18n.ts";
 import { setFullStorageNotice } from "#src/services/persist.ts";
-import { notifyDevicePresenceChange } from "./devicePresence.ts";
-import { showFullStorageNotice } from "./fullStorage.ts";
-import { followInvitationNotices } from "./invitationNotices.ts";
-import { followKeptNotices } from "./keptNotices.ts";
+import { notifyDevicePresenceChange } from "./sources/devicePresence.ts";
+import { showFullStorageNotice } from "./sources/fullStorage.ts";
+import { followInvitationNotices } from "./sources/invitationNotices.ts";
+import { followKeptNotices } from "./sources/keptNotices.ts";
 import { notificationEmitter } from "./notificationEmitter.ts";
-import { showStorageQuotaNotice } from "./storageQuota.ts";
-import { followWithSystemNotices } from "./systemNotices.ts";
+import { showStorageQuotaNotice } from "./sources/storageQuota.ts";
+import { followWithSystemNotices } from "./sources/systemNotices.ts";
 
 /** Called once, when the window starts. */
 export function start(): void {

@@ -15,7 +15,7 @@ import type { LibraryPlace } from "./place.ts";
 import { useServerChanges } from "./serverChanges.ts";
 import { formatRelativeTime } from "./library/times.ts";
 import { usePagesOf } from "./library/useListing.ts";
-import { tabOfResource } from "./resourceTab.ts";
+import { tabOfResource } from "./tabs/resourceTab.ts";
 
 export interface ItemShortlistProps {
   place: LibraryPlace;

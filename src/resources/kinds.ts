@@ -3,7 +3,7 @@ import { createElement, type ReactNode } from "react";
 import type { ContextItemRecord, ResourceType } from "#protocol/api/resource.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
-import { tabOfResource } from "./resourceTab.ts";
+import { tabOfResource } from "./tabs/resourceTab.ts";
 
 export interface Kind {
   type: ResourceType;

@@ -1,9 +1,9 @@
 import { followAgentTerminals } from "./agents/followAgentTerminals.ts";
-import { endWithTheirPlace } from "./endTerminals.ts";
+import { endWithTheirPlace } from "./sessions/endTerminals.ts";
 import { guardPrograms } from "./guardPrograms.ts";
-import { registerTerminalTabs } from "./registerTerminalTabs.ts";
+import { registerTerminalTabs } from "./pane/registerTerminalTabs.ts";
 import { initPaneStatusListener } from "./sessions/useTerminalPaneStatusStore.ts";
-import { initSnapshotManager } from "./snapshotManager.ts";
+import { initSnapshotManager } from "./sessions/snapshotManager.ts";
 
 /** Called once, when the window starts. */
 export function start(): void {

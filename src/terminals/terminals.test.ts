@@ -3,7 +3,7 @@ import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { runAllResetActions, runResetActions } from "#src/services/resets.ts";
 import { splitKeys } from "#src/shell/splits.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
-import { endWithTheirPlace } from "./endTerminals.ts";
+import { endWithTheirPlace } from "./sessions/endTerminals.ts";
 import { shortenCwd } from "./pane/shortenCwd.ts";
 import { tidySelection } from "./pane/useTerminalMenu.ts";
 import { createTerminalSessionTab } from "./sessions/createTerminalSessionTab.ts";

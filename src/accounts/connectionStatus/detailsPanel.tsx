@@ -1,7 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { useVersionInfo } from "#src/realtime/versionInfo.ts";
 import { Spinner } from "#src/ui/progress.tsx";
-import { type ConnectionNotice, summaryOf } from "../connectionNotice.ts";
+import { type ConnectionNotice, summaryOf } from "./connectionNotice.ts";
 import { type ServiceStatus, useServices } from "./services.ts";
 import { StatusDot } from "./statusDot.tsx";
 

@@ -1,10 +1,10 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
-import { recoverFromInvalidOrganizationAccess } from "../membershipChanges.ts";
+import { recoverFromInvalidOrganizationAccess } from "../membership/membershipChanges.ts";
 import { type Organization, useOrganizationStore } from "../organizationStore.ts";
 import { checkOrganizationBeforeManualReconnect } from "./organizationCheck.ts";
 
-vi.mock("../membershipChanges.ts", () => ({ recoverFromInvalidOrganizationAccess: vi.fn() }));
+vi.mock("../membership/membershipChanges.ts", () => ({ recoverFromInvalidOrganizationAccess: vi.fn() }));
 
 const organization = { id: "o", name: "Team" } as Organization;
 const isMarked = () => useConnectionStateStore.getState().organizationAccessRecoveryInFlight;

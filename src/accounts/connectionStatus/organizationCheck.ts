@@ -42,7 +42,7 @@ export async function checkOrganizationBeforeManualReconnect({
   }
   mark.now();
   log.warn("手动重连发现当前组织已不可访问，转入组织恢复", targetId);
-  const { recoverFromInvalidOrganizationAccess } = await import("../membershipChanges.ts");
+  const { recoverFromInvalidOrganizationAccess } = await import("../membership/membershipChanges.ts");
   await recoverFromInvalidOrganizationAccess(targetId);
   return true;
 }

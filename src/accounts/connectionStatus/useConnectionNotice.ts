@@ -4,7 +4,7 @@ import { summarizeCollabServices, useCollabServicesStore } from "#src/realtime/c
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { useGatewayStatusStore } from "#src/realtime/gatewayStatus.ts";
 import { useIMStatusStore } from "#src/realtime/imStatus.ts";
-import { type ConnectionNotice, selectConnectionNotice } from "../connectionNotice.ts";
+import { type ConnectionNotice, selectConnectionNotice } from "./connectionNotice.ts";
 import { reconnectByHand, renewSignIn, signInAgain } from "./actions.ts";
 import { IM_GRACE_MS, SETTLE_MS, START_GRACE_MS, VAIN_RENEWALS_LIMIT } from "./constants.ts";
 import { useLasting } from "./useLasting.ts";

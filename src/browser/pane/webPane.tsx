@@ -32,7 +32,7 @@ import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { registerShortcuts } from "#src/ui/shortcuts.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { useSiteIconsStore } from "../useSiteIcons.ts";
+import { useSiteIconsStore } from "./useSiteIcons.ts";
 import {
   changeBrowserPreferences,
   SEARCH_ENGINE_IDS,

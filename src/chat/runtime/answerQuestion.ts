@@ -3,7 +3,7 @@ import { messageOf } from "#src/bridge/values.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { barrierAnswer } from "./accessBarriers.ts";
+import { barrierAnswer } from "./events/accessBarriers.ts";
 import { noteAgentMode } from "./agentMode.ts";
 import { returnAnswer, takeHalfAnswer } from "./halfAnswers.ts";
 import { getSessionController } from "./sessionController.ts";

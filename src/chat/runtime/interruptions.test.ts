@@ -8,8 +8,8 @@ import {
 } from "./sessionMessages.ts";
 import { addStreamingSession } from "./runState.ts";
 import { applySessionRunStateEvent } from "./serverRunState.ts";
-import { recoverStaleCurrentSession } from "./staleSession.ts";
-import { followGatewayOutages } from "./suspension.ts";
+import { recoverStaleCurrentSession } from "./run/staleSession.ts";
+import { followGatewayOutages } from "./run/suspension.ts";
 import { useChatStore } from "./useChatStore.ts";
 
 beforeEach(() => {

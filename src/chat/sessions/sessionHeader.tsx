@@ -16,7 +16,7 @@ import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { OverflowTooltipText } from "#src/ui/overflowText.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { renameSession } from "./sessionActions.ts";
-import { useSessionMenu } from "./sessionMenu.tsx";
+import { useSessionMenu } from "./list/sessionMenu.tsx";
 import { SharingButton } from "./share/sharingButton.tsx";
 
 export interface SessionHeaderProps {

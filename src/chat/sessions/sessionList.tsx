@@ -58,8 +58,8 @@ import { TaskRow } from "./list/taskRow.tsx";
 import { useListedWorktrees } from "./list/worktrees.tsx";
 import { openDraftConversation } from "./newTask.ts";
 import { renameSession } from "./sessionActions.ts";
-import { createManualCheckpoint } from "./createManualCheckpoint.ts";
-import { useSessionMenu } from "./sessionMenu.tsx";
+import { createManualCheckpoint } from "./timeline/createManualCheckpoint.ts";
+import { useSessionMenu } from "./list/sessionMenu.tsx";
 
 const CheckpointBrowseSheet = late(() => import("./timeline/checkpointBrowseSheet.tsx"));
 

@@ -11,7 +11,7 @@ import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Spinner } from "#src/ui/progress.tsx";
-import { openCommandTab, useStopCommand } from "./backgroundCommand.ts";
+import { openCommandTab, useStopCommand } from "./tools/backgroundCommand.ts";
 import { useKeptOpen } from "./kept.ts";
 import { openSubagentTab } from "./subagents/openSubagentTab.ts";
 import { subagentRowProgressText } from "./subagents/subagentRowProgressText.ts";

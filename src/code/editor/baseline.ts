@@ -2,8 +2,8 @@ import { Text } from "@codemirror/state";
 import { useQuery } from "@tanstack/react-query";
 import { norvane } from "#src/bridge/host.ts";
 import { fileNameOf } from "#src/services/paths.ts";
-import { AT_HEAD, findFormerPath } from "../gitStatus.ts";
-import { normalizeLineEndings } from "../lineEnds.ts";
+import { AT_HEAD, findFormerPath } from "../git/gitStatus.ts";
+import { normalizeLineEndings } from "./lineEnds.ts";
 
 /** The file's text at the last commit; nothing where there is none. `version`: another one after each change on the disk. */
 export function useBaseline(path: string, version: string | null | undefined): Text | undefined {

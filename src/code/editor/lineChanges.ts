@@ -1,7 +1,7 @@
 import { Chunk } from "@codemirror/merge";
 import { type EditorState, RangeSet, StateEffect, StateField, Text } from "@codemirror/state";
 import { gutter, GutterMarker } from "@codemirror/view";
-import { normalizeLineEndings } from "../lineEnds.ts";
+import { normalizeLineEndings } from "./lineEnds.ts";
 
 /** What became of a line since the last commit. "deleted": lines are missing before it. */
 export interface LineChangeMarker {

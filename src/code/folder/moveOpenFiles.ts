@@ -2,7 +2,7 @@ import { normalizeSlashPath } from "#src/services/paths.ts";
 import { moveDocuments } from "../documents/documents.ts";
 import { withMovedPaths } from "../pane/session.ts";
 import { movedPath } from "../tree/treeRows.ts";
-import { getKivCodeWorkspaceSessionKey, useKivCodeStore } from "../useKivCodeStore.ts";
+import { getKivCodeWorkspaceSessionKey, useKivCodeStore } from "../pane/useKivCodeStore.ts";
 
 /**
  * A folder lies elsewhere now: what people have open in it goes along, with their unsaved words. Answers how to forget it

@@ -1,6 +1,6 @@
 import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { useCodeGitStatus } from "../gitStatus.ts";
+import { useCodeGitStatus } from "./gitStatus.ts";
 import type { GitViewProps, OpenFileHow } from "../pane/gitViews.ts";
 import { ChangesFileTree, type ChangesTreeSection } from "./changesFileTree.tsx";
 import { changeKey, type ChangeSection, NOTHING_SELECTED, reduceChangeSelection } from "./changeSelection.ts";

@@ -2,7 +2,11 @@ import { norvane } from "#src/bridge/host.ts";
 import { normalizeSlashPath, pathBelow } from "#src/services/paths.ts";
 import { withMovedPaths, withoutPaths } from "../pane/session.ts";
 import { movedPath } from "../tree/treeRows.ts";
-import { getKivCodeWorkspaceSessionKey, readWorkspaceSession, useKivCodeStore } from "../useKivCodeStore.ts";
+import {
+  getKivCodeWorkspaceSessionKey,
+  readWorkspaceSession,
+  useKivCodeStore,
+} from "../pane/useKivCodeStore.ts";
 
 /**
  * A conversation works in another working tree now: the files that are open of the last one are open there, too, as far

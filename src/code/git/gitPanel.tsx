@@ -6,7 +6,7 @@ import { Button } from "#src/ui/button.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { MenuEntries } from "#src/ui/menuEntries.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
-import { useCodeGitStatus } from "../gitStatus.ts";
+import { useCodeGitStatus } from "./gitStatus.ts";
 import type { GitViewProps } from "../pane/gitViews.ts";
 import { useBranchMenu } from "./branches/useBranchMenu.tsx";
 import { AT_THE_TOP, type GitChangeFile, type GitChangeGroup } from "./changeFiles.ts";

@@ -1,5 +1,5 @@
 import { norvane } from "#src/bridge/host.ts";
-import { openCodeChangesTab } from "../changesTab.ts";
+import { openCodeChangesTab } from "./changesTab.ts";
 import type { GitViewProps, OpenFileHow } from "../pane/gitViews.ts";
 import type { StatusLetter } from "./fileStatus.ts";
 import { joinPath } from "./worktrees/location.ts";

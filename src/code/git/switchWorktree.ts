@@ -8,7 +8,7 @@ import type { TextKey } from "#src/locales/textKey.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { allowFolder } from "#src/spaces/allowFolder.ts";
-import { rehomeCodeChangesTabs, rehomeCodeProjectTabs, rehomeFileTabs } from "../changesTab.ts";
+import { rehomeCodeChangesTabs, rehomeCodeProjectTabs, rehomeFileTabs } from "./changesTab.ts";
 import { followOpenFiles } from "./followOpenFiles.ts";
 
 export interface SwitchWorktreeRequest {

@@ -6,7 +6,7 @@ import { norvane } from "#src/bridge/host.ts";
 import i18n from "#src/services/i18n.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { refreshCodeGitStatus } from "../gitStatus.ts";
+import { refreshCodeGitStatus } from "./gitStatus.ts";
 import type { ChangeAction } from "./changesFileTree.tsx";
 import { settled } from "./checkout.ts";
 import { logGitActionFailure } from "./failureLog.ts";

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import type { BranchMeta, GitBranch, GitWorktree } from "#protocol/host/git.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { createLogger } from "#src/services/log.ts";
-import { DEFAULT_BRANCH_META } from "../gitStatus.ts";
+import { DEFAULT_BRANCH_META } from "./gitStatus.ts";
 import { buildGitChangeFiles, type GitChangeFile, groupGitChangeFiles, parseNumstat } from "./changeFiles.ts";
 
 export interface GitChangesOptions {

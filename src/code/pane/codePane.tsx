@@ -7,14 +7,14 @@ import { useShortcut } from "#src/ui/shortcuts.ts";
 import { useOpenFiles } from "../documents/openFiles.ts";
 import type { CodeViewProps } from "../folder/codeView.ts";
 import { WorkdirPaneShell } from "../folder/workdirPaneShell.tsx";
-import { useCodeGitStatus } from "../gitStatus.ts";
+import { useCodeGitStatus } from "../git/gitStatus.ts";
 import { QuickOpenDialog } from "../quickOpen/quickOpenDialog.tsx";
 import {
   getKivCodeWorkspaceSessionKey,
   normalizeKivCodeRootKey,
   readWorkspaceSession,
   useKivCodeStore,
-} from "../useKivCodeStore.ts";
+} from "./useKivCodeStore.ts";
 import { KeywordSearchPanel, type SearchRequest } from "../search/keywordSearchPanel.tsx";
 import { LONGEST_SOUGHT } from "../search/searchTypes.ts";
 import { CodeSidebarTabs, type SidebarTab } from "./codeSidebarTabs.tsx";

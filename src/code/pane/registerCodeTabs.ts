@@ -6,8 +6,8 @@ import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { late } from "#src/ui/late.ts";
 import { registerCodeView } from "../folder/codeView.ts";
-import { mayCloseRoot } from "../openInRoots.ts";
-import { useKivCodeStore } from "../useKivCodeStore.ts";
+import { mayCloseRoot } from "../folder/openInRoots.ts";
+import { useKivCodeStore } from "./useKivCodeStore.ts";
 import type { SidebarTab } from "./codeSidebarTabs.tsx";
 
 const load = () => import("./kivCodePaneHost.tsx");

@@ -1,6 +1,6 @@
 import { registerFileOpener } from "#src/opening/localFiles.ts";
 import { pathBelow } from "#src/services/paths.ts";
-import { useKivCodeStore } from "../useKivCodeStore.ts";
+import { useKivCodeStore } from "./useKivCodeStore.ts";
 
 interface ShownPane {
   rootPath: string;

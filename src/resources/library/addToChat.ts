@@ -4,7 +4,7 @@ import type { ComposerContextRef } from "#src/chat/runtime/types.ts";
 import { injectContextIntoChat, namedSpace, refOfTab, tellAdded } from "#src/opening/injectContext.ts";
 import { takeToChat } from "#src/opening/takeToChat.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
-import { tabOfResource } from "../resourceTab.ts";
+import { tabOfResource } from "../tabs/resourceTab.ts";
 
 /** It goes with the next message. */
 export async function addItemToChat(item: ContextItemRecord, tabScopeKey: string): Promise<void> {

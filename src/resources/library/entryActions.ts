@@ -15,7 +15,7 @@ import { createLogger } from "#src/services/log.ts";
 import { openTab } from "#src/shell/openTab.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { tabOfResource } from "../resourceTab.ts";
+import { tabOfResource } from "../tabs/resourceTab.ts";
 import { type Entry, nameOf, titleOf } from "./entries.ts";
 import type { FolderTarget } from "../place.ts";
 import { tellLists } from "../serverChanges.ts";

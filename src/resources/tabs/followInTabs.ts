@@ -8,7 +8,7 @@ import { isUnsaved } from "#src/shell/unsavedResources.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import type { ResourceEvent } from "#src/spaces/resourceEvents.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { type ListedResource, tabOfResource } from "../resourceTab.ts";
+import { type ListedResource, tabOfResource } from "./resourceTab.ts";
 
 /** Whoever may only no longer see it keeps the tab, which then says so. */
 const ENDINGS = ["resource_trashed", "resource_deleted"];

@@ -16,7 +16,7 @@ import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { MenuEntries } from "#src/ui/menuEntries.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { AppearanceMenu, ROW_HEIGHTS } from "./appearanceMenu.tsx";
+import { AppearanceMenu, ROW_HEIGHTS } from "./query/appearanceMenu.tsx";
 import { DeleteFieldsQuestion } from "./deleteFields.tsx";
 import { useFieldSettingsPanel, usePanels } from "./panelsStore.ts";
 import { DraftActions } from "./query/draftActions.tsx";

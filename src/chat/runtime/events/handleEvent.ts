@@ -1,6 +1,6 @@
 import type { AgentStreamEvent, EngineEvents } from "#protocol/agent/events.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
-import { openAccessBarrier } from "../accessBarriers.ts";
+import { openAccessBarrier } from "./accessBarriers.ts";
 import { pushCapabilityBanner } from "../capabilityBanners.ts";
 import { removeMessages } from "../messageWriteGate.ts";
 import { beginPhases } from "../run/runPhase.ts";

@@ -8,7 +8,7 @@ import { IconButton } from "#src/ui/button.tsx";
 import { SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { archiveSessionWithUndo } from "../archiveWithUndo.tsx";
 import { enterChatSession } from "../enterSession.ts";
-import { togglePinned } from "../pinWithNotice.ts";
+import { togglePinned } from "./pinWithNotice.ts";
 import { sessionAge } from "../sessionAge.ts";
 import { SessionStatusIcon } from "../sessionStatusIcon.tsx";
 import { ForkBranchIcon, forkBranchKey, ForkConnectorGlyph } from "./forks.tsx";

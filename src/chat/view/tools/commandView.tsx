@@ -4,7 +4,7 @@ import { text } from "#src/bridge/values.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { Button } from "#src/ui/button.tsx";
 import { CopyButton } from "#src/ui/copy.tsx";
-import { openCommandTab, useStopCommand } from "../backgroundCommand.ts";
+import { openCommandTab, useStopCommand } from "./backgroundCommand.ts";
 import { formatDuration } from "../bubbles/turnFigures.ts";
 import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
 import { answerOf } from "./answers.ts";

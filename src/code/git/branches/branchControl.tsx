@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import { Button } from "#src/ui/button.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { MenuEntries } from "#src/ui/menuEntries.tsx";
-import { useCodeGitStatus } from "../../gitStatus.ts";
+import { useCodeGitStatus } from "../gitStatus.ts";
 import { ChangedLineCount } from "../marks.tsx";
 import { useBranchMenu } from "./useBranchMenu.tsx";
 

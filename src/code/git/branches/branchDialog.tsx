@@ -8,7 +8,7 @@ import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } f
 import { Field, Input } from "#src/ui/input.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { useCodeGitStatus } from "../../gitStatus.ts";
+import { useCodeGitStatus } from "../gitStatus.ts";
 import { checkoutSessionBranch, newBranchName } from "../checkout.ts";
 import { localizeGitErrorText } from "../gitErrors.ts";
 import { useGitChanges } from "../useGitChanges.ts";

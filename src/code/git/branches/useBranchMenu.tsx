@@ -8,7 +8,7 @@ import { isSamePath } from "#src/services/paths.ts";
 import { scopeSessionId } from "#src/shell/conversationScopes.ts";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { openCodeChangesTab } from "../../changesTab.ts";
+import { openCodeChangesTab } from "../changesTab.ts";
 import { formatGitError } from "../gitErrors.ts";
 import { bindFailureText, switchSessionWorktree } from "../switchWorktree.ts";
 import { readBranchContext } from "../useGitChanges.ts";

@@ -4,7 +4,7 @@ import type { GitCommit } from "#protocol/host/git.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
-import type { useCodeGitStatus } from "../../gitStatus.ts";
+import type { useCodeGitStatus } from "../gitStatus.ts";
 import { useGitChanges } from "../useGitChanges.ts";
 import { mergeAgentFileOps, readCommitChanges, type ShownChange } from "./changedFiles.ts";
 

@@ -5,7 +5,7 @@ import { fileNameOf } from "#src/services/paths.ts";
 import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
-import { normalizeLineEndings } from "../../lineEnds.ts";
+import { normalizeLineEndings } from "../../editor/lineEnds.ts";
 import { DiffRows } from "./diffRows.tsx";
 import { type CachedDiffRequest, type DiffSides, lineDiffOf, loadDiffSidesCached } from "./diffSides.ts";
 import { type LineDiffResult } from "./lineDiff.ts";

@@ -1,5 +1,5 @@
 import { structuredPatch } from "diff";
-import { normalizeLineEndings } from "../../lineEnds.ts";
+import { normalizeLineEndings } from "../../editor/lineEnds.ts";
 
 /** A line of a change as it shows; "gap" stands for unchanged ones that don't. */
 export interface LineDiffRow {

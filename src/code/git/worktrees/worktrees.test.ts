@@ -5,14 +5,14 @@ import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { openTab } from "#src/shell/openTab.ts";
 import { reportSaved, reportUnsaved } from "#src/shell/unsavedResources.ts";
-import { openCodeChangesTab, registerChangesTab, rehomeFileTabs } from "../../changesTab.ts";
-import { holdFilesOfRoots } from "../../openInRoots.ts";
+import { openCodeChangesTab, registerChangesTab, rehomeFileTabs } from "../changesTab.ts";
+import { holdFilesOfRoots } from "../../folder/openInRoots.ts";
 import { openFile } from "../../pane/session.ts";
 import {
   getKivCodeWorkspaceSessionKey,
   readWorkspaceSession,
   useKivCodeStore,
-} from "../../useKivCodeStore.ts";
+} from "../../pane/useKivCodeStore.ts";
 import { createWorktreeAndSwitch, findWorktreeRefusal } from "./createWorktree.ts";
 import { cleanFolderName, suggestWorktreePath } from "./location.ts";
 

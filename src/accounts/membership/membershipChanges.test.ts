@@ -6,12 +6,12 @@ import { loadTexts } from "#src/services/i18n.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { chooseFallback } from "./membership/fallback.ts";
+import { chooseFallback } from "./fallback.ts";
 import {
   handleMembershipChangedEnvelope,
   recoverFromInvalidOrganizationAccess,
 } from "./membershipChanges.ts";
-import { normalizeOrganizationList, type Organization, useOrganizationStore } from "./organizationStore.ts";
+import { normalizeOrganizationList, type Organization, useOrganizationStore } from "../organizationStore.ts";
 
 const known = normalizeOrganizationList([
   { id: "home", name: "Home", type: "personal", owner_id: "me" },

@@ -4,9 +4,9 @@ import { accounts } from "#src/services/accountsPort.ts";
 import { requestForcedLogout } from "#src/services/api.ts";
 import { singleFlight } from "#src/services/flow.ts";
 import { runResetActions } from "#src/services/resets.ts";
-import { chooseFallback, type RemainingAccess } from "./membership/fallback.ts";
-import { log } from "./membership/log.ts";
-import { isJoinedHere } from "./invitations/joining.ts";
+import { chooseFallback, type RemainingAccess } from "./fallback.ts";
+import { log } from "./log.ts";
+import { isJoinedHere } from "../invitations/joining.ts";
 import {
   nameLost,
   recordBlocked,
@@ -14,16 +14,16 @@ import {
   tellRemovedFromAll,
   tellSwitch,
   tellSwitchFailed,
-} from "./membership/notices.ts";
+} from "./notices.ts";
 import {
   isWithoutOrganization,
   type LossKind,
   lossKindOf,
   type MembershipChange,
   readMembershipChange,
-} from "./membership/readChange.ts";
-import { findOrganization } from "./organization/rules.ts";
-import { useOrganizationStore } from "./organizationStore.ts";
+} from "./readChange.ts";
+import { findOrganization } from "../organization/rules.ts";
+import { useOrganizationStore } from "../organizationStore.ts";
 
 /** Time to read why, before the sign-in screen comes. */
 const SIGN_OUT_DELAY_MS = 4_000;

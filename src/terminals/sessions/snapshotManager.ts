@@ -6,8 +6,8 @@ import {
   getTerminalEntry,
   isTerminalSnapshotDirty,
   listCachedTerminalSessions,
-} from "./screen/terminalCache.ts";
-import { useTerminalSessionsStore } from "./sessions/useTerminalSessionsStore.ts";
+} from "../screen/terminalCache.ts";
+import { useTerminalSessionsStore } from "./useTerminalSessionsStore.ts";
 
 /** Keeps what the terminals show with the host, so that it shows again after a restart. */
 

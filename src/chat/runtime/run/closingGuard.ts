@@ -1,9 +1,9 @@
 import i18n, { getCurrentLanguage } from "#src/services/i18n.ts";
 import { askBeforeClosing } from "#src/shell/closingQuestion.ts";
 import { notify } from "#src/ui/notify.ts";
-import { getStreamingSessionIds, projectionOf } from "./runState.ts";
-import { conversationOf, conversationsWithSubagents } from "./subagents.ts";
-import { useChatStore } from "./useChatStore.ts";
+import { getStreamingSessionIds, projectionOf } from "../runState.ts";
+import { conversationOf, conversationsWithSubagents } from "../subagents.ts";
+import { useChatStore } from "../useChatStore.ts";
 
 /** Names in one sentence. */
 const MOST_NAMED = 5;

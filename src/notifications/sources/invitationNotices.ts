@@ -2,7 +2,7 @@ import { ORGANIZATION_EVENT } from "#protocol/api/organization.ts";
 import { INVITATION_RECEIVED_EVENT, type InvitationReceived } from "#src/accounts/invitationApi.ts";
 import { useInvitationInboxStore } from "#src/accounts/invitationInbox.tsx";
 import { getGateway } from "#src/realtime/gateway.ts";
-import { registerNotificationTarget } from "./useNotificationStore.ts";
+import { registerNotificationTarget } from "../useNotificationStore.ts";
 
 /** Tells the window of invitations that the server announces, for as long as it lives. */
 export function followInvitationNotices(): void {

@@ -1,10 +1,10 @@
 import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { delay } from "#src/services/flow.ts";
-import { selectIsSignedIn, setPreLogoutHook, useAuthStore } from "./authStore.ts";
-import { reportThisDeviceOffline, startDeviceHeartbeat, stopDeviceHeartbeat } from "./deviceHeartbeat.ts";
-import { REGISTRATION_RETRY } from "./devices/constants.ts";
-import { useDeviceStore } from "./deviceStore.ts";
+import { selectIsSignedIn, setPreLogoutHook, useAuthStore } from "../authStore.ts";
+import { reportThisDeviceOffline, startDeviceHeartbeat, stopDeviceHeartbeat } from "../deviceHeartbeat.ts";
+import { REGISTRATION_RETRY } from "./constants.ts";
+import { useDeviceStore } from "../deviceStore.ts";
 
 /** Makes this installation a device of whoever is signed in, for as long as they are. Called once a window. */
 export function followDeviceOwner(): void {

@@ -7,11 +7,11 @@ import i18n from "#src/services/i18n.ts";
 import { shownAddress } from "#src/services/shownAddress.ts";
 import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry.ts";
 import { late } from "#src/ui/late.ts";
-import { useBrowserPreferences } from "./browserPreferences.ts";
+import { useBrowserPreferences } from "../browserPreferences.ts";
 import { SiteIcon } from "./siteIcon.tsx";
 import { useSiteIconsStore } from "./useSiteIcons.ts";
 
-const load = () => import("./pane/webPane.tsx");
+const load = () => import("./webPane.tsx");
 const WebPane = late(load);
 
 const urlOf = ({ meta }: ContextTabItem) => text(meta?.["url"]);

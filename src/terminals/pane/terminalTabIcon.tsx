@@ -1,8 +1,8 @@
 import { Bot, SquareTerminal } from "lucide-react";
 import type { ContextTabItem } from "#src/shell/contextRegistry.ts";
 import { cx } from "#src/ui/className.ts";
-import { useTerminalPaneStatusStore } from "./sessions/useTerminalPaneStatusStore.ts";
-import { useTerminalSplitLayoutStore } from "./splits/useTerminalSplitLayoutStore.ts";
+import { useTerminalPaneStatusStore } from "../sessions/useTerminalPaneStatusStore.ts";
+import { useTerminalSplitLayoutStore } from "../splits/useTerminalSplitLayoutStore.ts";
 
 /** Says from afar whether something runs in the tab, or has ended. */
 export function TerminalTabIcon({ item }: { item: ContextTabItem }) {

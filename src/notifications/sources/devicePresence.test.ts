@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { loadTexts } from "#src/services/i18n.ts";
 import { type Agent, useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { notifyDevicePresenceChange } from "./devicePresence.ts";
-import { useNotificationStore } from "./useNotificationStore.ts";
+import { useNotificationStore } from "../useNotificationStore.ts";
 
 await loadTexts(["space"]);
 const become = (status: "online" | "busy" | "offline", device_id = "server") =>

@@ -13,7 +13,7 @@ import {
   normalizeWorkspaceSession,
   withoutPaths,
   withPreview,
-} from "./pane/session.ts";
+} from "./session.ts";
 
 export { normalizeKivCodeRootKey };
 

@@ -3,7 +3,7 @@ import { countPlaces, mayCloseFile, registerFileHolder } from "#src/files/closin
 import { pathBelow } from "#src/services/paths.ts";
 import { listUnsavedResources } from "#src/shell/unsavedResources.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
-import { countInWorkspace } from "./useKivCodeStore.ts";
+import { countInWorkspace } from "../pane/useKivCodeStore.ts";
 
 /** Tabs that show a folder, and in it files. */
 const ROOT_TABS = new Set(["kivfolder", "kivcode"]);

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { TerminalSnapshot } from "#protocol/host/pty.ts";
-import { getTerminalEntry, setTerminalEntry, type TerminalCacheEntry } from "./screen/terminalCache.ts";
+import { getTerminalEntry, setTerminalEntry, type TerminalCacheEntry } from "../screen/terminalCache.ts";
 import {
   destroySnapshotManager,
   initSnapshotManager,

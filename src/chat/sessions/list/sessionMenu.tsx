@@ -21,11 +21,11 @@ import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { copyText } from "#src/ui/copy.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { archiveSessionWithUndo, restoreWithNotice } from "./archiveWithUndo.tsx";
-import { regenerateTitle } from "./sessionActions.ts";
-import { forkSession, unforkSession } from "./forkSession.ts";
+import { archiveSessionWithUndo, restoreWithNotice } from "../archiveWithUndo.tsx";
+import { regenerateTitle } from "../sessionActions.ts";
+import { forkSession, unforkSession } from "../forkSession.ts";
 import { togglePinned } from "./pinWithNotice.ts";
-import { openShareSession, useCanShareSession } from "./shareSession.tsx";
+import { openShareSession, useCanShareSession } from "../shareSession.tsx";
 
 /** The keys of a row in lists. */
 const ROW_KEYS = { rename: "F2", archive: "Delete" };

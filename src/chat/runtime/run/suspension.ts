@@ -1,7 +1,7 @@
 import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import { type ConnectionPhase, useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { createLogger } from "#src/services/log.ts";
-import { getStreamingSessionIds, projectionOf } from "./runState.ts";
+import { getStreamingSessionIds, projectionOf } from "../runState.ts";
 
 /** Answers go on after a short interruption as if nothing had been. */
 const SUSPEND_AFTER_MS = 15_000;

@@ -1,7 +1,7 @@
 import i18n from "#src/services/i18n.ts";
 import { announceFocus, showSystemNotice } from "#src/ui/systemNotice.ts";
-import { useNotificationStore } from "./useNotificationStore.ts";
-import { wordsOf } from "./wording.ts";
+import { useNotificationStore } from "../useNotificationStore.ts";
+import { wordsOf } from "../wording.ts";
 
 /** Agents that wait or have come to an end, messages, and being mentioned in one. */
 const TOLD = ["chat-session", "im-conversation", "im_mention"];

@@ -2,8 +2,8 @@ import { threadOf } from "#protocol/agent/events.ts";
 import type { AccessBarrierRequest } from "#protocol/agent/interactions.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
-import { showQuestion } from "./sessionQuestions.ts";
-import type { AccessBarrier } from "./types.ts";
+import { showQuestion } from "../sessionQuestions.ts";
+import type { AccessBarrier } from "../types.ts";
 
 /** A web page doesn't let an agent in: the person says how it goes on. */
 

@@ -3,10 +3,10 @@ import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { getGateway, onReplayGap } from "#src/realtime/gateway.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { reconcileSessionMessages } from "./sessionMessages.ts";
-import { requestRunStateReconcile } from "./run/reconcileRun.ts";
-import { getStreamingSessionIds, isSessionBusy } from "./runState.ts";
-import { useChatStore } from "./useChatStore.ts";
+import { reconcileSessionMessages } from "../sessionMessages.ts";
+import { requestRunStateReconcile } from "./reconcileRun.ts";
+import { getStreamingSessionIds, isSessionBusy } from "../runState.ts";
+import { useChatStore } from "../useChatStore.ts";
 
 const NOTICE_MS = 8_000;
 /** The server has just let everybody in again. */

@@ -4,8 +4,8 @@ import { openTestWindow } from "#src/realtime/gateway/testWindow.ts";
 import { apiService } from "#src/services/api.ts";
 import { runResetActions } from "#src/services/resets.ts";
 import { followKeptNotices } from "./keptNotices.ts";
-import { notificationEmitter } from "./notificationEmitter.ts";
-import { useNotificationStore } from "./useNotificationStore.ts";
+import { notificationEmitter } from "../notificationEmitter.ts";
+import { useNotificationStore } from "../useNotificationStore.ts";
 
 const notice = (id: string, minute: number, is_read = false): NotificationRecord => ({
   id,

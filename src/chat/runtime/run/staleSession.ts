@@ -1,5 +1,5 @@
-import { reconcileSessionMessages, useSessionFreshnessStore } from "./sessionMessages.ts";
-import { useChatStore } from "./useChatStore.ts";
+import { reconcileSessionMessages, useSessionFreshnessStore } from "../sessionMessages.ts";
+import { useChatStore } from "../useChatStore.ts";
 
 /** Brings the chat session that the user has open level with the server, if it has not been for a while. */
 export async function recoverStaleCurrentSession(): Promise<void> {

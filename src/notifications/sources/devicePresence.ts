@@ -3,7 +3,7 @@ import i18n from "#src/services/i18n.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { notificationEmitter } from "./notificationEmitter.ts";
+import { notificationEmitter } from "../notificationEmitter.ts";
 
 /** A device that is soon back, as after a restart, leaves no trace among the notifications. */
 const OFFLINE_NOTICE_DELAY_MS = 60_000;

@@ -5,7 +5,7 @@ import { apiService } from "#src/services/api.ts";
 import { latestOnly } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
-import { useNotificationStore } from "./useNotificationStore.ts";
+import { useNotificationStore } from "../useNotificationStore.ts";
 
 const log = createLogger("Notifications");
 const loads = latestOnly();

@@ -4,8 +4,8 @@ import { norvane } from "#src/bridge/host.ts";
 import { singleFlight } from "#src/services/flow.ts";
 import { normalizeSlashPath, pathBelow } from "#src/services/paths.ts";
 import { queryClient } from "#src/services/queryClient.ts";
-import { folderLetter, indexLetter, isStaged, isUnstaged, type StatusLetter } from "./git/fileStatus.ts";
-import { type FolderChange, watchFolders } from "./watch.ts";
+import { folderLetter, indexLetter, isStaged, isUnstaged, type StatusLetter } from "./fileStatus.ts";
+import { type FolderChange, watchFolders } from "../watch.ts";
 
 /** What git says of a folder. Whoever reads it gets another object after each change. */
 export interface CodeGitStatusSnapshot {

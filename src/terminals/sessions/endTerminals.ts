@@ -1,13 +1,13 @@
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { onScopeCleared } from "#src/shell/useSpaceContextTabsStore.ts";
-import { destroyTerminalSession, listCachedTerminalSessions } from "./screen/terminalCache.ts";
-import { killPtySessionTree } from "./sessions/killPtySessionTree.ts";
-import type { TerminalSessionEntry } from "./sessions/readSessions.ts";
-import { isAgentSessionId } from "./sessions/sessionIds.ts";
-import { useTerminalPaneStatusStore } from "./sessions/useTerminalPaneStatusStore.ts";
-import { useTerminalSessionsStore } from "./sessions/useTerminalSessionsStore.ts";
-import { useTerminalSplitLayoutStore } from "./splits/useTerminalSplitLayoutStore.ts";
+import { destroyTerminalSession, listCachedTerminalSessions } from "../screen/terminalCache.ts";
+import { killPtySessionTree } from "./killPtySessionTree.ts";
+import type { TerminalSessionEntry } from "./readSessions.ts";
+import { isAgentSessionId } from "./sessionIds.ts";
+import { useTerminalPaneStatusStore } from "./useTerminalPaneStatusStore.ts";
+import { useTerminalSessionsStore } from "./useTerminalSessionsStore.ts";
+import { useTerminalSplitLayoutStore } from "../splits/useTerminalSplitLayoutStore.ts";
 
 const log = createLogger("Terminals");
 

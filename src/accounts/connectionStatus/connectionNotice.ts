@@ -2,7 +2,7 @@ import type { TFunction } from "i18next";
 import type { CollabServiceSummary } from "#src/realtime/collabServices.ts";
 import type { ConnectionPhase } from "#src/realtime/connectionState.ts";
 import type { IMConnectionStatus } from "#src/realtime/imStatus.ts";
-import { VAIN_RENEWALS_LIMIT } from "./connectionStatus/constants.ts";
+import { VAIN_RENEWALS_LIMIT } from "./constants.ts";
 
 /** What the connection indicator says: nothing while all is well, or while a new window has heard from nobody yet. */
 export type ConnectionNotice =

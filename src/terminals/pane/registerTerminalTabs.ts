@@ -5,22 +5,22 @@ import i18n from "#src/services/i18n.ts";
 import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry.ts";
 import { late } from "#src/ui/late.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { endTerminals } from "./endTerminals.ts";
-import { mayEndPrograms } from "./guardPrograms.ts";
-import { clearTerminal } from "./screen/terminalCache.ts";
+import { endTerminals } from "../sessions/endTerminals.ts";
+import { mayEndPrograms } from "../guardPrograms.ts";
+import { clearTerminal } from "../screen/terminalCache.ts";
 import {
   createTerminalSessionTab,
   NOT_ON_THIS_DEVICE,
   openTerminalTab,
-} from "./sessions/createTerminalSessionTab.ts";
-import { isAgentSessionId } from "./sessions/sessionIds.ts";
-import { useTerminalPaneStatusStore } from "./sessions/useTerminalPaneStatusStore.ts";
-import { defaultTerminalTitle, useTerminalSessionsStore } from "./sessions/useTerminalSessionsStore.ts";
-import { saveAgentCommandSnapshot } from "./snapshotManager.ts";
-import { useTerminalSplitLayoutStore } from "./splits/useTerminalSplitLayoutStore.ts";
+} from "../sessions/createTerminalSessionTab.ts";
+import { isAgentSessionId } from "../sessions/sessionIds.ts";
+import { useTerminalPaneStatusStore } from "../sessions/useTerminalPaneStatusStore.ts";
+import { defaultTerminalTitle, useTerminalSessionsStore } from "../sessions/useTerminalSessionsStore.ts";
+import { saveAgentCommandSnapshot } from "../sessions/snapshotManager.ts";
+import { useTerminalSplitLayoutStore } from "../splits/useTerminalSplitLayoutStore.ts";
 import { TerminalTabIcon } from "./terminalTabIcon.tsx";
 
-const load = () => import("./pane/terminalPane.tsx");
+const load = () => import("./terminalPane.tsx");
 const TerminalPane = late(load);
 
 const sessions = () => useTerminalSessionsStore.getState();

@@ -12,8 +12,8 @@ import { isUnsaved } from "#src/shell/unsavedResources.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { chooseWorkFolder } from "#src/spaces/chooseFolder.ts";
 import { late } from "#src/ui/late.ts";
-import { openExecutionRootTab } from "./folderTabs.ts";
-import { holdsUnsaved } from "./openInRoots.ts";
+import { openExecutionRootTab } from "../folderTabs.ts";
+import { holdsUnsaved } from "../folder/openInRoots.ts";
 
 /** "agent": what an agent did in its turn; "uncommitted": all since the last commit; "history": what commits changed. */
 export type ChangesView = "agent" | "uncommitted" | "history";
@@ -64,7 +64,7 @@ export function openCodeChangesTab(request: CodeChangesRequest): void {
   });
 }
 
-const load = () => import("./git/changes/codeChangesPane.tsx");
+const load = () => import("./changes/codeChangesPane.tsx");
 const CodeChangesPane = late(load);
 
 export function registerChangesTab(): void {

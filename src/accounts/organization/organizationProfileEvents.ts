@@ -1,6 +1,6 @@
 import { isRecord } from "#src/bridge/values.ts";
 import { createLogger } from "#src/services/log.ts";
-import { type OrganizationProfilePatch, useOrganizationStore } from "./organizationStore.ts";
+import { type OrganizationProfilePatch, useOrganizationStore } from "../organizationStore.ts";
 
 const log = createLogger("OrganizationProfile");
 const SHOWN_ID_LENGTH = 8;
