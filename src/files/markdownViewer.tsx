@@ -14,6 +14,7 @@ export interface MarkdownViewerProps {
   filePath?: string | undefined;
   /** Without it only addresses of the web and of mail open. */
   onLink?: ((address: string, isOutside?: boolean) => void) | undefined;
+  part?: ComponentProps<typeof Markdown>["part"];
   className?: string | undefined;
 }
 
@@ -22,6 +23,7 @@ export const MarkdownViewer = memo(function MarkdownViewer({
   content,
   filePath,
   onLink = openWebAddress,
+  part,
   className,
 }: MarkdownViewerProps) {
   return (
@@ -33,6 +35,7 @@ export const MarkdownViewer = memo(function MarkdownViewer({
         <Markdown
           text={content.replace(FRONT_MATTER, "")}
           onLink={onLink}
+          part={part}
           htmlParser={rehypeRaw}
           components={{ img: FilePicture }}
           className={cx(

@@ -41,7 +41,7 @@ export function start(): void {
     // what lies on this computer no server knows of
     persistOnly: true,
     keepAlive: true,
-    transientMeta: ["line", "opened_at"],
+    transientMeta: ["line", "part", "opened_at"],
     prefetch: load,
     // opened again, it leads to the line once more
     renderPane: (tab, context) =>

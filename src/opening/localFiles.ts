@@ -13,6 +13,8 @@ export interface LocalFileMeta {
   /** The folder from which its links lead on. */
   working_dir?: string;
   line?: number;
+  /** Of a formatted text, the heading to which a link led: "#next-steps" without its sign. */
+  part?: string;
   /** Grows with every opening: what is shown is read again. */
   opened_at: number;
 }
@@ -24,6 +26,7 @@ export interface OpenFileOptions {
   tabScopeKey?: string | undefined;
   title?: string | undefined;
   line?: number | undefined;
+  part?: string | undefined;
   silent?: boolean | undefined;
   /** In the program that the person has for such files. */
   outside?: boolean | undefined;
@@ -56,7 +59,7 @@ export function registerForeignFiles(open: ForeignOpener): void {
 export async function openLocalFileInSpace(
   spaceId: string | null,
   path: string,
-  { rootPath, tabScopeKey, title, line, silent = false, outside = false }: OpenFileOptions = {},
+  { rootPath, tabScopeKey, title, line, part, silent = false, outside = false }: OpenFileOptions = {},
 ): Promise<OpenFileResult> {
   const scopeKey = tabScopeKey ?? (spaceId && resolveSpaceTabScopeKey(spaceId));
   if (scopeKey && foreignOpeners.some((open) => open(path, { tabScopeKey: scopeKey, title })))
@@ -81,6 +84,7 @@ export async function openLocalFileInSpace(
   const facts = {
     ...(folder && { working_dir: normalizeSlashPath(folder) }),
     ...(line !== undefined && { line }),
+    ...(part && { part }),
   };
   const tab = localFileTab(target, facts);
   openTab(scopeKey, { ...tab, title: title || tab.title, silent });
@@ -88,7 +92,7 @@ export async function openLocalFileInSpace(
 }
 
 /** The tab that shows a file of this computer. */
-export function localFileTab(path: string, facts: Pick<LocalFileMeta, "working_dir" | "line"> = {}) {
+export function localFileTab(path: string, facts: Pick<LocalFileMeta, "working_dir" | "line" | "part"> = {}) {
   const meta: LocalFileMeta = { artifact_kind: "local_file", path, ...facts, opened_at: Date.now() };
   return { type: "file", id: path, title: fileNameOf(path), meta: { ...meta } };
 }

@@ -48,6 +48,7 @@ test.each([
   ["docs/C#.md", "/work/docs/C#.md", undefined],
   ["file:///work/a%20b.ts#L7-L9", "/work/a b.ts", 7],
   ["C:\\work\\a.ts:4", "C:/work/a.ts", 4],
+  ["C:%5Cwork%5Ca.ts:4", "C:/work/a.ts", 4],
   ["norvane://resource/file/docs%2Fplan.md?title=Plan&line=3", "/work/docs/plan.md", 3],
 ])("%s shows the file %s at line %s", async (link, path, line) => {
   expect(await openResourceUrlInSpace(link, SCOPE)).toEqual({ outcome: "in_space_opened" });

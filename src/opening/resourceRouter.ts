@@ -148,18 +148,19 @@ async function openFile(
   { tabScopeKey, modifierExternal, registerOnly }: ResourceOpenOptions,
 ): Promise<ResourceOpenOutcome> {
   const title = meta?.["title"];
-  const openPath = (named: string) =>
+  const openPath = (named: string, part?: string) =>
     openLocalFileInSpace(spaceId, named, {
       outside: modifierExternal,
       silent: registerOnly,
       tabScopeKey,
       line,
+      part,
       title: typeof title === "string" ? title : undefined,
     });
   // "guide.md#install" names a part of a file, unless one is called so
-  const whole = /^(.+)#[^/\\]*$/.exec(path)?.[1];
+  const { whole, part } = /^(?<whole>.+)#(?<part>[^/\\]*)$/.exec(path)?.groups ?? {};
   const named = await openPath(path);
-  const result = named.ok || !whole ? named : await openPath(whole);
+  const result = named.ok || !whole ? named : await openPath(whole, part);
   return result.ok
     ? { outcome: result.in === "tab" ? "in_space_opened" : "opened_outside" }
     : refused(result.message);

@@ -48,10 +48,9 @@ test("whoever follows links gets those to resources and files, too", async () =>
     "C:/work/a.md",
     "docs/a.md",
   ];
-  render(
-    <Markdown onLink={onLink} text={addresses.map((address) => `[${address}](${address})`).join(" ")} />,
-  );
+  const text = [...addresses, "C:\\work\\a.md"].map((address) => `[it](${address})`).join(" ");
+  render(<Markdown onLink={onLink} text={text} />);
   const links = await waitFor(() => screen.getAllByRole("link"));
   for (const link of links) link.click();
-  expect(onLink.mock.calls.flat()).toEqual(addresses);
+  expect(onLink.mock.calls.flat()).toEqual([...addresses, "C:%5Cwork%5Ca.md"]);
 });

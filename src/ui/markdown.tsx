@@ -29,6 +29,8 @@ export interface MarkdownProps {
   htmlParser?: NonNullable<Options["rehypePlugins"]>[number];
   /** They run on cleaned HTML. */
   rehypePlugins?: NonNullable<Options["rehypePlugins"]>;
+  /** The heading to bring into sight, as a link names it; anew with each other `key`. */
+  part?: { name: string; key: number } | undefined;
   className?: string;
 }
 

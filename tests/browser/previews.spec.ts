@@ -45,17 +45,24 @@ test("a Markdown file shows the pictures beside it, and a page runs where it rea
 }) => {
   const picture = await page.screenshot({ clip: { x: 0, y: 0, width: 32, height: 24 } });
   writeFileSync(join(demo.folder, "a 图.png"), picture);
-  writeFileSync(join(demo.folder, "guide.md"), "![Corner](<a 图.png>)");
+  writeFileSync(
+    join(demo.folder, "guide.md"),
+    `![Corner](<a 图.png>)\n\n${"Words.\n\n".repeat(60)}## How to begin`,
+  );
   const long = "<a href='#end'>To the end</a><p style='height: 3000px'></p><h2 id='end'>The end</h2>";
   const script = "<script>document.querySelector('p').append('It runs')</script>";
   writeFileSync(join(demo.folder, "page.html"), long + script);
-  demo.models.play(() => [{ text: "Read the [guide](guide.md) and the [page](page.html)." }]);
+  demo.models.play(() => [
+    { text: "Read the [guide](guide.md) and the [page](page.html). [Begin](guide.md#how-to-begin)." },
+  ]);
   await open(page, demo);
   await composer(page).fill("Where?");
   await composer(page).press("Enter");
   await page.getByRole("link", { name: "guide" }).click();
   const shown = page.getByRole("img", { name: "Corner" });
   await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(32);
+  await page.getByRole("link", { name: "Begin" }).click();
+  await expect(page.getByRole("heading", { name: "How to begin" })).toBeInViewport();
   await page.getByRole("link", { name: "page" }).click();
   const report = page.frameLocator("iframe[title='page.html']");
   await expect(report.getByText("It runs")).toBeVisible();

@@ -55,6 +55,8 @@ export interface TextPreviewProps extends ReadText {
   /** Under which the window remembers where somebody was. */
   place?: string;
   onLink?: ((address: string, isOutside?: boolean) => void) | undefined;
+  /** Of a formatted text, to which a link led. */
+  part?: { name: string; key: number } | undefined;
   className?: string | undefined;
   /** To which a page belongs. */
   folder?: string | undefined;
@@ -96,8 +98,9 @@ export function ReadingForm({
   folder,
   place = fileName,
   onLink,
+  part,
 }: TextPreviewProps) {
-  const scroller = useKeptScroll(`${place}/preview`);
+  const scroller = useKeptScroll(`${place}/preview`, !part);
   if (isDrawing(fileName)) {
     const address = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(text.toWellFormed())}`;
     return <MediaView kind="image" address={address} name={fileName} />;
@@ -125,6 +128,7 @@ export function ReadingForm({
               content={text}
               filePath={filePath}
               onLink={onLink}
+              part={part}
               className="mx-auto max-w-190 px-5 py-4"
             />
           </LateParts>

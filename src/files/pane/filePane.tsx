@@ -112,7 +112,10 @@ function useTextForm({ tab, context: { tabScopeKey }, name, path, line, request 
   const place = `${tabScopeKey}/${tab.tabKey}`;
   // whoever looks for a line wants to see the text as it is written
   const isForText = Boolean(line ?? request?.line ?? request?.find);
-  const [isSource, setSource] = useState(() => isForText || readFromWindow(`${place}/isSource`) === true);
+  const part = text(tab.meta?.["part"]);
+  const [isSource, setSource] = useState(
+    () => isForText || (!part && readFromWindow(`${place}/isSource`) === true),
+  );
   const [followed, setFollowed] = useState(request?.key);
   if (request && request.key !== followed) {
     setFollowed(request.key);
@@ -128,6 +131,7 @@ function useTextForm({ tab, context: { tabScopeKey }, name, path, line, request 
         filePath={path}
         folder={text(tab.meta?.["working_dir"])}
         place={place}
+        part={part ? { name: part, key: Number(tab.meta?.["opened_at"]) } : undefined}
         onLink={(address, external = false) =>
           void openResourceUrlInSpace(linkFrom(path, address), tabScopeKey, { external })
         }

@@ -1,5 +1,5 @@
 import { Square, SquareCheck } from "lucide-react";
-import { type ComponentProps, type MouseEvent, use } from "react";
+import { type ComponentProps, type MouseEvent, use, useEffect, useRef } from "react";
 import ReactMarkdown, { type Components, defaultUrlTransform } from "react-markdown";
 import rehypeSanitize, { defaultSchema } from "rehype-sanitize";
 import { cx } from "../className.ts";
@@ -21,6 +21,7 @@ export default function MarkdownView({
   remarkPlugins = [],
   htmlParser,
   rehypePlugins = [],
+  part,
 }: MarkdownProps) {
   const t = useKitTexts();
   return (
@@ -45,8 +46,15 @@ export default function MarkdownView({
       >
         {text}
       </ReactMarkdown>
+      {part && <ShownPart key={part.key} name={part.name} />}
     </LinkContext>
   );
+}
+
+function ShownPart({ name }: { name: string }) {
+  const mark = useRef<HTMLSpanElement>(null);
+  useEffect(() => followWithinText(mark.current!, name), [name]);
+  return <span ref={mark} hidden />;
 }
 
 /** Which addresses may stand in a text, `urlTransform` says alone: the cleaning takes "notes.md:12" for a scheme. */
@@ -60,7 +68,9 @@ function safePicture(address: string, attribute: string): string {
 /** Callers who follow links themselves also get those to resources, files and people. None of them runs code. */
 function safeAddress(address: string, attribute: string): string {
   const isOwn =
-    /^(norvane(-[a-z]+)?|file):\/\/|^mention:|^([a-z]:[\\/]|[\w.-]+\.\w+:\d|localhost:\d)/i.test(address) ||
+    /^(norvane(-[a-z]+)?|file):\/\/|^mention:|^([a-z]:([\\/]|%5c)|[\w.-]+\.\w+:\d|localhost:\d)/i.test(
+      address,
+    ) ||
     // "Makefile:12"
     /^[A-Z]\w*:\d+(-\d+)?$/.test(address);
   return attribute === "href" && isOwn ? address : safePicture(address, attribute);
