@@ -54,6 +54,12 @@ it.each([
   );
 });
 
+it("lets the model hear of a failure before it counts the same call as repeated", () => {
+  const limits = createLimits(run(), () => ({ steps: MAX_STEPS }));
+  for (let times = 0; times < 10; times++) expect(limits.note(fails("a"))).toBeUndefined();
+  expect(() => limits.step()).not.toThrow();
+});
+
 it("tells the agent before its last answer, and runs no calls of that", () => {
   const limits = createLimits(run(), () => ({ steps: 3 }));
   expect([limits.isOver(), limits.lastCall()]).toEqual([false, undefined]);
