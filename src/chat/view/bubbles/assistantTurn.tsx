@@ -19,8 +19,8 @@ import { Working } from "./working.tsx";
 export interface AssistantTurnProps {
   /** One for each of the agent's steps. */
   messages: readonly ChatMessage[];
-  /** Its beginning stands above, with the agent's name. */
-  continues: boolean;
+  /** Those that stand in rows above, with the agent's name. */
+  earlier: readonly ChatMessage[];
   /** Its end stands below. */
   isContinued: boolean;
   sessionId: string;
@@ -32,7 +32,7 @@ export interface AssistantTurnProps {
 /** All that an agent did and said until the person's next word. */
 export function AssistantTurn({
   messages,
-  continues,
+  earlier,
   isContinued,
   sessionId,
   tabScopeKey,
@@ -48,7 +48,7 @@ export function AssistantTurn({
   const { name, avatar } = useSpeaker(messages[0]);
   return (
     <article aria-label={name} className="group/turn flex flex-col gap-2">
-      {!continues && !subagentOf(sessionId) && <AgentName name={name} avatar={avatar} />}
+      {earlier.length === 0 && !subagentOf(sessionId) && <AgentName name={name} avatar={avatar} />}
       <BlockTimeline
         messages={messages}
         blocks={blocks}
@@ -69,7 +69,11 @@ export function AssistantTurn({
       {!isLive && !isContinued && (
         <>
           <TurnArtifactsCard sessionId={sessionId} messageId={last.id} tabScopeKey={tabScopeKey} />
-          <TurnFooter {...{ messages, blocks, sessionId, tabScopeKey, isLast }} />
+          <TurnFooter
+            messages={[...earlier, ...messages]}
+            blocks={[...earlier.map(blocksOf), ...blocks]}
+            {...{ sessionId, tabScopeKey, isLast }}
+          />
         </>
       )}
     </article>
@@ -102,12 +106,18 @@ function BrokenAnswer({ message, ...rest }: BrokenAnswerProps) {
 
 const NO_RESULTS = new Map();
 
-/** Before the agent's first sign of life. */
-export function AwaitedTurn({ sessionId }: { sessionId: string }) {
+interface AwaitedTurnProps {
+  sessionId: string;
+  /** The agent's name stands above. */
+  hasBegun: boolean;
+}
+
+/** Before the agent's next sign of life. */
+export function AwaitedTurn({ sessionId, hasBegun }: AwaitedTurnProps) {
   const speaker = useSpeaker();
   return (
     <div className="flex flex-col gap-2">
-      {!subagentOf(sessionId) && <AgentName {...speaker} />}
+      {!hasBegun && !subagentOf(sessionId) && <AgentName {...speaker} />}
       <Working sessionId={sessionId} activity="none" sign={null} />
     </div>
   );

@@ -20,7 +20,7 @@ import { UserMessageBubble } from "../bubbles/userMessage.tsx";
 import { LOAD_MORE_PX, ROW_PX } from "../constants.ts";
 import type { MessageViewProps } from "../messageView.tsx";
 import { Announcement } from "./announcement.tsx";
-import { buildMessageRows, type MessageRow } from "./rows.ts";
+import { buildMessageRows, isContinued, type MessageRow } from "./rows.ts";
 import { SearchBar } from "./search/searchBar.tsx";
 import { useSearchKey } from "./search/useSearchKey.ts";
 import { TurnNavigatorRail, turnsIn } from "./turnNavigatorRail.tsx";
@@ -144,12 +144,12 @@ export function MessageList({
                 row={row}
                 sessionId={sessionId}
                 tabScopeKey={tabScopeKey}
-                next={rows[drawn.first + place + 1]}
+                {...placeIn(rows, drawn.first + place, isBusy)}
               />
             </div>
           ))}
           <div style={{ height: drawn.below }} />
-          {isBusy && rows.at(-1)?.kind !== "turn" && <AwaitedTurn sessionId={sessionId} />}
+          {isBusy && <Awaited rows={rows} sessionId={sessionId} />}
           {!isBusy && <Status sessionId={sessionId} onLine={viewport.followLatest} />}
         </div>
       </div>
@@ -204,11 +204,24 @@ export function EmbeddedMessageTimeline({ sessionId, tabScopeKey = null }: Embed
   return (
     <div data-testid="embedded-message-timeline" data-message-count={messages.length} className="grid gap-3">
       {rows.map((row, place) => (
-        <Row key={row.key} row={row} sessionId={sessionId} tabScopeKey={tabScopeKey} next={rows[place + 1]} />
+        <Row
+          key={row.key}
+          row={row}
+          sessionId={sessionId}
+          tabScopeKey={tabScopeKey}
+          {...placeIn(rows, place, isBusy)}
+        />
       ))}
-      {isBusy && rows.at(-1)?.kind !== "turn" && <AwaitedTurn sessionId={sessionId} />}
+      {isBusy && <Awaited rows={rows} sessionId={sessionId} />}
     </div>
   );
+}
+
+/** The agent is at work, and no row shows it yet. */
+function Awaited({ rows, sessionId }: { rows: readonly MessageRow[]; sessionId: string }) {
+  if (rows.at(-1)?.kind === "turn") return null;
+  const lastTurn = rows.findLastIndex(({ kind }) => kind === "turn");
+  return <AwaitedTurn sessionId={sessionId} hasBegun={lastTurn >= 0 && isContinued(rows, lastTurn, true)} />;
 }
 
 /** What Norvane says of the conversation right now: it answers a command, for which the person looks here. */
@@ -252,9 +265,15 @@ interface RowProps {
   row: MessageRow;
   sessionId: string;
   tabScopeKey: string | null;
-  /** Below it; nothing for the last one. */
-  next: MessageRow | undefined;
+  /** Nothing stands below it. */
+  isLast: boolean;
+  isContinued: boolean;
 }
+
+const placeIn = (rows: readonly MessageRow[], place: number, isBusy: boolean) => ({
+  isLast: place === rows.length - 1,
+  isContinued: isContinued(rows, place, isBusy),
+});
 
 /** A message that can't be drawn takes none of the others with it. */
 const Row = memo(function Row(props: RowProps) {
@@ -283,16 +302,9 @@ function BrokenRow({ row }: { row: MessageRow }) {
   );
 }
 
-function RowContent({ row, next, ...rest }: RowProps) {
+function RowContent({ row, isLast, isContinued, ...rest }: RowProps) {
   if (row.kind === "person") return <UserMessageBubble message={row.message} {...rest} />;
   if (row.kind === "notice") return <NoticeRow message={row.message} {...rest} />;
-  return (
-    <AssistantTurn
-      messages={row.messages}
-      continues={row.continues}
-      isContinued={next?.kind === "turn"}
-      isLast={!next}
-      {...rest}
-    />
-  );
+  const { messages, earlier } = row;
+  return <AssistantTurn {...{ messages, earlier, isLast, isContinued }} {...rest} />;
 }

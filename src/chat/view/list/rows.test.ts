@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
-import { buildMessageRows, type MessageRow } from "./rows.ts";
+import { buildMessageRows, isContinued, type MessageRow } from "./rows.ts";
 
 const message = (id: string, change: Partial<ChatMessage> = {}): ChatMessage => ({
   id,
@@ -50,13 +50,38 @@ test("rows keep what hasn't changed, also when the beginning of their turn is lo
   const shown = buildMessageRows([a2, a3, u2, a4]);
   const grown = buildMessageRows([message("u1"), message("a1"), a2, a3, u2, { ...a4 }, message("a5")], shown);
   expect(told(grown)).toEqual(["person u1", ["a1"], ["a2", "a3"], "person u2", ["a4", "a5"]]);
-  expect(grown.map((row) => row.kind === "turn" && row.continues)).toEqual([
+  expect(grown.map((row) => row.kind === "turn" && row.earlier.map(({ id }) => id))).toEqual([
     false,
+    [],
+    ["a1"],
     false,
-    true,
-    false,
-    false,
+    [],
   ]);
   expect(grown[3]).toBe(shown[1]);
   expect(buildMessageRows([a2, a3, u2, a4], shown)).toBe(shown);
+});
+
+test("a turn goes on after earlier messages were condensed in its middle", () => {
+  const summary = (id: string) => message(id, { role: "system", message_kind: "compaction_summary" });
+  const rows = (...messages: ChatMessage[]) => buildMessageRows(messages);
+  const whole = rows(
+    message("u1"),
+    message("a1"),
+    summary("s1"),
+    message("a2"),
+    message("u2"),
+    message("a3"),
+  );
+  expect(told(whole)).toEqual(["person u1", ["a1"], "notice s1", ["a2"], "person u2", ["a3"]]);
+  expect(whole.map((row) => row.kind === "turn" && row.earlier.length)).toEqual([
+    false,
+    0,
+    false,
+    1,
+    false,
+    0,
+  ]);
+  expect([1, 3, 5].map((place) => isContinued(whole, place, true))).toEqual([true, false, false]);
+  const cut = rows(message("a1"), summary("s1"));
+  expect([true, false].map((isBusy) => isContinued(cut, 0, isBusy))).toEqual([true, false]);
 });

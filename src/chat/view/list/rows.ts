@@ -21,8 +21,8 @@ export type MessageRow =
       kind: "turn";
       key: string;
       messages: readonly ChatMessage[];
-      /** The row above holds the turn's beginning. */
-      continues: boolean;
+      /** The turn's beginning, which stands in rows above. */
+      earlier: readonly ChatMessage[];
     };
 
 export interface RowOptions {
@@ -39,18 +39,23 @@ export function buildMessageRows(
   const rows: MessageRow[] = [];
   const known = new Map(before.map((row) => [row.key, row]));
   let turn: ChatMessage[] | undefined;
+  let earlier = NONE;
+  /** Earlier messages were condensed, and the agent goes on. */
+  let isCut = false;
   for (const message of messages) {
     if (!isShown(message) || (message.subagent_run_id && !withSubagents)) continue;
     if (message.role === "assistant") {
-      const continues = turn !== undefined;
-      if (turn && !known.has(message.id)) turn.push(message);
+      if (turn && !isCut && !known.has(message.id)) turn.push(message);
       else {
+        earlier = turn ? [...earlier, ...turn] : NONE;
         turn = [message];
-        rows.push({ kind: "turn", key: message.id, messages: turn, continues });
+        rows.push({ kind: "turn", key: message.id, messages: turn, earlier });
       }
+      isCut = false;
       continue;
     }
-    turn = undefined;
+    isCut = isCompactionSummary(message);
+    if (!isCut) turn = undefined;
     rows.push({ kind: isNotice(message) ? "notice" : "person", key: message.id, message });
   }
   const kept = rows.map((row) => {
@@ -58,6 +63,17 @@ export function buildMessageRows(
     return old && isSameRow(old, row) ? old : row;
   });
   return kept.length === before.length && kept.every((row, place) => row === before[place]) ? before : kept;
+}
+
+const NONE: readonly ChatMessage[] = [];
+
+/** Whether the turn in this row goes on below it, perhaps with what is still to come. */
+export function isContinued(rows: readonly MessageRow[], place: number, isBusy: boolean): boolean {
+  const isSummary = (row: MessageRow) => row.kind === "notice" && isCompactionSummary(row.message);
+  let below = place + 1;
+  while (below < rows.length && isSummary(rows[below]!)) below++;
+  const next = rows[below];
+  return next ? next.kind === "turn" : isBusy && below > place + 1;
 }
 
 function isShown(message: ChatMessage): boolean {
@@ -77,9 +93,8 @@ const isNotice = (message: ChatMessage) =>
 function isSameRow(one: MessageRow, other: MessageRow): boolean {
   if (one.kind !== "turn" || other.kind !== "turn")
     return one.kind === other.kind && "message" in one && "message" in other && one.message === other.message;
-  return (
-    one.continues === other.continues &&
-    one.messages.length === other.messages.length &&
-    one.messages.every((message, place) => message === other.messages[place])
-  );
+  return isSameList(one.messages, other.messages) && isSameList(one.earlier, other.earlier);
 }
+
+const isSameList = (one: readonly ChatMessage[], other: readonly ChatMessage[]) =>
+  one.length === other.length && one.every((message, place) => message === other[place]);
