@@ -125,3 +125,17 @@ export interface AccessBarrierRequest {
 
 /** How the host took an answer: the first one counts, whichever window it came from. */
 export type InteractionOutcome = "resolved" | "already_handled" | "not_found";
+
+/** What a field of a form can be that an agent makes up; a "group" holds others. */
+export const FORM_FIELD_TYPES = [
+  "input",
+  "textarea",
+  "number",
+  "select",
+  "multiselect",
+  "switch",
+  "slider",
+  "color",
+  "date",
+  "upload",
+] as const;

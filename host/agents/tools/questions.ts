@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
+import { FORM_FIELD_TYPES } from "#protocol/agent/interactions.ts";
 import type { MessageAttachment } from "#protocol/agent/messages.ts";
 import type { Answer, Interaction, Tool, ToolJob, ToolSurroundings } from "../contracts.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
@@ -22,27 +23,16 @@ const choiceInput = z.object({
     .max(5),
 });
 
-const FIELD_TYPES = [
-  "input",
-  "textarea",
-  "number",
-  "select",
-  "multiselect",
-  "switch",
-  "slider",
-  "color",
-  "date",
-  "upload",
-] as const;
-
 /** Every request to a model carries this, so a field inside something else isn't described once more. */
 const innerField = z
-  .looseObject({ key: z.string(), type: z.enum(FIELD_TYPES), label: z.string() })
+  .looseObject({ key: z.string(), type: z.enum(FORM_FIELD_TYPES), label: z.string() })
   .describe("With the same settings as any field");
 
 const field = z.looseObject({
   key: z.string(),
-  type: z.enum([...FIELD_TYPES, "group"]).describe('The answers to the fields of a "group" are one object'),
+  type: z
+    .enum([...FORM_FIELD_TYPES, "group"])
+    .describe('The answers to the fields of a "group" are one object'),
   label: z.string(),
   placeholder: z.string().optional(),
   description: z.string().optional(),

@@ -1,3 +1,4 @@
+import { FORM_FIELD_TYPES } from "#protocol/agent/interactions.ts";
 import { isRecord, strings, text } from "#src/bridge/values.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import i18n from "#src/services/i18n.ts";
@@ -9,19 +10,7 @@ import {
 } from "#src/ui/dateFormats.ts";
 import type { FieldValue } from "./formAnswers.ts";
 
-const TYPES = [
-  "input",
-  "textarea",
-  "number",
-  "select",
-  "multiselect",
-  "switch",
-  "slider",
-  "color",
-  "date",
-  "upload",
-  "group",
-] as const;
+const TYPES = [...FORM_FIELD_TYPES, "group"] as const;
 
 /** A field of a form that an agent has made up, read from what it sent. */
 export interface FormField {

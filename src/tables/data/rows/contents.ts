@@ -3,6 +3,7 @@ import type { TableField, TableRecord } from "#protocol/tables/model.ts";
 import { isSilence, type Placement } from "../session/outbox.ts";
 import type { RecordHold, Records } from "../session/recordCache.ts";
 import type { SurfaceState } from "../types.ts";
+import { createHolds } from "./holds.ts";
 import type { RowsQuery } from "./viewRows.ts";
 
 /** What a view shows whose records stand in no rows. It is read as a whole, and again when something has changed. */
@@ -66,10 +67,10 @@ export function createContents<Content>(options: ContentsOptions<Content>): Cont
   let run = 0;
   let isReading = false;
   let isDue = false;
-  let holds = 0;
   let lastRead = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isTelling = false;
+  const holds = createHolds(() => isDue && readAgain());
 
   /** Many changes arrive in one turn. */
   function changed(): void {
@@ -126,11 +127,11 @@ export function createContents<Content>(options: ContentsOptions<Content>): Cont
     if (!asked) return;
     isDue = true;
     // a slow answer is waited for: where people write all the time, there would never be one
-    if (isReading || holds > 0 || timer !== undefined) return;
+    if (isReading || holds.isHeld() || timer !== undefined) return;
     const wait = Math.max(after, lastRead + READ_AGAIN_MS - Date.now());
     timer = setTimeout(() => {
       timer = undefined;
-      if (asked && holds === 0) void read(asked);
+      if (asked && !holds.isHeld()) void read(asked);
     }, wait);
   }
 
@@ -163,16 +164,7 @@ export function createContents<Content>(options: ContentsOptions<Content>): Cont
     },
     readAgain: () => readAgain(),
     placed: changed,
-    hold() {
-      holds++;
-      let isHeld = true;
-      return () => {
-        if (!isHeld) return;
-        isHeld = false;
-        holds--;
-        if (holds === 0 && isDue) readAgain();
-      };
-    },
+    hold: holds.hold,
     subscribe(listener) {
       listeners.add(listener);
       return () => listeners.delete(listener);

@@ -13,6 +13,7 @@ import { isSilence, type Placement } from "../session/outbox.ts";
 import type { RecordHold, Records } from "../session/recordCache.ts";
 import type { GroupNodes, SurfaceState, TreeData, TreeRow, ViewRows } from "../types.ts";
 import { foldedPlaces, type GroupPlace, groupRows, numberInGroup, placeGroups } from "./groups.ts";
+import { createHolds } from "./holds.ts";
 import { type InsertedRows, layRows, type RowLayout } from "./layout.ts";
 
 /** The rows of a view that the server evaluates, page by page. */
@@ -93,11 +94,11 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
   let groups: GroupNodes | null | undefined;
   let wanted: readonly [number, number] = [0, 0];
   let rest: ReturnType<typeof setTimeout> | undefined;
-  let holds = 0;
   let lastRead = 0;
   let again: ReturnType<typeof setTimeout> | undefined;
   let isDue = false;
   let isTelling = false;
+  const holds = createHolds(() => isDue && readAgain());
 
   /** Many pages and changes arrive in one turn. */
   function changed(): void {
@@ -337,11 +338,11 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
 
   function readAgain(after = 0): void {
     isDue = true;
-    if (holds > 0 || again !== undefined) return;
+    if (holds.isHeld() || again !== undefined) return;
     const wait = Math.max(after, lastRead + READ_AGAIN_MS - Date.now());
     again = setTimeout(() => {
       again = undefined;
-      if (holds > 0) return;
+      if (holds.isHeld()) return;
       isDue = false;
       lastRead = Date.now();
       (next ?? current)?.pages.readAgain();
@@ -408,16 +409,7 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
         else ids.push(...(await idsOf(reading, part.from, part.to)));
       return ids;
     },
-    hold() {
-      holds++;
-      let isHeld = true;
-      return () => {
-        if (!isHeld) return;
-        isHeld = false;
-        holds--;
-        if (holds === 0 && isDue) readAgain();
-      };
-    },
+    hold: holds.hold,
     subscribe(listener) {
       listeners.add(listener);
       return () => listeners.delete(listener);
