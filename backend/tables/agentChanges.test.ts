@@ -74,6 +74,23 @@ it("what agents did to records goes back and comes again, but for what people ha
   }
 });
 
+it("links come back also to records that the agent deleted afterwards, in another table", async () => {
+  const [orders, customers] = [await client.createTable(ann), await client.createTable(ann)];
+  const options = { foreignTableId: customers.id };
+  await client.createField(ann, orders, { name: "For", field_type: "link", options });
+  const [customer] = await client.fill(ann, customers, { 名称: "Meier" });
+  const [order] = await client.fill(ann, orders, { 名称: "No. 1", For: [customer!.id] });
+  const linked = async () =>
+    Object.values((await client.send(ann, "GET", RECORD.DETAIL(order!.id))).data!.fields)[1];
+
+  await update(order!, { For: null }, "run");
+  await client.send(ann, "DELETE", RECORD.DELETE(customer!.id), undefined, byAgent("run"));
+  await takeBack(["run"], "rewind");
+  expect(await linked()).toEqual([{ id: customer!.id, title: "Meier" }]);
+  await takeBack(["rewind"], "undo");
+  expect(await linked()).toBeUndefined();
+});
+
 it("what an agent has imported goes and comes again, but for what people have changed since", async () => {
   const table = await client.createTable(ann);
   await client.fill(ann, table, { 名称: "mine" });

@@ -42,11 +42,7 @@ export function agentChanges(backend: Backend): NonNullable<ResourceKind["agents
       const works = worksOf(who, runIds).filter(
         ({ admitted, reason }) => !reason && !leave.includes(admitted.table.id),
       );
-      await inSlices(
-        (function* () {
-          for (const work of works) yield* takeBack(work);
-        })(),
-      );
+      await inSlices(takeBack(works));
     },
   };
 
@@ -126,35 +122,45 @@ export function agentChanges(backend: Backend): NonNullable<ResourceKind["agents
     return new Map(rows.map(({ born, count }) => [born, count]));
   }
 
-  /** For `inSlices`. Whoever takes the same back once more, since a crash came in between, goes on where it was. */
-  function* takeBack({ admitted, changes, whole }: Work) {
-    const { who, table } = admitted;
-    const groupId = newId(now());
-    if (whole)
+  /**
+   * For `inSlices`. The last thing first, in whichever table it was: records are back before others link to them again.
+   * Whoever takes the same back once more, since a crash came in between, goes on where it was.
+   */
+  function* takeBack(works: readonly Work[]) {
+    for (const work of works) if (work.whole) yield db.transaction(() => takeWholeBack(work));
+    const others = works.filter(({ whole }) => !whole);
+    const steps = new Map(
+      others.map(({ admitted }) => [admitted.table.id, { admitted, groupId: newId(now()) }]),
+    );
+    const changes = others.flatMap((work) => work.changes).sort((one, other) => one.no - other.no);
+    for (const piece of piecesOf(changes)) {
+      const { admitted, groupId } = steps.get(piece[0]!.table_id)!;
       yield db.transaction(() => {
-        if (whole === "made") {
-          const moment = { tableId: table.id, version: table.version, groupId, who, time: isoTime(now()) };
-          noteChange(db, { ...moment, via: "undo" }, null, "trashed");
-          resources.trash(who, "kivdata", table.id);
-        } else resources.restore(who, "kivdata", table.id);
-        noteTaken(changes);
+        takePieceBack(admitted, piece, groupId);
+        noteTaken(piece, groupId);
       });
-    else
-      for (const piece of piecesOf(changes))
-        yield db.transaction(() => {
-          takePieceBack(admitted, piece, groupId);
-          noteTaken(piece);
-        });
-
-    function noteTaken(taken: readonly Change[]) {
-      db.run`UPDATE table_history SET undone_by = ${groupId}
-        WHERE no IN (SELECT value FROM json_each(${JSON.stringify(taken.map(({ no }) => no))}))`;
-      // what these had taken back stands again
-      const groups = new Set(taken.flatMap(({ via, group_id }) => (via === "undo" ? [group_id] : [])));
-      if (groups.size > 0)
-        db.run`UPDATE table_history SET undone_by = NULL
-          WHERE table_id = ${table.id} AND undone_by IN (SELECT value FROM json_each(${JSON.stringify([...groups])}))`;
     }
+  }
+
+  function takeWholeBack({ admitted: { who, table }, changes, whole }: Work) {
+    const groupId = newId(now());
+    if (whole === "made") {
+      const moment = { tableId: table.id, version: table.version, groupId, who, time: isoTime(now()) };
+      noteChange(db, { ...moment, via: "undo" }, null, "trashed");
+      resources.trash(who, "kivdata", table.id);
+    } else resources.restore(who, "kivdata", table.id);
+    noteTaken(changes, groupId);
+  }
+
+  /** Of one table. */
+  function noteTaken(taken: readonly Change[], groupId: string) {
+    db.run`UPDATE table_history SET undone_by = ${groupId}
+      WHERE no IN (SELECT value FROM json_each(${JSON.stringify(taken.map(({ no }) => no))}))`;
+    // what these had taken back stands again
+    const groups = new Set(taken.flatMap(({ via, group_id }) => (via === "undo" ? [group_id] : [])));
+    if (groups.size > 0)
+      db.run`UPDATE table_history SET undone_by = NULL WHERE table_id = ${taken[0]!.table_id}
+        AND undone_by IN (SELECT value FROM json_each(${JSON.stringify([...groups])}))`;
   }
 
   function takePieceBack({ who, table: { id }, role }: Admitted, piece: readonly Change[], groupId: string) {
@@ -194,8 +200,8 @@ const standsAlone = (row: HistoryRow) => isOfFields(row) || isImport(row);
 const MANY = 500;
 
 /**
- * The last first: each change of fields and each piece of an import by itself, and all changes of records between two of
- * them together, as long as these are few.
+ * The last first: each change of fields and each piece of an import by itself, and all changes of a table's records
+ * between two others together, as long as these are few.
  */
 function* piecesOf(changes: readonly Change[]): Generator<readonly Change[]> {
   for (let end = changes.length; end > 0;) {
@@ -203,6 +209,7 @@ function* piecesOf(changes: readonly Change[]): Generator<readonly Change[]> {
     const belongs = (before: Change | undefined) =>
       before !== undefined &&
       !standsAlone(before) &&
+      before.table_id === changes[start]!.table_id &&
       (end - start < MANY || before.version === changes[start]!.version);
     if (!standsAlone(changes[start]!)) while (belongs(changes[start - 1])) start--;
     yield changes.slice(start, end);

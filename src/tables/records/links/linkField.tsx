@@ -102,8 +102,10 @@ export function LinkPicker(props: LinkPickerProps) {
       onConfirm={onConfirm}
       {...(foreignTableId && {
         onOpenRecord: ({ id }: LinkRecord) => openLinkedRecord(host, foreignTableId, id),
-        onCreate: () => createLinkedRecord(host, foreignTableId),
       })}
+      {...(foreignTableId &&
+        // none for who may not read that table, and none once it has been deleted for good
+        columns.length > 0 && { onCreate: () => createLinkedRecord(host, foreignTableId) })}
     />
   );
 }
