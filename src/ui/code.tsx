@@ -34,7 +34,7 @@ export function Code({ className, wrap = false, ...rest }: CodeProps) {
     <pre tabIndex={0} className={cx("overflow-x-auto py-2 font-mono text-sm -outline-offset-2", className)}>
       <code className={cx("block", wrap ? "whitespace-pre-wrap" : "w-max min-w-full")}>
         {lines.map((line, index) => (
-          <Line key={index} {...line} />
+          <Line key={index} {...line} wrap={wrap} />
         ))}
       </code>
     </pre>
@@ -79,7 +79,7 @@ export function CodeFile({
       className={cx("h-full overflow-x-auto py-2 font-mono text-sm", className)}
       listClassName={wrap ? "whitespace-pre-wrap" : "w-max min-w-full whitespace-pre"}
     >
-      {(line, index) => <Line {...line} isSought={index + 1 === sought} />}
+      {(line, index) => <Line {...line} wrap={wrap} isSought={index + 1 === sought} />}
     </VirtualList>
   );
 }
@@ -120,6 +120,7 @@ interface LineProps {
   /** Number and sign. The stylesheet draws them, so that they aren't copied with the text. */
   lead: string;
   mark?: LineMark | undefined;
+  wrap?: boolean;
   isSought?: boolean;
 }
 
@@ -141,10 +142,11 @@ function useLines({ text, language, numbers = false, marks }: CodeProps): LinePr
 
 const SIGNS: Record<LineMark, string> = { added: "+", removed: "-", new: " " };
 
-function Line({ tokens, lead, mark, isSought = false }: LineProps) {
+function Line({ tokens, lead, mark, wrap = false, isSought = false }: LineProps) {
   return (
     <span
       data-lead={lead}
+      style={wrap && lead ? besideLead(lead.length) : undefined}
       className={cx(
         "block px-3 leading-[18px]",
         lead && "before:whitespace-pre before:text-faint before:select-none before:content-[attr(data-lead)]",
@@ -165,6 +167,12 @@ function Line({ tokens, lead, mark, isSought = false }: LineProps) {
     </span>
   );
 }
+
+/** Where a long line goes on, it stays beside its number. */
+const besideLead = (length: number) => ({
+  paddingLeft: `calc(0.75rem + ${length}ch)`,
+  textIndent: `-${length}ch`,
+});
 
 const MARKS: Record<LineMark, string> = {
   added: "bg-added",

@@ -26,6 +26,7 @@ export function CallDetails({ call: { id, name, input, data, error } }: ToolView
     <div className="flex flex-col gap-2">
       {lines.length > 0 ? (
         <CodeBlock
+          wrap
           className={SCROLLING}
           title={text(input["path"]) ?? text(input["title"]) ?? t("card.generic_params", "参数")}
           text={lines.join("\n")}

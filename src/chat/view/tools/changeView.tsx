@@ -7,7 +7,7 @@ import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
 import { answerOf } from "./answers.ts";
 import { CallDetails } from "./callDetails.tsx";
 import { decodeDiffResult, type Hunk, isCutShort, layOut, writeUnifiedDiff } from "./changes.ts";
-import { FileTitle, languageOf, OpenFileButton } from "./fileTitle.tsx";
+import { FileTitle, isProse, languageOf, OpenFileButton } from "./fileTitle.tsx";
 import { FIRST_LINES, MoreLines } from "./moreLines.tsx";
 import { proposedChanges } from "./proposedChanges.ts";
 
@@ -75,6 +75,7 @@ export function Change({ id, path, hunks, isGrowing, hasNumbers, isCut, tabScope
       language={languageOf(path)}
       numbers={hasNumbers && numbers.slice(...shown)}
       marks={marks.slice(...shown)}
+      wrap={isProse(path)}
       footer={
         isLong &&
         !isGrowing && <MoreLines {...{ total, isWhole, isCut }} onToggle={() => setWhole(!isWhole)} />

@@ -49,6 +49,7 @@ export function DocumentView(props: ToolViewProps) {
       wholeText={writeUnifiedDiff(hunks)}
       language="markdown"
       marks={marks.slice(0, shown)}
+      wrap
       footer={
         total > FIRST_LINES && (
           <MoreLines {...{ total, isWhole }} isCut={false} onToggle={() => setWhole(!isWhole)} />

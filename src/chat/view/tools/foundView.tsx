@@ -38,8 +38,10 @@ export function FoundView(props: ToolViewProps) {
           >
             <span className={cx("flex min-w-0", content && "max-w-[50%] shrink-0")}>
               {/* where there is little room, the file's own name stays longest */}
-              <span className="shrink-[1000] truncate">{folderIn(name)}</span>
-              <span className="truncate">{name.slice(folderIn(name).length)}</span>
+              <span className="truncate">{folderIn(name)}</span>
+              <span className="max-w-[calc(100%-4ch)] shrink-0 truncate">
+                {name.slice(folderIn(name).length)}
+              </span>
               {line !== undefined && <span className="shrink-0 text-faint">:{line}</span>}
             </span>
             {content && (

@@ -4,7 +4,7 @@ import { CodeBlock } from "#src/ui/code.tsx";
 import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
 import { answerOf } from "./answers.ts";
 import { CallDetails } from "./callDetails.tsx";
-import { FileTitle, languageOf, OpenFileButton } from "./fileTitle.tsx";
+import { FileTitle, isProse, languageOf, OpenFileButton } from "./fileTitle.tsx";
 import { decodeFileReadResult } from "./readResult.ts";
 import { SeenPicture } from "./seenPicture.tsx";
 
@@ -38,6 +38,7 @@ export function ReadView(props: ToolViewProps) {
       actions={<OpenFileButton {...file} />}
       text={content ?? t("card.file_content_empty", "文件为空")}
       language={content && languageOf(path)}
+      wrap={isProse(path)}
       numbers={content ? lines.map((_, place) => first + place) : false}
     />
   );
