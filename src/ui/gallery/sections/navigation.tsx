@@ -23,6 +23,7 @@ import { HoverCard } from "../../hoverCard.tsx";
 import { Keys } from "../../keys.tsx";
 import { Spinner } from "../../progress.tsx";
 import { useShortcut, useShortcuts } from "../../shortcuts.ts";
+import { SidebarDock } from "../../sidebarDock.tsx";
 import { SidebarHeading, SidebarRow } from "../../sidebarRow.tsx";
 import { toast } from "../../toast.tsx";
 import { Toolbar } from "../../toolbar.tsx";
@@ -110,6 +111,10 @@ export default function Navigation() {
             />
           ))}
           <SidebarRow disabled label="Not now" onClick={() => {}} />
+          <SidebarDock label="Open now" count={2} foldedKey="gallery-dock-folded" className="max-h-40">
+            <SidebarRow label="Roadmap" onClick={() => {}} />
+            <SidebarRow label="Minutes" onClick={() => {}} />
+          </SidebarDock>
         </div>
       </Example>
       <Example name="Toolbar">
