@@ -25,6 +25,25 @@ test("a stored answer that was cut short shows it on its last block", () => {
   expect(blocksOf(stored)).toBe(blocks);
 });
 
+test("blocks of earlier versions show like today's, and a call that failed says why", () => {
+  const earlier = [
+    { type: "thinking", content: "Hm" },
+    { type: "tool_call", tool_name: "read_file", args: { path: "a" }, output: { lines: 3 } },
+    { type: "context_ref" },
+    { type: "tool_call", tool_call_id: "c", tool_name: "read_file", error: "It is gone" },
+    { type: "text", text: "Done" },
+  ];
+  const blocks = blocksOf(message({ content_blocks_json: earlier }));
+  expect(blocks.map(({ block }) => block)).toMatchObject([
+    { type: "thinking", thinking: "Hm" },
+    { type: "tool_use", id: "m-call1", name: "read_file", input: { path: "a" } },
+    { type: "tool_result", tool_use_id: "m-call1", content: '{"lines":3}', is_error: false },
+    { type: "tool_use", id: "c", input: {} },
+    { type: "tool_result", tool_use_id: "c", content: "It is gone", is_error: true },
+    { type: "text", text: "Done" },
+  ]);
+});
+
 test.each([
   [{ stop_reason: "end_turn" }, undefined],
   [{ stop_reason: "aborted" }, "aborted"],

@@ -5,6 +5,7 @@ import {
   type PartialReason,
 } from "#protocol/agent/messages.ts";
 import { isRecord } from "#src/bridge/values.ts";
+import { inTodaysShape } from "./messages/earlierBlocks.ts";
 import type { ChatMessage, ContentBlockEntry } from "./types.ts";
 
 const NO_BLOCKS: readonly ContentBlockEntry[] = [];
@@ -20,8 +21,8 @@ export function blocksOf(message: ChatMessage): readonly ContentBlockEntry[] {
 
 /** What cut a message short marks its last block. */
 function convertPersistedContentBlocks(message: ChatMessage): ContentBlockEntry[] {
-  const blocks = (message.content_blocks_json ?? []).filter(
-    (block) => isRecord(block) && Boolean(block.type),
+  const blocks = (message.content_blocks_json ?? []).flatMap((block, index) =>
+    isRecord(block) && block.type ? inTodaysShape(block, `${message.id}-call${index}`) : [],
   );
   const cutBy = derivePartialReason(message);
   return blocks.map((block, index) => {
