@@ -193,6 +193,23 @@ describe("a turn", () => {
     expect((await test.storedMessages()).at(-1)).toMatchObject({ content: "Hello" });
   });
 
+  it("keeps what it has said when no further try succeeds", async () => {
+    const page = await open([
+      [{ text: "Half an answer" }, { wait: 50 }, "cut"],
+      { status: 401, error: "Invalid key" },
+    ]);
+    await page.ask.startRun(test.request("Hi"));
+    await page.ended();
+    expect((await test.storedMessages()).at(-1)).toMatchObject({
+      content: "Half an answer",
+      error_info_json: { error_class: "AUTH_ERROR" },
+    });
+    const texts = page
+      .payloadsOf("content_block_start")
+      .map(({ block }) => (block as { text?: string }).text);
+    expect(texts).toEqual(["", "Half an answer"]);
+  });
+
   it.each([
     ["finds the conversation too long", "This model's maximum context length is 10 tokens"],
     ["refuses what had worked, whatever it says", "Invalid request"],

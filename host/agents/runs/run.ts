@@ -196,6 +196,7 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
   }
 
   async function close(finished: Draft, error?: MessageErrorInfo) {
+    if (error) finished.keepBroken();
     const result = run.signal.aborted
       ? toolFailure("aborted_by_user", "Stopped by the user.")
       : toolFailure("internal_error", "The run ended before this call was run.");

@@ -19,7 +19,10 @@ const log = createLogger("StopAgent");
 export async function stopFromComposer(sessionId: string): Promise<void> {
   const messages = useChatStore.getState().messagesBySessionId[sessionId] ?? [];
   const coming = useChatRuntimeStore.getState().openMessagesBySessionId[sessionId];
-  const message = findUnanswered(messages, (answer) => coming?.[answer.id]?.blocks ?? blocksOf(answer));
+  const message = findUnanswered(messages, (answer) => {
+    const { blocks, broken = [] } = coming?.[answer.id] ?? { blocks: blocksOf(answer) };
+    return [...broken, ...blocks];
+  });
   try {
     const { localHit, remoteAccepted } = await getSessionController(sessionId).cancelActiveRun({
       withdraw: Boolean(message),
