@@ -27,6 +27,12 @@ export function failureText(error: unknown, whatFailed: string): string {
   return i18n.t(`common:apiErrors.${SYSTEM_CODES[code] ?? code}`, { ...values, defaultValue, wait });
 }
 
+/** The same request, which fails with that sentence: forms show the message of what they catch. */
+export const inWords = <Answer>(request: Promise<Answer>, whatFailed: string): Promise<Answer> =>
+  request.catch((error: unknown) => {
+    throw new Error(failureText(error, whatFailed), { cause: error });
+  });
+
 /** What the system calls alike for people. */
 const SYSTEM_CODES: Readonly<Record<string, string>> = {
   ENOSPC: "DISK_FULL",

@@ -6,10 +6,10 @@ import {
 } from "#protocol/api/project.ts";
 import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { apiService } from "#src/services/api.ts";
-import { failureText } from "#src/services/failureText.ts";
+import { inWords } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { findWorkingDirConflict } from "./chooseFolder.ts";
-import { prepareDefaultFolder } from "./creation/defaultFolder.ts";
+import { makeDefaultFolder } from "./creation/defaultFolder.ts";
 import { reloadSpaces, useSpaceStore, workplaceOf } from "./useSpaceStore.ts";
 
 /** A project has no folder: each member works for it in a workspace of their own, on one of their devices. */
@@ -21,7 +21,7 @@ export async function createProjectWithWorkspace({
   description,
 }: Omit<CreateProjectRequest, "workspace">): Promise<string> {
   const workspace = await prepareWorkspace(organization_id, name);
-  const { project } = await attempt(
+  const { project } = await inWords(
     apiService.call(PROJECT.CREATE, {
       body: { organization_id, name, workspace, ...(description && { description }) },
     }),
@@ -39,7 +39,7 @@ export async function ensureProjectWorkspace({
 }: Pick<ProjectRecord, "id" | "organization_id" | "name">): Promise<void> {
   if (workplaceOf(useSpaceStore.getState().spaces, id)) return;
   const workspace = await prepareWorkspace(organization_id, name);
-  await attempt(
+  await inWords(
     apiService.call(PROJECT.ENSURE_WORKSPACE(id), { body: workspace }),
     i18n.t("project:execution.failed", "执行位置准备失败"),
   );
@@ -59,7 +59,7 @@ export async function acceptProjectInvitation({
   project_name,
 }: Invitation): Promise<void> {
   const workspace = await prepareWorkspace(organization_id, project_name);
-  await attempt(
+  await inWords(
     apiService.call(PROJECT.RESPOND(id), { body: { accept: true, workspace } }),
     i18n.t("project:invitations.failed", "加入失败，请稍后重试"),
   );
@@ -72,19 +72,9 @@ export async function prepareWorkspace(
   name: string,
 ): Promise<ProjectWorkspaceRequest> {
   const device = useDeviceStore.getState().currentDevice;
+  if (!device) throw new Error(i18n.t("space:create.folderFailed"));
   for (let count = 1; ; count++) {
-    const folder = await prepareDefaultFolder(organizationId, count === 1 ? name : `${name} ${count}`);
-    if (!device || !folder?.success || !folder.path)
-      throw new Error(i18n.t("space:create.folderFailed", "工作目录准备失败，请稍后重试"));
-    if (!findWorkingDirConflict(organizationId, folder.path))
-      return { device_id: device.id, working_dir: folder.path };
-  }
-}
-
-async function attempt<Answer>(request: Promise<Answer>, whatFailed: string): Promise<Answer> {
-  try {
-    return await request;
-  } catch (error) {
-    throw new Error(failureText(error, whatFailed), { cause: error });
+    const working_dir = await makeDefaultFolder(organizationId, count === 1 ? name : `${name} ${count}`);
+    if (!findWorkingDirConflict(organizationId, working_dir)) return { device_id: device.id, working_dir };
   }
 }

@@ -1,6 +1,6 @@
 import { DeviceApi } from "#src/accounts/deviceApi.ts";
 import { isOnlineDeviceStatus, useDeviceStore } from "#src/accounts/deviceStore.ts";
-import { failureText } from "#src/services/failureText.ts";
+import { inWords } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { updateSpace } from "./changeSpace.ts";
 import type { WorkFolder } from "./chooseFolder.ts";
@@ -36,11 +36,11 @@ async function bindHere(space: SpaceRecord, folder: WorkFolder | undefined): Pro
   const isAway = last !== undefined && !isOnlineDeviceStatus(last.status);
   try {
     const { id, device_id: lastId = undefined, config_version: version } = space;
-    await DeviceApi.bindSpaceDevice(id, currentDevice!.id, version, isAway, lastId ?? undefined);
+    await inWords(
+      DeviceApi.bindSpaceDevice(id, currentDevice!.id, version, isAway, lastId ?? undefined),
+      i18n.t("chat:executionRecovery.failed", "接管工作空间失败，请稍后重试"),
+    );
     if (folder) await updateSpace(id, { working_dir: folder.path, working_dir_type: folder.type });
-  } catch (error) {
-    const whatFailed = i18n.t("chat:executionRecovery.failed", "接管工作空间失败，请稍后重试");
-    throw new Error(failureText(error, whatFailed), { cause: error });
   } finally {
     await reloadSpaces(space.organization_id);
   }

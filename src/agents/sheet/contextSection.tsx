@@ -2,7 +2,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { MEMORY_DEFAULTS_V2 } from "#protocol/agent/config.ts";
 import { isRecord } from "#src/bridge/values.ts";
-import { failureText } from "#src/services/failureText.ts";
+import { inWords } from "#src/services/failureText.ts";
 import { type Agent, useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { Field } from "#src/ui/input.tsx";
 import { NumberField } from "#src/ui/numberField.tsx";
@@ -48,11 +48,10 @@ function ContextForm({ agent, canEdit }: { agent: Agent; canEdit: boolean }) {
       version: MEMORY_DEFAULTS_V2.version,
       working_memory: { ...recordIn(memory, "working_memory"), ...now },
     };
-    try {
-      await useAgentStore.getState().updateAgent(agent.id, { agent_config: { memory: next } });
-    } catch (error) {
-      throw new Error(failureText(error, t("errors.updateFailed", "更新失败")), { cause: error });
-    }
+    await inWords(
+      useAgentStore.getState().updateAgent(agent.id, { agent_config: { memory: next } }),
+      t("errors.updateFailed", "更新失败"),
+    );
     setTyped({});
     return t("memory.saveSuccess", "设置已保存");
   };

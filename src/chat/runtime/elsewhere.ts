@@ -11,7 +11,7 @@ import { GATEWAY_TOPIC } from "#protocol/gateway.ts";
 import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import { subscribeGatewayTopic } from "#src/realtime/topics.ts";
 import { apiService } from "#src/services/api.ts";
-import { failureText } from "#src/services/failureText.ts";
+import { inWords } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { sharedQuery } from "./guestSessions.ts";
@@ -38,13 +38,12 @@ export async function askElsewhere<Kind extends keyof CallsElsewhere>(
   kind: Kind,
   input: CallsElsewhere[Kind]["input"],
 ): Promise<CallsElsewhere[Kind]["answer"]> {
-  try {
-    const body = { kind, input, ...sharedQuery(sessionId) } as unknown as CallElsewhere;
-    return (await apiService.call(CHAT.REMOTE(sessionId), { body })) as CallsElsewhere[Kind]["answer"];
-  } catch (error) {
-    const whatFailed = i18n.t("common:apiErrors.TASK_TIMEOUT", "设备没有及时响应，请稍后重试");
-    throw new Error(failureText(error, whatFailed), { cause: error });
-  }
+  const body = { kind, input, ...sharedQuery(sessionId) } as unknown as CallElsewhere;
+  const answer = await inWords(
+    apiService.call(CHAT.REMOTE(sessionId), { body }),
+    i18n.t("common:apiErrors.TASK_TIMEOUT", "设备没有及时响应，请稍后重试"),
+  );
+  return answer as CallsElsewhere[Kind]["answer"];
 }
 
 /**

@@ -2,7 +2,7 @@ import { useQuery } from "@tanstack/react-query";
 import { type BudgetLimits, MEMBER_BUDGET, type MemberBudgetUse } from "#protocol/api/billing.ts";
 import type { OrganizationRole } from "#protocol/api/organization.ts";
 import { apiService } from "#src/services/api.ts";
-import { failureText } from "#src/services/failureText.ts";
+import { inWords } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { queryClient } from "#src/services/queryClient.ts";
 import { limitReached } from "#src/chat/runtime/useBillingStore.ts";
@@ -91,11 +91,7 @@ export const saveExemptRoles = (organizationId: string, exempt_roles: Organizati
 
 /** A failure says in words what didn't work. */
 async function change(organizationId: string, whatFailed: string, work: () => Promise<unknown>) {
-  try {
-    await work();
-  } catch (error) {
-    throw new Error(failureText(error, whatFailed), { cause: error });
-  }
+  await inWords(work(), whatFailed);
   await readBudgetsAgain(organizationId);
 }
 

@@ -5,7 +5,7 @@ import { useTranslation } from "react-i18next";
 import { CREDIT_MOVES, type CreditMove, type CreditTransaction, WALLET } from "#protocol/api/payment.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { apiService } from "#src/services/api.ts";
-import { failureText } from "#src/services/failureText.ts";
+import { failureText, inWords } from "#src/services/failureText.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Field, Input, Textarea } from "#src/ui/input.tsx";
@@ -237,10 +237,10 @@ function DisputeDialog({ organizationId, transaction, onSent, onClose }: Dispute
   const submit = async () => {
     const reason = typed.trim();
     if (!reason) throw new Error(t("wallet.dispute.reasonMissing", "请说明哪里不对"));
-    const sending = apiService.call(WALLET.DISPUTE(organizationId, transaction.id), { body: { reason } });
-    const { sla_deadline } = await sending.catch((error: unknown) => {
-      throw new Error(failureText(error, t("wallet.dispute.submitFailed")), { cause: error });
-    });
+    const { sla_deadline } = await inWords(
+      apiService.call(WALLET.DISPUTE(organizationId, transaction.id), { body: { reason } }),
+      t("wallet.dispute.submitFailed"),
+    );
     const message = sla_deadline
       ? t("wallet.dispute.submittedWithDeadline", { deadline: formatMoment(sla_deadline, i18n.language) })
       : t("wallet.dispute.submitted");

@@ -4,7 +4,7 @@ import { useTranslation } from "react-i18next";
 import { BILLING_ORGANIZATION } from "#protocol/api/billing.ts";
 import { type ExtensionRecord, type OrderRecord, WALLET } from "#protocol/api/payment.ts";
 import { apiService } from "#src/services/api.ts";
-import { failureText } from "#src/services/failureText.ts";
+import { inWords } from "#src/services/failureText.ts";
 import { RadioGroup } from "#src/ui/choice.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
 import { FormDialog } from "../models/formDialog.tsx";
@@ -133,12 +133,6 @@ function PackageDialog({ title, whatFailed, packages, order, onOrder, onClose }:
     </FormDialog>
   );
 }
-
-/** Forms show the message of what they caught. */
-const inWords = (work: Promise<OrderRecord>, whatFailed: string): Promise<OrderRecord> =>
-  work.catch((error: unknown) => {
-    throw new Error(failureText(error, whatFailed), { cause: error });
-  });
 
 export function useCreditPackages(organizationId: string) {
   const { data = [] } = useQuery({

@@ -5,7 +5,7 @@ import { useTranslation } from "react-i18next";
 import { LLM_ORGANIZATION, type ProviderKeyRecord, type ProviderRecord } from "#protocol/api/llm.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { apiService } from "#src/services/api.ts";
-import { failureText } from "#src/services/failureText.ts";
+import { failureText, inWords } from "#src/services/failureText.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
 import { toast } from "#src/ui/toast.tsx";
@@ -148,13 +148,12 @@ function KeyDialog({ organizationId, provider, onClose }: KeyDialogProps) {
   const [label, setLabel] = useState("");
   const add = async () => {
     if (!apiKey.trim()) throw new Error(t("llm.planConnect.apiKeyRequired"));
-    try {
-      await apiService.call(LLM_ORGANIZATION.CREATE_KEY(organizationId, provider.id), {
+    await inWords(
+      apiService.call(LLM_ORGANIZATION.CREATE_KEY(organizationId, provider.id), {
         body: { api_key: apiKey.trim(), label: label.trim() },
-      });
-    } catch (error) {
-      throw new Error(failureText(error, t("llm.providers.addKeyFailed", "密钥添加失败")), { cause: error });
-    }
+      }),
+      t("llm.providers.addKeyFailed", "密钥添加失败"),
+    );
     await reloadModels(organizationId);
   };
   return (

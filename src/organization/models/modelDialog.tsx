@@ -10,7 +10,7 @@ import {
   type ProviderRecord,
 } from "#protocol/api/llm.ts";
 import { apiService } from "#src/services/api.ts";
-import { failureText } from "#src/services/failureText.ts";
+import { failureText, inWords } from "#src/services/failureText.ts";
 import { Checkbox } from "#src/ui/choice.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -60,20 +60,18 @@ export function ModelDialog({ organizationId, provider, model, onClose }: ModelD
       context_window_tokens,
       capabilities_config,
     };
-    try {
-      if (model)
-        await apiService.call(LLM_ORGANIZATION.MODEL_DETAIL(organizationId, model.id), {
-          method: "PUT",
-          body,
-        });
-      else
-        await apiService.call(LLM_ORGANIZATION.CREATE_MODEL(organizationId), {
+    if (model)
+      await inWords(
+        apiService.call(LLM_ORGANIZATION.MODEL_DETAIL(organizationId, model.id), { method: "PUT", body }),
+        t("llm.errors.updateModelFailed"),
+      );
+    else
+      await inWords(
+        apiService.call(LLM_ORGANIZATION.CREATE_MODEL(organizationId), {
           body: { provider_id: provider.id, ...body },
-        });
-    } catch (error) {
-      const whatFailed = model ? t("llm.errors.updateModelFailed") : t("llm.errors.createModelFailed");
-      throw new Error(failureText(error, whatFailed), { cause: error });
-    }
+        }),
+        t("llm.errors.createModelFailed"),
+      );
     toast.success(model ? t("llm.models.updateSuccess") : t("llm.models.createSuccess"));
     await reloadModels(organizationId);
   };

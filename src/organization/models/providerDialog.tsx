@@ -2,7 +2,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { LLM_ORGANIZATION, type ProviderRecord } from "#protocol/api/llm.ts";
 import { apiService } from "#src/services/api.ts";
-import { failureText } from "#src/services/failureText.ts";
+import { inWords } from "#src/services/failureText.ts";
 import { Field, Input } from "#src/ui/input.tsx";
 import { FormDialog } from "./formDialog.tsx";
 import { reloadModels } from "./organizationModels.ts";
@@ -28,15 +28,14 @@ export function ProviderDialog({ organizationId, provider, onClose, onSaved }: P
     if (!address) throw new Error(t("llm.providers.validation.baseUrlInvalid"));
     const display_name = name.trim();
     const api_key = apiKey.trim();
-    try {
-      await apiService.call(LLM_ORGANIZATION.PROVIDER_DETAIL(organizationId, provider.id), {
+    await inWords(
+      apiService.call(LLM_ORGANIZATION.PROVIDER_DETAIL(organizationId, provider.id), {
         method: "PUT",
         // what is left out keeps its value
         body: { base_url: address, ...(display_name && { display_name }), ...(api_key && { api_key }) },
-      });
-    } catch (error) {
-      throw new Error(failureText(error, t("llm.errors.updateProviderFailed")), { cause: error });
-    }
+      }),
+      t("llm.errors.updateProviderFailed"),
+    );
     await reloadModels(organizationId);
     onSaved();
   };

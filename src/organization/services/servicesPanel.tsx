@@ -5,7 +5,7 @@ import { BILLING_ORGANIZATION, type CatalogService, type ServicePolicy } from "#
 import type { BillingPolicy, LowBalanceConfig } from "#protocol/api/payment.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { apiService } from "#src/services/api.ts";
-import { failureText } from "#src/services/failureText.ts";
+import { failureText, inWords } from "#src/services/failureText.ts";
 import { Button } from "#src/ui/button.tsx";
 import { toastFailure } from "#src/ui/failureToast.ts";
 import { Field } from "#src/ui/input.tsx";
@@ -308,10 +308,9 @@ function ThresholdsDialog({ config, onSave, onClose }: ThresholdsDialogProps) {
   const submit = async () => {
     if (critical > warning)
       throw new Error(t("organizationServices.thresholdsWrong", "严重提醒不能高于预警。"));
-    await onSave({ enabled: true, warning: String(warning), critical: String(critical) }).catch(
-      (error: unknown) => {
-        throw new Error(failureText(error, t("billing.errors.saveFailed")), { cause: error });
-      },
+    await inWords(
+      onSave({ enabled: true, warning: String(warning), critical: String(critical) }),
+      t("billing.errors.saveFailed"),
     );
   };
   const fields = [

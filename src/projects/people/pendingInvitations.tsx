@@ -2,7 +2,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { PROJECT } from "#protocol/api/project.ts";
 import { apiService } from "#src/services/api.ts";
-import { failureText } from "#src/services/failureText.ts";
+import { inWords } from "#src/services/failureText.ts";
 import { type ProjectInvitation, useProjectInvitationsStore } from "#src/spaces/projectInvitations.ts";
 import { acceptProjectInvitation } from "#src/spaces/projectWorkspaces.ts";
 import { Button } from "#src/ui/button.tsx";
@@ -41,13 +41,11 @@ export function PendingProjectInvitations({ organizationId, onAccepted }: Pendin
     });
     onAccepted(invitation.project_id);
   };
-  const decline = async ({ id }: ProjectInvitation) => {
-    try {
-      await apiService.call(PROJECT.RESPOND(id), { body: { accept: false } });
-    } catch (error) {
-      throw new Error(failureText(error, t("task.actionFailed", "操作失败，请重试")), { cause: error });
-    }
-  };
+  const decline = ({ id }: ProjectInvitation) =>
+    inWords(
+      apiService.call(PROJECT.RESPOND(id), { body: { accept: false } }),
+      t("task.actionFailed", "操作失败，请重试"),
+    );
   return (
     <ListCard title={t("invitations.title", "待加入 Project")}>
       {own.map((invitation) => (

@@ -1,5 +1,10 @@
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { norvane } from "#src/bridge/host.ts";
+import { failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+
+const log = createLogger("Space");
 
 /** The folder that the host keeps on this device for a space of the organisation; made when it is missing. */
 export async function prepareDefaultFolder(organizationId: string, spaceName: string) {
@@ -10,4 +15,12 @@ export async function prepareDefaultFolder(organizationId: string, spaceName: st
     spaceName,
     organizationId,
   });
+}
+
+/** Its path, for a new workspace. Fails with a sentence for the user. */
+export async function makeDefaultFolder(organizationId: string, spaceName: string): Promise<string> {
+  const folder = await prepareDefaultFolder(organizationId, spaceName);
+  if (folder?.success && folder.path) return folder.path;
+  log.error("no folder for the workspace:", folder?.error);
+  throw new Error(failureText(folder, i18n.t("space:create.folderFailed", "工作目录准备失败，请稍后重试")));
 }
