@@ -1,8 +1,10 @@
+import { renderHook, waitFor } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { ApiProxyRequest } from "#protocol/host/http.ts";
+import { runResetActions } from "#src/services/resets.ts";
 import { normalizeOrganization, useOrganizationStore } from "./organizationStore.ts";
 import { normalizeProfile } from "./profiles/normalize.ts";
-import { useUserProfileCache } from "./userProfileCache.ts";
+import { useDisplayName, useUserProfileCache } from "./userProfileCache.ts";
 
 const cache = () => useUserProfileCache.getState();
 const asked: string[][] = [];
@@ -50,6 +52,16 @@ test("an answer from before a reset is dropped; a refresh asks for the same peop
   cache().refreshProfiles();
   late.resolve([{ id: "a", nickname: "old", revision: 9 }]);
   await vi.waitFor(() => expect(cache().getDisplayName("a")).toBe("new"));
+});
+
+test("nobody shows as a number while they are being asked for, and who was asked for in vain is again later", async () => {
+  const { result } = renderHook(() => useDisplayName("0123456789"));
+  expect(result.current).toBe("");
+  answer = () => Promise.reject(new Error("no connection"));
+  await waitFor(() => expect(result.current).toBe("01234567"));
+  answer = () => [{ id: "0123456789", nickname: "Mira" }];
+  await runResetActions("reconnected", "o");
+  await waitFor(() => expect(result.current).toBe("Mira"));
 });
 
 test.each([

@@ -1,3 +1,4 @@
+import { useEffect } from "react";
 import { create } from "zustand";
 import { useShallow } from "zustand/react/shallow";
 import type { ProfileRecord } from "#protocol/api/organization.ts";
@@ -17,6 +18,8 @@ interface UserProfileCache {
   /** Those that the server has described; hints no longer touch them. */
   authoritativeIds: ReadonlySet<string>;
   loading: ReadonlySet<string>;
+  /** The server was asked for them, and has answered or could not be reached. */
+  askedIds: ReadonlySet<string>;
   /** What one turn of the page asks for goes to the server together. */
   ensureProfiles(userIds: readonly string[]): void;
   /** Asks for everybody again. */
@@ -32,13 +35,16 @@ interface UserProfileCache {
   reset(): void;
 }
 
-const EMPTY = { profiles: {}, authoritativeIds: new Set<string>(), loading: new Set<string>() };
+const NOBODY: ReadonlySet<string> = new Set();
+const EMPTY = { profiles: {}, authoritativeIds: NOBODY, loading: NOBODY, askedIds: NOBODY };
 const SHORT_ID_LENGTH = 8;
 
 const log = createLogger("UserProfileCache");
 /** An answer from before a refresh or reset is an old one. */
 const generations = latestOnly();
 const waiting = new Set<string>();
+/** Asked for while the server could not be reached. */
+const unanswered = new Set<string>();
 let flushTimer: ReturnType<typeof setTimeout> | undefined;
 
 /** How the people of the selected organisation show. */
@@ -91,6 +97,7 @@ export const useUserProfileCache = create<UserProfileCache>()((set, get) => ({
   reset() {
     generations.cancel();
     waiting.clear();
+    unanswered.clear();
     clearTimeout(flushTimer);
     flushTimer = undefined;
     set(EMPTY);
@@ -100,17 +107,24 @@ export const useUserProfileCache = create<UserProfileCache>()((set, get) => ({
 export const useUserProfile = (userId: string | null | undefined): UserProfile | undefined =>
   useUserProfileCache(({ profiles }) => (userId ? profiles[userId] : undefined));
 
-export const useDisplayName = (userId: string | null | undefined): string =>
-  useUserProfileCache(({ profiles }) => displayNameOf(profiles, userId));
+/** Nothing for a moment while the server is being asked. */
+export function useDisplayName(userId: string | null | undefined): string {
+  useEffect(() => {
+    if (userId) useUserProfileCache.getState().ensureProfiles([userId]);
+  }, [userId]);
+  return useUserProfileCache((cache) => shownNameOf(cache, userId));
+}
 
 export const useAvatar = (userId: string | null | undefined): string =>
   useUserProfileCache(({ profiles }) => (userId && profiles[userId]?.avatar) || "");
 
-/** Names by id. Draws again only when one of them changes. */
+/** Names by id, as soon as they are known. Draws again only when one of them changes. */
 export function useDisplayNames(userIds: readonly string[]): Readonly<Record<string, string>> {
+  const key = userIds.join();
+  useEffect(() => useUserProfileCache.getState().ensureProfiles(key.split(",")), [key]);
   return useUserProfileCache(
-    useShallow(({ profiles }) =>
-      Object.fromEntries(userIds.filter(Boolean).map((id) => [id, displayNameOf(profiles, id)])),
+    useShallow((cache) =>
+      Object.fromEntries(userIds.map((id) => [id, shownNameOf(cache, id)]).filter(([, name]) => name)),
     ),
   );
 }
@@ -130,8 +144,11 @@ async function flush(): Promise<void> {
     if (isSameGeneration()) takeFetched(fetched);
   } catch (error) {
     log.error("batch fetch failed", error);
+    if (isSameGeneration()) for (const id of userIds) unanswered.add(id);
   }
-  if (isSameGeneration()) setLoading(userIds, false);
+  if (!isSameGeneration()) return;
+  setLoading(userIds, false);
+  useUserProfileCache.setState(({ askedIds }) => ({ askedIds: new Set([...askedIds, ...userIds]) }));
 }
 
 function takeFetched(fetched: readonly ProfileRecord[]): void {
@@ -162,6 +179,11 @@ function withProfile(profiles: Profiles, profile: UserProfile): Profiles {
   return known && known.revision > profile.revision ? profiles : { ...profiles, [profile.id]: profile };
 }
 
+function shownNameOf({ profiles, askedIds }: UserProfileCache, userId: string | null | undefined): string {
+  const isKnown = userId && (profiles[userId] || askedIds.has(userId));
+  return isKnown ? displayNameOf(profiles, userId) : "";
+}
+
 function displayNameOf(profiles: Profiles, userId: string | null | undefined): string {
   if (!userId) return "";
   const { nickname, username } = profiles[userId] ?? {};
@@ -180,3 +202,8 @@ function followOrganization(): void {
 followOrganization();
 
 registerResetAction("user-profile-cache", "reset", () => useUserProfileCache.getState().reset());
+registerResetAction("user-profile-cache", "reconnected", () => {
+  const userIds = [...unanswered];
+  unanswered.clear();
+  useUserProfileCache.getState().ensureProfiles(userIds);
+});

@@ -1,6 +1,6 @@
-import { useEffect, useMemo, useState } from "react";
+import { useMemo, useState } from "react";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
-import { useDisplayName, useUserProfileCache } from "#src/accounts/userProfileCache.ts";
+import { useDisplayName } from "#src/accounts/userProfileCache.ts";
 import { hasLabels, type IMConversation } from "./model/conversations.ts";
 import { useIMStore } from "./useIMStore.ts";
 
@@ -74,9 +74,6 @@ export function useCurrentConversation(): IMConversation | undefined {
 /** A direct conversation bears the name of the other person, as the window knows them. */
 export function useConversationName(conversation: IMConversation | undefined): string {
   const peerId = conversation?.dm_peer_user_id;
-  useEffect(() => {
-    if (peerId) useUserProfileCache.getState().ensureProfiles([peerId]);
-  }, [peerId]);
   const peer = useDisplayName(peerId);
   return conversation?.name || peer;
 }

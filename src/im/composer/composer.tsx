@@ -2,7 +2,7 @@ import { ArrowUp, AtSign, FileText, Pencil, Reply, Smile, Table2, X } from "luci
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { IM_LIMITS } from "#protocol/api/im.ts";
-import { useDisplayNames, useUserProfileCache } from "#src/accounts/userProfileCache.ts";
+import { useDisplayNames } from "#src/accounts/userProfileCache.ts";
 import { text } from "#src/bridge/values.ts";
 import { AttachedChip } from "#src/chat/composer/attachmentChips.tsx";
 import { IconButton } from "#src/ui/button.tsx";
@@ -236,7 +236,6 @@ function WhoIsTyping({ conversationId }: { conversationId: string }) {
   const { t } = useTranslation("kivchat");
   const people = useIMStore((state) => state.typing[conversationId] ?? NOBODY);
   const names = useDisplayNames(people);
-  useEffect(() => useUserProfileCache.getState().ensureProfiles(people), [people]);
   if (people.length === 0) return null;
   return people.length === 1
     ? t("typing", "{{name}} 正在输入…", { name: names[people[0]!] ?? "" })

@@ -1,8 +1,8 @@
 import { Download, FileText, ImageOff, Table2 } from "lucide-react";
-import { type ReactNode, useEffect, useMemo, useState } from "react";
+import { type ReactNode, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { MESSAGE_TYPE } from "#protocol/api/im.ts";
-import { useDisplayNames, useUserProfileCache } from "#src/accounts/userProfileCache.ts";
+import { useDisplayNames } from "#src/accounts/userProfileCache.ts";
 import { FileIcon } from "#src/files/fileIcon.tsx";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import { Badge } from "#src/ui/badge.tsx";
@@ -88,7 +88,6 @@ function useSenderNames(entries: readonly HistoryEntry[]): (message: IMMessage) 
     ],
     [entries],
   );
-  useEffect(() => useUserProfileCache.getState().ensureProfiles(people), [people]);
   const names = useDisplayNames(people);
   return ({ sender_type, sender_id, sender_name }) =>
     sender_type === "agent"

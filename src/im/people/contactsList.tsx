@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { OrganizationMember } from "#src/accounts/memberApi.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
-import { useAvatar, useDisplayName, useUserProfileCache } from "#src/accounts/userProfileCache.ts";
+import { useAvatar, useDisplayName } from "#src/accounts/userProfileCache.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { createLogger } from "#src/services/log.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
@@ -94,7 +94,6 @@ function ContactRow({ member, organizationId, isStop }: ContactRowProps) {
   const known = useDisplayName(userId);
   const picture = useAvatar(userId);
   const [isBusy, setBusy] = useState(false);
-  useEffect(() => useUserProfileCache.getState().ensureProfiles([userId]), [userId]);
   const name = known || user.nickname || user.username || "";
 
   const open = async () => {

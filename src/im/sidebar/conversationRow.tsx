@@ -1,8 +1,8 @@
 import { BellOff } from "lucide-react";
-import { memo, type ReactNode, useEffect, useState } from "react";
+import { memo, type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
-import { useAvatar, useDisplayName, useUserProfileCache } from "#src/accounts/userProfileCache.ts";
+import { useAvatar, useDisplayName } from "#src/accounts/userProfileCache.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
@@ -174,7 +174,6 @@ function ConversationFace({ conversation, name }: { conversation: IMConversation
 }
 
 function TwoFaces({ ids }: { ids: readonly string[] }) {
-  useEffect(() => useUserProfileCache.getState().ensureProfiles(ids), [ids]);
   return (
     <span aria-hidden className="relative size-8 shrink-0">
       <Face id={ids[0]!} className="absolute" />
