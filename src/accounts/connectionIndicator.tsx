@@ -24,7 +24,7 @@ export function ConnectionStatusIndicator() {
             title={summary}
             className={cx(
               "flex h-7 items-center justify-center gap-2 rounded-control text-sm transition-colors",
-              isQuiet ? "w-7 hover:bg-hover" : cx("max-w-[min(40rem,50vw)] min-w-0 px-2", LOOKS[notice.tone]),
+              isQuiet ? "w-7 hover:bg-hover" : cx(BESIDE_SEARCH, LOOKS[notice.tone]),
             )}
           >
             {isQuiet ? (
@@ -53,6 +53,9 @@ export function ConnectionStatusIndicator() {
     </div>
   );
 }
+
+/** As wide as the window's search leaves it room, which stays in the middle; the first words can always be read. */
+const BESIDE_SEARCH = "max-w-[max(11rem,50vw-402px)] min-w-0 px-2";
 
 const LOOKS: Record<NoticeTone, string> = {
   warning: "bg-warning/10 hover:bg-warning/16",

@@ -59,7 +59,7 @@ export function Input({
         {...useFieldControl(rest, invalid)}
         onKeyDown={readKeys({ onKeyDown, onEnter, onEscape })}
         className={cx(
-          "h-full min-w-0 flex-1 bg-transparent text-inherit outline-none placeholder:text-faint",
+          "h-full min-w-0 flex-1 bg-transparent text-inherit text-ellipsis outline-none placeholder:text-faint",
           className,
         )}
       />

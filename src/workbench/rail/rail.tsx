@@ -144,6 +144,8 @@ function Domain({ icon: Icon, label, count, spoken, isCurrent, onClick, drag, ..
           "flex h-12 w-14 flex-col items-center justify-center gap-0.5 rounded-card text-2xs [font-feature-settings:'palt'] focus-visible:outline-2 focus-visible:outline-ring",
           isCurrent ? "bg-surface font-semibold shadow-raised" : "text-muted hover:bg-hover",
           drag.isDragged && "opacity-50",
+          // the widest name of all languages would touch the edges
+          label.length > 10 && "tracking-[-0.04em]",
         )}
       >
         <span className="relative">
