@@ -8,7 +8,7 @@ import { SubagentDispatchGroup } from "../subagents/subagentDispatchGroup.tsx";
 import { isQuietTodo } from "../tools/todoView.tsx";
 import { toolResultIn } from "../tools/serviceCalls.ts";
 import "../tools/toolStep.tsx";
-import { readAnswer } from "../tools/useToolCall.ts";
+import { isStopped } from "../tools/useToolCall.ts";
 import {
   groupBlocks,
   isPassive,
@@ -97,7 +97,7 @@ const resultOf = (results: BlockTimelineProps["results"], { block }: ContentBloc
 function outcomeOf(result: ToolResultBlock | undefined, isLive: boolean): StepOutcome {
   if (!result) return isLive ? "done" : "stopped";
   if (!result.is_error) return "done";
-  return readAnswer(result, undefined).error?.kind === "aborted_by_user" ? "stopped" : "failed";
+  return isStopped(result) ? "stopped" : "failed";
 }
 
 const NAMES = { fold: "steps", subagents: "subagents" } as const;

@@ -2,6 +2,7 @@ import type { ToolResultBlock, ToolUseBlock } from "#protocol/agent/messages.ts"
 import { hasSubagentEnded, type SubagentResult, type SubagentRun } from "#protocol/agent/subagents.ts";
 import { isRecord, text } from "#src/bridge/values.ts";
 import type { LiveSubagent } from "#src/chat/runtime/subagents.ts";
+import { isStopped, readAnswer } from "../tools/useToolCall.ts";
 
 /** One line of a group. */
 export type ShownSubagent = Omit<SubagentRun, "subagentRunId" | "status"> &
@@ -31,20 +32,12 @@ export function runsOfCall({ block, result, isLive }: Call, known: readonly Live
   if (live.length > 0 && !result) return live;
   const { description, prompt } = block.input;
   const label = text(description) ?? text(prompt) ?? "";
-  const status = result ? "failed" : isLive ? "starting" : "cancelled";
-  const summary = result && failureIn(result);
+  const status = result && !isStopped(result) ? "failed" : !result && isLive ? "starting" : "cancelled";
+  const summary = result && readAnswer(result, undefined).error?.message;
   return [{ label, status, model: "", started_at: 0, tokens: 0, steps: 0, ...(summary && { summary }) }];
 }
 
 export function runsIn(result: ToolResultBlock | undefined): SubagentRun[] {
   const { runs } = (result?.presentation?.data ?? {}) as Partial<SubagentResult>;
   return Array.isArray(runs) ? runs.filter((run) => isRecord(run)) : [];
-}
-
-function failureIn({ content }: ToolResultBlock): string | undefined {
-  try {
-    return text(JSON.parse(content).error?.message);
-  } catch {
-    return undefined;
-  }
 }

@@ -5,10 +5,12 @@ import { hasSubagentEnded, classifySubagentToolInput, type SubagentRun } from "#
 import type { EntryViewProps } from "#src/chat/runtime/entryViews.ts";
 import { useSubagents } from "#src/chat/runtime/subagents.ts";
 import { StepLine } from "../bubbles/stepLine.tsx";
+import { isStopped } from "../tools/useToolCall.ts";
 import { runsIn } from "./runsOfCall.ts";
 
 /** An agent waits for its subagents, or looks how one of them is doing. */
 export function SubagentStep({ entry: { block }, result, sessionId, isLive }: EntryViewProps) {
+  const { t } = useTranslation("chat");
   const known = useSubagents(sessionId);
   const describe = useDescription();
   const intent = isBlock(block, "tool_use") ? classifySubagentToolInput(block.input) : undefined;
@@ -16,13 +18,19 @@ export function SubagentStep({ entry: { block }, result, sessionId, isLive }: En
   const told = runsIn(result);
   const runs = told.length > 0 ? told : known.filter(({ subagentRunId }) => ids.includes(subagentRunId));
   const isOpen = !result && isLive;
+  const wasStopped = result ? isStopped(result) : !isLive;
+  const hasFailed = result?.is_error === true && !wasStopped;
   const words = describe(intent?.kind === "check", runs, {
-    isOpen,
-    hasFailed: result?.is_error === true,
+    isOpen: isOpen || wasStopped,
+    hasFailed,
     total: ids.length,
   });
   return (
-    <StepLine icon={<Bot size={16} aria-hidden />} hasFailed={result?.is_error === true}>
+    <StepLine
+      icon={<Bot size={16} aria-hidden />}
+      hasFailed={hasFailed}
+      aside={wasStopped && t("blockTimeline.partial.aborted", "已中断")}
+    >
       <span className={isOpen ? "text-running" : undefined}>{words}</span>
     </StepLine>
   );

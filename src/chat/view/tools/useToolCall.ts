@@ -95,6 +95,10 @@ export function readAnswer(result: ToolResultBlock | undefined, event: ToolEvent
   };
 }
 
+/** The person ended the turn before the call had come to anything. */
+export const isStopped = (result: ToolResultBlock): boolean =>
+  readAnswer(result, undefined).error?.kind === "aborted_by_user";
+
 /** Some engines call it a failure of the tool when a command ends badly. What it printed says more. */
 const hasRun = ({ error }: Record<string, unknown>, inner: Record<string, unknown>) =>
   !error && numberOf(firstSet(inner["exit_code"], inner["exitCode"])) !== undefined;
