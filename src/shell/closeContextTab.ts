@@ -20,10 +20,11 @@ export async function closeContextTab(tabKey: string, context: TabContext): Prom
   const tab = find();
   if (!tab) return true;
   const before = tabScope(tabScopeKey);
+  const last = contextRegistry.currentItem(tab, context);
   const needsClose = await release(() => contextRegistry.dispatchClose(tab, context));
   if (needsClose) tabs().closeExplicitTab(tabScopeKey, tabKey);
   else tabs().recordExplicitTabClose(tabScopeKey, tabKey);
-  tabs().rememberClosedTab(tabScopeKey, tab, before);
+  tabs().rememberClosedTab(tabScopeKey, last, before);
   await release(() => contextRegistry.dispatchAfterClose(tab, context));
   return true;
 }

@@ -95,6 +95,8 @@ export interface ContextTypeHandler {
   /** Ends what belongs to the tab, and changes neither the active tab nor the order of the others. */
   onClose?(tab: ContextTabItem, context: TabContext): void | Promise<void>;
   onAfterClose?(tab: ContextTabItem, context: TabContext): void | Promise<void>;
+  /** The closed tab is about to come back: what ended with it can begin anew where it was. */
+  beforeReopen?(tab: ContextTabItem, tabScopeKey: string): void;
 }
 
 export interface ContextAttachment {
@@ -132,6 +134,12 @@ export const contextRegistry = {
   normalizeBackendType(type: string): string {
     if (handlers.has(type)) return type;
     return [...handlers.values()].find((handler) => handler.backendAliases?.includes(type))?.type ?? type;
+  },
+
+  /** The tab as its resource is now, or else as it was stored. */
+  currentItem(item: ContextTabItem, context: TabContext): ContextTabItem {
+    const { tabKey, type, id } = item;
+    return getHandler(type)?.resolveTabItem?.(id, { ...context, tabKey, persistedItem: item }) ?? item;
   },
 
   getPersistedOnlyPrefixes: () =>

@@ -257,6 +257,7 @@ export const useSpaceContextTabsStore = create<TabsState>()((set, get) => {
       const { closed } = tabScope(scopeKey);
       const wanted = tabKey === undefined ? closed.at(-1) : closed.find((tab) => tab.tabKey === tabKey);
       if (!wanted) return false;
+      contextRegistry.getHandler(wanted.type)?.beforeReopen?.(wanted, scopeKey);
       get().openResourceTab(scopeKey, wanted);
       if (tabKey === undefined) change(scopeKey, (scope) => withTabBackInPlace(scope, wanted));
       return true;

@@ -59,6 +59,10 @@ test("a terminal begins in the workspace's folder, splits, and survives a reload
   await questions.getByRole("button", { name: "End and close" }).click();
   await expect(slots(page)).toHaveCount(0);
   await expect.poll(() => shells(page)).toEqual([]);
+
+  // opened again, it begins where it was
+  await page.keyboard.press("Control+Shift+T");
+  await expect(page.getByTitle(`${demo.folder}/deep`)).toBeVisible();
 });
 
 test("a new shell begins below what was there before an editor that was ended", async ({ demo, page }) => {

@@ -1,6 +1,7 @@
 import { SquareTerminal } from "lucide-react";
 import { createElement } from "react";
 import { messageOf, text } from "#src/bridge/values.ts";
+import { resolveTabScopeSpaceId } from "#src/opening/tabScopes.ts";
 import i18n from "#src/services/i18n.ts";
 import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry.ts";
 import { late } from "#src/ui/late.ts";
@@ -80,6 +81,11 @@ export function registerTerminalTabs(): void {
       const all = sessionsOf(id);
       useTerminalSplitLayoutStore.getState().removeLayout(id);
       endTerminals(all);
+    },
+    beforeReopen({ id, title, meta = {} }, tabScopeKey) {
+      const spaceId = resolveTabScopeSpaceId(tabScopeKey) ?? undefined;
+      const source = isAgentSessionId(id) ? "agent" : "user";
+      sessions().addSpaceSession(tabScopeKey, id, title, source, text(meta["cwd"]), spaceId);
     },
 
     resolveTabItem(id, { tabKey, persistedItem }) {

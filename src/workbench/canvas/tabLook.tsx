@@ -1,13 +1,8 @@
 import { File } from "lucide-react";
 import type { ReactNode } from "react";
-import { type ContextTabItem, contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
+import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry.ts";
 
-/** The tab as its resource is now, or else as it was stored. */
-export function currentItem(item: ContextTabItem, context: TabContext): ContextTabItem {
-  const { tabKey, type, id } = item;
-  const handler = contextRegistry.getHandler(type);
-  return handler?.resolveTabItem?.(id, { ...context, tabKey, persistedItem: item }) ?? item;
-}
+export const { currentItem } = contextRegistry;
 
 export function labelOf(item: ContextTabItem): string {
   const handler = contextRegistry.getHandler(item.type);
