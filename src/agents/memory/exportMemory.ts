@@ -2,6 +2,7 @@ import { MEMORY_TYPES, type MemoryRecord } from "#protocol/api/memory.ts";
 import i18n, { getCurrentLanguage } from "#src/services/i18n.ts";
 import { saveBlobWithDialog } from "#src/services/saveBlob.ts";
 import type { Agent } from "#src/spaces/useAgentStore.ts";
+import { dateText } from "#src/ui/times.ts";
 import { AgentMemoryApi, memoryTypeLabel, starsOf } from "./agentMemoryShared.tsx";
 
 export type MemoryFormat = "markdown" | "json";
@@ -36,7 +37,7 @@ export async function exportMemory(
 /** "Ledger-memory-2027-01-02" */
 export function memoryFileName(agentName: string, now = new Date()): string {
   const name = agentName.replace(/[^A-Za-z0-9_\-\u4e00-\u9fa5]+/g, "_").slice(0, MOST_OF_NAME) || "agent";
-  return `${name}-${i18n.t("agentMemory:governance.export.filenameMemory", "记忆")}-${now.toISOString().slice(0, 10)}`;
+  return `${name}-${i18n.t("agentMemory:governance.export.filenameMemory", "记忆")}-${dateText(now)}`;
 }
 
 export function buildAgentMemoryMarkdown(

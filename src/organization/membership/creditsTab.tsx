@@ -13,7 +13,7 @@ import { LoadFailure, StatusNotice } from "#src/ui/notices.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { PanelLoadingState } from "#src/ui/skeleton.tsx";
 import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from "#src/ui/table.tsx";
-import { formatMoment, formatSmartTime } from "#src/ui/times.ts";
+import { dateText, formatMoment, formatSmartTime } from "#src/ui/times.ts";
 import { FormDialog } from "../models/formDialog.tsx";
 import { DateRangeFields } from "../usage/dateRangeFields.tsx";
 import type { ExportNotice } from "../usage/downloadExport.ts";
@@ -67,11 +67,10 @@ export function CreditsTab({ organizationId, canDispute }: CreditsTabProps) {
     order === column ? "ascending" : order === `-${column}` ? "descending" : "none";
 
   const saveList = () => {
-    const day = new Date().toISOString().slice(0, 10);
     void save(
       WALLET.ORGANIZATION_TRANSACTIONS_EXPORT(organizationId),
       filter,
-      `wallet-transactions-${day}.csv`,
+      `wallet-transactions-${dateText(new Date())}.csv`,
     );
   };
   return (
