@@ -4,6 +4,7 @@ import { useTranslation } from "react-i18next";
 import { promptOfPreset } from "#src/chat/runtime/presets.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import type { ChatMessage, HostPendingSend } from "#src/chat/runtime/types.ts";
+import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -17,6 +18,7 @@ export function SendQueue({ sessionId }: { sessionId: string }) {
   const listId = useId();
   const waiting = useWaitingMessages(sessionId);
   const isBusy = useSessionBusy(sessionId);
+  const isCondensed = useChatRuntimeStore((state) => state.statusLineBySessionId[sessionId]?.isRunning);
   // a list that was folded opens again with the next change
   const [foldedCount, setFoldedCount] = useState<number | null>(null);
   if (waiting.length === 0) return null;
@@ -32,7 +34,7 @@ export function SendQueue({ sessionId }: { sessionId: string }) {
       >
         <ListEnd size={14} aria-hidden className="shrink-0" />
         <span className="flex-1">
-          {isBusy
+          {isBusy || isCondensed
             ? t("queue.count", "{{count}} 条消息排队中", { count: waiting.length })
             : t("queue.held", "{{count}} 条消息还没有发送", { count: waiting.length })}
         </span>
