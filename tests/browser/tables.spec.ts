@@ -244,3 +244,51 @@ test("whoever begins a row before the table's document is there goes on writing 
   await page.waitForTimeout(2_000);
   await expect(atCell).toBeFocused();
 });
+
+test("who takes a record out of a filtered view goes on writing in it, and hears of pasted rows that it hides", async ({
+  demo,
+  page,
+}) => {
+  const { backend } = demo.norvane;
+  const ask = async <Data>(method: string, path: string, body?: object) =>
+    (await backend.request<Data>(method, path, { token: demo.person.token, body })).data!;
+  await open(page, demo);
+  await page.getByRole("button", { name: "云文档", exact: true }).click();
+  await page.getByRole("button", { name: /新建/ }).first().click();
+  await page.getByRole("menuitem", { name: /表格/ }).first().click();
+  await page.getByRole("button", { name: "添加记录" }).click();
+  await expect(page.locator('textarea[data-cell="0:0"]')).toBeFocused();
+  await paste(page, "Boats\t进行中\nSails\t进行中");
+  await expect(cell(page, "Sails")).toBeAttached();
+  const { tables } = await ask<{ tables: { id: string }[] }>("GET", String(TABLE.LIST));
+  const { fields } = await ask<{ fields: { id: string }[] }>("GET", String(FIELD.LIST(tables[0]!.id)));
+  const [view] = (await ask<{ views: TableView[] }>("GET", String(VIEW.LIST(tables[0]!.id)))).views;
+  const rule = { id: "1", field_id: fields[1]!.id, operator: "is", value: "进行中", enabled: true };
+  await ask("PATCH", String(VIEW.UPDATE(view!.id)), { filters: [rule] });
+  await expect(page.getByRole("button", { name: "筛选: 1" })).toBeVisible();
+
+  const row = (name: string) => page.locator("canvas [role=row]", { hasText: name });
+  await page
+    .locator("canvas")
+    .locator("..")
+    .click({ position: { x: 64 + 150 + 60, y: 36 + 16 } });
+  await page.keyboard.type("已");
+  await page.keyboard.press("Enter");
+  await expect(row("Boats")).toContainText("已完成");
+  // as long as somebody looks at what they have done
+  await page.waitForTimeout(1_000);
+  await page.keyboard.press("Tab");
+  await page.keyboard.type("2027-01-05");
+  await page.keyboard.press("Enter");
+  await expect(row("Boats")).toHaveCount(0);
+  await expect(row("Sails")).not.toContainText("2027");
+
+  await page
+    .locator("canvas")
+    .locator("..")
+    .click({ position: { x: 64 + 60, y: 36 + 16 } });
+  await paste(page, "Sails\t进行中\nOars\t已完成\nMasts\t已完成");
+  await page.getByRole("button", { name: "清空筛选并定位" }).click();
+  await expect(row("Boats")).toContainText("2027/01/05");
+  await expect(row("Masts")).toBeAttached();
+});

@@ -70,6 +70,7 @@ import { normalizeOpenableUrl } from "#src/tables/data/openableUrl.ts";
 import { insertSubRecord, mayHaveSubRecords, tellTooDeep } from "./subRecords.ts";
 import { useCellScene } from "./useCellScene.ts";
 import { useCellWriting } from "./useCellWriting.ts";
+import { useHeldRow } from "./useHeldRow.ts";
 import { useNewRows } from "./useNewRows.ts";
 import { useStatistics } from "./useStatistics.ts";
 
@@ -181,6 +182,7 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
 
   const newRows = useNewRows({ fields, isInOrder, show });
   const writing = useCellWriting(fields);
+  const heldRow = useHeldRow();
 
   const openCell = (record: TableRecord, field: TableField) =>
     setOverlay({ kind: field.field_type === "link" ? "links" : "files", recordId: record.id, field });
@@ -403,6 +405,7 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
       remember(surface, { activeCell: at });
       showOwnPlace(surface, at && { ...at, isEditing: false });
       newRows.leaveFor(recordId, awaited.current !== null);
+      heldRow.leave(recordId);
     },
     onEditingChanged: (cell) => {
       hold.current?.();
@@ -412,7 +415,12 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
     },
     onCopy: (selection, event) => void copySelection(place, selection, event),
     // also for who loses the right in the middle of a word, which would be lost with it
-    onCellDataChange: writing.writeAt,
+    onCellDataChange(cell, value, base) {
+      // one that was left for this one has its way free
+      if (rows.idAt(cell[1]) === surface.memory.activeCell?.recordId)
+        heldRow.hold([fields[cell[0]]?.id ?? ""]);
+      writing.writeAt(cell, value, base);
+    },
     onHiddenCellChange: writing.writeHidden,
     ...(rights.records && {
       onRowAppend: ({ groupValues }) => newRows.add(groupValues && { groupValues: groupValues as never }),
@@ -423,12 +431,16 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
         void copySelection(place, selection, event)
           ?.then(() => clearSelection(place, selection))
           .catch(warn),
-      onPaste: (selection, event) => pasteOver(place, selection, event, newRows.below.current),
+      onPaste: (selection, event) =>
+        pasteOver(place, selection, event, { made: newRows.below.current, show, hold: heldRow.hold }),
       mayDrop: ([column, row], carried) =>
         fields[column]?.field_type === "attachment" && carriesFiles(carried) && Boolean(recordAt(place, row)),
       onDrop: ([column, row], carried) =>
         putFilesInto(session, { recordId: rows.idAt(row)!, fieldId: fields[column]!.id }, carried),
-      onClear: (selection) => void clearSelection(place, selection).catch(warn),
+      onClear(selection) {
+        heldRow.hold(selectedFields(selection, fields).map(({ id }) => id));
+        void clearSelection(place, selection).catch(warn);
+      },
     }),
   };
   if (mayDrag) props.onRowsDrop = (moved, drop) => moveRows(surface, moved, drop, isInOrder);

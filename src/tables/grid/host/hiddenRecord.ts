@@ -1,7 +1,8 @@
 import { RECORD } from "#protocol/api/table.ts";
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
-import type { TableSurface } from "#src/tables/data/types.ts";
+import { passesFilters } from "#src/tables/data/cellsOfNewRecord.ts";
+import type { NewRecord, TableSurface } from "#src/tables/data/types.ts";
 import { changeQuery, search } from "#src/tables/data/views.ts";
 import { toast } from "#src/ui/toast.tsx";
 
@@ -20,7 +21,7 @@ export function tellHiddenRecord(surface: TableSurface, id: string, show: (id: s
     if ((await rows.find(id)) !== null) return;
     // deleted meanwhile, it isn't anywhere
     await apiService.call(RECORD.DETAIL(id));
-    tell();
+    tellHidden(surface, [id], show);
   };
   const stop = rows.subscribe(check);
   const timer = setTimeout(stop, WATCHED_MS);
@@ -28,20 +29,38 @@ export function tellHiddenRecord(surface: TableSurface, id: string, show: (id: s
     clearTimeout(timer);
     stop();
   };
+}
 
-  const tell = () =>
-    toast({
-      title: i18n.t("table:record.createdTitle", "记录已创建"),
-      description: i18n.t("table:record.createdHiddenDesc", "有 {{count}} 条新记录当前未显示在此视图中", {
-        count: 1,
-      }),
-      action: {
-        label: i18n.t("table:record.createdHiddenAction", "清空筛选并定位"),
-        onClick: () => {
-          changeQuery(surface, { filters: [] });
-          search(surface, null);
-          void rows.find(id).then((row) => row !== null && show(id));
-        },
+/** Of several that are made at once; else those that the view's conditions hide seem to be lost, and are made again. */
+export const tellFiltered = (
+  surface: TableSurface,
+  made: readonly NewRecord[],
+  show: (id: string) => void,
+): void => {
+  const hidden = made.filter(({ fields }) => !passesFilters(surface, fields));
+  tellHidden(
+    surface,
+    hidden.map(({ id }) => id),
+    show,
+  );
+};
+
+/** Offers to show the first of them. */
+function tellHidden(surface: TableSurface, ids: readonly string[], show: (id: string) => void): void {
+  const [id] = ids;
+  if (id === undefined) return;
+  toast({
+    title: i18n.t("table:record.createdTitle", "记录已创建"),
+    description: i18n.t("table:record.createdHiddenDesc", "有 {{count}} 条新记录当前未显示在此视图中", {
+      count: ids.length,
+    }),
+    action: {
+      label: i18n.t("table:record.createdHiddenAction", "清空筛选并定位"),
+      onClick: () => {
+        changeQuery(surface, { filters: [] });
+        search(surface, null);
+        void surface.rows.find(id).then((row) => row !== null && show(id));
       },
-    });
+    },
+  });
 }

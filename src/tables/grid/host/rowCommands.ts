@@ -8,6 +8,7 @@ import { cellsOfNewRecord, passesFilters } from "#src/tables/data/cellsOfNewReco
 import type { NewRecord, RecordPlace, TableSurface } from "#src/tables/data/types.ts";
 import { rulesOf, viewOf } from "#src/tables/data/views.ts";
 import { tellChange } from "#src/tables/data/notices.ts";
+import { tellFiltered } from "./hiddenRecord.ts";
 
 /** Whether a new record with these cells might not show, or not where it was made. */
 export function mayHideNewRecord(surface: TableSurface, cells: NewRecord["fields"]): boolean {
@@ -30,12 +31,18 @@ export function placeBeside(
   return { anchorId: record.id, position, ...(group && { groupValues: group.values }) };
 }
 
-/** Answers the id of the first. */
-export function insertRecords(surface: TableSurface, place: RecordPlace, count: number): string {
+/** The first of them gets the keyboard. */
+export function insertRecords(
+  surface: TableSurface,
+  place: RecordPlace,
+  count: number,
+  show: (id: string) => void,
+): void {
   const fields = cellsOfNewRecord(surface, place.groupValues);
   const made = Array.from({ length: count }, () => ({ id: newId(), fields }));
   tellChange(createRecords(surface.session, made, place));
-  return made[0]!.id;
+  show(made[0]!.id);
+  tellFiltered(surface, made, show);
 }
 
 export function duplicateRecord(surface: TableSurface, record: TableRecord): string {

@@ -13,6 +13,7 @@ import type { SelectionValue } from "../../engine/types.ts";
 import { type GridPlace, recordAt } from "../gridPlace.ts";
 import { tellChange } from "#src/tables/data/notices.ts";
 import { putFilesInto } from "#src/tables/records/cellFiles.ts";
+import { tellFiltered } from "../hiddenRecord.ts";
 import { selectedCells, selectedFields, selectedRows } from "../selectedCells.ts";
 import { copiedCells, joinedChoices } from "./copyCells.ts";
 import { withOwnFiles } from "./ownFiles.ts";
@@ -95,6 +96,15 @@ function copiedText({ contentOf }: GridPlace, field: TableField, record: TableRe
   }
 }
 
+interface PasteInto {
+  /** A record that was just made for it: both take one step to undo. */
+  made: { id: string; step: string } | null;
+  /** Gives a record the keyboard. */
+  show: (id: string) => void;
+  /** These fields are about to change where the keyboard is. */
+  hold: (fieldIds: readonly string[]) => void;
+}
+
 /**
  * From the first chosen cell on: over the rows that show, then as new ones. Where more cells are chosen, it fills them
  * again and again. All of it is one step to undo.
@@ -103,8 +113,7 @@ export function pasteOver(
   place: GridPlace,
   selection: SelectionValue,
   event: Pick<ClipboardEvent, "clipboardData">,
-  /** A record that was just made for it: both take one step to undo. */
-  made: { id: string; step: string } | null,
+  { made, ...into }: PasteInto,
 ): void {
   const { surface, fields } = place;
   const size = { rowCount: surface.rows.count, columnCount: fields.length };
@@ -126,7 +135,7 @@ export function pasteOver(
     height: isRepeated ? cells.rows[1] - row + 1 : 1,
   };
   const step = surface.rows.idAt(row) === made?.id ? made?.step : undefined;
-  void paste(place, target, content, step).catch((error: unknown) =>
+  void paste(place, target, content, { step, ...into }).catch((error: unknown) =>
     toast.error(failureText(error, i18n.t("table:clipboard.pasteFailed", "粘贴失败"))),
   );
 }
@@ -135,7 +144,7 @@ async function paste(
   place: GridPlace,
   { column, row, ...size }: { column: number; row: number; width: number; height: number },
   content: { text: string; html: string },
-  step = newId(),
+  { step = newId(), show, hold }: Omit<PasteInto, "made"> & { step?: string | undefined },
 ): Promise<void> {
   const { surface, fields, personNamed } = place;
   const { session, rows } = surface;
@@ -152,6 +161,7 @@ async function paste(
     personNamed,
   });
 
+  if (creates.length === 0) hold(updates.map(({ fieldId }) => fieldId));
   const parts: Promise<ChangeAnswer>[] = [];
   if (updates.length > 0) parts.push(editCells(session, updates, step));
   if (creates.length > 0) {
@@ -161,6 +171,7 @@ async function paste(
     const made = creates.map((cells) => ({ id: newId(), fields: { ...begun, ...cells } }));
     const at = { ...(anchorId && { anchorId }), ...(groupValues && { groupValues }) };
     parts.push(createRecords(session, made, at, step));
+    tellFiltered(surface, made, show);
   }
   for (const part of parts) tellChange(part);
   const left = skipped.invalid + skipped.readonly;

@@ -54,7 +54,7 @@ export function RecordMenu({
   const insert = (position: "before" | "after", rows: number) => {
     const beside = placeBeside(surface, record!, position);
     if (rows === 1) onAddRecord(beside);
-    else onShowRecord(insertRecords(surface, beside, rows));
+    else insertRecords(surface, beside, rows, onShowRecord);
   };
   const { tableId, parentDocumentId } = surface.session;
   // who reads a table only within a document sees neither
