@@ -149,14 +149,14 @@ function AttachedPicture({
   const given = isVideo ? url || preview_url : preview_url || url;
   // addresses of stored files hold for a while only
   const isExpired = Boolean(fileId) && (!given || failed === given);
-  const { data: stored } = useQuery({
+  const { data: stored, isError } = useQuery({
     queryKey: ["stored-file", fileId],
     queryFn: () => apiService.call(STORAGE.FILE(fileId!)),
     enabled: isExpired,
     staleTime: Number.POSITIVE_INFINITY,
   });
   const address = isExpired ? stored?.access_url : given;
-  if (address && failed === address)
+  if (isError || (address && failed === address))
     return (
       <Chip
         icon={<ImageOff aria-hidden />}

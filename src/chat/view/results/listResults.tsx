@@ -9,6 +9,7 @@ import { CodeBlock } from "#src/ui/code.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ProgressBar, Spinner } from "#src/ui/progress.tsx";
 import { formatDay } from "#src/ui/times.ts";
+import { numberOf } from "../tools/answers.ts";
 import type { CellType } from "../tools/dataCell.tsx";
 import { RecordFields } from "../tools/dataView.tsx";
 import { HitList } from "../tools/hitList.tsx";
@@ -79,7 +80,7 @@ function SearchResultsList({ payload, id, tabScopeKey }: ResultViewProps) {
       ...(address && { address }),
     };
   });
-  return <HitList id={id} hits={hits} tabScopeKey={tabScopeKey} />;
+  return <HitList id={id} hits={hits} total={numberOf(payload["total_count"])} tabScopeKey={tabScopeKey} />;
 }
 
 function MemoryCardList({ payload, id, tabScopeKey }: ResultViewProps) {
@@ -96,7 +97,7 @@ function MemoryCardList({ payload, id, tabScopeKey }: ResultViewProps) {
   }));
   return (
     <>
-      <HitList id={id} hits={hits} tabScopeKey={tabScopeKey} />
+      <HitList id={id} hits={hits} total={numberOf(payload["total_count"])} tabScopeKey={tabScopeKey} />
       {payload["has_more"] === true && (
         <p className="mt-1 text-sm text-muted">
           {t(

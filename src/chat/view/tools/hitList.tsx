@@ -21,13 +21,15 @@ export interface HitListProps {
   /** Under which the window remembers whether all of them show. */
   id: string;
   hits: readonly Hit[];
+  /** With those that didn't come along. */
+  total?: number | undefined;
   tabScopeKey: string | null;
 }
 
 const FIRST_SHOWN = 10;
 
 /** What a search has found, each with a way there. */
-export function HitList({ id, hits, tabScopeKey }: HitListProps) {
+export function HitList({ id, hits, total = hits.length, tabScopeKey }: HitListProps) {
   const { t } = useTranslation("chat");
   const [isWhole, setWhole] = useKeptOpen(`hits:${id}`);
   if (hits.length === 0)
@@ -41,6 +43,11 @@ export function HitList({ id, hits, tabScopeKey }: HitListProps) {
       </ul>
       {hits.length > FIRST_SHOWN && (
         <MoreLines total={hits.length} isWhole={isWhole} onToggle={() => setWhole(!isWhole)} />
+      )}
+      {total > hits.length && (
+        <p className="border-t border-line px-3 py-1 text-sm text-faint tabular-nums">
+          {t("richContent.searchResults.showingOf", { shown: hits.length, total })}
+        </p>
       )}
     </div>
   );

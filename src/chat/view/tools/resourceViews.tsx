@@ -9,6 +9,7 @@ import { CodeBlock } from "#src/ui/code.tsx";
 import { formatDay } from "#src/ui/times.ts";
 import { passageOf } from "../openReference.ts";
 import { iconOf } from "../results/resultIcon.tsx";
+import { numberOf } from "./answers.ts";
 import { CallDetails } from "./callDetails.tsx";
 import { HitList } from "./hitList.tsx";
 
@@ -42,7 +43,7 @@ export function FoundResourcesView(props: ToolViewProps) {
 export function FoundTablesView(props: ToolViewProps) {
   const { t } = useTranslation("chat");
   const { call, tabScopeKey } = props;
-  const { tables } = call.data;
+  const { tables, total } = call.data;
   if (!Array.isArray(tables)) return <CallDetails {...props} />;
   const hits = tables.filter(isRecord).map(({ table_id: id, name, records, fields }) => {
     const link = linkTo("table", String(id), text(name));
@@ -55,7 +56,7 @@ export function FoundTablesView(props: ToolViewProps) {
       onPress: () => void openResourceUrlInSpace(link, tabScopeKey),
     };
   });
-  return <HitList id={call.id} hits={hits} tabScopeKey={tabScopeKey} />;
+  return <HitList id={call.id} hits={hits} total={numberOf(total)} tabScopeKey={tabScopeKey} />;
 }
 
 /** Tasks on a project's board. */
