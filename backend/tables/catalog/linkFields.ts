@@ -1,3 +1,4 @@
+import { newId } from "#protocol/ids.ts";
 import type { FieldOptions, Relationship } from "#protocol/tables/model.ts";
 import { requireOn } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
@@ -7,6 +8,7 @@ import { type Admitted, placeOf, isInReach, roleFor } from "../rights.ts";
 import { type FieldRow, findTable } from "../schema.ts";
 import { addField, freeName, type NewField, removeFields, setSettings } from "./fieldRows.ts";
 import { changeSchema } from "./changeSchema.ts";
+import { noteFields } from "./fieldHistory.ts";
 
 const REVERSED: Record<Relationship, Relationship> = {
   OneOne: "OneOne",
@@ -72,7 +74,12 @@ export function releaseCounterpart(backend: Backend, { who, table }: Admitted, f
 
   const role = roleFor(backend, who, other);
   if (role === "editor" || role === "manager")
-    changeSchema(backend, who, other, "deleted", () => removeFields(backend, other.id, [counterpart.id]));
+    // nobody takes it back there by a key, but whoever returns to an earlier state of that table finds it again
+    changeSchema(backend, who, other, "deleted", () => {
+      const fields = removeFields(backend, other.id, [counterpart.id]);
+      const step = { groupId: newId(backend.now()), via: "schema" } as const;
+      return noteFields(backend, { who, table: other }, { kind: "deleted", fields }, step);
+    });
   else
     changeSchema(backend, who, other, "updated", () => {
       const { symmetricFieldId: _, ...options } = counterpart.options;

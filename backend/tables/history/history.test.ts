@@ -115,6 +115,23 @@ it("brings a record back to any of its states, also a deleted one", async () => 
   expect((await client.send(ann, "GET", UNDO_REDO.RECORD_SNAPSHOT(id, "999999"))).status).toBe(404);
 });
 
+it("brings back a column of links that went with its other end, deleted in another table", async () => {
+  const [orders, customers] = [await client.createTable(ann), await client.createTable(ann)];
+  const options = { foreignTableId: customers.id };
+  const link = (await client.createField(ann, orders, { name: "For", field_type: "link", options })).data!;
+  const [customer] = await client.fill(ann, customers, { 名称: "Meier" });
+  const [order] = await client.fill(ann, orders, { 名称: "No. 1", For: [customer!.id] });
+  const before = (await client.send(ann, "GET", RECORD.DETAIL(customer!.id))).data!.fields;
+  const { id } = (await historyOf(customers)).operations[0]!;
+
+  await client.send(ann, "DELETE", FIELD.DELETE(link.id));
+  expect((await historyOf(customers)).operations[0]).toMatchObject({ action_display: "删除字段" });
+  await client.send(ann, "POST", TABLE_VERSION.RESTORE(customers.id), { history_id: id });
+  expect((await client.send(ann, "GET", RECORD.DETAIL(customer!.id))).data!.fields).toEqual(before);
+  const back = (await client.send(ann, "GET", RECORD.DETAIL(order!.id))).data!.fields[link.id];
+  expect(back).toMatchObject([{ title: "Meier" }]);
+});
+
 it("shows the past to those who may change the table, but for fields that aren't for them", async () => {
   const table = await client.createTable(ann);
   const [name] = (await client.fieldsOf(ann, table)) as [TableField];

@@ -287,11 +287,17 @@ export function writeRecords(
       const changes: Record<string, RecordHistory[string]> = {};
       const columns: string[] = [];
       const values: SQLInputValue[] = [];
-      for (const [id, value] of cells) {
-        const field = byId.get(id);
+      const own = [...cells.keys()].flatMap((id) => byId.get(id) ?? []);
+      // all of them first: a record that is linked to itself changes at both ends
+      const links = own
+        .filter(({ link }) => link !== null)
+        .map((field) => ({ field, before: currentCell(field, row) }));
+      for (const field of own) {
         // what a record knows of itself nobody writes
-        if (!field || (field.link === null && field.slot === null)) continue;
-        const current = currentCell(field, row);
+        if (field.link === null && field.slot === null) continue;
+        const value = cells.get(field.id) ?? null;
+        const linked = links.find((one) => one.field === field);
+        const current = linked ? linked.before : currentCell(field, row);
         if (base && Object.hasOwn(base, field.id) && !isSameCell(field.field_type, base[field.id], current))
           written.conflicts.push({
             record_id: row.id,
@@ -301,16 +307,19 @@ export function writeRecords(
             written: value,
           });
         if (isSameCell(field.field_type, current, value)) continue;
-        if (field.link !== null) linkTo(field, row.n, value);
+        if (linked) linkTo(field, row.n, value);
         else {
           columns.push(column(field.slot!));
           values.push(toColumn(field, value));
           row[column(field.slot!)] = values.at(-1);
+          changes[field.id] = [current, value];
         }
+      }
+      for (const { field, before } of links) {
         // records that don't exist can't be linked
-        const after = field.link === null ? value : currentCell(field, row);
-        if (!isSameCell(field.field_type, current, after))
-          changes[field.id] = [withoutTitles(current), withoutTitles(after)];
+        const after = currentCell(field, row);
+        if (!isSameCell(field.field_type, before, after))
+          changes[field.id] = [withoutTitles(before), withoutTitles(after)];
       }
       if (Object.keys(changes).length > 0) {
         set(row.n, ["updated_at", "updated_by", ...columns], [time, who.userId, ...values]);
