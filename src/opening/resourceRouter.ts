@@ -9,7 +9,7 @@ import { openLocalFileInSpace } from "./localFiles.ts";
 import { resourceAtAddress } from "./ownAddresses.ts";
 import { openAsPreview } from "./previewPort.ts";
 import { parseResourcePointer, type ResourcePointer } from "./resourcePointer.ts";
-import { canShowWebPages, isWebAddress, openWebTab } from "./webTabs.ts";
+import { canShowWebPages, isWebAddress, openWebTab, withScheme } from "./webTabs.ts";
 import { resolveSpaceTabScopeKey, resolveTabScopeSpaceId } from "./tabScopes.ts";
 
 export interface ResourceOpenOptions {
@@ -71,10 +71,6 @@ export async function openResourceUrlInSpace(
     });
   return outcome;
 }
-
-/** Agents and people also write "www.example.com" and "localhost:3000". */
-const withScheme = (link: string) =>
-  link.replace(/^www\.(?=[^\s/]+\.)/i, "https://$&").replace(/^localhost(?=[:/]|$)/i, "http://$&");
 
 async function open(
   spaceId: string | null,

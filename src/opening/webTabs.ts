@@ -6,6 +6,10 @@ export const canShowWebPages = (): boolean => norvane()?.browserView !== undefin
 
 export const isWebAddress = (address: string): boolean => /^https?:\/\//i.test(address);
 
+/** Agents and people also write "www.example.com" and "localhost:3000". */
+export const withScheme = (link: string): string =>
+  link.replace(/^www\.(?=[^\s/]+\.)/i, "https://$&").replace(/^localhost(?=[:/]|$)/i, "http://$&");
+
 interface WebTabOptions {
   silent?: boolean;
   /** A browser session that an agent has begun, by its name. */

@@ -26,6 +26,7 @@ const signIn = (userId: string | null) => fillAccountsPort({ userId: () => userI
 
 beforeEach(() => {
   localStorage.clear();
+  sessionStorage.clear();
   signIn(null);
   signIn("me");
 });
@@ -200,6 +201,11 @@ test("two windows show the same tabs of a conversation, each its own active one"
   expect(order()).toEqual(["file:b", "file:c", "file:a"]);
   expect(tabs().getActiveKey(SCOPE)).toBe("file:b");
   expect(localStorage.getItem(key)).toBe(record);
+  // loaded anew, it comes back to its own
+  localStorage.setItem(key, JSON.stringify(other));
+  signIn(null);
+  signIn("me");
+  expect(tabs().getActiveKey(SCOPE)).toBe("file:b");
 });
 
 test("a tab that another window closes stays where its changes aren't saved", () => {

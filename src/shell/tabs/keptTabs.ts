@@ -1,3 +1,4 @@
+import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { isRecord, strings } from "#src/bridge/values.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { mapValues } from "#src/services/byId.ts";
@@ -25,6 +26,8 @@ function keyOf(scopeKey: string): string {
 }
 
 export function keepScope(scopeKey: string, scope: TabScope): void {
+  // another window may stand at another one of these tabs, and write later
+  keepInWindow(keyOf(scopeKey), scope.activeKey);
   const isNothing = isEmpty(scope) && scope.closedKeys.length === 0 && scope.closed.length === 0;
   try {
     if (isNothing) localStorage.removeItem(keyOf(scopeKey));
@@ -46,7 +49,14 @@ export function keepScope(scopeKey: string, scope: TabScope): void {
 export function readScopes(): Record<string, TabScope> {
   const own = keyOf("");
   const keys = Object.keys(localStorage).filter((key) => key.startsWith(own));
-  return Object.fromEntries(keys.map((key) => [key.slice(own.length), readScope(localStorage.getItem(key))]));
+  return Object.fromEntries(
+    keys.map((key) => {
+      const scope = readScope(localStorage.getItem(key));
+      const shown = readFromWindow(key);
+      const isThere = shown === null || scope.order.some((tabKey) => tabKey === shown);
+      return [key.slice(own.length), isThere ? { ...scope, activeKey: shown as string | null } : scope];
+    }),
+  );
 }
 
 /** Tells what this person does with their tabs in another window. */

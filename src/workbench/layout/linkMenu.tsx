@@ -1,7 +1,7 @@
 import { Copy, ExternalLink, PanelRight } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { canShowWebPages, isWebAddress } from "#src/opening/webTabs.ts";
+import { canShowWebPages, isWebAddress, withScheme } from "#src/opening/webTabs.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { copyText } from "#src/ui/copy.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
@@ -31,7 +31,7 @@ export function LinkMenu() {
     return () => document.removeEventListener("contextmenu", open);
   }, []);
 
-  const address = menu?.link.getAttribute("href") ?? "";
+  const address = withScheme(menu?.link.getAttribute("href") ?? "");
   // the link itself knows where its text belongs
   const press = (ctrlKey: boolean) => () =>
     menu?.link.dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true, ctrlKey }));
