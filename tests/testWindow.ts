@@ -13,32 +13,8 @@ const DOM = [
   ["addEventListener", "removeEventListener", "requestAnimationFrame", "cancelAnimationFrame"],
 ].flat();
 
-/**
- * Lets the pages' modules run in a test beside a real backend, as a window without a host. Import them afterwards. Its way
- * to the shared documents of one kind can be cut, while everything else goes on.
- */
-export function openTestWindow(backend: TestBackend, kind: CollabKind) {
-  const wire = { isCut: false, isDead: false, sockets: new Set<WebSocket>() };
-  let person: TestPerson;
-
-  class CuttableSocket extends WebSocket {
-    constructor(url: string | URL, protocols?: string | string[]) {
-      const isOwn = String(url).includes(COLLAB_PATH[kind]) && !String(url).includes(OF_OTHERS);
-      super(isOwn && wire.isCut ? "ws://127.0.0.1:9" : url, protocols);
-      if (isOwn) wire.sockets.add(this);
-    }
-  }
-
-  async function carry({ method, url, headers, body }: ApiProxyRequest) {
-    if (wire.isDead) throw new Error("no way to the server");
-    const path = url.slice(`${backend.url}/api`.length);
-    const { status, ...data } = await backend.request(method, path, {
-      headers,
-      body: body && JSON.parse(body),
-    });
-    return { status, headers: {}, data };
-  }
-
+/** Lets the pages' modules run in a test beside a real backend, with this as their host. Import them afterwards. */
+export function stubWindow(backend: TestBackend, host: object): void {
   const dom = new Window();
   const tell = dom.dispatchEvent.bind(dom);
   const socketBase = backend.url.replace("http", "ws");
@@ -51,13 +27,42 @@ export function openTestWindow(backend: TestBackend, kind: CollabKind) {
     // the sockets need Node's own events, which this window doesn't know
     dispatchEvent: (event: { type: string }) =>
       tell(event instanceof dom.Event ? event : new dom.Event(event.type)),
-    Norvane: {
-      apiRequest: carry,
-      auth: { getAccessToken: async () => ({ success: true, token: person.token }) },
-    },
+    Norvane: host,
   });
   for (const name of DOM) vi.stubGlobal(name, dom[name as keyof Window]);
   vi.stubGlobal("window", dom);
+}
+
+/** Brings a request of the pages to the backend, as the host does. */
+export async function carry(backend: TestBackend, { method, url, headers, body }: ApiProxyRequest) {
+  const path = url.slice(`${backend.url}/api`.length);
+  const { status, ...data } = await backend.request(method, path, {
+    headers,
+    body: body && JSON.parse(body),
+  });
+  return { status, headers: {}, data };
+}
+
+/** Such a window whose way to the shared documents of one kind can be cut, while everything else goes on. */
+export function openTestWindow(backend: TestBackend, kind: CollabKind) {
+  const wire = { isCut: false, isDead: false, sockets: new Set<WebSocket>() };
+  let person: TestPerson;
+
+  class CuttableSocket extends WebSocket {
+    constructor(url: string | URL, protocols?: string | string[]) {
+      const isOwn = String(url).includes(COLLAB_PATH[kind]) && !String(url).includes(OF_OTHERS);
+      super(isOwn && wire.isCut ? "ws://127.0.0.1:9" : url, protocols);
+      if (isOwn) wire.sockets.add(this);
+    }
+  }
+
+  stubWindow(backend, {
+    async apiRequest(request: ApiProxyRequest) {
+      if (wire.isDead) throw new Error("no way to the server");
+      return carry(backend, request);
+    },
+    auth: { getAccessToken: async () => ({ success: true, token: person.token }) },
+  });
   vi.stubGlobal("WebSocket", CuttableSocket);
 
   return {

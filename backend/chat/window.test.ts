@@ -1,12 +1,12 @@
-import { TEST_TIMEOUT_MS } from "../../tests/patience.ts";
 import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
-import { Window } from "happy-dom";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { CHAT, type ChatSession, type SessionList } from "#protocol/api/chat.ts";
 import { SESSION_SHARE, type SessionShareDetail } from "#protocol/api/sessionShare.ts";
 import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
 import type { ApiProxyRequest } from "#protocol/host/http.ts";
+import { TEST_TIMEOUT_MS } from "../../tests/patience.ts";
+import { carry, stubWindow } from "../../tests/testWindow.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
 /** A window of the pages, with the host's part played here. */
@@ -16,7 +16,13 @@ let backend: TestBackend;
 let beforeAnswer: (request: ApiProxyRequest) => unknown = () => undefined;
 
 /** Its operations for the pages. */
-const host: Record<string, unknown> = { apiRequest: carry };
+const host: Record<string, unknown> = {
+  async apiRequest(request: ApiProxyRequest) {
+    const answer = await carry(backend, request);
+    await beforeAnswer(request);
+    return answer;
+  },
+};
 
 const pages = async () => ({
   ...(await import("#src/chat/sessions/sessionCore.ts")),
@@ -45,17 +51,7 @@ let window: Awaited<ReturnType<typeof pages>>;
 
 beforeAll(async () => {
   backend = await startTestBackend();
-  const dom = new Window();
-  Object.assign(dom, {
-    __norvaneEnvironment: {
-      BUILD_API_BASE_URL: `${backend.url}/api`,
-      BUILD_WS_BASE_URL: backend.url.replace("http", "ws"),
-    },
-    Norvane: host,
-  });
-  for (const name of ["document", "localStorage", "matchMedia", "addEventListener"] as const)
-    vi.stubGlobal(name, dom[name]);
-  vi.stubGlobal("window", dom);
+  stubWindow(backend, host);
   window = await pages();
   (await import("#src/chat/sessions/start.ts")).start();
   // most of the pages' modules are made for it
@@ -68,17 +64,6 @@ afterEach(async () => {
   await window.runAllResetActions("logout");
 });
 afterAll(() => backend.close());
-
-async function carry(request: ApiProxyRequest) {
-  const { method, headers, body } = request;
-  const path = request.url.slice(`${backend.url}/api`.length);
-  const { status, ...data } = await backend.request(method, path, {
-    headers,
-    body: body && JSON.parse(body),
-  });
-  await beforeAnswer(request);
-  return { status, headers: {}, data };
-}
 
 const state = () => window.useChatStore.getState();
 const idsIn = (spaceId: string) => state().sessionsBySpaceId[spaceId]?.map(({ id }) => id);

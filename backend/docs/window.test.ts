@@ -9,25 +9,15 @@ import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
 import type { DocumentSession } from "#src/docs/session/session.ts";
 import { eventually } from "../../tests/eventually.ts";
 import { PATIENCE_MS, TEST_TIMEOUT_MS } from "../../tests/patience.ts";
+import { hurry } from "../../tests/quickCollab.ts";
 import { OF_OTHERS, openTestWindow } from "../../tests/testWindow.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
 /** Ann's window with its editor, and Bob's, who types without one. */
 
-const patience = vi.hoisted(() => ({ untilSavedRoad: 60_000 }));
-
-// what people wait for between two tries needn't be waited for here
-vi.mock("#src/realtime/collab/constants.ts", async (original) => ({
-  ...(await original<object>()),
-  RECONNECTION: { delay: 20, minDelay: 20, factor: 1.5, maxDelay: 200, jitter: true },
-  CONFIRMATION_MS: 100,
-  CONFIRMED_NOTE_DELAY_MS: 20,
-  get DISCONNECT_LIMIT_MS() {
-    return patience.untilSavedRoad;
-  },
-  RELEASE_DELAY_MS: 0,
-  TYPING_PAUSE_MS: 20,
-}));
+vi.mock("#src/realtime/collab/constants.ts", async (original) =>
+  (await import("../../tests/quickCollab.ts")).quickCollab(original),
+);
 vi.mock("../collab/limits.ts", async (original) => ({
   ...(await original<object>()),
   PAUSE_AFTER: { lastEdit: 50, firstEdit: 500 },
@@ -66,15 +56,13 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   wire.mend();
-  patience.untilSavedRoad = 60_000;
+  hurry(false);
   for (const end of endings.toReversed()) await end();
   await window.runAllResetActions("logout");
 });
 afterAll(() => backend.close());
 
 const signIn = () => wire.signIn(ann, organizationId);
-/** Cut off, she doesn't wait for a minute until the text travels by requests. */
-const hurry = () => void (patience.untilSavedRoad = 100);
 
 const line = (blockId: string, text: string): DocumentNode => ({
   type: "paragraph",

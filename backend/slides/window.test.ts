@@ -11,25 +11,15 @@ import { FLUSH_TEXT_EVENT } from "#src/slides/text/flushEvent.ts";
 import type { OpenDeck } from "#src/slides/sync/session.ts";
 import { eventually } from "../../tests/eventually.ts";
 import { PATIENCE_MS, TEST_TIMEOUT_MS } from "../../tests/patience.ts";
+import { hurry } from "../../tests/quickCollab.ts";
 import { OF_OTHERS, openTestWindow } from "../../tests/testWindow.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
 /** Ann's window with her decks, and Bob's, who edits without one. */
 
-const patience = vi.hoisted(() => ({ untilSavedRoad: 60_000 }));
-
-// what people wait for between two tries needn't be waited for here
-vi.mock("#src/realtime/collab/constants.ts", async (original) => ({
-  ...(await original<object>()),
-  RECONNECTION: { delay: 20, minDelay: 20, factor: 1.5, maxDelay: 200, jitter: true },
-  CONFIRMATION_MS: 100,
-  CONFIRMED_NOTE_DELAY_MS: 20,
-  get DISCONNECT_LIMIT_MS() {
-    return patience.untilSavedRoad;
-  },
-  RELEASE_DELAY_MS: 0,
-  TYPING_PAUSE_MS: 20,
-}));
+vi.mock("#src/realtime/collab/constants.ts", async (original) =>
+  (await import("../../tests/quickCollab.ts")).quickCollab(original),
+);
 
 let backend: TestBackend;
 let ann: TestPerson;
@@ -66,7 +56,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   wire.mend();
-  patience.untilSavedRoad = 60_000;
+  hurry(false);
   for (const end of endings.toReversed()) await end();
   await closeHere();
 });
@@ -74,8 +64,6 @@ afterAll(() => backend.close());
 
 const signIn = () => wire.signIn(ann, organizationId);
 const closeHere = () => window.runAllResetActions("logout");
-/** Cut off, she doesn't wait for a minute until the pages travel by requests. */
-const hurry = () => void (patience.untilSavedRoad = 100);
 
 /** Three pages with a text each. */
 async function create(role: SharedRole = "editor"): Promise<string> {

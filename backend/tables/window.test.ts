@@ -1,10 +1,10 @@
-import { Window } from "happy-dom";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { RECORD } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
 import type { TableInfo } from "#protocol/tables/model.ts";
 import type { ApiProxyRequest } from "#protocol/host/http.ts";
 import { TEST_TIMEOUT_MS } from "../../tests/patience.ts";
+import { carry, stubWindow } from "../../tests/testWindow.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 import { createTableClient } from "./testing.ts";
 
@@ -27,17 +27,12 @@ let window: Awaited<ReturnType<typeof pages>>;
 
 beforeAll(async () => {
   backend = await startTestBackend();
-  const dom = new Window();
-  Object.assign(dom, {
-    __norvaneEnvironment: {
-      BUILD_API_BASE_URL: `${backend.url}/api`,
-      BUILD_WS_BASE_URL: backend.url.replace("http", "ws"),
+  stubWindow(backend, {
+    async apiRequest(request: ApiProxyRequest) {
+      if (isCut) throw new Error("fetch failed");
+      return carry(backend, request);
     },
-    Norvane: { apiRequest: carry },
   });
-  for (const name of ["document", "localStorage", "matchMedia", "addEventListener", "CustomEvent"] as const)
-    vi.stubGlobal(name, dom[name]);
-  vi.stubGlobal("window", dom);
   window = await pages();
 }, 4 * TEST_TIMEOUT_MS);
 beforeEach(() => {
@@ -48,16 +43,6 @@ afterEach(async () => {
   await window.runAllResetActions("logout");
 });
 afterAll(() => backend.close());
-
-async function carry({ method, headers, body, url }: ApiProxyRequest) {
-  if (isCut) throw new Error("fetch failed");
-  const path = url.slice(`${backend.url}/api`.length);
-  const { status, ...data } = await backend.request(method, path, {
-    headers,
-    body: body && JSON.parse(body),
-  });
-  return { status, headers: {}, data };
-}
 
 async function open(size = 250) {
   const { id: organizationId, owner: ann } = await backend.createTeam();
