@@ -25,7 +25,7 @@ async function answer(
 ): Promise<void> {
   const { pendingApprovalBySessionId, approvalSubmittingBySessionId } = useChatStore.getState();
   const approval = pendingApprovalBySessionId[sessionId];
-  if (!approval || approval.canResolve === false || approvalSubmittingBySessionId[sessionId]) return;
+  if (!approval || approvalSubmittingBySessionId[sessionId]) return;
 
   writeAnswering(sessionId, approval.batchId, { isSubmitting: true });
   try {

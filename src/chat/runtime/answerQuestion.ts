@@ -71,7 +71,7 @@ async function settle(
 ): Promise<void> {
   const { pendingAskUserBySessionId, askUserSubmittingBySessionId } = useChatStore.getState();
   const question = pendingAskUserBySessionId[sessionId];
-  if (!question || question.canResolve === false || askUserSubmittingBySessionId[sessionId]) return;
+  if (!question || askUserSubmittingBySessionId[sessionId]) return;
 
   const { interruptId } = question;
   note(sessionId, interruptId, true);

@@ -1,4 +1,3 @@
-import { threadOf } from "#protocol/agent/events.ts";
 import type {
   ApprovalAction,
   ApprovalRequest,
@@ -43,17 +42,10 @@ export function openApproval(sessionId: string, request: ApprovalRequest): void 
 
   const approval: PendingApproval = {
     sessionId,
-    threadId: threadOf(sessionId),
     batchId,
-    interactionType: request.interaction_type,
-    blockingPolicy: request.blocking_policy,
-    runtimeMode: request.runtime_mode,
     actionRequests: request.action_requests.map(actionOf),
-    messageId: request.message_id,
     ...(request.message && { message: request.message }),
-    interruptedAt: request.interrupted_at,
     ...(expiresAt !== undefined && { expiresAt }),
-    openedAt: Date.now(),
   };
   changeQuestions(({ pendingApprovalBySessionId, approvalSubmittingBySessionId }) => ({
     pendingApprovalBySessionId: { ...pendingApprovalBySessionId, [sessionId]: approval },
@@ -164,21 +156,17 @@ function actionOf({ tool_input, subagent_context, ...action }: ApprovalAction): 
 }
 
 function questionOf(sessionId: string, kind: QuestionKind, request: QuestionRequest): PendingAskUser {
-  const { title, message, message_id, submit_label, decline_label } = request as QuestionRequest &
+  const { title, message, submit_label, decline_label } = request as QuestionRequest &
     Pick<ConfirmationRequest, "submit_label" | "decline_label">;
   const base = {
     sessionId,
-    threadId: threadOf(sessionId),
     interruptId: request.interrupt_id,
     toolCallId: request.tool_call_id,
-    interactionType: "ask_user",
     blockingPolicy: request.blocking_policy,
     ...(title && { title }),
     ...(message && { message }),
     ...(submit_label && { submitLabel: submit_label }),
     ...(decline_label && { declineLabel: decline_label }),
-    messageId: message_id,
-    openedAt: Date.now(),
   };
   if (kind === "choice") return { ...base, kind, questions: (request as ChoiceRequest).questions };
   if (kind === "form") {

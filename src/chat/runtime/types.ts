@@ -114,24 +114,11 @@ export interface RunPhase {
 /** A batch of actions that waits for the person's word. */
 export interface PendingApproval {
   sessionId: string;
-  threadId: string;
   batchId: string;
-  interactionType: string;
-  blockingPolicy: string;
   actionRequests: ApprovalActionRequest[];
-  messageId?: string;
   message?: string;
-  /** Seconds. */
-  interruptedAt?: number;
-  approvalTtlSeconds?: number;
-  runtimeMode: string;
   /** Milliseconds. */
   expiresAt?: number;
-  teamSpaceExecution?: TeamSpaceExecution;
-  /** Only false forbids an answer. */
-  canResolve?: boolean;
-  openedAt: number;
-  approvalSource?: string;
   /** Why the last answer didn't arrive. */
   submitError?: string;
 }
@@ -145,12 +132,9 @@ export interface ApprovalActionRequest {
   lost_paths?: string[];
   replaces?: ApprovalAction["replaces"];
   lacks?: ApprovalAction["lacks"];
-  cli_spec?: unknown;
   decision_reason?: DecisionReason;
   user_visible_reason?: string;
-  ask_hint?: Record<string, unknown>;
   allowed_scopes?: ApprovalScope[];
-  allowed_outcomes?: string[];
   risk_level?: RiskLevel;
   workspace_zone?: "inside" | "outside";
   /** The folder that an approval may open to the agent besides. */
@@ -176,22 +160,14 @@ export type PendingAskUser = PendingAskUserBase &
 
 interface PendingAskUserBase {
   sessionId: string;
-  threadId: string;
   interruptId: string;
   toolCallId: string;
-  interactionType: string;
   /** "soft": sending a new message instead skips the question. */
   blockingPolicy: string;
   title?: string;
   message?: string;
   submitLabel?: string;
   declineLabel?: string;
-  presetId?: string;
-  messageId?: string;
-  teamSpaceExecution?: TeamSpaceExecution;
-  canResolve?: boolean;
-  contextHint?: Record<string, unknown>;
-  openedAt: number;
   expiresAt?: number;
   accessBarrierMeta?: AccessBarrier;
   /** Why the last answer didn't arrive. */
@@ -209,16 +185,6 @@ export interface AccessBarrier {
 export interface CapabilityBanner extends CapabilityNotice {
   /** The person has read it: it stays away until another model is chosen. */
   isDismissed?: boolean;
-}
-
-/** Who asked for a run in a shared space, and whose device does it. */
-export interface TeamSpaceExecution {
-  collaborationSpaceId?: string;
-  executionSpaceId?: string;
-  initiatorUserId?: string;
-  executionOwnerUserId: string;
-  initiatorDisplayName?: string;
-  executionOwnerDisplayName?: string;
 }
 
 /** A file or picture that goes with the next message. */

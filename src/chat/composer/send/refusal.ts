@@ -14,9 +14,8 @@ interface Circumstances {
 /** Why a message can't go now. A soft question is no reason: the agent goes on with the message instead. */
 export function refusalOf({ isKnown, approval, question, route }: Circumstances): Refusal | null {
   if (!isKnown) return "no_session";
-  if (approval && approval.canResolve !== false) return "awaiting_approval";
-  if (question && question.blockingPolicy !== "soft" && question.canResolve !== false)
-    return "awaiting_ask_user";
+  if (approval) return "awaiting_approval";
+  if (question && question.blockingPolicy !== "soft") return "awaiting_ask_user";
   return route === "unavailable" ? "no_runtime" : null;
 }
 

@@ -1,4 +1,3 @@
-import { threadOf } from "#protocol/agent/events.ts";
 import type { AccessBarrierRequest } from "#protocol/agent/interactions.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -19,20 +18,15 @@ export function openAccessBarrier(sessionId: string, request: AccessBarrierReque
   showQuestion({
     kind: "choice",
     sessionId,
-    threadId: threadOf(sessionId),
     interruptId: requestId,
     toolCallId: requestId,
-    interactionType: "ask_user",
     blockingPolicy: "hard",
-    presetId: "access_barrier",
-    canResolve: true,
     title,
     message,
     questions: [
       { id: "access_barrier_action", prompt: message, header: title, options: actions.map(optionOf) },
     ],
     accessBarrierMeta: { kind, domain, ...(tabId && { tabId }) },
-    openedAt: Date.now(),
     ...(expiresAt !== undefined && { expiresAt }),
   });
 }

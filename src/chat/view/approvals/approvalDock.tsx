@@ -10,7 +10,6 @@ import { pathBelow } from "#src/services/paths.ts";
 import { resolveSpaceWorkingDir } from "#src/spaces/useSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { tabStopsIn } from "#src/ui/focus.ts";
-import { SomebodyElseDecides } from "../questions/somebodyElse.tsx";
 import { getToolDisplayName } from "#src/chat/runtime/toolCards.tsx";
 import { ApprovalCard } from "./approvalCard.tsx";
 
@@ -29,7 +28,6 @@ export function ApprovalDock({ approval }: { approval: PendingApproval }) {
   const folder = useChatStore((state) =>
     resolveSpaceWorkingDir(state.getSessionById(sessionId)?.workspace_id),
   );
-  if (approval.canResolve === false) return <SomebodyElseDecides execution={approval.teamSpaceExecution} />;
   return (
     <div ref={box} className="flex min-h-0 flex-col">
       {isOpen ? (

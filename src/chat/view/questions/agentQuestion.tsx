@@ -10,8 +10,7 @@ import { SomebodyElseDecides } from "./somebodyElse.tsx";
 /** What the agent asks. Whoever writes a message instead passes over it. */
 export default function AgentQuestion({ question }: { question: PendingAskUser }) {
   const mayAnswer = useMayAnswerShared(question.sessionId);
-  if (question.canResolve === false || !mayAnswer)
-    return <SomebodyElseDecides execution={question.teamSpaceExecution} />;
+  if (!mayAnswer) return <SomebodyElseDecides />;
   if (question.kind === "choice") return <ChoicePanel question={question} />;
   if (question.kind === "form") return <FormPanel question={question} />;
   if (question.kind === "mode_switch") return <ModeProposalPanel question={question} />;
