@@ -37,6 +37,7 @@ test("a file stands there once, whoever names it how, and what was deleted or on
     { file: "/work/gone.txt", status: "deleted" },
     { file: "/work/main.ts", status: "modified" },
     { file: "/work/new.ts", status: "added" },
+    { file: "/work/package-lock.json", status: "added" },
     { file: "/work/out/chart.png", status: "added" },
   ];
   expect(titles(message(said, files))).toEqual(["a.md", "chart.png", "new.ts"]);

@@ -59,6 +59,7 @@ export function artifactsOfTurn(messages: readonly ChatMessage[], folder: string
     if (status === "added") made.add(key);
     // a change of code is read line by line, from the turn's footer
     if (status === "deleted" || (isCode(file) && !made.has(key))) found.delete(key);
+    else if (LOCK_FILE.test(file)) continue;
     else add(fileArtifact(file));
   }
   const all = [...found.values()];
@@ -87,6 +88,9 @@ function addTurnArtifact(
   // whoever names it later may know more
   found.set(key, { ...artifact, ...found.get(key), key });
 }
+
+/** Package managers write them for themselves. */
+const LOCK_FILE = /(?:^|[\\/])(?:package-lock\.json|pnpm-lock\.yaml|go\.sum|[^\\/]+\.lock)$/;
 
 const keyOfFile = (path: string, folder: string | undefined) =>
   `file:${normalizeSlashPath(isAbsolutePath(path) || !folder ? path : `${folder}/${path}`)}`;
