@@ -1,8 +1,9 @@
-import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { isRecord, strings } from "#src/bridge/values.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { mapValues } from "#src/services/byId.ts";
 import { createLogger } from "#src/services/log.ts";
+import { noteFullStorage } from "#src/services/persist.ts";
+import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { type ClosedTab, isEmpty, MAX_SPLIT_TABS, repaired, type TabScope } from "./scope.ts";
 import { readSplits } from "../splits.ts";
 import { readTabItem, withoutTransientMeta } from "./tabItem.ts";
@@ -14,6 +15,9 @@ import { isTabKey } from "./tabKeys.ts";
  */
 
 const PREFIX = "norvane:tabs:";
+
+/** Less than half of what the windows may store: what people write needs room, too. */
+const MOST_CHARACTERS = 2_000_000;
 
 const log = createLogger("KeptTabs");
 
@@ -37,11 +41,13 @@ export function keepScope(scopeKey: string, scope: TabScope): void {
         JSON.stringify({
           ...scope,
           items: mapValues(scope.items, withoutTransientMeta),
+          keptAt: Date.now(),
           closed: scope.closed.map((tab) => ({ ...tab, meta: withoutTransientMeta(tab).meta })),
         }),
       );
   } catch (error) {
     log.error("the tabs live only as long as this window:", error);
+    noteFullStorage();
   }
 }
 
@@ -49,14 +55,33 @@ export function keepScope(scopeKey: string, scope: TabScope): void {
 export function readScopes(): Record<string, TabScope> {
   const own = keyOf("");
   const keys = Object.keys(localStorage).filter((key) => key.startsWith(own));
+  const records = new Map(keys.map((key) => [key, localStorage.getItem(key) ?? ""]));
+  for (const key of longUnused(records, MOST_CHARACTERS)) {
+    records.delete(key);
+    localStorage.removeItem(key);
+  }
   return Object.fromEntries(
-    keys.map((key) => {
-      const scope = readScope(localStorage.getItem(key));
+    [...records].map(([key, record]) => {
+      const scope = readScope(record);
       const shown = readFromWindow(key);
       const isThere = shown === null || scope.order.some((tabKey) => tabKey === shown);
       return [key.slice(own.length), isThere ? { ...scope, activeKey: shown as string | null } : scope];
     }),
   );
+}
+
+/** Which records to give up so that all have room. Some more go along, as this shall happen seldom. */
+export function longUnused(records: ReadonlyMap<string, string>, mostCharacters: number): string[] {
+  const sizeOf = ([key, record]: [string, string]) => key.length + record.length;
+  let size = [...records].reduce((sum, entry) => sum + sizeOf(entry), 0);
+  if (size <= mostCharacters) return [];
+  const keptAt = new Map([...records].map(([key, record]) => [key, Number(parse(record)["keptAt"]) || 0]));
+  const oldestFirst = [...records].toSorted(([one], [other]) => keptAt.get(one)! - keptAt.get(other)!);
+  return oldestFirst.flatMap((entry) => {
+    if (size <= mostCharacters * 0.75) return [];
+    size -= sizeOf(entry);
+    return entry[0];
+  });
 }
 
 /** Tells what this person does with their tabs in another window. */
