@@ -52,6 +52,19 @@ export const SLIDE_TEXT_TAGS: Readonly<Record<string, readonly string[]>> = {
 /** "tight" marks a list without gaps, "task-list" one to tick off, "language-…" what a piece of code is written in. */
 export const SLIDE_TEXT_ATTRIBUTES: readonly string[] = ["style", "class"];
 
+/** Of columns in tables, too. */
+export const SLIDE_PARAGRAPH_STYLES: readonly string[] = [
+  "text-align",
+  "text-indent",
+  "line-height",
+  "margin-top",
+  "margin-bottom",
+  "padding-left",
+  "list-style-type",
+  "width",
+  "min-width",
+];
+
 /** Sizes of letters are written as "18pt"; px is read as well. */
 export const SLIDE_TEXT_STYLES: readonly string[] = [
   "color",
@@ -67,17 +80,7 @@ export const SLIDE_TEXT_STYLES: readonly string[] = [
   "text-decoration-style",
   "text-transform",
   "vertical-align",
-  // of paragraphs
-  "text-align",
-  "text-indent",
-  "line-height",
-  "margin-top",
-  "margin-bottom",
-  "padding-left",
-  "list-style-type",
-  // of columns in tables
-  "width",
-  "min-width",
+  ...SLIDE_PARAGRAPH_STYLES,
 ];
 
 /** Of links; "#page-2" leads to another page of the deck. */

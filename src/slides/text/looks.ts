@@ -1,6 +1,6 @@
 import { type Attribute, Extension, type Extensions, Mark } from "@tiptap/core";
 import { Highlight } from "@tiptap/extension-highlight";
-import { cleanSlideStyle, SLIDE_TEXT_STYLES } from "#protocol/slides/text.ts";
+import { cleanSlideStyle, SLIDE_PARAGRAPH_STYLES, SLIDE_TEXT_STYLES } from "#protocol/slides/text.ts";
 import { drawnFontFamily, storedFontFamily } from "../elements/fonts.ts";
 import { flowing, storedFlow } from "../elements/text/flow.ts";
 import { bulletStyle } from "../elements/text/bullets.ts";
@@ -15,20 +15,9 @@ type Styles = Readonly<Record<string, string>>;
 
 /** These have a mark of their own, or say how a list is marked. */
 const OF_MARKS = ["font-style", "text-decoration", "text-decoration-line", "vertical-align"];
-const OF_PARAGRAPHS = [
-  "text-align",
-  "text-indent",
-  "line-height",
-  "margin-top",
-  "margin-bottom",
-  "padding-left",
-  "list-style-type",
-  "width",
-  "min-width",
-];
 const INDENTS = { paddingLeft: "padding-left", textIndent: "text-indent" };
 const WORD_STYLES = SLIDE_TEXT_STYLES.filter(
-  (name) => !OF_MARKS.includes(name) && !OF_PARAGRAPHS.includes(name),
+  (name) => !OF_MARKS.includes(name) && !SLIDE_PARAGRAPH_STYLES.includes(name),
 );
 
 const camel = (name: string) => name.replace(/-(\w)/g, (_, letter: string) => letter.toUpperCase());
@@ -146,7 +135,7 @@ const ParagraphIndentAttributes = Extension.create({
 const BlockStyle = Extension.create({
   name: "slideBlockStyle",
   addGlobalAttributes: () => {
-    const others = OF_PARAGRAPHS.filter((name) => !Object.values(INDENTS).includes(name));
+    const others = SLIDE_PARAGRAPH_STYLES.filter((name) => !Object.values(INDENTS).includes(name));
     return [
       { types: BLOCKS, attributes: styleAttributes([...others, ...WORD_STYLES]) },
       {
