@@ -83,8 +83,9 @@ export function TabStrip({ context, scope, activeKey, home, children }: TabStrip
         onWheel={(event) => event.currentTarget.scrollBy({ left: event.deltaX || event.deltaY })}
         {...drag.dropProps}
         className={cx(
-          "-m-1 flex min-w-0 scroll-px-5 items-center gap-0.5 overflow-x-auto p-1 [scrollbar-width:none]",
-          "data-more-left:mask-l-from-[calc(100%-20px)] data-more-right:mask-r-from-[calc(100%-20px)]",
+          "-m-1 flex min-w-0 items-center gap-0.5 overflow-x-auto p-1 [scrollbar-width:none] @md/strip:scroll-px-5",
+          // where it is narrow, the active tab needs all of it
+          "@md/strip:data-more-left:mask-l-from-[calc(100%-20px)] @md/strip:data-more-right:mask-r-from-[calc(100%-20px)]",
         )}
       >
         {home && <HomeTab home={home} isActive={activeKey === null} scopeKey={context.tabScopeKey} />}
