@@ -11,12 +11,17 @@ export function registerFileHolder(count: (path: string) => number): void {
 /** In how many places it is open. */
 export const countPlaces = (path: string): number => holders.reduce((sum, count) => sum + count(path), 0);
 
+/** Before a place closes that shows a file; false says that it stays. */
+export const mayCloseFile = (path: string): Promise<boolean> => mayCloseFiles(new Map([[path, 1]]));
+
 /**
- * Before one of the places closes that show a file, or several at once. The person is asked about unsaved words in the
- * last one; false says that it stays.
+ * Before places close that show files: in how many of them each one is. The person is asked once, about all unsaved words
+ * that would be in sight nowhere else; false says that everything stays.
  */
-export async function mayCloseFile(path: string, closing = 1): Promise<boolean> {
-  const unsaved = listUnsavedResources().find(({ type, id }) => type === "file" && id === path);
-  if (!unsaved || countPlaces(path) > closing) return true;
-  return (await settleUnsavedWork({ resources: [unsaved], reason: "tab-close" })) !== "cancel";
+export async function mayCloseFiles(closing: ReadonlyMap<string, number>): Promise<boolean> {
+  const resources = listUnsavedResources().filter(({ type, id }) => {
+    const count = type === "file" ? closing.get(id) : undefined;
+    return count !== undefined && countPlaces(id) <= count;
+  });
+  return resources.length === 0 || (await settleUnsavedWork({ resources, reason: "tab-close" })) !== "cancel";
 }

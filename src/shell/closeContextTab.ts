@@ -5,16 +5,20 @@ import { tabScope, useSpaceContextTabsStore } from "./useSpaceContextTabsStore.t
 const log = createLogger("CloseTab");
 
 /**
- * The one way in which people and agents close a tab. Its type may ask the person first: false says that the tab
- * stays.
+ * The one way in which people and agents close a tab. Its type may ask the person first, unless they have been asked
+ * already: false says that the tab stays.
  */
-export async function closeContextTab(tabKey: string, context: TabContext): Promise<boolean> {
+export async function closeContextTab(
+  tabKey: string,
+  context: TabContext,
+  { isAsked = false } = {},
+): Promise<boolean> {
   const { tabScopeKey } = context;
   const tabs = useSpaceContextTabsStore.getState;
   const find = () => tabScope(tabScopeKey).items[tabKey];
   const asked = find();
   if (!asked) return true;
-  if (!(await mayClose(() => contextRegistry.dispatchBeforeClose(asked, context)))) return false;
+  if (!isAsked && !(await mayClose(() => contextRegistry.dispatchBeforeClose(asked, context)))) return false;
 
   // it may have been renamed or closed while the person thought about it
   const tab = find();

@@ -1,5 +1,5 @@
 import { text } from "#src/bridge/values.ts";
-import { countPlaces, mayCloseFile, registerFileHolder } from "#src/files/closing.ts";
+import { countPlaces, mayCloseFiles, registerFileHolder } from "#src/files/closing.ts";
 import { pathBelow } from "#src/services/paths.ts";
 import { listUnsavedResources } from "#src/shell/unsavedResources.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
@@ -33,10 +33,8 @@ export const holdsUnsaved = (scopeKey: string, rootPath: string): boolean =>
   });
 
 /** Before the tab of a folder closes, with all that is open in it. */
-export async function mayCloseRoot(scopeKey: string, rootPath: string): Promise<boolean> {
-  for (const { type, id } of listUnsavedResources()) {
-    const count = type === "file" ? countInRoot(scopeKey, rootPath, id) : 0;
-    if (count > 0 && !(await mayCloseFile(id, count))) return false;
-  }
-  return true;
+export function mayCloseRoot(scopeKey: string, rootPath: string): Promise<boolean> {
+  const files = listUnsavedResources().filter(({ type }) => type === "file");
+  const counts = files.map(({ id }) => [id, countInRoot(scopeKey, rootPath, id)] as const);
+  return mayCloseFiles(new Map(counts.filter(([, count]) => count > 0)));
 }

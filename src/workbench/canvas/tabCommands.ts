@@ -1,5 +1,6 @@
 import { RESOURCE_TYPES } from "#protocol/api/resource.ts";
 import { norvane } from "#src/bridge/host.ts";
+import { mayCloseFiles } from "#src/files/closing.ts";
 import { openLocalFileInSpace } from "#src/opening/localFiles.ts";
 import { mentionTab } from "#src/opening/injectContext.ts";
 import { failureText } from "#src/services/failureText.ts";
@@ -22,9 +23,13 @@ import { panelIdOf } from "./panes.tsx";
 import { stripEntries } from "./stripEntries.ts";
 import { moveTabBlock } from "./stripOrder.ts";
 
-/** One after the other, as each may ask about its unsaved changes. What the person keeps stays open. */
+/** Asks once about the unsaved files among them; other types ask one after the other. What the person keeps stays open. */
 export async function closeTabs(tabKeys: readonly string[], context: TabContext): Promise<void> {
-  for (const tabKey of tabKeys) await closeContextTab(tabKey, context);
+  const { items } = tabScope(context.tabScopeKey);
+  const isFile = (tabKey: string) => tabKeys.length > 1 && items[tabKey]?.type === "file";
+  const files = tabKeys.filter(isFile).map((tabKey) => [items[tabKey]!.id, 1] as const);
+  if (!(await mayCloseFiles(new Map(files)))) return;
+  for (const tabKey of tabKeys) await closeContextTab(tabKey, context, { isAsked: isFile(tabKey) });
 }
 
 /** The tab that was closed last comes back, and into sight. */
