@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import {
+  columnsOf,
   insertAlong,
   insertBeside,
   keepParts,
@@ -35,6 +36,15 @@ test("a part along a side joins a row of all, or stands across it", () => {
     children: [row([a, b], [0.7, 0.3]), c],
     sizes: [0.5, 0.5],
   });
+});
+
+test.each([
+  [a, 1],
+  [row([a, b, c]), 3],
+  [{ direction: "vertical" as const, children: [row([a, b]), c], sizes: [0.5, 0.5] }, 2],
+  [row([a, { direction: "vertical", children: [b, c], sizes: [0.5, 0.5] }]), 2],
+])("the width that a split needs counts what stands beside each other", (split, columns) => {
+  expect(columnsOf(split)).toBe(columns);
 });
 
 test("what stood beside a lost part takes its room", () => {

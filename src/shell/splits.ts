@@ -25,6 +25,13 @@ export const isSplitGroup = (node: SplitNode): node is SplitGroup => "children" 
 export const splitKeys = (node: SplitNode): string[] =>
   isSplitGroup(node) ? node.children.flatMap(splitKeys) : [node.key];
 
+/** How many parts stand beside each other where most do. */
+export const columnsOf = (node: SplitNode): number => {
+  if (!isSplitGroup(node)) return 1;
+  const columns = node.children.map(columnsOf);
+  return node.direction === "vertical" ? Math.max(...columns) : columns.reduce((sum, count) => sum + count);
+};
+
 /** Puts a part beside another one: into its row or column where that has the direction, else into a new one. */
 export function insertBeside(node: SplitNode, besideKey: string, key: string, side: SplitSide): SplitNode {
   const direction = side === "left" || side === "right" ? "horizontal" : "vertical";

@@ -1,7 +1,12 @@
 import { MessagesSquare } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { messagesScopeKey } from "#src/shell/conversationScopes.ts";
-import { splitOf, useSpaceContextTabsStore, useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
+import {
+  shownKeyOf,
+  splitOf,
+  useSpaceContextTabsStore,
+  useTabScope,
+} from "#src/shell/useSpaceContextTabsStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { CanvasSheet } from "../canvas/canvasSheet.tsx";
 import { useTabKeys } from "../canvas/useTabKeys.ts";
@@ -19,17 +24,12 @@ export function BesideMessages({ conversationId, isInSight, isNarrow }: BesideMe
   const { t } = useTranslation("kivchat");
   const tabScopeKey = messagesScopeKey(conversationId);
   const scope = useTabScope(tabScopeKey);
-  const activeKey = scope.activeKey ?? (isNarrow ? undefined : scope.order[0]);
-  const isShown = isInSight && activeKey !== undefined;
+  const activeKey = shownKeyOf(scope, isNarrow);
+  const isShown = isInSight && activeKey !== null;
   useTabKeys({ spaceId: null, tabScopeKey }, { isActive: isShown, isInSight: isShown });
-  if (activeKey === undefined) return null;
+  if (activeKey === null) return null;
   return (
-    <FilesSheet
-      isInSight={isInSight}
-      isWide={isNarrow}
-      hasSplit={splitOf(scope, activeKey) !== undefined}
-      needsWidth={false}
-    >
+    <FilesSheet isInSight={isInSight} isWide={isNarrow} split={splitOf(scope, activeKey)} needsWidth={false}>
       <CanvasSheet spaceId={null} tabScopeKey={tabScopeKey} isInSight={isInSight}>
         {isNarrow && (
           <IconButton

@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { LayoutConstraints } from "#src/shell/constants.ts";
+import { columnsOf, type SplitNode } from "#src/shell/splits.ts";
 import { useUIStore } from "#src/shell/useUIStore.ts";
 import { behind } from "#src/ui/behind.ts";
 import { cx } from "#src/ui/className.ts";
@@ -53,8 +54,8 @@ interface FilesSheetProps {
   isInSight: boolean;
   /** It takes all the room that the conversation leaves. */
   isWide: boolean;
-  /** Two panes need more room than one. */
-  hasSplit: boolean;
+  /** Of the tabs that show: panes beside each other need more room than one. */
+  split: SplitNode | undefined;
   /** An editor in it needs all that the conversation can spare. */
   needsWidth: boolean;
   children: ReactNode;
@@ -64,7 +65,7 @@ interface FilesSheetProps {
 const WIDEST_CONVERSATION_PX = 760;
 
 /** As wide as the person likes it, as long as the conversation keeps its room. */
-export function FilesSheet({ isInSight, isWide, hasSplit, needsWidth, children }: FilesSheetProps) {
+export function FilesSheet({ isInSight, isWide, split, needsWidth, children }: FilesSheetProps) {
   const { t } = useTranslation("sidebar");
   const preferences = useUIStore();
   const [dragged, setDragged] = useState<number | null>(null);
@@ -74,7 +75,7 @@ export function FilesSheet({ isInSight, isWide, hasSplit, needsWidth, children }
   const isChosen = dragged !== null || kept !== defaultWidth;
   const wanted = isChosen
     ? `${width}px`
-    : `max(${defaultWidth * (hasSplit ? 2 : 1)}px, 100% - ${WIDEST_CONVERSATION_PX}px)`;
+    : `max(${defaultWidth * (split && columnsOf(split) > 1 ? 2 : 1)}px, 100% - ${WIDEST_CONVERSATION_PX}px)`;
   const rest = `100% - ${LayoutConstraints.chatSidePanel.minWidth}px`;
   return (
     <section

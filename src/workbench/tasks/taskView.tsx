@@ -118,7 +118,7 @@ function Task({ workspace: { id: spaceId, organization_id }, isInSight }: TaskPr
       <FilesSheet
         isInSight={isCanvasInSight}
         isWide={isPanel || mode === "app-focus"}
-        hasSplit={split !== undefined}
+        split={split}
         needsWidth={needsWidth}
       >
         <CanvasSheet spaceId={spaceId} tabScopeKey={scopeKey} isInSight={isCanvasInSight}>
