@@ -43,12 +43,8 @@ function wordsOf({ type, options, look, fields }: FormField, value: FieldValues[
   if (look.isSecret) return "••••••";
   if (type === "group")
     return fields
-      .flatMap(
-        (field) =>
-          wordsOf(field, groupOf(value)[field.key]) &&
-          `${field.label}: ${wordsOf(field, groupOf(value)[field.key])}`,
-      )
-      .filter(Boolean)
+      .map((field) => ({ field, words: wordsOf(field, groupOf(value)[field.key]) }))
+      .flatMap(({ field, words }) => (words ? `${field.label}: ${words}` : []))
       .join("\n");
   if (typeof value === "boolean") return value ? i18n.t("view:form.yes", "是") : i18n.t("view:form.no", "否");
   const words = [value]
