@@ -248,6 +248,8 @@ export interface PendingChanges {
   /** Why a cell wasn't taken; it shows its old value. */
   problems(): readonly CellProblem[];
   isNew(recordId: string): boolean;
+  /** In this window, also long ago. */
+  wasRemoved(recordId: string): boolean;
   subscribe(listener: () => void): () => void;
 }
 

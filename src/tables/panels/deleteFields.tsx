@@ -12,10 +12,12 @@ import { toast } from "#src/ui/toast.tsx";
 interface DeleteFieldsQuestionProps {
   fields: readonly TableField[];
   onClose: () => void;
+  /** Where the keyboard goes on; else near the place that asked. */
+  onRestoreFocus?: () => void;
 }
 
 /** One question, however many there are, with all that would change with them. */
-export function DeleteFieldsQuestion({ fields, onClose }: DeleteFieldsQuestionProps) {
+export function DeleteFieldsQuestion({ fields, onClose, onRestoreFocus }: DeleteFieldsQuestionProps) {
   const { t } = useTranslation("field");
   const { session } = useTableSurface();
   const answers = useQueries({
@@ -54,6 +56,7 @@ export function DeleteFieldsQuestion({ fields, onClose }: DeleteFieldsQuestionPr
       description={t("deleteFields.question", "字段及其所有内容都会被删除：{{names}}", { names })}
       confirmText={t("deleteImpact.confirm", "确认删除")}
       onConfirm={remove}
+      {...(onRestoreFocus && { onRestoreFocus })}
     >
       {(state || isConcerned) && (
         <>

@@ -118,6 +118,7 @@ export function createOutbox({
   const byRecord = new Map<string, Operation[]>();
   const refused = new Map<string, Pick<CellProblem, "recordId" | "fieldId" | "message" | "value">>();
   let problems: readonly CellProblem[] | undefined;
+  const removed = new Set<string>();
   const listeners = new Set<() => void>();
   let idle: PromiseWithResolvers<void> | undefined;
 
@@ -237,6 +238,7 @@ export function createOutbox({
   }
 
   function remove(ids: readonly string[], groupId: string): Promise<ChangeAnswer> {
+    for (const id of ids) removed.add(id);
     // what the server doesn't know yet simply goes
     const known = ids.filter((id) => !discard(id));
     const parts = chunksOf(known, CHUNK).map((chunk) => add("remove", chunk, { groupId }));
@@ -395,6 +397,7 @@ export function createOutbox({
     },
     problems: listProblems,
     isNew: (id) => byRecord.get(id)?.some(({ kind }) => kind === "create") ?? false,
+    wasRemoved: (id) => removed.has(id),
     subscribe(listener) {
       listeners.add(listener);
       return () => listeners.delete(listener);

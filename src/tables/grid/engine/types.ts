@@ -560,6 +560,8 @@ interface GridEvents {
   onColumnStatisticClick?(column: number, box: Box, groupPath?: string): void;
   /** A press changed the cell, or its editor was left. `base`: what it held when the editor opened. */
   onCellDataChange?(cell: CellAddress, value: unknown, base: unknown): void;
+  /** By the person themselves, who then goes on beside the place. */
+  hasRemoved?(recordId: string): boolean;
   /** The same for a cell whose row or column went away while it was written. */
   onHiddenCellChange?(change: { recordId: string; fieldId: string; value: unknown; base: unknown }): void;
   onGroupToggle?(path: string): void;

@@ -422,6 +422,7 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
       writing.writeAt(cell, value, base);
     },
     onHiddenCellChange: writing.writeHidden,
+    hasRemoved: session.pending.wasRemoved,
     ...(rights.records && {
       onRowAppend: ({ groupValues }) => newRows.add(groupValues && { groupValues: groupValues as never }),
       onWriteBelow: newRows.writeBelow,
@@ -477,6 +478,7 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
         open={overlay}
         place={place}
         onOpen={setOverlay}
+        onRestoreFocus={() => grid.current?.focus()}
         onShowRecord={show}
         onAddRecord={newRows.add}
         onAddSubRecord={(id) => void addSubRecord(id)}

@@ -30,6 +30,8 @@ export interface OverlayProps {
   place: GridPlace;
   onOpen: (overlay: OpenOverlay) => void;
   onClose: () => void;
+  /** The keys are the cells' again. */
+  onRestoreFocus: () => void;
   /** Gives the keyboard to a record that was just made. */
   onShowRecord: (id: string) => void;
   /** One, in which the person writes on. */
@@ -52,7 +54,7 @@ export function GridOverlay({ open, ...rest }: GridOverlayProps) {
     case "statisticMenu":
       return <StatisticMenu {...rest} {...open} />;
     case "deleteFields":
-      return <DeleteFieldsQuestion fields={open.fields} onClose={rest.onClose} />;
+      return <DeleteFieldsQuestion {...rest} {...open} />;
     case "deleteRecords":
       return <DeleteRecordsQuestion {...rest} {...open} />;
     case "links":

@@ -73,6 +73,10 @@ export class GridCore implements GridInputState {
   private readonly outside: GridOutside;
   /** Rows move while others work; what the person has chosen are records. */
   private activeRecord: string | undefined;
+  /** The record of the active cell is out of sight, and another one stands in its row: no word is meant for that. */
+  private missing: ReturnType<typeof setTimeout> | undefined;
+  /** Where the keyboard was when its record went: arrows go on from there. */
+  leftAt: CellAddress | null = null;
   private selectedRecords: readonly (string | undefined)[] | null = null;
 
   constructor(props: GridProps, outside: GridOutside) {
@@ -155,13 +159,24 @@ export class GridCore implements GridInputState {
 
   setActiveCell(cell: CellAddress | null) {
     const isSame = cell?.[0] === this.activeCell?.[0] && cell?.[1] === this.activeCell?.[1];
-    if (isSame) return;
+    if (isSame && !this.isAdrift) return;
+    this.endMissing();
+    this.leftAt = null;
     this.activeCell = cell;
     this.activeRecord = cell ? this.props.rows.idAt(cell[1]) : undefined;
     this.measureActiveCell();
     this.props.onActiveCellChanged?.(cell);
     this.outside.onActiveCellChanged();
     this.outside.paint();
+  }
+
+  get isAdrift() {
+    return this.missing !== undefined;
+  }
+
+  endMissing() {
+    clearTimeout(this.missing);
+    this.missing = undefined;
   }
 
   setSelection(selection: GridSelection) {
@@ -285,8 +300,11 @@ export class GridCore implements GridInputState {
     const { rows, columns } = this.props;
     if (this.activeCell) {
       const [column, row] = this.activeCell;
-      const now = this.activeRecord === undefined ? row : (rows.indexOf(this.activeRecord) ?? row);
+      const found = this.activeRecord === undefined ? row : rows.indexOf(this.activeRecord);
+      const now = found ?? row;
       this.activeRecord ??= rows.idAt(row);
+      if (found !== undefined) this.endMissing();
+      else this.miss(rows.idAt(row));
       if (now >= this.coordInstance.pureRowCount || column >= columns.length) this.clearSelection();
       else if (now !== row) {
         const { selection } = this;
@@ -297,6 +315,18 @@ export class GridCore implements GridInputState {
       }
     }
     this.followSelectedRows();
+  }
+
+  /** Its page may only be on its way; else others have taken it out of the view. */
+  private miss(other: string | undefined) {
+    if (other === undefined) return;
+    if (this.props.hasRemoved?.(this.activeRecord!)) this.activeRecord = other;
+    else
+      this.missing ??= setTimeout(() => {
+        const { activeCell } = this;
+        this.clearSelection();
+        this.leftAt = activeCell;
+      }, MISSED_MS);
   }
 
   private rememberRecords() {
@@ -328,6 +358,7 @@ export class GridCore implements GridInputState {
   }
 }
 
+const MISSED_MS = 1_000;
 /** More are chosen by their places: "all", for example. */
 const MOST_FOLLOWED_ROWS = 2_000;
 

@@ -394,7 +394,7 @@ export function createGrid(
       if (editing.session) return;
       if (type === "paste") event.preventDefault();
       const isIntoEmpty = type === "paste" && core.coordInstance.pureRowCount === 0;
-      if (chosen.isNoneSelection && !isIntoEmpty) return;
+      if ((chosen.isNoneSelection && !isIntoEmpty) || (core.isAdrift && type !== "copy")) return;
       const act = { copy: core.props.onCopy, cut: core.props.onCut, paste: core.props.onPaste }[type];
       act?.(chosen, event);
     });
@@ -471,6 +471,7 @@ export function createGrid(
     focus,
     end() {
       editing.finish("save");
+      core.endMissing();
       endings.abort();
       size.end();
       images.end();

@@ -80,6 +80,24 @@ test("when its record goes away, the words are handed over and no other cell get
   });
 });
 
+test("words meant for a record that others took away reach no other one, and the arrows go on beside its place", () => {
+  vi.useFakeTimers();
+  const grid = openGrid(["a", "b", "c", "d"]);
+  grid.core.select([0, 1]);
+  grid.reorder(["a", "c", "d"]);
+  grid.type("for b");
+  grid.save();
+  // its page was only on its way
+  grid.reorder(["a", "c", "b", "d"]);
+  grid.type("for b, too");
+  grid.save();
+  expect(grid.onCellDataChange.mock.calls).toEqual([[[0, 2], "for b, too", "before"]]);
+  grid.reorder(["a", "c", "d"]);
+  vi.advanceTimersByTime(2_000);
+  expect([grid.core.activeCell, grid.core.leftAt]).toEqual([null, [0, 2]]);
+  vi.useRealTimers();
+});
+
 test("ticked rows stay ticked when others move them", () => {
   const grid = openGrid(["a", "b", "c", "d"]);
   grid.core.setSelection(new GridSelection("Rows", [[0, 1]]));

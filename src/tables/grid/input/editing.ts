@@ -44,7 +44,7 @@ export class CellEditing {
   /** By Enter or a double click: with the cell's own text. */
   open() {
     const { activeCell } = this.grid;
-    if (!activeCell || this.session) return;
+    if (!activeCell || this.session || this.grid.isAdrift) return;
     const editor = this.grid.editorOf(activeCell);
     if (!editor) this.grid.props.onReadonlyCellOpen?.(activeCell);
     else if (editor.kind === "open") editor.open();
@@ -60,7 +60,8 @@ export class CellEditing {
   /** Whether typing opens an editor here; links and files open something of their own. */
   takesText(): boolean {
     const { activeCell } = this.grid;
-    const editor = activeCell && !this.session ? this.grid.editorOf(activeCell) : null;
+    const isFree = !this.session && !this.grid.isAdrift;
+    const editor = activeCell && isFree ? this.grid.editorOf(activeCell) : null;
     return editor !== null && TYPED_INTO.has(editor.kind);
   }
 

@@ -84,7 +84,7 @@ export class GridKeyboard {
         return true;
       case "Backspace":
       case "Delete":
-        if (!grid.chosen().isNoneSelection) props.onClear?.(grid.chosen());
+        if (!grid.chosen().isNoneSelection && !grid.isAdrift) props.onClear?.(grid.chosen());
         return true;
       case "PageUp":
       case "PageDown":
@@ -208,9 +208,10 @@ export class GridKeyboard {
     this.grid.revealCell(cell);
   }
 
-  /** The first one in sight. */
+  /** Where the person was, or the first one in sight. */
   private firstCell(): CellAddress {
-    const { coordInstance, scrollState, rows } = this.grid;
+    const { coordInstance, scrollState, rows, leftAt } = this.grid;
+    if (leftAt && leftAt[1] < coordInstance.pureRowCount) return leftAt;
     const { rowCount, rowInitSize } = coordInstance;
     for (
       let row = coordInstance.getRowStartIndex(scrollState.scrollTop + rowInitSize);
@@ -242,7 +243,7 @@ export class GridKeyboard {
   private rate(event: KeyboardEvent): boolean {
     const { grid } = this;
     const { activeCell } = grid;
-    if (!activeCell || !/^\d$/.test(event.key)) return false;
+    if (!activeCell || grid.isAdrift || !/^\d$/.test(event.key)) return false;
     const editor = grid.editorOf(activeCell);
     if (editor?.kind !== "rating") return false;
     const now = event.timeStamp;

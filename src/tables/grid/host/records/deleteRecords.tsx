@@ -13,7 +13,12 @@ interface DeleteRecordsQuestionProps extends OverlayProps {
 }
 
 /** Names the true number: "all" are also those that nobody has scrolled to. */
-export function DeleteRecordsQuestion({ place, selection, onClose }: DeleteRecordsQuestionProps) {
+export function DeleteRecordsQuestion({
+  place,
+  selection,
+  onClose,
+  onRestoreFocus,
+}: DeleteRecordsQuestionProps) {
   const { t } = useTranslation("table");
   const { rows, session } = place.surface;
   const ranges = selectedRows(selection, rows.count);
@@ -47,6 +52,7 @@ export function DeleteRecordsQuestion({ place, selection, onClose }: DeleteRecor
         .join("\n")}
       confirmText={t("common:delete", "删除")}
       onConfirm={remove}
+      onRestoreFocus={onRestoreFocus}
     />
   );
 }
