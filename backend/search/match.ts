@@ -15,7 +15,7 @@ export function matchOf(terms: readonly string[]): Match {
   // a term's words stand side by side, and the last one may be going on
   const titles = words.map((found) => `"${found.join(" ")}"*`);
   const texts = new Set(words.flatMap((found, index) => inTexts(found, index === words.length - 1)));
-  return { titles: joined(titles), texts: joined([...texts]) };
+  return { titles: joined(titles), texts: joined(texts.size > 0 ? [...texts] : shortWords(terms)) };
 }
 
 /**
@@ -28,6 +28,14 @@ const inTexts = (words: readonly string[], isBeingTyped: boolean) =>
     if (word.length < SHORTEST_BEGINNING) return [];
     return [isBeingTyped && index === words.length - 1 ? `"${word}"*` : `"${word}"`];
   });
+
+/** "AI", "HR" and "C++" have nothing longer in them. */
+const shortWords = (terms: readonly string[]) =>
+  terms
+    .filter((term) => term.length > 1)
+    .flatMap(wordsOf)
+    .filter((word) => !isUnspaced(word))
+    .map((word) => `"${word}"`);
 
 const isUnspaced = (word: string) => /^[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}ー]/u.test(word);
 

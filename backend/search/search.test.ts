@@ -90,6 +90,14 @@ it.each([
   expect((await idsOf(anna, query)).includes(id)).toBe(isFound);
 });
 
+it("finds short names in texts where they are words of their own", async () => {
+  await say("short", "The AI writes C++");
+  await say("other", "Paint the wall with C");
+  expect(await idsOf(anna, "AI")).toEqual(["short"]);
+  const found = await idsOf(anna, "c++");
+  expect([found.includes("short"), found.includes("other")]).toEqual([true, false]);
+});
+
 it("shows to each person what they may read now, and nothing else", async () => {
   await say("secret", "Umzug nach Kiel");
   const id = pages.add({ organization_id: team.id, owner_id: anna.id, title: "Umzug" });

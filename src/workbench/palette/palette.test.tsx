@@ -95,6 +95,11 @@ it("looks for a word behind a sign that names nothing to choose", async () => {
   const field = screen.getByRole("combobox");
   fireEvent.change(field, { target: { value: "crash #工作" } });
   expect(screen.getAllByRole("option")).not.toHaveLength(0);
+  // a whole name and a blank choose it
+  fireEvent.change(field, { target: { value: "crash #消息" } });
+  fireEvent.change(field, { target: { value: "crash #消息 " } });
+  expect(screen.getByRole("tab", { name: "消息" }).getAttribute("aria-selected")).toBe("true");
+  expect((field as HTMLInputElement).value).toBe("crash ");
   fireEvent.change(field, { target: { value: "crash #42" } });
   await screen.findByRole("option", { name: /#42/ });
   expect(call.mock.lastCall![1]).toMatchObject({ query: { q: "crash #42" } });

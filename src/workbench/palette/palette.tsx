@@ -17,7 +17,7 @@ import { isSearchCommand, parseSearchCommand, runSearchCommand } from "./command
 import { useFoundGroups } from "./foundGroups.tsx";
 import { HIT_TYPE_NAMES, HIT_TYPES } from "./hitTypes.ts";
 import { useLocalGroups } from "./localGroups.tsx";
-import type { PaletteEntry } from "./paletteEntry.ts";
+import { entryNamed, type PaletteEntry } from "./paletteEntry.ts";
 import { usePaletteStore } from "./paletteStore.ts";
 import { PastQueries, QueryChips, useRecentGroup } from "./pastSearches.tsx";
 import { detectSearchPicker } from "./picker.ts";
@@ -70,7 +70,7 @@ function SearchPanel({ isOpen, close }: { isOpen: boolean; close: () => void }) 
     typeOn();
   };
   const selectedSpaceId = useSpaceStore((state) => state.selectedSpace?.id);
-  const { prefixStart } = detectSearchPicker(query);
+  const { prefixStart, pickerQuery } = detectSearchPicker(query);
   const choices = usePickerGroup(query, ({ type: chosenType, ...chosen }) => {
     setQuery(query.slice(0, prefixStart));
     if (chosenType) setType(chosenType);
@@ -162,7 +162,12 @@ function SearchPanel({ isOpen, close }: { isOpen: boolean; close: () => void }) 
           spellCheck={false}
           placeholder={t("initial.title", "搜索消息、文档、表格、Agent...")}
           value={query}
-          onChange={(event) => setQuery(event.target.value)}
+          onChange={({ target: { value } }) => {
+            // whoever writes the whole name and a blank has chosen
+            const named = /\s$/.test(value) && choices && entryNamed(choices.entries, pickerQuery);
+            if (named) named.open();
+            else setQuery(value);
+          }}
           onKeyDown={onKeyDown}
           className="h-full min-w-0 flex-1 bg-transparent outline-none placeholder:text-faint"
         />

@@ -35,6 +35,10 @@ const TITLE_LENGTH = 120;
 export const markTitle = (title: string, query: string) =>
   buildHighlightedSnippet(title, query, { maxChars: TITLE_LENGTH });
 
+/** The entry that is called exactly so. */
+export const entryNamed = (entries: readonly PaletteEntry[], name: string): PaletteEntry | undefined =>
+  entries.find(({ title }) => fold(title.replaceAll(/<\/?em>/g, "")) === fold(name));
+
 /** Those with all the words in their names; first where the name begins with them, then where a word of it does. */
 export function matching<Item>(
   items: readonly Item[],
