@@ -1,3 +1,4 @@
+import { shorten } from "#protocol/shorten.ts";
 import type { ContentBlock, StoredMessage } from "#protocol/agent/messages.ts";
 import type {
   MessagePage,
@@ -163,7 +164,7 @@ export function summarize({ db, now }: Storage, sessionId: string) {
 
 function previewOf(message: StoredMessage) {
   const text = writtenIn(message).slice(0, 5 * PREVIEW_LENGTH);
-  return text.replace(/\s+/g, " ").trim().slice(0, PREVIEW_LENGTH) || null;
+  return shorten(text.replace(/\s+/g, " ").trim(), PREVIEW_LENGTH) || null;
 }
 
 /** What a person or an agent says in it, without steps and thoughts. */

@@ -1,3 +1,4 @@
+import { shorten } from "#protocol/shorten.ts";
 import { randomUUID } from "node:crypto";
 import { cp } from "node:fs/promises";
 import { join } from "node:path";
@@ -182,7 +183,7 @@ export function createRewinds(around: Surroundings) {
         trigger: "agent_turn_done",
         anchor_session_id: session.sessionId,
         anchor_message_id: answerId,
-        ...(question && { user_prompt: question.slice(0, MAX_PROMPT) }),
+        ...(question && { user_prompt: shorten(question, MAX_PROMPT) }),
         diff_summary: kept.summary,
       };
       await requests

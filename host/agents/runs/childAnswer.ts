@@ -39,7 +39,7 @@ export function summaryOf(messages: readonly StoredMessage[]): string {
         .trim(),
     )
     .filter(Boolean);
-  return line.slice(0, SUMMARY_LENGTH);
+  return shorten(line, SUMMARY_LENGTH);
 }
 
 function lastWords(messages: readonly StoredMessage[]): string {

@@ -1,3 +1,4 @@
+import { shorten } from "#protocol/shorten.ts";
 import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { EngineEvent, ToolNotice, ToolProgressNotice } from "#protocol/agent/events.ts";
@@ -647,7 +648,7 @@ function subjectOf(input: Record<string, unknown>): string {
   const found = ["pattern", "glob_pattern", "path", "explanation", "command", "description", "url", "query"]
     .map((name) => input[name])
     .find((value) => typeof value === "string" && value !== "");
-  return String(found ?? "").slice(0, SUBJECT_LENGTH);
+  return shorten(String(found ?? ""), SUBJECT_LENGTH);
 }
 
 const SUBJECT_LENGTH = 200;

@@ -1,3 +1,4 @@
+import { shorten } from "#protocol/shorten.ts";
 import { z } from "zod";
 import {
   hasSubagentEnded,
@@ -61,7 +62,7 @@ export function agentTool(subagents: Subagents): Tool<Input> {
     // what a subagent starts must not outlive it: nobody would hear of its end
     const mayGoOn = depthOf(job.run) === 0;
     const { description, model, role, background } = given;
-    const label = (description?.trim() || intent.prompt.trim().split("\n")[0]!).slice(0, LABEL_LENGTH);
+    const label = shorten(description?.trim() || intent.prompt.trim().split("\n")[0]!, LABEL_LENGTH);
     const task = { prompt: intent.prompt, label, model, role, isBackground: mayGoOn ? background : false };
     const { id, isBackground } = await subagents.start(task, job);
     return answerAbout(await (isBackground ? subagents.look([id], job.run) : subagents.wait([id], job)));

@@ -1,3 +1,4 @@
+import { shorten } from "#protocol/shorten.ts";
 import type { ContentBlock } from "#protocol/agent/messages.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { noteAgentMode } from "#src/chat/runtime/agentMode.ts";
@@ -128,7 +129,7 @@ function noteInList(sessionId: string, text: string): void {
     // what was taken back before it stays so
     rollback_state: null,
     message_count: (getSessionById(sessionId)?.message_count ?? 0) + 1,
-    ...(text && { last_message_preview: text.slice(0, PREVIEW_LENGTH) }),
+    ...(text && { last_message_preview: shorten(text, PREVIEW_LENGTH) }),
   });
 }
 

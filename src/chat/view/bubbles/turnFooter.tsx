@@ -1,3 +1,4 @@
+import { shorten } from "#protocol/shorten.ts";
 import { Reply } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { isBlock } from "#protocol/agent/messages.ts";
@@ -132,7 +133,7 @@ export function ReplyButton({
   // who writes in a colleague's task writes words alone
   if (guestShareOf(sessionId)) return null;
   const quote = () => {
-    const preview = plainWords(text.slice(0, QUOTE_LENGTH * 4)).slice(0, QUOTE_LENGTH);
+    const preview = shorten(plainWords(text.slice(0, QUOTE_LENGTH * 4)), QUOTE_LENGTH);
     changeComposer(conversationScopeKey(sessionId), { replyTo: { messageId, preview } });
     chatActions().focusComposer(sessionId);
   };

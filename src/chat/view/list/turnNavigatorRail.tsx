@@ -1,3 +1,4 @@
+import { shorten } from "#protocol/shorten.ts";
 import { type RefObject, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { cx } from "#src/ui/className.ts";
@@ -19,7 +20,7 @@ const SHOWN_TURNS = 100;
 export const turnsIn = (rows: readonly MessageRow[]): TurnEntry[] =>
   rows.flatMap((row, index) =>
     row.kind === "person"
-      ? [{ id: row.message.id, index, preview: row.message.content?.trim().slice(0, PREVIEW_LENGTH) ?? "" }]
+      ? [{ id: row.message.id, index, preview: shorten(row.message.content?.trim() ?? "", PREVIEW_LENGTH) }]
       : [],
   );
 

@@ -1,3 +1,4 @@
+import { shorten } from "#protocol/shorten.ts";
 import { useState } from "react";
 import { getSessionController } from "#src/chat/runtime/sessionController.ts";
 import { conversationOf } from "#src/chat/runtime/subagents.ts";
@@ -38,7 +39,7 @@ export function openCommandTab(
     tabKey: contextRegistry.buildTabKey("terminal", terminalId),
     type: "terminal",
     id: terminalId,
-    title: command.split("\n")[0]!.slice(0, MAX_TITLE_LENGTH),
+    title: shorten(command.split("\n")[0]!, MAX_TITLE_LENGTH),
     meta: { command, stdout, stderr },
   };
   void contextRegistry.dispatchSelect(tab, { spaceId: null, tabScopeKey: scopeKey });
