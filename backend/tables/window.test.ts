@@ -12,6 +12,8 @@ import { createTableClient } from "./testing.ts";
 
 let backend: TestBackend;
 let isCut = false;
+/** What is asked arrives, and its answer doesn't. */
+let losesAnswers = false;
 
 const pages = async () => ({
   ...(await import("#src/tables/data/session.ts")),
@@ -30,7 +32,9 @@ beforeAll(async () => {
   stubWindow(backend, {
     async apiRequest(request: ApiProxyRequest) {
       if (isCut) throw new Error("fetch failed");
-      return carry(backend, request);
+      const answer = await carry(backend, request);
+      if (losesAnswers) throw new Error("fetch failed");
+      return answer;
     },
   });
   window = await pages();
@@ -39,7 +43,7 @@ beforeEach(() => {
   for (const level of ["info", "debug", "warn", "error"] as const) vi.spyOn(console, level).mockReturnValue();
 });
 afterEach(async () => {
-  isCut = false;
+  isCut = losesAnswers = false;
   await window.runAllResetActions("logout");
 });
 afterAll(() => backend.close());
@@ -98,6 +102,23 @@ test("what is typed without a connection arrives once", async () => {
   await window.runResetActions("reconnected", "");
   await Promise.all([edited, created]);
   expect(session.pending.count).toBe(0);
+});
+
+test("a new record whose answer got lost takes what is typed afterwards, or goes when it is deleted", async () => {
+  const { session, title, client, ann } = await open(0);
+  const [kept, gone] = [newId(), newId()];
+  losesAnswers = true;
+  for (const id of [kept, gone])
+    void window.createRecords(session, [{ id, fields: { [title.id]: "First" } }]);
+  const stored = async () => (await client.send(ann, "GET", RECORD.LIST(session.tableId))).data!.records;
+  await vi.waitFor(async () => expect(await stored()).toHaveLength(2));
+  await new Promise((done) => setTimeout(done, 50));
+  void window.editCells(session, [{ recordId: kept, fieldId: title.id, value: "Then" }]);
+  void window.removeRecords(session, [gone]);
+  losesAnswers = false;
+  await window.runResetActions("reconnected", "");
+  await vi.waitFor(() => expect(session.pending.count).toBe(0));
+  expect((await stored()).map(({ id, fields }) => [id, fields[title.id]])).toEqual([[kept, "Then"]]);
 });
 
 test("what somebody else writes arrives, and whoever writes over it is told", async () => {

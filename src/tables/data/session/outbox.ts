@@ -84,6 +84,8 @@ interface Operation extends Write {
   status: "held" | "waiting" | "sending";
   /** A draft may begin with cells that nobody has typed. */
   isTyped?: boolean;
+  /** It found no answer: the server may have it all the same. */
+  mayStand?: boolean;
   answer: PromiseWithResolvers<ChangeAnswer>;
 }
 
@@ -162,7 +164,9 @@ export function createOutbox({
 
   /** Still here, so that others can be added to it. */
   const unsentCreation = (id: string) =>
-    byRecord.get(id)?.find(({ kind, status }) => kind === "create" && status !== "sending");
+    byRecord
+      .get(id)
+      ?.find(({ kind, status, mayStand }) => kind === "create" && status !== "sending" && !mayStand);
 
   /** Of several values for a cell only the last one goes; it counts from what the first one counted from. */
   function supersede(id: string, fieldId: string, cell: PendingCell): PendingCell {
@@ -307,6 +311,7 @@ export function createOutbox({
       if (!operations.includes(operation)) return;
       if (isSilence(error)) {
         operation.status = "waiting";
+        operation.mayStand = true;
         for (const listener of listeners) listener();
         onSilence();
         // whoever waits for the end learns that it isn't saved
@@ -353,6 +358,7 @@ export function createOutbox({
       // what was typed into a new record stays in sight, until the person tries again or drops it
       operation.status = "held";
       operation.isTyped = true;
+      operation.mayStand = false;
       const answer = operation.answer;
       operation.answer = Promise.withResolvers();
       operation.answer.promise.catch(() => undefined);
