@@ -2,7 +2,7 @@ import { shorten } from "#protocol/shorten.ts";
 import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { EngineEvent, ToolNotice, ToolProgressNotice } from "#protocol/agent/events.ts";
-import { isBlock, type StoredMessage } from "#protocol/agent/messages.ts";
+import type { StoredMessage } from "#protocol/agent/messages.ts";
 import type { AgentMode, RunOptions } from "#protocol/agent/operations.ts";
 import {
   hasSubagentEnded,
@@ -10,7 +10,7 @@ import {
   type SubagentRun,
   subagentSessionId,
 } from "#protocol/agent/subagents.ts";
-import { toolFailure } from "#protocol/agent/toolResults.ts";
+import { whenAborted } from "../../core/abort.ts";
 import { messageOf } from "../../core/failure.ts";
 import { createQueues } from "../../core/queue.ts";
 import type {
@@ -22,23 +22,30 @@ import type {
   Subagents,
   SubagentTask,
   ToolJob,
-  ToolRunner,
   Transcript,
 } from "../contracts.ts";
 import { lineageOf, rootOf } from "../lineage.ts";
 import { modeOfRole } from "../roles.ts";
-import { contextBlock } from "../models/contextBlock.ts";
 import { answerAbout } from "../tools/agent.ts";
 import { ToolFailure } from "../tools/failure.ts";
 import { taskNotification } from "../tools/notification.ts";
 import { finish } from "../tools/result.ts";
 import { answerOf, deliverablesOf, summaryOf } from "./childAnswer.ts";
+import {
+  endedEvent,
+  endReason,
+  progressEvent,
+  queuedEvent,
+  runSync,
+  startedEvent,
+  type ToldWork,
+} from "./childEvents.ts";
 import { type ChildRecord, openChildRecords } from "./childRecords.ts";
-import { nextNumber } from "./clock.ts";
 import { ABORT_PATIENCE_MS, MAX_SUBAGENTS, SUBAGENT_LIMITS, SUBAGENT_PROGRESS_MS } from "./constants.ts";
+import { isCutShort, LAST_WORDS, wantsMore, withoutCalls } from "./lastWords.ts";
 import { lastingOptions, type News, newsMessage, replaceResult } from "./news.ts";
 import { createPartialKeeper } from "./partial.ts";
-import { leavePlace, NOBODY, takePlace } from "./places.ts";
+import { createPlaces } from "./places.ts";
 import { mendRun } from "./recovery.ts";
 import type { RunEnd } from "./run.ts";
 import { runRefOf } from "./runRef.ts";
@@ -69,16 +76,13 @@ export interface Worker extends Pick<RunOptions, "modelId" | "agentId"> {
 }
 
 /** A subagent at work. */
-interface Work {
-  record: ChildRecord;
-  parent: RunRef;
+interface Work extends ToldWork {
   stop: AbortController;
   stream: WatchedStream;
   transcript: Transcript;
   turn?: Turn;
   /** What it has to hear of with its next step. */
   news: News[];
-  latest: { tool: string; subject: string };
   answers: Set<string>;
   time?: ReturnType<typeof createWorkingTime>;
   /** It has used up what it may, and only says what it has found. */
@@ -87,8 +91,6 @@ interface Work {
   awaited: number;
   /** Its calls that wait for its own subagents. */
   waiting: number;
-  /** Its calls that wait for the person, and those of its own subagents. */
-  asking: number;
   ended: Promise<void>;
   progress?: NodeJS.Timeout | undefined;
 }
@@ -99,9 +101,7 @@ export async function openChildren(around: ChildrenSurroundings) {
   const { tools, log } = services;
   const records = await openChildRecords(around.accounts, session);
   const works = new Map<string, Work>();
-  /** Called once there is a place. */
-  const calledIn = new Map<string, () => void>();
-  let places = NOBODY;
+  const places = createPlaces();
   const inTurn = createQueues();
 
   const subagents: Subagents = {
@@ -328,7 +328,7 @@ export async function openChildren(around: ChildrenSurroundings) {
       parent.signal.removeEventListener("abort", follow);
       work.time?.end();
       clearTimeout(work.progress);
-      leave(id);
+      places.leave(id);
     }
     const summary = failure || summaryOf(await work.transcript.read());
     await records.put(ended(work.record, end, summary)).catch((error) => {
@@ -349,7 +349,7 @@ export async function openChildren(around: ChildrenSurroundings) {
     const end = await performTurn(work, work.record.task);
     work.time.end();
     if (work.stop.signal.aborted) return ["cancelled", ""];
-    if (isCutShort(end) || (work.isOver && (await wantsMore(work, end)))) {
+    if (isCutShort(end) || (work.isOver && (await wantsMore(work.transcript, end)))) {
       await performTurn(work, LAST_WORDS, { isLast: true });
       return [work.stop.signal.aborted ? "cancelled" : "limited", ""];
     }
@@ -426,34 +426,16 @@ export async function openChildren(around: ChildrenSurroundings) {
     const id = work.record.run.subagentRunId;
     const { signal } = work.stop;
     if (signal.aborted) return;
-    const called = Promise.withResolvers<void>();
-    calledIn.set(id, called.resolve);
-    places = takePlace(places, id, { isBack });
-    callIn();
-    if (places.waiting.includes(id)) {
-      if (!isBack) emitToParent(work, queuedEvent(work));
-      await Promise.race([called.promise, whenAborted(signal)]);
-    }
-  }
-
-  function leave(id: string) {
-    calledIn.delete(id);
-    places = leavePlace(places, id);
-    callIn();
-  }
-
-  function callIn() {
-    for (const id of places.atWork) {
-      calledIn.get(id)?.();
-      calledIn.delete(id);
-    }
+    const free = places.enter(id, isBack);
+    if (free && !isBack) emitToParent(work, queuedEvent(work, places.positionOf(id)));
+    if (free) await Promise.race([free, whenAborted(signal)]);
   }
 
   /** Whoever waits for its own subagents leaves them its place. What this answers takes it back. */
   async function leaveMeanwhile({ child }: RunRef): Promise<() => Promise<void>> {
     const work = child && works.get(child.id);
     if (!work) return async () => undefined;
-    if (work.waiting++ === 0) leave(child.id);
+    if (work.waiting++ === 0) places.leave(child.id);
     work.time?.pause();
     return async () => {
       if (--work.waiting === 0) await enter(work, { isBack: true });
@@ -529,25 +511,13 @@ export async function openChildren(around: ChildrenSurroundings) {
     }, SUBAGENT_PROGRESS_MS);
   }
 
-  function tellEnded(work: Work, { status, started_at, ended_at = Date.now(), summary = "" }: SubagentRun) {
+  function tellEnded(work: Work, run: SubagentRun) {
     work.stream.keepAlive(false);
     work.stream.emit(runSync(work, "completed"));
-    const reasons = { completed: "completed", limited: "completed", failed: "errored" } as const;
-    const reason = reasons[status as keyof typeof reasons] ?? "aborted";
-    work.stream.end({ reason, ...(reason === "errored" && { error: summary }) });
+    const reason = endReason(run.status);
+    work.stream.end({ reason, ...(reason === "errored" && { error: run.summary ?? "" }) });
     work.stream.close();
-    const end = {
-      ...idsOf(work),
-      status: status as SubagentEnd,
-      ended_at,
-      duration_ms: ended_at - started_at,
-    };
-    emitToParent(
-      work,
-      reason === "completed"
-        ? { type: "agent.stream.subagent_completed", payload: { ...end, summary } }
-        : { type: "agent.stream.subagent_failed", payload: { ...end, error: summary } },
-    );
+    emitToParent(work, endedEvent(work, run));
   }
 
   function retellWork(id: string, tell: SessionTeller) {
@@ -561,18 +531,10 @@ export async function openChildren(around: ChildrenSurroundings) {
   function retellChildrenOf(parentId: string | undefined, tell: SessionTeller) {
     for (const work of works.values()) {
       if (work.record.parentId !== parentId) continue;
-      if (work.record.run.status === "queued") tell.event(queuedEvent(work));
+      const { status, subagentRunId } = work.record.run;
+      if (status === "queued") tell.event(queuedEvent(work, places.positionOf(subagentRunId)));
       else for (const event of [startedEvent(work), progressEvent(work)]) tell.event(event);
     }
-  }
-
-  function queuedEvent(work: Work): EngineEvent {
-    const { run, task, isBackground: background } = work.record;
-    const position = places.waiting.indexOf(run.subagentRunId) + 1;
-    return {
-      type: "agent.stream.subagent_queued",
-      payload: { ...idsOf(work), label: run.label, task, position, background },
-    };
   }
 }
 
@@ -589,60 +551,6 @@ const callOf = (id: string) => ({ id, name: "agent", input: {} });
 const withPatience = (task: Promise<unknown> | undefined) =>
   Promise.race([task, sleep(ABORT_PATIENCE_MS, undefined, { ref: false })]);
 
-const whenAborted = (signal: AbortSignal) =>
-  new Promise<void>((resolve) => {
-    if (signal.aborted) resolve();
-    else signal.addEventListener("abort", () => resolve(), { once: true });
-  });
-
-const idsOf = ({ record }: Work) => ({
-  subagent_run_id: record.run.subagentRunId,
-  parent_tool_call_id: record.callId,
-});
-
-function startedEvent(work: Work): EngineEvent {
-  const { run, task, isBackground: background } = work.record;
-  return {
-    type: "agent.stream.subagent_started",
-    payload: {
-      ...idsOf(work),
-      parent_run_id: work.parent.runId,
-      label: run.label,
-      task,
-      model_name: run.model,
-      background,
-      started_at: run.started_at,
-    },
-  };
-}
-
-function progressEvent(work: Work): EngineEvent {
-  const { record, latest } = work;
-  return {
-    type: "agent.stream.subagent_progress",
-    payload: {
-      ...idsOf(work),
-      step_count: record.run.steps,
-      latest_tool: latest.tool,
-      latest_subject: latest.subject,
-      tokens: record.run.tokens,
-      is_asking: work.asking > 0,
-    },
-  };
-}
-
-function runSync({ record }: Work, status: "running" | "completed"): EngineEvent {
-  const { subagentRunId: id } = record.run;
-  const payload = {
-    session_id: subagentSessionId(id),
-    run_id: id,
-    status,
-    seq: nextNumber(),
-    queued_run_ids: [],
-  };
-  return { type: "agent.stream.run_sync", payload };
-}
-
 /** What a call is about, for the line that says what the subagent is at. */
 function subjectOf(input: Record<string, unknown>): string {
   const found = ["pattern", "glob_pattern", "path", "explanation", "command", "description", "url", "query"]
@@ -652,31 +560,6 @@ function subjectOf(input: Record<string, unknown>): string {
 }
 
 const SUBJECT_LENGTH = 200;
-
-/** It went round in circles. */
-const isCutShort = (end: RunEnd): boolean =>
-  end.state === "failed" && ["stuck", "many_steps"].includes(String(end.error.info.error_extras?.reason));
-
-/** Whether it would have gone on. */
-async function wantsMore({ transcript }: Work, end: RunEnd): Promise<boolean> {
-  if (end.state !== "completed") return end.state === "cancelled";
-  const last = (await transcript.read()).findLast(({ role }) => role === "assistant");
-  return last?.content_blocks_json?.some((block) => isBlock(block, "tool_use")) === true;
-}
-
-const LAST_WORDS = contextBlock(
-  "limit",
-  "Norvane tells you this: you have worked as long as you may, and whatever still ran was stopped. Call no more tools. Say now what you have found and done, and what is left to do.",
-);
-
-/** They are still described, or services would have to read everything anew. */
-const withoutCalls = (tools: ToolRunner): ToolRunner => ({
-  ...tools,
-  async *runAll(calls) {
-    for (const call of calls)
-      yield finish(call, toolFailure("mode_restricted", "You have worked as long as you may."));
-  },
-});
 
 function notificationOf({ callId }: ChildRecord, { run, answer: words }: SubagentReport): string {
   return taskNotification("subagent-completed", {

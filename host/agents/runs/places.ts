@@ -23,3 +23,33 @@ function filled({ atWork, waiting }: Places): Places {
   const free = Math.max(0, MAX_SUBAGENTS_AT_WORK - atWork.length);
   return { atWork: [...atWork, ...waiting.slice(0, free)], waiting: waiting.slice(free) };
 }
+
+/** Calls in those who wait, as soon as there is a place. */
+export function createPlaces() {
+  const calledIn = new Map<string, () => void>();
+  let places = NOBODY;
+
+  function change(next: Places) {
+    places = next;
+    for (const id of places.atWork) {
+      calledIn.get(id)?.();
+      calledIn.delete(id);
+    }
+  }
+
+  return {
+    /** Nothing when it may work at once; else settles when it may. */
+    enter(id: string, isBack: boolean): Promise<void> | undefined {
+      const called = Promise.withResolvers<void>();
+      calledIn.set(id, called.resolve);
+      change(takePlace(places, id, { isBack }));
+      return places.waiting.includes(id) ? called.promise : undefined;
+    },
+    leave(id: string) {
+      calledIn.delete(id);
+      change(leavePlace(places, id));
+    },
+    /** Its place among those who wait, from 1. */
+    positionOf: (id: string) => places.waiting.indexOf(id) + 1,
+  };
+}

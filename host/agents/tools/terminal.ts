@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { z } from "zod";
 import type { ToolResultBlock } from "#protocol/agent/messages.ts";
+import { whenAborted } from "../../core/abort.ts";
 import { isFolder } from "../../core/files.ts";
 import { safeName } from "../../core/safeName.ts";
 import type {
@@ -128,13 +129,9 @@ export function terminalTools(options: TerminalOptions) {
       const terminal = await start(input, job);
       if (!run_in_background) {
         const stopTelling = tellProgress(terminal, job);
-        const stopped = new Promise<void>((resolve) => {
-          job.signal.addEventListener("abort", () => resolve(), { once: true });
-          if (job.signal.aborted) resolve();
-        });
         const timer = new AbortController();
         const late = sleep(timeout_ms, undefined, { signal: timer.signal }).catch(() => undefined);
-        await Promise.race([terminal.settled, late, stopped]);
+        await Promise.race([terminal.settled, late, whenAborted(job.signal)]);
         timer.abort();
         stopTelling();
         if (job.signal.aborted) await end(terminal, "stopped by the person");
