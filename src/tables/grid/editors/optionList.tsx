@@ -31,8 +31,10 @@ export function OptionList(props: OptionListProps) {
   const { editing, textarea } = grid;
   const listId = useId();
   const searched = `${query}\n${options.length}`;
-  const [highlight, setHighlight] = useState({ searched, index: 0 });
-  const index = options.length === 0 ? -1 : highlight.searched === searched ? highlight.index : 0;
+  const [highlight, setHighlight] = useState({ searched: "", index: 0 });
+  const chosen = isMultiple ? -1 : options.findIndex(({ isSelected }) => isSelected);
+  const index =
+    options.length === 0 ? -1 : highlight.searched === searched ? highlight.index : Math.max(0, chosen);
   const rowId = (at: number) => `${listId}-${at}`;
   const moveTo = (next: number) => setHighlight({ searched, index: next });
 
@@ -45,7 +47,9 @@ export function OptionList(props: OptionListProps) {
         if (length > 0) moveTo(index <= 0 ? length - 1 : index - 1);
       } else if (event.key === "Enter") {
         const option = options[index];
-        if (option) onChoose(option.id);
+        // Enter twice looks at what is chosen, and changes nothing
+        if (option && index === chosen) editing.finish("cancel");
+        else if (option) onChoose(option.id);
         else if (isMultiple) editing.finish("save");
       } else {
         // who goes on to the next cell means what they have typed here

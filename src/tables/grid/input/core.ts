@@ -111,6 +111,10 @@ export class GridCore implements GridInputState {
       this.columnFreezeState.isFreezing
     );
   }
+  /** There are no rows, and this person may add some. */
+  get offersFirstRow() {
+    return this.rows.pureRowCount === 0 && this.getLinearRow(0)?.kind === "Append";
+  }
   get isFillEnabled() {
     return this.props.onFill !== undefined;
   }

@@ -110,6 +110,8 @@ export function createGrid(
     textarea,
     onChanged() {
       reader.label(editing.session?.columnId);
+      // the cell now holds what was written or chosen
+      if (!editing.session) reader.announce();
       tellOverlays();
       paintSoon();
     },
@@ -380,6 +382,7 @@ export function createGrid(
   on(textarea, "contextmenu", (event) => {
     if (!editing.session) event.preventDefault();
   });
+  on(textarea, "focus", () => reader.announce());
   on(textarea, "blur", () => {
     // Another window has the keyboard, or a list that belongs to the editor.
     requestAnimationFrame(() => {

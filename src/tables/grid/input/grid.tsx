@@ -69,6 +69,7 @@ function wordsBy(t: TFunction<"table">): GridWords {
     newLine: t("grid.editorShiftEnterHint", "Shift+Enter 换行"),
     grid: t("grid.label", "表格"),
     empty: t("grid.emptyCell", "空"),
+    noRows: t("grid.noRows", "没有记录，按 Enter 添加"),
     checked: t("grid.checked", "已勾选"),
     unchecked: t("grid.unchecked", "未勾选"),
     cell: ({ column, value, row, isReadonly }) =>

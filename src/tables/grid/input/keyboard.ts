@@ -75,7 +75,7 @@ export class GridKeyboard {
         return activeCell !== null && this.stepOverRows(event.shiftKey ? -1 : 1);
       case "Enter":
       case "F2":
-        if (!activeCell) return false;
+        if (!activeCell) return event.key === "Enter" && this.beginFirstRow();
         editing.open();
         return true;
       case "Escape":
@@ -139,6 +139,14 @@ export class GridKeyboard {
       default:
         return false;
     }
+  }
+
+  /** Without any rows there is no cell to go to. */
+  private beginFirstRow(): boolean {
+    const { grid } = this;
+    if (!grid.offersFirstRow) return false;
+    grid.props.onRowAppend?.({ groupPath: null });
+    return true;
   }
 
   private writesBelow(): boolean {

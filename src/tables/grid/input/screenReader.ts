@@ -11,12 +11,16 @@ export interface ScreenReaderTexts {
   cell(cell: { column: string; value: string; row: number; isReadonly: boolean }): string;
   selected(rows: number, columns: number): string;
   empty: string;
+  /** Instead of cells: that there are none, and which key begins the first row. */
+  noRows: string;
   checked: string;
   unchecked: string;
 }
 
 /** After the last movement. */
 const QUIET_MS = 250;
+/** By then a screen reader has taken the words. */
+const SAID_MS = 2000;
 
 export function createScreenReaderGrid(
   core: GridCore,
@@ -50,6 +54,7 @@ export function createScreenReaderGrid(
         : [],
     );
     table.setAttribute("aria-label", words.grid);
+    textarea.ariaDescription = core.offersFirstRow ? words.noRows : null;
     table.setAttribute("aria-rowcount", String(geometry.rowCount + 1));
     table.setAttribute("aria-colcount", String(columns.length));
 
@@ -107,6 +112,8 @@ export function createScreenReaderGrid(
     live.textContent = isMany
       ? `${said} ${words.selected(last[1] - first[1] + 1, last[0] - first[0] + 1)}`
       : said;
+    // what still stood there when a dialog closes would be said once more, wherever people are by then
+    telling = setTimeout(() => (live.textContent = ""), SAID_MS);
   }
 
   /** What is written belongs to a column; else the keys are the grid's. */
