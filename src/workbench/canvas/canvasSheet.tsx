@@ -5,6 +5,7 @@ import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import type { CanvasHome } from "./canvasHome.tsx";
 import { FileDropArea } from "./droppedFiles.tsx";
+import { OpenedWords } from "./openedWords.tsx";
 import { Panes } from "./panes.tsx";
 import { TabStrip } from "./tabStrip.tsx";
 
@@ -42,6 +43,7 @@ export function CanvasSheet({ spaceId, tabScopeKey, isInSight, home, children }:
         )
       )}
       <Panes context={context} scope={scope} activeKey={activeKey} isInSight={isInSight} />
+      <OpenedWords context={context} item={scope.items[activeKey ?? ""]} isInSight={isInSight} />
     </FileDropArea>
   );
 }

@@ -64,6 +64,29 @@ function goOnInActivePane(scopeKey: string): void {
   });
 }
 
+const LOOK_MS = 250;
+const LOOKS = 12;
+/** So many wait for the work itself to load, before a button beside it will do. */
+const PATIENT_LOOKS = 6;
+
+/** Whoever asked for this very tab goes on in it as soon as it has a place for that, unless they do something else. */
+export function goIntoActiveTab(scopeKey: string): void {
+  const ending = new AbortController();
+  const end = () => ending.abort();
+  for (const event of ["keydown", "pointerdown"])
+    window.addEventListener(event, end, { capture: true, signal: ending.signal });
+  const look = (left: number) => {
+    if (ending.signal.aborted) return;
+    const pane = document.getElementById(panelIdOf(scopeKey, tabScope(scopeKey).activeKey ?? ""));
+    const isThere =
+      pane?.contains(document.activeElement) ||
+      (pane && isInSight(pane) && enterArea(pane, { orAnywhere: left <= LOOKS - PATIENT_LOOKS }));
+    if (isThere || left === 0) end();
+    else setTimeout(look, LOOK_MS, left - 1);
+  };
+  setTimeout(look, LOOK_MS, LOOKS);
+}
+
 const keysInStrip = (scopeKey: string, hasHome: boolean): readonly (string | null)[] => [
   ...(hasHome ? [null] : []),
   ...tabScope(scopeKey).order,
@@ -118,7 +141,9 @@ export function quickActionsIn({ spaceId }: TabContext): QuickAction[] {
 export async function beginTab({ type, labelKey, create }: QuickAction, context: TabContext): Promise<void> {
   try {
     const made = await create(context);
-    if (made) openTab(context.tabScopeKey, { type, ...made });
+    if (!made) return;
+    openTab(context.tabScopeKey, { type, ...made });
+    goIntoActiveTab(context.tabScopeKey);
   } catch (error) {
     if (showBillingErrorToast(error)) return;
     const appName = i18n.t(labelKey);
@@ -141,4 +166,5 @@ export async function openChosenFile({ spaceId, tabScopeKey }: TabContext): Prom
     const result = await openLocalFileInSpace(spaceId, path, { tabScopeKey });
     if (!result.ok) toast.error(result.message);
   }
+  if (chosen?.length) goIntoActiveTab(tabScopeKey);
 }

@@ -18,6 +18,7 @@ import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts
 import { type SpaceRecord, useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
 import { Keys } from "#src/ui/keys.tsx";
 import { type Shortcut, useShortcuts } from "#src/ui/shortcuts.ts";
+import { goIntoActiveTab } from "../canvas/tabCommands.ts";
 import { currentItem, iconOf, labelOf } from "../canvas/tabLook.tsx";
 import { windowParts } from "../home/windowParts.tsx";
 import { navigateToSearchResult, showSpace } from "./openHit.ts";
@@ -174,6 +175,7 @@ const tabEntry = ({ item, scopeKey, spaceId, task }: OpenTab, title: string): Pa
   async open() {
     if (task ? !(await enterChatSession(spaceId, task.id)) : !showSpace(spaceId)) return;
     openTab(scopeKey, item);
+    goIntoActiveTab(scopeKey);
   },
 });
 

@@ -18,6 +18,8 @@ import type { SearchHighlight } from "#protocol/api/search.ts";
 import { termsOf } from "#protocol/search/terms.ts";
 import { openInProject } from "#src/projects/scope.ts";
 import { driveScopeKey, shownDriveKey } from "#src/resources/driveScope.ts";
+import { resolveSpaceTabScopeKey } from "#src/opening/tabScopes.ts";
+import { goIntoActiveTab } from "../canvas/tabCommands.ts";
 import type { OpenedHit } from "./searchMemory.ts";
 
 export type HitToOpen = OpenedHit & { snippet?: string; highlight?: SearchHighlight };
@@ -83,6 +85,7 @@ async function openResource(hit: HitToOpen, query: string): Promise<void> {
   const pointer = parseResourcePointer(serializeSelfFormat({ type, id, meta: { title } }));
   const { outcome, ...rest } = await resourceRouter.open(spaceId, pointer, { tabScopeKey: driveKey });
   if (outcome === "error") toast.error((rest as { errorMessage: string }).errorMessage);
+  else if (outcome === "in_space_opened") goIntoActiveTab(driveKey ?? resolveSpaceTabScopeKey(spaceId!));
 }
 
 /** The document shows the place where the words stand, once it is open. Those of its title stand in no place. */
