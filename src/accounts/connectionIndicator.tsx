@@ -2,6 +2,7 @@ import { useTranslation } from "react-i18next";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
+import { Spoken } from "#src/ui/spoken.tsx";
 import { type NoticeTone, summaryOf } from "./connectionStatus/connectionNotice.ts";
 import { DetailsPanel } from "./connectionStatus/detailsPanel.tsx";
 import { StatusDot } from "./connectionStatus/statusDot.tsx";
@@ -47,9 +48,7 @@ export function ConnectionStatusIndicator() {
           {notice.actionLabel}
         </Button>
       )}
-      <span role="status" className="sr-only">
-        {message}
-      </span>
+      <Spoken words={message ?? ""} />
     </div>
   );
 }

@@ -40,7 +40,7 @@ test("a window that was loaded anew shows who works and who waits, and tells whe
 
   await page.reload();
   await expect(sign(page, "Agent is waiting for you")).toBeVisible();
-  await expect(list(page).getByText("Agent is working")).toBeAttached();
+  await expect(sign(page, "Agent is working")).toBeVisible();
   await expect(bell(page)).toHaveAccessibleDescription("1");
   finish();
   await expect(sign(page, "Run finished, unread")).toBeVisible();

@@ -79,10 +79,13 @@ function StatusSign({ status }: { status: Exclude<SessionStatus, "none" | "draft
   const { t } = useTranslation("chat");
   switch (status) {
     case "working":
-      return <Spinner label={t("sessionList.working", "Agent 正在工作")} />;
+      return <WorkSign label={t("sessionList.working", "Agent 正在工作")} />;
     case "suspended":
       return (
-        <Spinner label={t("sessionList.suspended", "连接中断，正在等待消息")} className="text-warning-mark" />
+        <WorkSign
+          label={t("sessionList.suspended", "连接中断，正在等待消息")}
+          className="text-warning-mark"
+        />
       );
     case "waiting":
       return <PauseSign label={t("sessionList.waiting", "Agent 在等你")} />;
@@ -119,5 +122,14 @@ function PauseSign({ label, className }: { label: string; className?: string }) 
       <circle cx="12" cy="12" r="11" fill="currentColor" />
       <path d="M9.5 8v8M14.5 8v8" className="stroke-surface" strokeWidth="2.5" strokeLinecap="round" />
     </svg>
+  );
+}
+
+/** Part of the row's name: as a status it would be read out whenever the agent goes on. */
+function WorkSign({ label, className }: { label: string; className?: string }) {
+  return (
+    <span role="img" aria-label={label} className="inline-flex shrink-0">
+      <Spinner {...(className && { className })} />
+    </span>
   );
 }

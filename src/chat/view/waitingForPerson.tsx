@@ -7,6 +7,7 @@ import { formatKeys } from "#src/ui/keys.tsx";
 import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
+import { Spoken } from "#src/ui/spoken.tsx";
 import { ANSWER_KEYS } from "./constants.ts";
 import "./tools/ownCards.tsx";
 
@@ -34,14 +35,13 @@ export function WaitingForPerson({ sessionId }: { sessionId: string }) {
     isEnabled: () => key !== undefined,
     run: () => focusFirst(box.current!),
   });
+  const news = approval
+    ? t("review.title", "需要确认执行操作")
+    : t("messages.askUserWaiting", "等待你的回答…");
+  const howToAnswer = t("askUser.keysToAnswer", "按 {{keys}} 回答", { keys: formatKeys(ANSWER_KEYS) });
   return (
     <>
-      <span role="status" className="sr-only">
-        {approval
-          ? t("review.title", "需要确认执行操作")
-          : question && t("messages.askUserWaiting", "等待你的回答…")}{" "}
-        {key && t("askUser.keysToAnswer", "按 {{keys}} 回答", { keys: formatKeys(ANSWER_KEYS) })}
-      </span>
+      <Spoken words={key ? `${news} ${howToAnswer}` : ""} of={key} />
       <div ref={box} className="@container/waiting flex min-h-0 flex-col empty:hidden">
         <LateParts>
           {approval ? (

@@ -234,7 +234,7 @@ function News({ messages, ownId }: { messages: readonly IMMessage[]; ownId: stri
   const [first] = useState(newest?.id ?? 0);
   const isNews = newest && newest.id > first && newest.sender_id !== ownId && !newest.is_deleted;
   const words = isNews ? summaryOf(newest) : "";
-  return <Spoken words={words && saidBy(newest!.sender_name, words)} />;
+  return <Spoken words={words && saidBy(newest!.sender_name, words)} of={newest?.id} />;
 }
 
 /** Brings the message into sight to which somebody has jumped. */

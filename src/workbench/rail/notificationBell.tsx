@@ -8,7 +8,7 @@ import { Badge } from "#src/ui/badge.tsx";
 import { IconButton } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
-import { Spoken } from "#src/ui/spoken.tsx";
+import { Spoken, type SpokenProps } from "#src/ui/spoken.tsx";
 import { formatSmartTime } from "#src/ui/times.ts";
 
 const MOST_COUNTED = 99;
@@ -74,18 +74,18 @@ const NEWS_MS = 60_000;
 /** Tells those who hear the window what has just come: others see the number. */
 function Arrival() {
   const { t } = useTranslation();
-  const [told, setTold] = useState("");
+  const [told, setTold] = useState<SpokenProps>({ words: "" });
   useEffect(
     () =>
       useNotificationStore.subscribe(({ notifications: [newest] }, before) => {
         if (!newest || newest.isRead || before.notifications.some(({ id }) => id === newest.id)) return;
         if (Date.now() - Date.parse(newest.createdAt) > NEWS_MS) return;
         const { title, body } = wordsOf(newest, t);
-        setTold([title, body].filter(Boolean).join(": "));
+        setTold({ words: [title, body].filter(Boolean).join(": "), of: newest.id });
       }),
     [t],
   );
-  return <Spoken words={told} />;
+  return <Spoken {...told} />;
 }
 
 const ROW =

@@ -22,6 +22,7 @@ import { FullAccessDialog } from "#src/chat/view/fullAccessDialog.tsx";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { useRemoteViewerState } from "#src/spaces/useRemoteViewerState.ts";
 import { ComboboxSelect } from "#src/ui/combobox.tsx";
+import { Spoken } from "#src/ui/spoken.tsx";
 import { chooseAgentMode, offeredModes, useAgentMode, useAgentModeKey } from "./agentMode.tsx";
 
 const ICONS: Record<ApprovalMode, ReactNode> = {
@@ -71,9 +72,7 @@ export function PermissionMenu({ scopeKey, spaceId, sessionId }: PermissionMenuP
 
   return (
     <>
-      <span role="status" className="sr-only">
-        {t(`agentMode.${agentMode}.name`)}
-      </span>
+      <Spoken words={t(`agentMode.${agentMode}.name`)} />
       <ComboboxSelect
         variant="quiet"
         size="small"
