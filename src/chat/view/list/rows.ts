@@ -25,16 +25,10 @@ export type MessageRow =
       earlier: readonly ChatMessage[];
     };
 
-export interface RowOptions {
-  /** For the transcript of a subagent, whose messages are else left out. */
-  withSubagents?: boolean;
-}
-
 /** Rows in which nothing has changed are taken over from `before`, so that they aren't drawn anew. */
 export function buildMessageRows(
   messages: readonly ChatMessage[],
   before: readonly MessageRow[] = [],
-  { withSubagents = false }: RowOptions = {},
 ): readonly MessageRow[] {
   const rows: MessageRow[] = [];
   const known = new Map(before.map((row) => [row.key, row]));
@@ -43,7 +37,7 @@ export function buildMessageRows(
   /** Earlier messages were condensed, and the agent goes on. */
   let isCut = false;
   for (const message of messages) {
-    if (!isShown(message) || (message.subagent_run_id && !withSubagents)) continue;
+    if (!isShown(message) || message.subagent_run_id) continue;
     if (message.role === "assistant") {
       if (turn && !isCut && !known.has(message.id)) turn.push(message);
       else {

@@ -64,6 +64,18 @@ test("a table that the agent has made stands below its turn, and opens on a pres
   expect(tabs().scopes[SCOPE]?.items["table:t1"]).toMatchObject({ title: "Prices 2027" });
 });
 
+test("what a turn made before messages were condensed in its middle stands below its end", () => {
+  const block = { type: "norvane_rich_content", kind: "resource_ref", summary: "", payload: TABLE };
+  const messages = [
+    { id: "a1", role: "assistant", created_at: "", content_blocks_json: [block] },
+    { id: "s1", role: "system", created_at: "", message_kind: "compaction_summary", content: "So far" },
+    { id: "a2", role: "assistant", created_at: "", content: "Done" },
+  ];
+  useChatStore.setState({ messagesBySessionId: { s: messages as ChatMessage[] } });
+  render(<TurnArtifactsCard sessionId="s" messageId="a2" tabScopeKey={SCOPE} />);
+  expect(screen.getByRole("button", { name: "Prices 2027" })).toBeTruthy();
+});
+
 test("a file stands there once, also where the agent works on another device", () => {
   const device = (id: string) => ({ id, fingerprint: id, status: "online" }) as unknown as DeviceRecord;
   useDeviceStore.setState({ currentDevice: device("here"), devices: [device("here"), device("there")] });
