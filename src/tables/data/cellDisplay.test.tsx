@@ -28,6 +28,16 @@ it.each<[FieldType, FieldOptions, unknown, string]>([
   expect(formatCellDisplayText(value as CellValue, { field_type, options }, WORDS)).toBe(text);
 });
 
+it("shows no linked record by its id, by which people would find it, too", () => {
+  const links = [
+    { id: "r1", title: "" },
+    { id: "r2", title: "Garden" },
+  ] as CellValue;
+  const field = { field_type: "link", options: {} } as const;
+  expect(formatCellDisplayText(links, field, WORDS)).toBe("Untitled, Garden");
+  expect(formatCellDisplayText(links, field, { language: "en-US" })).toBe("Garden");
+});
+
 it("makes a link only of what leads to a page or a mailbox", () => {
   const show = (value: string) => (
     <CellValueContent field={{ field_type: "url", options: {} }} value={value} words={WORDS} />

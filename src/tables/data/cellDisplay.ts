@@ -50,7 +50,8 @@ function textOf(value: CellValue, field: ShownField, words: CellWords): string {
       return items.map((item) => choiceOf(field, plainText(item)).label).join(", ");
     case "attachment":
       return (items as Partial<AttachmentReference & LinkedRecord>[])
-        .map((item) => item.name ?? (item.title || words.untitledRecord) ?? plainText(item))
+        .map((item) => item.name ?? (item.id ? item.title || words.untitledRecord || "" : plainText(item)))
+        .filter(Boolean)
         .join(", ");
     default:
       return plainText(value);
