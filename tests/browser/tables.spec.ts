@@ -292,3 +292,50 @@ test("who takes a record out of a filtered view goes on writing in it, and hears
   await expect(row("Boats")).toContainText("2027/01/05");
   await expect(row("Masts")).toBeAttached();
 });
+
+test("what somebody deletes or drags is the row that they have pressed, also when others add some meanwhile", async ({
+  demo,
+  page,
+}) => {
+  const { backend } = demo.norvane;
+  const ask = async <Data>(method: string, path: string, body?: object) =>
+    (await backend.request<Data>(method, path, { token: demo.person.token, body })).data!;
+  await open(page, demo);
+  await page.getByRole("button", { name: "云文档", exact: true }).click();
+  await page.getByRole("button", { name: /新建/ }).first().click();
+  await page.getByRole("menuitem", { name: /表格/ }).first().click();
+  await page.getByRole("button", { name: "添加记录" }).click();
+  await expect(page.locator('textarea[data-cell="0:0"]')).toBeFocused();
+  await paste(page, "Boats\nSails\nOars\nMasts");
+  await expect(cell(page, "Masts")).toBeAttached();
+  const { tables } = await ask<{ tables: { id: string }[] }>("GET", String(TABLE.LIST));
+  const table_id = tables[0]!.id;
+  const { records } = await ask<{ records: { id: string }[] }>("GET", String(RECORD.LIST(table_id)));
+  const addAbove = (name: string) =>
+    ask("POST", String(RECORD.BULK_CREATE), {
+      table_id,
+      records: [{ 名称: name }],
+      fieldKeyType: "name",
+      order_context: { anchor_record_id: records[0]!.id, position: "before" },
+    });
+  const names = () => page.locator("canvas [role=row] [role=gridcell][aria-colindex='1']").allTextContents();
+  const grid = page.locator("canvas").locator("..");
+
+  await grid.click({ position: { x: 64 + 60, y: 36 + 2 * 32 + 16 }, button: "right" });
+  await addAbove("Rudders");
+  await page.waitForTimeout(1_000);
+  await page.getByRole("menuitem", { name: "删除记录" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "删除" }).click();
+  await expect.poll(names).toEqual(["Rudders", "Boats", "Sails", "Masts"]);
+
+  const { x, y } = (await grid.boundingBox())!;
+  const rowAt = (row: number) => y + 36 + row * 32 + 16;
+  await page.mouse.move(x + 16, rowAt(1));
+  await page.mouse.down();
+  await page.mouse.move(x + 30, rowAt(2), { steps: 5 });
+  await addAbove("Keels");
+  await page.waitForTimeout(1_000);
+  await page.mouse.move(x + 30, rowAt(3) + 12, { steps: 5 });
+  await page.mouse.up();
+  await expect.poll(names).toEqual(["Rudders", "Keels", "Sails", "Masts", "Boats"]);
+});

@@ -564,6 +564,8 @@ interface GridEvents {
   hasRemoved?(recordId: string): boolean;
   /** The same for a cell whose row or column went away while it was written. */
   onHiddenCellChange?(change: { recordId: string; fieldId: string; value: unknown; base: unknown }): void;
+  /** The pointer holds a row, an edge or a corner of the selection: what it does there counts from these rows. */
+  onPressed?(isPressed: boolean): void;
   onGroupToggle?(path: string): void;
   onReadonlyCellOpen?(cell: CellAddress): void;
   /** A press on what the cell names: an address, or the id of a file, a record, a person. */

@@ -18,8 +18,11 @@ export async function fillSelection(
   if (target >= top && target <= bottom) return;
   const direction = target > bottom ? "down" : "up";
   const [first, last] = direction === "down" ? [bottom + 1, target] : [target, top - 1];
-  const source = await readRecords(surface, top, bottom);
-  const records = await readRecords(surface, first, last);
+  // at once, so that no row moves in between
+  const [source, records] = await Promise.all([
+    readRecords(surface, top, bottom),
+    readRecords(surface, first, last),
+  ]);
   // the nearest to the selection first
   if (direction === "up") records.reverse();
 

@@ -118,9 +118,19 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
   const [theme, setTheme] = useState(() => readCanvasTheme(isDark ? "dark" : "light"));
   /** Of the field whose sign is under the pointer. */
   const [description, setDescription] = useState<{ text: string; at: Box } | null>(null);
-  /** Rows stay where they are while a cell is edited. */
+  /** Rows stay where they are while a cell is edited, or the pointer drags something. */
   const hold = useRef<(() => void) | null>(null);
-  useEffect(() => () => hold.current?.(), []);
+  const pressHold = useRef<(() => void) | null>(null);
+  useEffect(
+    () => () => {
+      hold.current?.();
+      pressHold.current?.();
+    },
+    [],
+  );
+  const concernsRows = overlay?.kind === "recordMenu" || overlay?.kind === "deleteRecords";
+  // what others do meanwhile would have it act on other records
+  useEffect(() => (concernsRows ? rows.hold() : undefined), [rows, concernsRows]);
   // whoever looks at something else is no longer in a cell
   useEffect(() => () => showOwnPlace(surface, null), [surface]);
   /** A record that shall have the keyboard as soon as it has a row. */
@@ -412,6 +422,10 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
       hold.current = cell ? rows.hold() : null;
       const { activeCell } = surface.memory;
       if (activeCell) showOwnPlace(surface, { ...activeCell, isEditing: cell !== null });
+    },
+    onPressed(isPressed) {
+      pressHold.current?.();
+      pressHold.current = isPressed ? rows.hold() : null;
     },
     onCopy: (selection, event) => void copySelection(place, selection, event),
     // also for who loses the right in the middle of a word, which would be lost with it

@@ -71,6 +71,7 @@ export class GridPointer {
     this.swallowsClick = false;
     this.isResizePressed = false;
     this.isPressed = true;
+    props.onPressed?.(true);
     const mouse = this.resolve(press);
     this.pressedAt = placeNameOf(mouse);
 
@@ -157,6 +158,7 @@ export class GridPointer {
     grid.resizing.onColumnResizeEnd();
     grid.selecting.onSelectionEnd();
     this.isResizePressed = false;
+    props.onPressed?.(false);
     this.outside.paint();
   }
 

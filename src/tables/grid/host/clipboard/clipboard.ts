@@ -149,12 +149,16 @@ async function paste(
   const { surface, fields, personNamed } = place;
   const { session, rows } = surface;
   const read = readPaste(content, fields[column]!.field_type === "long_text");
-  const pasted = repeated(await withOwnFiles(read, fields.slice(column)), size);
-  if (pasted.length === 0) return;
-  const last = Math.min(row + pasted.length, rows.count) - 1;
-  const records = last >= row ? await readRecords(surface, row, last) : [];
+  const { length } = repeated(read, size);
+  if (length === 0) return;
+  const last = Math.min(row + length, rows.count) - 1;
+  const [own, records] = await Promise.all([
+    withOwnFiles(read, fields.slice(column)),
+    // those that stand there now: while files are copied, others may move them
+    last >= row ? readRecords(surface, row, last) : [],
+  ]);
   const { updates, creates, skipped } = planPaste({
-    rows: pasted,
+    rows: repeated(own, size),
     fields: fields.slice(column),
     records,
     maxCreates: MOST_NEW_ROWS,
@@ -187,7 +191,7 @@ const tellSkippedCells = (count: number): void =>
 
 /** As often as it fits into the chosen cells without a rest; once where it doesn't. */
 function repeated(rows: PastedRows, { height, width }: { height: number; width: number }): PastedRows {
-  const own = Math.max(1, ...rows.map((row) => row.length));
+  const own = rows.reduce((widest, row) => Math.max(widest, row.length), 1);
   const isEven = rows.every((row) => row.length === own);
   const across = isEven && width % own === 0 ? width / own : 1;
   const down = rows.length > 0 && height % rows.length === 0 ? height / rows.length : 1;
@@ -204,8 +208,7 @@ export async function clearSelection(place: GridPlace, selection: SelectionValue
   if (!cells) return;
   const chosen = selectedFields(selection, fields);
   const ranges = selection.type === "Rows" ? selectedRows(selection, count) : [cells.rows];
-  const records: TableRecord[] = [];
-  for (const range of ranges) records.push(...(await readRecords(surface, ...range)));
+  const records = (await Promise.all(ranges.map((range) => readRecords(surface, ...range)))).flat();
   const edits = records.flatMap((record) =>
     chosen.flatMap(({ id: fieldId, field_type }): CellEdit[] => {
       const base = record.fields[fieldId];
