@@ -1,7 +1,9 @@
 // What `npm test` runs: every check of the project, then a summary. Steps run side by side, as soon as what they need
 // is there, and one that fails does not hide the next.
 import { spawn, spawnSync } from "node:child_process";
-import { existsSync } from "node:fs";
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { findBrowser } from "../host/launcher/findBrowser.ts";
 
@@ -33,6 +35,10 @@ const STEPS: Step[] = [
 
 requireBrowser();
 offerBox();
+/** The temporary folder of all steps, so that nothing of theirs stays on the machine. */
+const temporary = mkdtempSync(join(tmpdir(), "norvane-test-"));
+process.once("SIGINT", () => process.exit(130));
+process.once("exit", () => rmSync(temporary, { recursive: true, force: true }));
 const running = new Map<string, Promise<Outcome>>();
 for (const step of STEPS) running.set(step.name, run(step));
 printSummary(await Promise.all(STEPS.map(async ({ name }) => [name, await running.get(name)!] as const)));
@@ -44,7 +50,13 @@ async function run({ name, script, needs, after }: Step): Promise<Outcome> {
   const step = spawn("npm", ["run", "--silent", script], {
     stdio: ["ignore", "pipe", "pipe"],
     shell: process.platform === "win32",
-    env: { ...process.env, ...(process.stdout.isTTY && { FORCE_COLOR: "1" }) },
+    env: {
+      ...process.env,
+      ...(process.stdout.isTTY && { FORCE_COLOR: "1" }),
+      TMPDIR: temporary,
+      TEMP: temporary,
+      TMP: temporary,
+    },
   });
   const ended = new Promise<number | null>((resolve) => step.once("close", resolve));
   const [output, errors, status] = await Promise.all([text(step.stdout), text(step.stderr), ended]);
