@@ -9,7 +9,7 @@ import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { clearCapabilityBanners } from "./capabilityBanners.ts";
 import { keepSessionModel, modelIdOf } from "./deviceModels.ts";
-import { type ModelChoice, overridesFor, withChoice } from "./thinking.ts";
+import { type ModelChoice, restoreModelScopedParams, mergeModelParamOverrides } from "./thinking.ts";
 import { useChatStore } from "./useChatStore.ts";
 import { habitOf } from "./useModelHabitsStore.ts";
 
@@ -35,7 +35,7 @@ export function switchModel(sessionId: string, modelId: string): Promise<void> {
   const current = modelIdOf({ id: sessionId, current_model_id });
   if (current === modelId) return Promise.resolve();
   const agentId = useChatStore.getState().getSessionById(sessionId)?.agent_id;
-  const overrides = overridesFor(model_param_overrides, modelId, habitOf(agentId, modelId));
+  const overrides = restoreModelScopedParams(model_param_overrides, modelId, habitOf(agentId, modelId));
   if (isDeviceModel(modelId)) return switchToDeviceModel(sessionId, modelId, overrides);
   if (isDeviceModel(current)) keepSessionModel(sessionId, null);
   // the server has kept it all the while
@@ -64,7 +64,11 @@ async function switchToDeviceModel(
 }
 
 export function chooseHowToAnswer(sessionId: string, modelId: string, choice: ModelChoice): Promise<void> {
-  const model_param_overrides = withChoice(modelOf(sessionId).model_param_overrides, modelId, choice);
+  const model_param_overrides = mergeModelParamOverrides(
+    modelOf(sessionId).model_param_overrides,
+    modelId,
+    choice,
+  );
   const body = { model_param_overrides };
   if (isDeviceModel(modelId)) {
     write(sessionId, body);

@@ -12,7 +12,7 @@ export interface ThinkingControl {
 type Model = Pick<CatalogModel, "id" | "runtime_profile">;
 
 /** Nothing for a model that always thinks alike, or not at all. */
-export function thinkingControlOf(model: Model | null | undefined): ThinkingControl | null {
+export function getReasoningControl(model: Model | null | undefined): ThinkingControl | null {
   const thinking = model?.runtime_profile.thinking;
   if (!thinking?.supported) return null;
   const levels = distinct(thinking.effort_levels);
@@ -48,7 +48,7 @@ export interface ModelChoice {
 }
 
 /** The choice also waits for the session's return to this model. Effort and ways to think take each other's place. */
-export function withChoice(
+export function mergeModelParamOverrides(
   overrides: ModelParamOverrides | null | undefined,
   modelId: string,
   { key, value }: ModelChoice,
@@ -63,7 +63,7 @@ export function withChoice(
  * What a session takes along to another model: what was chosen there before, else what is usual there, and nothing of
  * the last one.
  */
-export function overridesFor(
+export function restoreModelScopedParams(
   overrides: ModelParamOverrides | null | undefined,
   modelId: string,
   usual?: ModelChoices,

@@ -2,7 +2,7 @@ import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
 import { isDeviceModel } from "#protocol/host/openaiCodex.ts";
 import { modelIdOf } from "#src/chat/runtime/deviceModels.ts";
 import { handApprovalModeOver } from "#src/chat/runtime/useApprovalModeStore.ts";
-import { overridesFor } from "#src/chat/runtime/thinking.ts";
+import { restoreModelScopedParams } from "#src/chat/runtime/thinking.ts";
 import { habitOf } from "#src/chat/runtime/useModelHabitsStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
@@ -18,7 +18,9 @@ export async function handDraftOver(scopeKey: string, session: ChatSession): Pro
   const { agentId, mode, contextTierId } = draft;
   const { agent_id } = session;
   const modelId = modelIdOf(session);
-  const habit = modelId ? overridesFor(null, modelId, habitOf(agentId ?? agent_id, modelId)) : null;
+  const habit = modelId
+    ? restoreModelScopedParams(null, modelId, habitOf(agentId ?? agent_id, modelId))
+    : null;
   const modelParamOverrides = draft.modelParamOverrides ?? habit;
   const { updateSessionInCaches } = useChatStore.getState();
 

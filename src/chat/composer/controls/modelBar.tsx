@@ -3,7 +3,7 @@ import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { DEFAULT_PROFILE } from "#protocol/api/llm.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
-import { type ModelChoice, thinkingControlOf, thinkingValue } from "#src/chat/runtime/thinking.ts";
+import { type ModelChoice, getReasoningControl, thinkingValue } from "#src/chat/runtime/thinking.ts";
 import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { ComboboxSelect } from "#src/ui/combobox.tsx";
@@ -108,7 +108,7 @@ function MissingModels() {
 function AnswerChoice({ place, disabled }: ChoiceProps) {
   const { t } = useTranslation("chat");
   const { model, overrides } = useTurnModel(place);
-  const thinking = useMemo(() => thinkingControlOf(model), [model]);
+  const thinking = useMemo(() => getReasoningControl(model), [model]);
   const profiles = model?.runtime_profile.performance_profiles ?? [];
   if (!thinking && profiles.length === 0) return null;
   const nameOfEffort = (value: string) => {

@@ -3,7 +3,11 @@ import type { CatalogModel } from "#protocol/api/llm.ts";
 import { isDeviceModel } from "#protocol/host/openaiCodex.ts";
 import { modelIdOf, preferDeviceModel, useDeviceModels } from "#src/chat/runtime/deviceModels.ts";
 import { chooseHowToAnswer, switchModel } from "#src/chat/runtime/sessionModel.ts";
-import { type ModelChoice, overridesFor, withChoice } from "#src/chat/runtime/thinking.ts";
+import {
+  type ModelChoice,
+  restoreModelScopedParams,
+  mergeModelParamOverrides,
+} from "#src/chat/runtime/thinking.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { habitOf, keepHabit, useHabit } from "#src/chat/runtime/useModelHabitsStore.ts";
 import { modelFor, useModelFor, useModelStore } from "#src/chat/runtime/useModelStore.ts";
@@ -50,7 +54,7 @@ export async function chooseModel(place: WritingPlace, modelId: string): Promise
   } else
     useDraftMessageStore.getState().changeDraftMessage(place.scopeKey, {
       modelId,
-      modelParamOverrides: overridesFor(overrides, modelId, habitOf(agentId, modelId)) ?? {},
+      modelParamOverrides: restoreModelScopedParams(overrides, modelId, habitOf(agentId, modelId)) ?? {},
     });
   const organizationId = useModelStore.getState().loadedOrganizationId;
   if (organizationId) preferDeviceModel("main", organizationId, modelId);
@@ -63,8 +67,8 @@ export async function chooseAnswers(place: WritingPlace, choice: ModelChoice): P
   const model = modelFor(chosenId, agentId);
   if (!model) return;
   const isNew = place.sessionId === null;
-  const usual = isNew ? overridesFor(null, model.id, habitOf(agentId, model.id)) : null;
-  const chosen = withChoice(overrides ?? usual, model.id, choice);
+  const usual = isNew ? restoreModelScopedParams(null, model.id, habitOf(agentId, model.id)) : null;
+  const chosen = mergeModelParamOverrides(overrides ?? usual, model.id, choice);
   if (place.sessionId) {
     if (!(await isDone(chooseHowToAnswer(place.sessionId, model.id, choice)))) return;
   } else useDraftMessageStore.getState().changeDraftMessage(place.scopeKey, { modelParamOverrides: chosen });
