@@ -64,3 +64,10 @@ test("HTML from outside becomes simple Markdown", () => {
     "## A\n\nb **c**\nd\n\n1. e\n2. [f](/f)\n\n```\ng\n```\n\n| h | i |",
   );
 });
+
+test("links to headings work on pages for others, too", () => {
+  const document = markdownToDocument("[Next](#das-nächste-stück)\n\n## Das nächste Stück!");
+  expect(documentToHtml(document, { whole: true })).toBe(
+    '<p><a href="#das-nächste-stück">Next</a></p><h2 id="das-nächste-stück">Das nächste Stück!</h2>',
+  );
+});

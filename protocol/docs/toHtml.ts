@@ -1,10 +1,11 @@
 import { isColor, isHtmlBlockSource, isImageSource, isLinkTarget, youtubeEmbedAddress } from "./addresses.ts";
 import { htmlBlockHeight } from "./directives.ts";
 import { escapeHtml } from "./escape.ts";
+import { headingName } from "./headingName.ts";
 import { DEFAULT_HTML_TITLE, DEFAULT_TABLE_TITLE, type DocumentMark, type DocumentNode } from "./nodes.ts";
 import { type WriterOptions, textOf } from "./toMarkdown.ts";
 
-/** With `whole`, also stored pictures, joined cells, columns' sides, whiteboards and the side where lists begin. An editor reads all of it back. */
+/** With `whole`, also stored pictures, joined cells, columns' sides, whiteboards, names of headings and the side where lists begin. An editor reads all of it back. */
 export function documentToHtml(document: DocumentNode, options: WriterOptions = {}): string {
   return writeAll(document.content, options);
 }
@@ -27,7 +28,8 @@ function writeNode(node: DocumentNode, options: WriterOptions): string {
     case "heading": {
       const level = Number.isFinite(attrs.level) ? Math.trunc(attrs.level as number) : 1;
       const tag = `h${Math.min(6, Math.max(1, level))}`;
-      return `<${tag}>${inner()}</${tag}>`;
+      const id = options.whole ? headingName(textOf(node)) || null : null;
+      return `<${tag}${write({ id })}>${inner()}</${tag}>`;
     }
     case "blockquote":
       return `<blockquote${sideOf(options)}>${inner()}</blockquote>`;

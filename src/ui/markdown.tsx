@@ -4,7 +4,7 @@ import { late } from "./late.ts";
 import { LateParts } from "./lateParts.tsx";
 import { WHOLE_TEXT } from "./text/withinText.ts";
 
-export { showWithinText, WHOLE_TEXT } from "./text/withinText.ts";
+export { followWithinText, showWithinText, WHOLE_TEXT } from "./text/withinText.ts";
 
 const load = () => import("./text/markdownView.tsx");
 const MarkdownView = late(load);

@@ -3,6 +3,7 @@ import { useEditorState } from "@tiptap/react";
 import { type ReactNode, type RefObject, use, useEffect, useLayoutEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { LinkContext } from "#src/ui/linkContext.ts";
+import { followWithinText, WHOLE_TEXT } from "#src/ui/markdown.tsx";
 import { BlockHandle } from "./blocks/blockHandle.tsx";
 import { CodeLanguage } from "./codeLanguage.tsx";
 import "./document.css";
@@ -34,9 +35,13 @@ export function DocumentBody({
   imageTools,
 }: DocumentBodyProps) {
   const { t } = useTranslation("kivdoc");
-  const openLink = use(LinkContext);
+  const openElsewhere = use(LinkContext);
   const column = useRef<HTMLDivElement>(null);
   const place = useRef<HTMLDivElement>(null);
+  const openLink = (address: string, isOutside?: boolean) =>
+    address.startsWith("#")
+      ? followWithinText(place.current!, address.slice(1))
+      : openElsewhere(address, isOutside);
   const isEditable = useEditorState({ editor, selector: () => editor.isEditable });
   usePaneActions(editor, { openLink });
   useLayoutEffect(() => {
@@ -51,20 +56,22 @@ export function DocumentBody({
 
   const tools = { editor, boundaryRef: scrollerRef };
   return (
-    <div ref={column} className="relative">
-      <div ref={place} />
-      {!isEditable && selectionTools && <ReaderMenu {...tools}>{selectionTools}</ReaderMenu>}
-      {isEditable && (
-        <>
-          <BlockHandle {...tools} columnRef={column} />
-          <TableChrome {...tools} columnRef={column} />
-          <CodeLanguage editor={editor} columnRef={column} />
-          <SlashMenu editor={editor} columnRef={column} />
-          <SelectionMenu {...tools}>{selectionTools}</SelectionMenu>
-          {imageTools && <ImageBubbleMenu {...tools}>{imageTools}</ImageBubbleMenu>}
-          <FormulaEditor editor={editor} />
-        </>
-      )}
-    </div>
+    <LinkContext value={openLink}>
+      <div ref={column} className="relative">
+        <div ref={place} {...WHOLE_TEXT} />
+        {!isEditable && selectionTools && <ReaderMenu {...tools}>{selectionTools}</ReaderMenu>}
+        {isEditable && (
+          <>
+            <BlockHandle {...tools} columnRef={column} />
+            <TableChrome {...tools} columnRef={column} />
+            <CodeLanguage editor={editor} columnRef={column} />
+            <SlashMenu editor={editor} columnRef={column} />
+            <SelectionMenu {...tools}>{selectionTools}</SelectionMenu>
+            {imageTools && <ImageBubbleMenu {...tools}>{imageTools}</ImageBubbleMenu>}
+            <FormulaEditor editor={editor} />
+          </>
+        )}
+      </div>
+    </LinkContext>
   );
 }

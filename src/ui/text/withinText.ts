@@ -1,4 +1,6 @@
+import { headingName } from "#protocol/docs/headingName.ts";
 import { decoded } from "#protocol/values.ts";
+
 /** On the outermost element of a text that is drawn in several pieces: addresses like "#part-two" stay within it. */
 export const WHOLE_TEXT = { "data-whole-text": "" };
 
@@ -8,7 +10,7 @@ const FOUND_MS = 1_500;
 export function followWithinText(link: Element, name: string): void {
   const wanted = decoded(name);
   const id = CSS.escape(wanted);
-  const isNamedSo = (heading: Element) => nameOf(heading.textContent) === wanted.toLowerCase();
+  const isNamedSo = (heading: Element) => headingName(heading.textContent) === wanted.toLowerCase();
   showWithinText(link, `[data-place="${id}"], [id="user-content-${id}"]`, isNamedSo);
 }
 
@@ -31,11 +33,3 @@ function outermost(element: Element): Element | null {
   const around = element.closest("[data-whole-text]");
   return (around?.parentElement && outermost(around.parentElement)) ?? around;
 }
-
-/** "Part two!" is "#part-two". */
-const nameOf = (heading: string) =>
-  heading
-    .trim()
-    .toLowerCase()
-    .replaceAll(/[^\p{L}\p{M}\p{N}\s_-]/gu, "")
-    .replaceAll(/\s/g, "-");
