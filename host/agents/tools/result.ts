@@ -238,8 +238,13 @@ const WORDS: Record<string, (data: Data) => string> = {
       summary || "Nothing was found.",
       ...(results as FoundPage[]).map(({ title, url }) => `- ${title || url}: ${url}`),
     ].join("\n"),
-  open_in_workbench: ({ tab, in_sight }) =>
-    `Opened as the tab ${tab}${in_sight ? "" : ", which waits beside the one that the person looks at"}.`,
+  open_in_workbench: ({ tab, in_sight, note }) =>
+    [
+      `Opened as the tab ${tab}${in_sight ? "" : ", which waits beside the one that the person looks at"}.`,
+      note,
+    ]
+      .filter(Boolean)
+      .join(" "),
   list_open_tabs: ({ tabs, browser_sessions }) => {
     const lines = (tabs as Data[]).map(({ tab, title, address, status, beside, active }) =>
       [

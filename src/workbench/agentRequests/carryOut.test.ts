@@ -45,6 +45,20 @@ test("what an agent opens stands in front only where nothing else was open", asy
   });
 });
 
+test("an agent learns which tab shows where nobody has chosen one, and when there was no room beside it", async () => {
+  const tabs = useSpaceContextTabsStore.getState();
+  for (const id of ["a", "b", "c"]) tabs.openResourceTab(SCOPE, { type: "note", id, silent: true });
+  expect(await ask({ action: "list" })).toMatchObject({
+    data: { tabs: [{ active: true }, { active: false }, { active: false }] },
+  });
+  const openBeside = (link: string) => ask({ action: "open", link, beside: "note:a" });
+  for (const link of ["https://a.example/", "https://b.example/"])
+    expect(await openBeside(link)).toMatchObject({ data: { in_sight: true } });
+  expect(await openBeside("https://c.example/")).toMatchObject({
+    data: { in_sight: false, note: expect.stringContaining("no room") },
+  });
+});
+
 test("agents open the browser and the apps that are here, by id or name", async () => {
   const app = { id: "org.clock", name: "World clock", description: "", version: "1", size: 1, source: "x" };
   const items = [{ app, status: "installed" as const, canOpen: true }];

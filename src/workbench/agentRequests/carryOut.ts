@@ -12,7 +12,13 @@ import { contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts"
 import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { openTab } from "#src/shell/openTab.ts";
 import { splitKeys } from "#src/shell/splits.ts";
-import { splitOf, tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import {
+  shownKeyOf,
+  splitOf,
+  type TabScope,
+  tabScope,
+  useSpaceContextTabsStore,
+} from "#src/shell/useSpaceContextTabsStore.ts";
 import { resolveRunLocation } from "#src/spaces/runLocation.ts";
 import { currentItem, labelOf } from "../canvas/tabLook.tsx";
 
@@ -52,7 +58,7 @@ const unknownTab = (tab: string) =>
 
 function describeTabs(context: TabContext) {
   const scope = tabScope(context.tabScopeKey);
-  const shown = scope.activeKey === null ? undefined : splitOf(scope, scope.activeKey);
+  const shown = keysInSight(scope);
   return {
     tabs: scope.order.flatMap((tabKey) => {
       const stored = scope.items[tabKey];
@@ -66,7 +72,7 @@ function describeTabs(context: TabContext) {
         type: item.type,
         title: labelOf(item),
         beside: split ? splitKeys(split).filter((key) => key !== tabKey) : [],
-        active: tabKey === scope.activeKey || (split !== undefined && split === shown),
+        active: shown.includes(tabKey),
         ...(address && { address }),
         ...(text(status) && { status }),
       };
@@ -115,8 +121,12 @@ async function open(
     tabKey = order.find((key) => !before.order.includes(key)) ?? tabOf(link, order) ?? activeKey;
   }
   if (!tabKey) return refused("It did not open.");
-  if (beside) tabs().splitTab(scopeKey, beside, tabKey, "right");
-  return done({ tab: tabKey, in_sight: isInSight(scopeKey, tabKey) });
+  const isBeside = beside !== undefined && tabs().splitTab(scopeKey, beside, tabKey, "right");
+  return done({
+    tab: tabKey,
+    in_sight: keysInSight(tabScope(scopeKey)).includes(tabKey),
+    ...(beside && !isBeside && { note: `There is no room for it beside "${beside}": it stands alone.` }),
+  });
 }
 
 interface AppToOpen {
@@ -154,11 +164,11 @@ function tabOf(link: string, order: readonly string[]): string | undefined {
   return order.find((each) => each === key || each.endsWith(`:${raw}`));
 }
 
-function isInSight(scopeKey: string, tabKey: string): boolean {
-  const scope = tabScope(scopeKey);
-  if (scope.activeKey === tabKey) return true;
-  const split = scope.activeKey === null ? undefined : splitOf(scope, scope.activeKey);
-  return split !== undefined && splitKeys(split).includes(tabKey);
+function keysInSight(scope: TabScope): readonly string[] {
+  const shown = shownKeyOf(scope, false);
+  if (shown === null) return [];
+  const split = splitOf(scope, shown);
+  return split ? splitKeys(split) : [shown];
 }
 
 /** Its shell begins when somebody looks at it. */
@@ -173,7 +183,7 @@ async function close(tab: string, context: TabContext): Promise<WorkbenchResult>
   if (!tabScope(tabScopeKey).order.includes(tab)) return unknownTab(tab);
   if (!(await closeContextTab(tab, context)))
     return refused("User cancelled the close action in the confirmation dialog.", "CLOSE_CANCELLED");
-  return done({ active: tabScope(tabScopeKey).activeKey });
+  return done({ active: shownKeyOf(tabScope(tabScopeKey), false) });
 }
 
 interface Arrangement {
@@ -202,7 +212,8 @@ function arrange({ how, tab, beside, side = "right" }: Arrangement, context: Tab
   if (beside === tab) return refused("A tab can't stand beside itself.");
   if (how === "assign") {
     takePlace(scopeKey, tab, beside);
-    if (scope.activeKey === beside) setActiveKey(scopeKey, tab, { reason: "an agent has put it there" });
+    if (shownKeyOf(scope, false) === beside)
+      setActiveKey(scopeKey, tab, { reason: "an agent has put it there" });
     return done();
   }
   const isDone = splitTab(scopeKey, beside, tab, side, how === "dock");
