@@ -1,6 +1,6 @@
 import type { TabContext } from "#src/shell/contextRegistry.ts";
 import { openTab } from "#src/shell/openTab.ts";
-import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { splitOf, tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 
 /** Tabs that show where to begin, or all things of one kind. */
@@ -20,7 +20,12 @@ export const openAppHome = ({ tabScopeKey }: TabContext, appId: string): void =>
 export async function inPlaceOfHome({ tabScopeKey }: TabContext, begin: () => unknown): Promise<void> {
   const wasAtHome = tabScope(tabScopeKey).activeKey === HOME_KEY;
   await begin();
-  const { activeKey } = tabScope(tabScopeKey);
-  if (wasAtHome && activeKey !== HOME_KEY)
-    useSpaceContextTabsStore.getState().closeTab(tabScopeKey, HOME_KEY);
+  const scope = tabScope(tabScopeKey);
+  const { activeKey } = scope;
+  if (!wasAtHome || activeKey === HOME_KEY) return;
+  const { takePlace, closeTab } = useSpaceContextTabsStore.getState();
+  // also beside others
+  if (activeKey && splitOf(scope, HOME_KEY) && !splitOf(scope, activeKey))
+    takePlace(tabScopeKey, activeKey, HOME_KEY);
+  closeTab(tabScopeKey, HOME_KEY);
 }
