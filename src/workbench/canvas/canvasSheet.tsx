@@ -25,7 +25,7 @@ export function CanvasSheet({ spaceId, tabScopeKey, isInSight, home, children }:
   const context = { spaceId, tabScopeKey };
   const activeKey = shownKeyOf(scope, home !== undefined);
   return (
-    <FileDropArea scopeKey={tabScopeKey}>
+    <FileDropArea context={context}>
       {(!home?.isWholeAlone || scope.order.length > 0) && (
         <TabStrip context={context} scope={scope} activeKey={activeKey} home={home}>
           {children}

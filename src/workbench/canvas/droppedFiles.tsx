@@ -3,10 +3,12 @@ import { openStoredFile } from "#src/opening/storedFiles.ts";
 import { directUpload } from "#src/services/directUpload.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
+import type { TabContext } from "#src/shell/contextRegistry.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { beginTab, quickActionsIn } from "./tabCommands.ts";
 
 /** Files from other programs that are let go over it open as tabs. */
-export function FileDropArea({ scopeKey, children }: { scopeKey: string; children: ReactNode }) {
+export function FileDropArea({ context, children }: { context: TabContext; children: ReactNode }) {
   const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes("Files");
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- at the keyboard there is "Open file…"
@@ -21,16 +23,30 @@ export function FileDropArea({ scopeKey, children }: { scopeKey: string; childre
         // what shows there may take them, as a document does with pictures
         if (event.defaultPrevented || !hasFiles(event)) return;
         event.preventDefault();
-        for (const item of event.dataTransfer.items) {
+        const items = [...event.dataTransfer.items];
+        // it looks like an empty file
+        const isFolder = (item: DataTransferItem) => item.webkitGetAsEntry()?.isDirectory === true;
+        for (const item of items) {
           const file = item.getAsFile();
-          // a folder looks like an empty file
-          if (file && !item.webkitGetAsEntry()?.isDirectory) void openDropped(file, scopeKey);
+          if (file && !isFolder(item)) void openDropped(file, context.tabScopeKey);
         }
+        if (items.some(isFolder)) offerToChoose(context);
       }}
     >
       {children}
     </div>
   );
+}
+
+/** Browsers don't tell where a folder lies. */
+function offerToChoose(context: TabContext): void {
+  const openFolder = quickActionsIn(context).find(({ type }) => type === "kivfolder");
+  toast.info(i18n.t("context:file.folderDropped", "文件夹不能拖到这里"), {
+    action: openFolder && {
+      label: i18n.t(openFolder.labelKey),
+      onClick: () => void beginTab(openFolder, context),
+    },
+  });
 }
 
 /** Browsers don't tell where a file lies, so that the tab shows a copy of it. */
