@@ -13,6 +13,9 @@ export interface ChoiceProps {
   onOpen?: () => void;
 }
 
+/** Such a name stays whole beside a long one. */
+const SHORT = 8;
+
 /** Below the composer: what is chosen, and behind it what else could be. */
 export function Choice({ label, icon, current, entries, disabled = false, onOpen }: ChoiceProps) {
   return (
@@ -24,7 +27,7 @@ export function Choice({ label, icon, current, entries, disabled = false, onOpen
           icon={icon}
           disabled={disabled}
           aria-label={`${label}: ${current ?? ""}`}
-          className="min-w-0"
+          className={current && current.length <= SHORT ? "shrink-0" : "min-w-0"}
         >
           <span className="max-w-50 truncate">{current ?? label}</span>
           <ChevronDown size={12} aria-hidden />
