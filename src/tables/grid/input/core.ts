@@ -78,6 +78,8 @@ export class GridCore implements GridInputState {
   /** Where the keyboard was when its record went: arrows go on from there. */
   leftAt: CellAddress | null = null;
   private selectedRecords: readonly (string | undefined)[] | null = null;
+  /** Of chosen cells those of both corners. */
+  private cornerRecords: readonly (string | undefined)[] | null = null;
 
   constructor(props: GridProps, outside: GridOutside) {
     this.props = props;
@@ -311,13 +313,11 @@ export class GridCore implements GridInputState {
       else this.miss(rows.idAt(row));
       if (now >= this.coordInstance.pureRowCount || column >= columns.length) this.clearSelection();
       else if (now !== row) {
-        const { selection } = this;
-        const isAlone = selection.isCellSelection && selection.equals([this.activeCell, this.activeCell]);
         this.activeCell = [column, now];
-        if (isAlone) this.setSelection(selection.setRanges([this.activeCell, this.activeCell]));
         this.props.onActiveCellChanged?.(this.activeCell);
       }
     }
+    this.followSelectedCells();
     this.followSelectedRows();
   }
 
@@ -339,6 +339,28 @@ export class GridCore implements GridInputState {
     const isFew = first && last && last[1] - first[0] < MOST_FOLLOWED_ROWS;
     this.selectedRecords =
       selection.isRowSelection && isFew ? selection.flatten().map((row) => this.props.rows.idAt(row)) : null;
+    this.cornerRecords = selection.isCellSelection
+      ? selection.ranges.map(([, row]) => this.props.rows.idAt(row))
+      : null;
+  }
+
+  private followSelectedCells() {
+    const { selection, activeCell } = this;
+    const { rows } = this.props;
+    if (!selection.isCellSelection || this.isAdrift) return;
+    // pages that nobody looks at aren't here
+    const records = selection.ranges.map(([, row], at) => this.cornerRecords?.[at] ?? rows.idAt(row));
+    this.cornerRecords = records;
+    const corners = selection.ranges.map(([column, row], at): CellAddress => {
+      const now = records[at] === undefined ? row : rows.indexOf(records[at]);
+      return [column, now ?? (rows.idAt(row) === undefined ? row : -1)];
+    });
+    if (selection.equals(corners)) return;
+    const heightOf = ([one, other]: readonly CellAddress[]) => other![1] - one![1];
+    // others have put rows in between, or taken some away: nobody has chosen those that are there now
+    const isWhole = corners.every(([, row]) => row >= 0) && heightOf(corners) === heightOf(selection.ranges);
+    if (isWhole) this.setSelection(selection.setRanges(corners));
+    else this.setSelection(activeCell ? selection.setRanges([activeCell, activeCell]) : NOTHING_SELECTED);
   }
 
   private followSelectedRows() {

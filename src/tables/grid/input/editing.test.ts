@@ -108,6 +108,30 @@ test("ticked rows stay ticked when others move them", () => {
   ]);
 });
 
+test("chosen cells are those of the same records when others move these, and only one where they were parted", () => {
+  const { core, reorder } = openGrid(["a", "b", "c", "d"]);
+  core.select([0, 1]);
+  core.setSelection(
+    new GridSelection("Cells", [
+      [0, 1],
+      [0, 2],
+    ]),
+  );
+  reorder(["new", "a", "b", "c", "d"]);
+  expect([core.activeCell, core.selection.ranges]).toEqual([
+    [0, 2],
+    [
+      [0, 2],
+      [0, 3],
+    ],
+  ]);
+  reorder(["new", "a", "b", "between", "c", "d"]);
+  expect(core.selection.ranges).toEqual([
+    [0, 2],
+    [0, 2],
+  ]);
+});
+
 test("what is chosen stays the same fields when columns come, go and change places", () => {
   const { core } = openGrid(["a", "b"]);
   const show = (names: string) =>
