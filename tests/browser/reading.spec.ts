@@ -90,6 +90,8 @@ for (const messageCount of [60, 300, 1_000])
 test("the scrollbar leads to the very beginning", async ({ page }) => {
   await start(page);
   await open(page, "s", 300);
+  // before that the bar isn't where it is taken hold of
+  await expect(page.getByText("Answer 299.")).toBeInViewport();
   await page.mouse.move(895, 880);
   await page.mouse.down();
   await page.mouse.move(895, -40, { steps: 30 });
