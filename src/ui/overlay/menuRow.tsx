@@ -44,7 +44,7 @@ export function MenuRow({ icon, checked, suffix, shortcut, opens = false, childr
       </span>
       <span className="min-w-0 flex-1 truncate">{children}</span>
       {icon && checked && <span className="flex text-muted">{check}</span>}
-      {suffix && <span className="text-sm text-muted">{suffix}</span>}
+      {suffix && <span className="max-w-1/2 shrink-0 truncate text-sm text-muted">{suffix}</span>}
       {shortcut && (
         <span className="ml-4 text-xs text-faint">
           {typeof shortcut === "string" ? <Keys>{shortcut}</Keys> : shortcut}

@@ -85,7 +85,7 @@ function Row({ item, isActive, onSelect, onClose }: RowProps) {
             event.stopPropagation();
             onClose();
           }}
-          className="-mr-1 flex size-5 items-center justify-center rounded-[4px] group-not-data-highlighted/row:opacity-0 hover:bg-selected"
+          className="flex size-5 items-center justify-center rounded-[4px] group-not-data-highlighted/row:opacity-0 hover:bg-selected"
         >
           <X size={14} aria-hidden />
         </button>

@@ -13,7 +13,7 @@ export interface ChoiceProps {
   onOpen?: () => void;
 }
 
-/** Such a name stays whole beside a long one. */
+/** Such a name stays whole: longer ones give way, also to what stands beside them. */
 const SHORT = 8;
 
 /** Below the composer: what is chosen, and behind it what else could be. */
@@ -27,7 +27,7 @@ export function Choice({ label, icon, current, entries, disabled = false, onOpen
           icon={icon}
           disabled={disabled}
           aria-label={`${label}: ${current ?? ""}`}
-          className={current && current.length <= SHORT ? "shrink-0" : "min-w-0"}
+          className={current && current.length <= SHORT ? "shrink-0" : "min-w-0 shrink-9999"}
         >
           <span className="max-w-50 truncate">{current ?? label}</span>
           <ChevronDown size={12} aria-hidden />
