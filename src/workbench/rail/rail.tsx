@@ -47,7 +47,8 @@ export function ActivityRail() {
     moveDown: order.mover(id, 1),
   });
   return (
-    <div className="flex w-(--rail-width) shrink-0 flex-col items-center gap-1 border-r border-line pt-1 pb-3 select-none">
+    // in a low or much enlarged window it scrolls
+    <div className="flex w-(--rail-width) shrink-0 flex-col items-center gap-1 overflow-y-auto border-r border-line pt-1 pb-3 select-none [scrollbar-width:none] *:shrink-0">
       <OrganizationSwitcher />
       <nav aria-label={t("rail.navigation", "主导航")} className="flex flex-col gap-1">
         {order.order.map((id) => {
