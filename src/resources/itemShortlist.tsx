@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
+import { Spinner } from "#src/ui/progress.tsx";
 import { SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
 import { endEntryDrag, startEntryDrag } from "./library/dragEntries.ts";
@@ -55,6 +56,7 @@ export function ItemShortlist(props: ItemShortlistProps) {
   const places = useMemo(() => Array.from({ length: total ?? 0 }, (_, at) => at), [total]);
   if (total === undefined && error)
     return <ResourceListLoadError isSmall error={error} onRetry={readAgain} />;
+  if (total === undefined) return <Spinner late className="mx-auto mt-6 text-muted" />;
   if (total === 0)
     return (
       <EmptyState

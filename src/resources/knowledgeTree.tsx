@@ -8,6 +8,7 @@ import { typedKey } from "#src/ui/ime.ts";
 import { useInlineEdit } from "#src/ui/inlineEdit.tsx";
 import { ContextMenuEntries, type MenuAction, type MenuEntry } from "#src/ui/menuEntries.tsx";
 import { Button } from "#src/ui/button.tsx";
+import { Spinner } from "#src/ui/progress.tsx";
 import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
 import { draggedItems, endEntryDrag, startEntryDrag } from "./library/dragEntries.ts";
 import { type Entry, itemEntry } from "./library/entries.ts";
@@ -180,7 +181,8 @@ export function KnowledgeTree({ place, activeKey, isInSight }: KnowledgeTreeProp
   };
 
   if (!roots && error) return <ResourceListLoadError isSmall error={error} onRetry={readAgain} />;
-  if (roots?.length === 0)
+  if (!roots) return <Spinner late className="mx-auto mt-6 text-muted" />;
+  if (roots.length === 0)
     return (
       <EmptyState
         size="sm"
