@@ -233,7 +233,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
       workbench: workbench.ask,
       confirmAutomation: confirmations.confirm,
       ...(environment.BUILD_CHILD_LEARNING === "true" && { rescueGames }),
-      ...(webPages.isThere && { sessions: webPages, readPage: pageReader.read }),
+      ...(webPages.isThere && { sessions: webPages, readPage: pageReader.read, readTab: webPages.read }),
     }),
   });
   answerAutomations({ link, engine: agents, requests: ownRequests, confirmations });

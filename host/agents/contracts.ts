@@ -9,6 +9,7 @@ import type {
   ConfirmationRequest,
   FormRequest,
   ModeSwitchRequest,
+  AccessBarrierRequest,
 } from "#protocol/agent/interactions.ts";
 import type { BlockDelta } from "#protocol/agent/events.ts";
 import type {
@@ -327,7 +328,8 @@ export type Interaction =
   | { kind: "choice"; request: ChoiceRequest }
   | { kind: "form"; request: FormRequest }
   | { kind: "confirmation"; request: ConfirmationRequest }
-  | { kind: "mode_switch"; request: ModeSwitchRequest };
+  | { kind: "mode_switch"; request: ModeSwitchRequest }
+  | { kind: "barrier"; request: AccessBarrierRequest; messageId: string };
 
 export type Answer =
   | { kind: "decisions"; decisions: ApprovalDecision[] }

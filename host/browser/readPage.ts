@@ -6,8 +6,10 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { isPrivateHost } from "#machine/privateAddresses.ts";
 import { HostFailure } from "../core/failure.ts";
+import type { AccessBarrierKind } from "#protocol/agent/interactions.ts";
 import { createProxy } from "../processes/proxy.ts";
 import { addressOf } from "../processes/registries.ts";
+import { barrierIn, type PageSigns, readPageSigns } from "./barrier.ts";
 import { readPageText } from "./pageText.ts";
 import {
   type BrowserProgram,
@@ -29,6 +31,8 @@ export interface ReadPage {
   url: string;
   title: string;
   markdown: string;
+  /** It keeps out whoever it doesn't know. */
+  barrier?: AccessBarrierKind | undefined;
 }
 
 export type PageReader = ReturnType<typeof createPageReader>;
@@ -79,7 +83,12 @@ export function createPageReader(program: BrowserProgram | undefined, language: 
       throw error;
     });
     const hear: Hearing = new Map();
-    for (const event of ["Fetch.requestPaused", "Network.requestWillBeSent", "Page.loadEventFired"])
+    for (const event of [
+      "Fetch.requestPaused",
+      "Network.requestWillBeSent",
+      "Network.responseReceived",
+      "Page.loadEventFired",
+    ])
       browser.devtools.on(event, (params, sessionId) => hear.get(sessionId ?? "")?.(event, params));
     return { browser, hear };
   }
@@ -124,10 +133,16 @@ export function createPageReader(program: BrowserProgram | undefined, language: 
       const loaded = Promise.withResolvers<void>();
       let lastRequest = 0;
       let elsewhere = "";
+      let status = 200;
 
       hear.set(session, (event, params) => {
         if (event === "Page.loadEventFired") return loaded.resolve();
         if (event === "Network.requestWillBeSent") return void (lastRequest = performance.now());
+        if (event === "Network.responseReceived") {
+          const { type, frameId, response } = params as unknown as Answered;
+          if (type === "Document" && frameId === targetId) status = response.status;
+          return;
+        }
         void judge(params as never);
       });
       const judge = async ({ requestId, resourceType, frameId, request }: Paused) => {
@@ -173,12 +188,12 @@ export function createPageReader(program: BrowserProgram | undefined, language: 
 
       const { result } = (await Promise.race([
         ask("Runtime.evaluate", {
-          expression: `({ url: location.href, ...(${readPageText})() })`,
+          expression: `({ url: location.href, ...(${readPageText})(), ...(${readPageSigns})() })`,
           returnByValue: true,
           timeout: 5_000,
         }),
         sleep(6_000, { result: {} }, { ref: false }),
-      ])) as { result: { value?: ReadPage & { type: string } } };
+      ])) as { result: { value?: ReadPage & { type: string } & Omit<PageSigns, "status"> } };
       const page = result.value;
       if (elsewhere)
         throw new HostFailure("LEADS_ELSEWHERE", `The page leads to ${new URL(elsewhere).host}.`);
@@ -187,7 +202,8 @@ export function createPageReader(program: BrowserProgram | undefined, language: 
       // the proxy's own words, in place of the page
       if (refused.includes(new URL(page.url).host)) throw new HostFailure("UNREACHABLE", page.markdown);
       if (/pdf/.test(page.type)) throw new HostFailure("NO_PAGE", "This is a PDF, and no page.");
-      return { url: page.url, title: page.title, markdown: page.markdown };
+      const barrier = barrierIn({ ...page, status }, page.markdown);
+      return { url: page.url, title: page.title, markdown: page.markdown, barrier };
     } finally {
       hear.delete(session);
       await devtools.ask("Target.disposeBrowserContext", { browserContextId }).catch(() => undefined);
@@ -199,6 +215,12 @@ export function createPageReader(program: BrowserProgram | undefined, language: 
 
 type Hearing = Map<string, (event: string, params: Record<string, unknown>) => void>;
 
+interface Answered {
+  type: string;
+  frameId?: string;
+  response: { status: number };
+}
+
 interface Paused {
   requestId: string;
   resourceType: string;
@@ -207,5 +229,5 @@ interface Paused {
 }
 
 /** Sites lead from one of these to the other by themselves. */
-const isSameSite = (one: URL, other: URL): boolean => bare(one) === bare(other);
+export const isSameSite = (one: URL, other: URL): boolean => bare(one) === bare(other);
 const bare = ({ hostname, port }: URL) => `${hostname.replace(/^www\./, "")}:${port}`;

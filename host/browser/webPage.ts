@@ -13,7 +13,9 @@ import { HELPER, HELPER_WORLD, MARKED_TEXT, TELL, type Told } from "./helper.ts"
 import { loadIcon } from "./icon.ts";
 import { toBrowserInput } from "./input.ts";
 import { createPageScripts, type PageScript } from "./pageScripts.ts";
+import { readPageText } from "./pageText.ts";
 import { identityOf } from "./program.ts";
+import type { ReadPage } from "./readPage.ts";
 
 export interface WebPageOptions {
   devtools: Devtools;
@@ -142,6 +144,16 @@ export async function createWebPage(options: WebPageOptions) {
       isShown = false;
       clearTimeout(resting);
       void tell("Page.stopScreencast");
+    },
+
+    /** What stands in it, as the person sees it. */
+    async read(): Promise<ReadPage | undefined> {
+      const { result } = (await ask("Runtime.evaluate", {
+        expression: `({ url: location.href, ...(${readPageText})() })`,
+        returnByValue: true,
+        timeout: PATIENCE_MS,
+      })) as { result: { value?: ReadPage } };
+      return result.value;
     },
 
     input(input: WebPageInput) {

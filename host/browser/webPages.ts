@@ -16,6 +16,7 @@ import { createEnvironments } from "./environments.ts";
 import { type BrowserProgram, canShowPages, type RunningBrowser, startBrowser } from "./program.ts";
 import type { NimletOperations, PageScriptCall } from "#protocol/host/nimlets.ts";
 import type { ScriptsFor } from "./pageScripts.ts";
+import { isSameSite, type ReadPage } from "./readPage.ts";
 import { createWebPage, PAGE_EVENTS, type WebPage } from "./webPage.ts";
 
 export interface WebPagesOptions {
@@ -100,6 +101,13 @@ export function createWebPages(options: WebPagesOptions) {
         ({ id, environment }) => environment.accountId === owner && (!viewId || viewId === id),
       );
       await Promise.all(meant.map(({ page }) => page.tellScript(instanceId, word)));
+    },
+
+    /** A page that the person has opened for their agent. Nothing where it shows another site by now. */
+    async read(owner: string, viewId: string, address: string): Promise<ReadPage | undefined> {
+      const own = shown.get(viewId);
+      const at = own?.environment.accountId === owner && URL.parse(own.page.state().url);
+      return at && isSameSite(new URL(address), at) ? own.page.read() : undefined;
     },
 
     /** An agent's browser session goes with its sign-ins. False where there is none. */

@@ -31,7 +31,7 @@ const callsIn = (text: string) =>
 
 /** No test asks the web, and these have no built pages that could draw a deck. */
 const OF_BROWSERS = [
-  webPageTool(async () => null as never),
+  webPageTool(async () => null as never, { interactions: null as never }),
   ...slideTools(null as never, "").filter(({ name }) => name === "view_slide"),
 ];
 

@@ -108,11 +108,16 @@ export interface ModeSwitchRequest extends QuestionBase {
   reason: string;
 }
 
+export type AccessBarrierKind = "login_wall" | "captcha" | "paywall" | "unknown_wall";
+
 /** A web page that the agent can't get past by itself. */
 export interface AccessBarrierRequest {
   request_id: string;
+  tool_call_id?: string;
   barrier: {
-    kind?: "login_wall" | "captcha" | "paywall" | "unknown_wall";
+    kind?: AccessBarrierKind;
+    /** Where the person finds the page. */
+    url?: string;
     domain?: string;
     reason?: string;
     tabId?: string;

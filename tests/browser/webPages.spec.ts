@@ -1,6 +1,7 @@
 import { serveSite } from "../../host/browser/testing.ts";
 import { textOf } from "../models/scriptedServer.ts";
 import { composer, expect, open, test } from "./demo.ts";
+import { answer } from "./norvane.ts";
 
 test.use({ locale: "en-US" });
 
@@ -75,5 +76,41 @@ test("an agent reads a page, opens it beside the conversation and sees the tabs"
   expect(answers[1]).toContain("# A table costs 80");
   expect(answers[3]).toMatch(/kivweb:.* · http.* · in sight/);
   await expect(page.getByRole("tab", { name: "Prices" })).toBeVisible();
+  site.close();
+});
+
+test("where a page lets no agent in, the person signs in and lets theirs read on there", async ({
+  demo,
+  page,
+}) => {
+  const site = await serveSite({
+    "/": (request, response) => {
+      const isMember = request.headers.cookie?.includes("member=1");
+      const door = `<title>Members</title><form action="/in"><input type="password">
+        <button style="position:fixed;inset:0">Sign in</button></form>`;
+      response.setHeader("Content-Type", "text/html");
+      response.end(isMember ? "<title>Prices</title><main>A table costs 42.</main>" : door);
+    },
+    "/in?": (_request, response) =>
+      void response.writeHead(303, { "Set-Cookie": "member=1", Location: "/" }).end(),
+  });
+  demo.models.play(({ messages }) =>
+    messages.at(-1)!.role === "tool"
+      ? [{ text: "It says: " }, { text: textOf(messages.at(-1)!.content) }]
+      : [{ call: "web_page_fetch", input: { url: `${site.url}/` } }],
+  );
+  await open(page, demo);
+  await composer(page).fill(`What costs what at ${site.url}/ ?`);
+  await page.keyboard.press("Enter");
+  await answer(page.getByRole("button", { name: "Allow", exact: true }));
+  await page.getByRole("button", { name: "Open the page" }).click();
+  await expect(page.getByRole("tab", { name: "Members" })).toBeVisible();
+  await expect(async () => {
+    await page.getByRole("tabpanel").locator("canvas").click();
+    await expect(page.getByRole("tab", { name: "Prices" })).toBeVisible({ timeout: 1_000 });
+  }).toPass();
+  await page.getByText("Continue on this page").click();
+  await answer(page.getByRole("button", { name: "Submit answer" }));
+  await expect(page.getByText("A table costs 42.")).toBeVisible();
   site.close();
 });

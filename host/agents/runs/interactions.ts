@@ -162,6 +162,16 @@ function describe(run: RunRef, interaction: Interaction): Omit<OpenInteraction, 
       stored: messageOf(run, messageId, "tool_approval", request.batch_id, { ...request }),
     };
   }
+  if (interaction.kind === "barrier") {
+    const { request, messageId } = interaction;
+    const { request_id: key } = request;
+    return {
+      key,
+      isSoft: false,
+      event: { type: "agent.stream.access_barrier_required", payload: request },
+      stored: messageOf(run, messageId, "access_barrier", key, { ...request }),
+    };
+  }
   const { request } = interaction;
   const key = request.request_id;
   const asked = { key, isSoft: request.blocking_policy === "soft" };

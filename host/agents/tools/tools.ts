@@ -38,6 +38,7 @@ import { questionTools } from "./questions.ts";
 import { rescueTools } from "./rescue.ts";
 import { createRunner } from "./runner.ts";
 import { globSearchTool, grepSearchTool } from "./searchFiles.ts";
+import type { ReadTab } from "./accessBarrier.ts";
 import { webPageTool } from "./webPage.ts";
 import { webSearchTool } from "./webSearch.ts";
 import { type BrowserSessions, workbenchTools } from "./workbench.ts";
@@ -66,6 +67,8 @@ export interface ToolOptions {
   sessions?: BrowserSessions;
   /** Missing where no browser can read pages. */
   readPage?: PageReader["read"] | undefined;
+  /** What stands in a page that the person has opened for their agent. */
+  readTab?: ReadTab | undefined;
   /** Shows people what commands print. */
   watchCommand?: WatchCommand;
   /** Beside those that all agents have: what this run's agent carries. Answers none rather than failing. */
@@ -138,7 +141,9 @@ export function createTools(options: ToolOptions) {
         : []),
       createNimletTool(options.requests),
       ...(options.workbench ? workbenchTools(options.workbench, options.sessions) : []),
-      ...(options.readPage ? [webPageTool(options.readPage)] : []),
+      ...(options.readPage
+        ? [webPageTool(options.readPage, { ...surroundings, readTab: options.readTab })]
+        : []),
     ] as Tool[];
     return createRunner({
       gate,

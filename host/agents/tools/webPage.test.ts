@@ -89,3 +89,31 @@ it("an agent searches by the service of its model, which gets no address to open
   expect(await test.call("web_search", { search_term: "How deep?" })).toMatchObject({ success: false });
   expect(asked).toEqual(["How deep is the harbour?"]);
 });
+
+it("where a page lets no agent in, the person opens it for their agent, or it does without", async () => {
+  const page = (url: string, markdown: string) => ({ url, title: "", markdown });
+  test = await startTestTools({
+    readPage: async ({ url }: PageWish) => ({ ...page(url, "Sign in"), barrier: "login_wall" as const }),
+    readTab: async (userId, tabId, address) => page(address, `What ${userId} sees in ${tabId}`),
+  });
+  const content = "https://a.example/ https://b.example/ https://b.example/more";
+  test.state.messages = [{ id: "m", role: "user", sender_user_id: "ann", created_at: "", content }];
+  const chosen: Record<string, object> = {
+    "a.example": { action: "resume_same_tab", tabId: "t1" },
+    "b.example": { action: "alternate_source" },
+  };
+  test.state.answer = (asked) => ({
+    kind: "answer",
+    payload: { ...(asked.kind === "barrier" && chosen[asked.request.barrier.domain!]) },
+  });
+  const run = test.run();
+  expect(await test.call("web_page_fetch", { url: "https://a.example/" }, run)).toMatchObject({
+    data: { content: "What ann sees in t1" },
+  });
+  for (const url of ["https://b.example/", "https://b.example/more"])
+    expect(await test.call("web_page_fetch", { url }, run)).toMatchObject({
+      error_kind: "permission_denied",
+    });
+  // once about a site
+  expect(test.state.asked).toHaveLength(2);
+});

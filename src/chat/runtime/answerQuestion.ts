@@ -50,6 +50,20 @@ export const settleModeProposal = (sessionId: string, isApproved: boolean) =>
     return answer;
   });
 
+/** The person has opened the page that keeps their agent out: their agent may read on there once they say so. */
+export const noteBarrierTab = (sessionId: string, tabId: string): void =>
+  useChatStore.getState().changeQuestions(({ pendingAskUserBySessionId: open }) => {
+    const question = open[sessionId];
+    const barrier = question?.accessBarrierMeta;
+    if (!barrier) return {};
+    return {
+      pendingAskUserBySessionId: {
+        ...open,
+        [sessionId]: { ...question, accessBarrierMeta: { ...barrier, tabId } },
+      },
+    };
+  });
+
 const log = createLogger("Questions");
 
 type Payload = Record<string, unknown>;

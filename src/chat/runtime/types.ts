@@ -176,6 +176,7 @@ interface PendingAskUserBase {
 
 /** Where on the web an agent could not go on. */
 export interface AccessBarrier {
+  url?: string;
   tabId?: string;
   domain: string;
   kind: string;

@@ -12,21 +12,21 @@ const ACTIONS = ["resume_same_tab", "alternate_source", "abort_this_target"];
 export function openAccessBarrier(sessionId: string, request: AccessBarrierRequest): void {
   const { request_id: requestId, barrier, expires_at: expiresAt } = request;
   if (!requestId || !barrier) return log.warn("a barrier without a name or a reason", sessionId.slice(0, 8));
-  const { kind = "unknown_wall", domain = "unknown", reason = "", tabId, actions = ACTIONS } = barrier;
+  const { kind = "unknown_wall", domain = "unknown", reason = "", url, tabId, actions = ACTIONS } = barrier;
   const title = titleOf(kind);
   const message = [domain === "unknown" ? "" : domain, reason].filter(Boolean).join("：") || title;
   showQuestion({
     kind: "choice",
     sessionId,
     interruptId: requestId,
-    toolCallId: requestId,
+    toolCallId: request.tool_call_id ?? requestId,
     blockingPolicy: "hard",
     title,
     message,
     questions: [
       { id: "access_barrier_action", prompt: message, header: title, options: actions.map(optionOf) },
     ],
-    accessBarrierMeta: { kind, domain, ...(tabId && { tabId }) },
+    accessBarrierMeta: { kind, domain, ...(url && { url }), ...(tabId && { tabId }) },
     ...(expiresAt !== undefined && { expiresAt }),
   });
 }

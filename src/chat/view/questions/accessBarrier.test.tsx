@@ -4,6 +4,7 @@ import { handleAgentEvent } from "#src/chat/runtime/events/handleEvent.ts";
 import { createStandInEngine } from "#src/chat/runtime/testing/standInEngine.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
+import { tabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { WaitingForPerson } from "../waitingForPerson.tsx";
 // the window loads it with its first question, which on a busy machine takes longer than a test waits
 import "./agentQuestion.tsx";
@@ -52,6 +53,22 @@ test.each([
   );
   meetBarrier({});
   expect(question()).toBeUndefined();
+});
+
+test("whoever opens the page lets their agent read on in that tab", async () => {
+  window.Norvane = { ...window.Norvane, browserView: {} };
+  const { container } = render(<WaitingForPerson sessionId="s" />);
+  meetBarrier({ kind: "login_wall", url: "https://a.example/", tabId: undefined });
+  const open = await screen.findByRole("button", { name: "打开网页" });
+  fireEvent.click(open);
+  fireEvent.click(open);
+  const { order } = tabScope("conversation:s");
+  expect(order).toHaveLength(1);
+  fireEvent.click(screen.getAllByRole("radio")[0]!);
+  await act(async () => fireEvent.submit(container.querySelector("form")!));
+  const [{ payload }] = answerInteraction.mock.calls[0]!;
+  expect(payload).toEqual({ action: "resume_same_tab", tabId: expect.any(String) });
+  expect(order[0]).toContain(payload.tabId);
 });
 
 test("a barrier without a way past it can only be skipped", async () => {

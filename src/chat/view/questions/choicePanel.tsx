@@ -6,6 +6,7 @@ import { Checkbox, RadioGroup } from "#src/ui/choice.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { focusAfterPress } from "../focusAfterPress.ts";
+import { OpenPage } from "./openPage.tsx";
 import { QuestionCard } from "./questionCard.tsx";
 import {
   answersOf,
@@ -57,6 +58,9 @@ export function ChoicePanel({ question }: { question: Extract<PendingAskUser, { 
       onSend={() => void submitAskUserAnswerForSession(sessionId, answersOf(questions, given))}
     >
       {message && message !== heading && <p className="mb-2 text-muted">{message}</p>}
+      {question.accessBarrierMeta?.url && (
+        <OpenPage sessionId={sessionId} url={question.accessBarrierMeta.url} />
+      )}
       <div className="flex flex-col gap-3">
         {questions.map((one) => (
           <Choices
