@@ -59,6 +59,8 @@ export async function previewConversion(
   const convert = converter(backend, table, field, withWriting(backend, table, field, given, language));
   await inSlices(
     eachCell(backend, table, field, ({ id, value }) => {
+      // an empty box says nothing that could be lost
+      if (value === false) return;
       const after = convert(value);
       filled++;
       if (after === null) preview.cleared_count++;
@@ -120,7 +122,7 @@ export async function convertField(
 
   const [count] = db.query<{ filled: number; lost: number }>({
     text: `SELECT count(*) AS filled, count(*) - count(${column(slot)}) AS lost FROM ${name}
-      WHERE ${cellOf(field)} IS NOT NULL`,
+      WHERE ${cellOf(field)} ${field.field_type === "checkbox" ? "= 1" : "IS NOT NULL"}`,
   });
   const converted = fieldsOf(db, table.id).find(({ id }) => id === field.id)!;
   return {

@@ -132,6 +132,20 @@ it("brings back a column of links that went with its other end, deleted in anoth
   expect(back).toMatchObject([{ title: "Meier" }]);
 });
 
+it("returns to the same state again and again with no more effort than the first time", async () => {
+  const table = await client.createTable(ann);
+  const note = (await client.createField(ann, table, { name: "Note", field_type: "text" })).data!;
+  await client.fill(ann, table, { Note: "12" });
+  const { id } = (await historyOf(table)).operations[0]!;
+  for (const target_type of ["number", "long_text", "select", "number"] as const) {
+    await client.send(ann, "PUT", FIELD.CONVERT(note.id), { target_type });
+    await client.send(ann, "POST", TABLE_VERSION.RESTORE(table.id), { history_id: id });
+    const [last] = (await historyOf(table)).operations;
+    expect(last).toMatchObject({ action_display: "还原历史版本", group_count: 1 });
+    expect((await client.fieldsOf(ann, table))[1]).toMatchObject({ field_type: "text" });
+  }
+});
+
 it("shows the past to those who may change the table, but for fields that aren't for them", async () => {
   const table = await client.createTable(ann);
   const [name] = (await client.fieldsOf(ann, table)) as [TableField];

@@ -161,20 +161,34 @@ const natureOf = ({ field_type, slot, options, default_value, validation_rules }
   validation_rules,
 });
 
-/** The last first. */
-export function fieldChangesSince(
-  source: Source,
-  tableId: string,
-  at: number,
-): (FieldsChange & { version: number })[] {
+type FieldsStep = FieldsChange & { version: number };
+
+/**
+ * The last first. What was done and taken back again isn't among them: each return to an earlier state takes back all that
+ * came after it, so that with every further one there would be twice as much.
+ */
+export function fieldChangesSince(source: Source, tableId: string, at: number): FieldsStep[] {
   const rows = source.query<Pick<HistoryRow, "version" | "changes">>({
     text: `SELECT version, changes FROM table_history
       WHERE table_id = ? AND record_id IS NULL AND no > ? AND action = 'schema' AND group_id <> ''
       ORDER BY no DESC`,
     values: [tableId, at],
   });
-  return rows.map(({ version, changes }) => ({ ...(JSON.parse(changes) as FieldsChange), version }));
+  const left: FieldsStep[] = [];
+  for (const { version, changes } of rows) {
+    const step = { ...(JSON.parse(changes) as FieldsChange), version };
+    if (left.length > 0 && takesBack(left.at(-1)!, step)) left.pop();
+    else left.push(step);
+  }
+  return left;
 }
+
+const OPPOSITE = { created: "deleted", deleted: "created", converted: "converted" } as const;
+
+const takesBack = (later: FieldsChange, earlier: FieldsChange) =>
+  later.kind === OPPOSITE[earlier.kind] &&
+  later.spare === earlier.spare &&
+  String(later.fields.toSorted()) === String(earlier.fields.toSorted());
 
 export interface ChangedQuestion {
   tableId: string;
