@@ -29,8 +29,6 @@ export interface WebPagesOptions {
   language(): string;
   /** Of others, for the pages of a workspace. */
   scriptsFor?: ScriptsFor;
-  /** Tests don't wait for hours. */
-  restMs?: { page: number; browser: number };
 }
 
 /** The host's part of a namespace. */
@@ -72,7 +70,7 @@ interface Shown {
 
 /** The web pages of people's tabs. They belong to an account, and end with it; windows only show them. */
 export function createWebPages(options: WebPagesOptions) {
-  const { accounts, program, pages, accountId, language, restMs = REST_MS } = options;
+  const { accounts, program, pages, accountId, language } = options;
   const { scriptsFor = async () => [] } = options;
   const environments = createEnvironments(accounts);
   const running = new Map<string, Promise<Environment>>();
@@ -363,7 +361,7 @@ export function createWebPages(options: WebPagesOptions) {
 
   function rest(own: Shown) {
     clearTimeout(own.resting);
-    own.resting = setTimeout(() => end(own), restMs.page).unref();
+    own.resting = setTimeout(() => end(own), REST_MS.page).unref();
   }
 
   function end(own: Shown) {
@@ -379,7 +377,7 @@ export function createWebPages(options: WebPagesOptions) {
     clearTimeout(environment.resting);
     environment.resting = setTimeout(() => {
       if (pagesOf(environment).length === 0) void stop(environment);
-    }, restMs.browser).unref();
+    }, REST_MS.browser).unref();
   }
 
   /** With other sign-ins, at the same address. */

@@ -1,4 +1,3 @@
-import { Slot } from "radix-ui";
 import type { ComponentProps, MouseEvent, ReactNode } from "react";
 import { cx } from "./className.ts";
 import { Keys } from "./keys.tsx";
@@ -19,8 +18,6 @@ export interface ButtonProps extends ComponentProps<"button"> {
   icon?: ReactNode;
   /** The work that the button started is under way: it keeps its place and the focus, and takes no press. */
   loading?: boolean;
-  /** Draws the one child element (a link, for example) as this button. */
-  asChild?: boolean;
 }
 
 export function Button({
@@ -28,24 +25,16 @@ export function Button({
   size = "medium",
   icon,
   loading = false,
-  asChild = false,
   type = "button",
   className,
   children,
   onClick,
   ...rest
 }: ButtonProps) {
-  const look = cx(BASE, VARIANTS[variant], SIZES[size], className);
-  if (asChild)
-    return (
-      <Slot.Root className={look} onClick={onClick} {...rest}>
-        {children}
-      </Slot.Root>
-    );
   return (
     <button
       type={type}
-      className={look}
+      className={cx(BASE, VARIANTS[variant], SIZES[size], className)}
       aria-busy={loading || undefined}
       aria-disabled={loading || undefined}
       onClick={loading ? ignorePress : onClick}
@@ -57,7 +46,7 @@ export function Button({
   );
 }
 
-export interface IconButtonProps extends Omit<ButtonProps, "children" | "icon" | "asChild"> {
+export interface IconButtonProps extends Omit<ButtonProps, "children" | "icon"> {
   /** What the button does, for the tooltip and for screen readers. */
   label: string;
   /** The icon. */

@@ -52,11 +52,6 @@ export default function Buttons() {
           <Trash2 size={14} />
         </IconButton>
       </Example>
-      <Example name="As a link">
-        <Button asChild variant="link">
-          <a href="#help">Datenschutzbestimmungen</a>
-        </Button>
-      </Example>
       <Example name="Too long for its place">
         <div className="w-40">
           <Button>
