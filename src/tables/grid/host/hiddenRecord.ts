@@ -1,5 +1,6 @@
 import { RECORD } from "#protocol/api/table.ts";
 import { apiService } from "#src/services/api.ts";
+import { delay } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
 import { passesFilters } from "#src/tables/data/cellsOfNewRecord.ts";
 import type { NewRecord, TableSurface } from "#src/tables/data/types.ts";
@@ -7,6 +8,7 @@ import { changeQuery, search } from "#src/tables/data/views.ts";
 import { toast } from "#src/ui/toast.tsx";
 
 const WATCHED_MS = 10_000;
+const ARRIVAL_MS = 1_000;
 
 /** A new record that the view doesn't show is there all the same: people learn how to see it. */
 export function tellHiddenRecord(surface: TableSurface, id: string, show: (id: string) => void): void {
@@ -21,7 +23,9 @@ export function tellHiddenRecord(surface: TableSurface, id: string, show: (id: s
     if ((await rows.find(id)) !== null) return;
     // deleted meanwhile, it isn't anywhere
     await apiService.call(RECORD.DETAIL(id));
-    tellHidden(surface, [id], show);
+    // the table's document hears of it a moment after the server
+    await delay(ARRIVAL_MS);
+    if ((await rows.find(id)) === null) tellHidden(surface, [id], show);
   };
   const stop = rows.subscribe(check);
   const timer = setTimeout(stop, WATCHED_MS);
