@@ -3,7 +3,12 @@ import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { contextRegistry } from "./contextRegistry.ts";
 import { reportSaved, reportUnsaved } from "./unsavedResources.ts";
-import { onScopeMoved, tabScope, useSpaceContextTabsStore } from "./useSpaceContextTabsStore.ts";
+import {
+  noteScopeInSight,
+  onScopeMoved,
+  tabScope,
+  useSpaceContextTabsStore,
+} from "./useSpaceContextTabsStore.ts";
 
 const SCOPE = "conversation:s1";
 const tabs = () => useSpaceContextTabsStore.getState();
@@ -206,6 +211,20 @@ test("two windows show the same tabs of a conversation, each its own active one"
   signIn(null);
   signIn("me");
   expect(tabs().getActiveKey(SCOPE)).toBe("file:b");
+});
+
+test("files in sight beside a new task stay when another window begins it", () => {
+  const draft = "conversation:draft:space1";
+  const begin = () => {
+    tabs().openResourceTab(draft, { type: "file", id: "a" });
+    const key = Object.keys(localStorage).find((name) => name.endsWith(draft))!;
+    window.dispatchEvent(new StorageEvent("storage", { key, newValue: null }));
+    return order(draft);
+  };
+  const leave = noteScopeInSight(draft);
+  expect(begin()).toEqual(["file:a"]);
+  leave();
+  expect(begin()).toEqual([]);
 });
 
 test("a tab that another window closes stays where its changes aren't saved", () => {

@@ -84,11 +84,11 @@ export function longUnused(records: ReadonlyMap<string, string>, mostCharacters:
   });
 }
 
-/** Tells what this person does with their tabs in another window. */
-export function watchScopes(onChange: (scopeKey: string, scope: TabScope) => void): void {
+/** Tells what this person does with their tabs in another window; null where a scope has come to its end. */
+export function watchScopes(onChange: (scopeKey: string, scope: TabScope | null) => void): void {
   window.addEventListener("storage", ({ key, newValue }) => {
     const own = keyOf("");
-    if (key?.startsWith(own)) onChange(key.slice(own.length), readScope(newValue));
+    if (key?.startsWith(own)) onChange(key.slice(own.length), newValue === null ? null : readScope(newValue));
   });
 }
 
@@ -99,7 +99,7 @@ export function dropScopes(): void {
 }
 
 /** Reads as much as can be read: a damaged part costs no tab that another part still knows. */
-function readScope(record: string | null): TabScope {
+function readScope(record: string): TabScope {
   const { activeKey, order, items, closedKeys, splits, closed } = parse(record);
   const stored = isRecord(items) ? items : {};
   const keys = [...new Set([...strings(order), ...Object.keys(stored)])].filter(isTabKey);
@@ -123,9 +123,9 @@ function readClosedTab(value: unknown): ClosedTab[] {
   return [{ ...item, closedAt: Number(closedAt) || 0, before: place }];
 }
 
-function parse(record: string | null): Record<string, unknown> {
+function parse(record: string): Record<string, unknown> {
   try {
-    const parsed: unknown = JSON.parse(record ?? "{}");
+    const parsed: unknown = JSON.parse(record);
     return isRecord(parsed) ? parsed : {};
   } catch (error) {
     log.error("the tabs of a conversation can't be read:", error);
