@@ -101,11 +101,16 @@ export function createWebPages(options: WebPagesOptions) {
       await Promise.all(meant.map(({ page }) => page.tellScript(instanceId, word)));
     },
 
-    /** A page that the person has opened for their agent. Nothing where it shows another site by now. */
+    /**
+     * A page that the person has opened for their agent, whichever window it is in. Nothing where it shows another
+     * site by now.
+     */
     async read(owner: string, viewId: string, address: string): Promise<ReadPage | undefined> {
-      const own = shown.get(viewId);
-      const at = own?.environment.accountId === owner && URL.parse(own.page.state().url);
-      return at && isSameSite(new URL(address), at) ? own.page.read() : undefined;
+      const own = [...shown.values()].filter(({ environment }) => environment.accountId === owner);
+      const found =
+        own.find(({ id }) => id === viewId) ?? own.find(({ page }) => page.state().url === address);
+      const at = found && URL.parse(found.page.state().url);
+      return at && isSameSite(new URL(address), at) ? found.page.read() : undefined;
     },
 
     /** An agent's browser session goes with its sign-ins. False where there is none. */

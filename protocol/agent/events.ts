@@ -88,7 +88,6 @@ export interface EngineEvents extends SubagentEvents {
   "agent.stream.unrevert": { rewind_id: string };
   /** What a turn did to files is known, and kept. */
   "agent.stream.checkpoint_success": { message_id: string; diff_summary: TurnSummary };
-  "agent.stream.llm_usage": { message_id: string; usage: TokenUsage };
   "agent.stream.done": RunResult;
   "agent.stream.model_retry": ModelRetry;
   "agent.stream.system_notice": ToolNotice | ToolProgressNotice;

@@ -44,7 +44,7 @@ export function barriers({ interactions, readTab }: Surroundings) {
       const answer = await interactions.ask(run, asked, AbortSignal.any([signal, patience]));
       const { action, tabId } = answer.kind === "answer" ? answer.payload : {};
       if (action === "resume_same_tab")
-        return (typeof tabId === "string" && (await readTab?.(run.session.userId, tabId, url))) || "again";
+        return (await readTab?.(run.session.userId, String(tabId), url)) ?? "again";
       sites.add(patience.aborted ? NOBODY : domain);
       return action === "alternate_source" ? ELSEWHERE : WITHOUT;
     },

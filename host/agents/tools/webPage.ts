@@ -39,8 +39,9 @@ export function webPageTool(read: PageReader["read"], around: Parameters<typeof 
       if (page.barrier) {
         const passed = await pass(page, job);
         if (typeof passed !== "string") page = passed;
-        else if (passed === "again") page = await fetch();
-        else throw new ToolFailure("permission_denied", passed);
+        else if (passed !== "again") throw new ToolFailure("permission_denied", passed);
+        else if ((page = await fetch()).barrier)
+          throw new ToolFailure("permission_denied", "The page still lets in only people whom it knows.");
       }
       const lines = cutLines(page.markdown, roomFor(job.run), offset);
       return { success: true, data: { url: page.url, title: page.title, ...lines } };
