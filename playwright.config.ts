@@ -1,5 +1,7 @@
+import { mkdirSync } from "node:fs";
 import { enableCompileCache } from "node:module";
 import { availableParallelism, totalmem } from "node:os";
+import { join } from "node:path";
 import { defineConfig } from "@playwright/test";
 import { findBrowser } from "./host/launcher/findBrowser.ts";
 import { COMPILE_CACHE } from "./machine/compileCache.ts";
@@ -8,6 +10,9 @@ import { PATIENCE_MS } from "./tests/patience.ts";
 
 // agents run npm, which would ask the registry for its own newer version
 process.env.NPM_CONFIG_UPDATE_NOTIFIER = "false";
+// what this computer's person has set up for their shells may take seconds, and wait for the same in other tests
+process.env.HOME = join(import.meta.dirname, ".cache/home");
+mkdirSync(process.env.HOME, { recursive: true });
 // for this program, which reads all tests, and for those that run them
 enableCompileCache(COMPILE_CACHE);
 process.env.NODE_COMPILE_CACHE ??= COMPILE_CACHE;

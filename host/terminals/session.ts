@@ -113,9 +113,10 @@ export function createSession(options: SessionOptions) {
   /** Only where something was typed or printed: a quiet terminal costs nothing. */
   function lookSoon() {
     looking ??= setTimeout(async () => {
+      // what is printed while this one looks, is looked at once more
+      looking = undefined;
       const at = program;
       const found = await at?.look().catch(() => undefined);
-      looking = undefined;
       if (!found || at !== program) return;
       become(found.isBusy ? "running" : "idle", found.cwd);
     }, LOOK_MS).unref();
