@@ -127,3 +127,13 @@ test("a letter doesn't replace a whole block that is chosen", () => {
   putCaret(editor, "text");
   expect(isRefused(editor.state, true, { ...key, key: "a" })).toBe(false);
 });
+
+test("at the box of a to-do, Tab leads on and changes no text", () => {
+  const editor = editorWith("- [ ] one\n- [ ] two");
+  putCaret(editor, "two");
+  const before = editor.getJSON();
+  const tab = new KeyboardEvent("keydown", { key: "Tab", bubbles: true, cancelable: true });
+  editor.view.dom.querySelectorAll("input")[1]!.dispatchEvent(tab);
+  expect(tab.defaultPrevented).toBe(false);
+  expect(editor.getJSON()).toEqual(before);
+});

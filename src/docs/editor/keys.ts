@@ -51,6 +51,8 @@ function readKey(editor: Editor, event: KeyboardEvent): boolean {
     const action = paneAction(editor, name);
     if (action && matchesKeys(event, keys)) return run(action);
   }
+  // at the box of a to-do, Tab and Enter are the box's own, and change no text
+  if (event.target instanceof HTMLInputElement) return true;
   return paneAction(editor, "readMenuKey")?.(event) ?? false;
 }
 

@@ -1,7 +1,8 @@
 import { type Editor, posToDOMRect } from "@tiptap/core";
 import { useEditorState } from "@tiptap/react";
-import { type RefObject, useRef } from "react";
+import { type RefObject, useEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
+import { describe } from "#src/ui/describe.ts";
 import { Suggestions, type SuggestionField } from "#src/ui/suggestions.tsx";
 import { usePaneActions } from "../paneActions.ts";
 import { findSlashItems, SLASH_ITEMS } from "./slashItems.ts";
@@ -55,11 +56,23 @@ export function SlashMenu({ editor, columnRef }: SlashMenuProps) {
       >
         {(list) => {
           readKey.current = list.readKey;
-          return <span aria-hidden className="block" style={{ height }} />;
+          return <Caret field={editor.view.dom} wiring={list.wiring} height={height} />;
         }}
       </Suggestions>
     </div>
   );
+}
+
+interface CaretProps {
+  field: HTMLElement;
+  wiring: SuggestionField["wiring"];
+  height: number;
+}
+
+/** Holds the list at the caret, and ties it to the text, which is the field that has the keyboard. */
+function Caret({ field, wiring, height }: CaretProps) {
+  useEffect(() => describe(field, wiring));
+  return <span aria-hidden className="block" style={{ height }} />;
 }
 
 /** Where the sign stands, from the corner of the column. */

@@ -1,5 +1,6 @@
 import { Check } from "lucide-react";
 import { type ReactNode, useEffect, useId, useState } from "react";
+import { describe } from "#src/ui/describe.ts";
 import type { GridOverlaySource } from "../input/createGrid.ts";
 
 export interface ListOption {
@@ -112,12 +113,4 @@ export function OptionList(props: OptionListProps) {
       {footer && <div className="flex justify-end border-t border-line p-1">{footer}</div>}
     </div>
   );
-}
-
-/** Until the returned function is called. */
-function describe(element: HTMLElement, attributes: Readonly<Record<string, string>>): () => void {
-  for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, value);
-  return () => {
-    for (const name of Object.keys(attributes)) element.removeAttribute(name);
-  };
 }
