@@ -1,5 +1,5 @@
 import { BellOff } from "lucide-react";
-import { memo, type ReactNode, useState } from "react";
+import { memo, type ReactNode, useId, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useAvatar, useDisplayName } from "#src/accounts/userProfileCache.ts";
@@ -72,7 +72,10 @@ export const ConversationRow = memo(function ConversationRow({
             <BellOff size={14} role="img" aria-label={t("mute", "免打扰")} className="text-faint" />
           )}
           {unread > 0 && !isMuted && (
-            <Badge tone="count">{unread > MOST_COUNTED ? `${MOST_COUNTED}+` : unread}</Badge>
+            <>
+              <span className="sr-only">{t("unread", "未读")}</span>
+              <Badge tone="count">{unread > MOST_COUNTED ? `${MOST_COUNTED}+` : unread}</Badge>
+            </>
           )}
         </>
       }
@@ -115,6 +118,7 @@ export function ConversationRowBox({
   onClick,
   onMenu,
 }: ConversationRowBoxProps) {
+  const secondLineId = useId();
   return (
     <div
       // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the menu of the whole row
@@ -136,6 +140,7 @@ export function ConversationRowBox({
             data-row={id}
             tabIndex={isStop === false ? -1 : undefined}
             aria-current={isActive || undefined}
+            aria-describedby={title ? undefined : secondLineId}
             title={title}
             disabled={disabled}
             onClick={onClick}
@@ -149,7 +154,7 @@ export function ConversationRowBox({
           </button>
           <span className="shrink-0 text-xs text-faint tabular-nums">{time}</span>
         </div>
-        <div className="flex items-center gap-1.5 text-sm text-muted">
+        <div id={secondLineId} className="flex items-center gap-1.5 text-sm text-muted">
           <span className="min-w-0 flex-1 truncate">{preview}</span>
           {mark}
         </div>
