@@ -10,7 +10,7 @@ function listen(): string[] {
     const root = attach.call(this, how);
     Object.defineProperty(root, "textContent", {
       set: (words: string) => {
-        said.push(words);
+        said.push(words.trim());
       },
     });
     return root;

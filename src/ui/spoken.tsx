@@ -2,6 +2,8 @@ import { useCallback, useEffect, useRef } from "react";
 
 /** By then a screen reader has taken the words. */
 const SAID_MS = 2000;
+/** Orca leaves out what has just come onto the page in the very same letters. */
+const UNLIKE_PAGE = "\u00A0";
 
 export interface SpokenProps {
   words: string;
@@ -24,7 +26,7 @@ export function Spoken({ words, of }: SpokenProps) {
     if (said.current.words === words && said.current.of === of) return undefined;
     said.current = { words, of };
     const text = root.current!;
-    text.textContent = words;
+    text.textContent = words && words + UNLIKE_PAGE;
     // what still stood there when a menu or dialog closes would be said once more
     const timer = setTimeout(() => (text.textContent = ""), SAID_MS);
     return () => clearTimeout(timer);

@@ -6,6 +6,7 @@ import { cx } from "#src/ui/className.ts";
 import { subagentOf } from "#protocol/agent/subagents.ts";
 import { SHORT_ROUND_MS, STALLED_MS } from "../constants.ts";
 import { useLiveElapsedMs } from "../subagents/useLiveElapsedMs.ts";
+import { Spoken } from "#src/ui/spoken.tsx";
 import type { TailActivity } from "./groupBlocks.ts";
 import { formatDuration } from "./turnFigures.ts";
 
@@ -38,16 +39,15 @@ export function Working({ sessionId, activity, sign }: WorkingProps) {
       ? t("stream.stalledStrong", "回复生成似乎已停滞")
       : t("stream.stalledSoft", "AI 思考时间较长");
   const status = useChatRuntimeStore((state) => state.statusLineBySessionId[sessionId]);
-  const text = status
-    ? status.text
-    : retry
-      ? t(`stream.retry.${retry.reason}`, { seconds: retry.seconds })
-      : isStalled
-        ? stalledText
-        : texts[activity ?? "settledTool"];
+  const textFor = (seconds = 0) =>
+    status?.text ??
+    (retry ? t(`stream.retry.${retry.reason}`, { seconds }) : isStalled ? stalledText : undefined);
+  const text = textFor(retry?.seconds) ?? texts[activity ?? "settledTool"];
   return (
     <div className="flex h-6 items-center">
-      <div role="status" data-testid="agent-awaiting-thought">
+      {/* nobody wants to hear how the seconds go by */}
+      <Spoken words={textFor(retry?.atFirst) ?? ""} />
+      <div data-testid="agent-awaiting-thought">
         {text && (
           <span
             className={cx(
@@ -85,12 +85,16 @@ function RoundTiming({ sessionId }: { sessionId: string }) {
 /** While the model's service is left alone, as it wished. */
 function useNextTry(sessionId: string) {
   const retry = useChatRuntimeStore((state) => state.modelRetryBySessionId[sessionId]);
-  const [counted, setCounted] = useState<{ retry: ModelRetry; seconds: number }>();
+  const [counted, setCounted] = useState<{ retry: ModelRetry; seconds: number; atFirst: number }>();
   useEffect(() => {
     if (!retry) return;
     const count = () => {
       const seconds = Math.ceil((retry.next_try_at - Date.now()) / 1_000);
-      setCounted({ retry, seconds });
+      setCounted((before) => ({
+        retry,
+        seconds,
+        atFirst: before?.retry === retry ? before.atFirst : seconds,
+      }));
       if (seconds <= 0) clearInterval(timer);
     };
     const timer = setInterval(count, 500);
@@ -102,7 +106,7 @@ function useNextTry(sessionId: string) {
   }, [retry]);
   if (!counted || counted.retry !== retry || counted.seconds <= 0) return null;
   const isBusy = retry.reason === "rate" || retry.reason === "service";
-  return { reason: isBusy ? "busy" : "lost", seconds: counted.seconds } as const;
+  return { ...counted, reason: isBusy ? "busy" : "lost" } as const;
 }
 
 type Silence = "none" | "some" | "long";

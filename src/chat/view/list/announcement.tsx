@@ -33,7 +33,8 @@ export function Announcement({ sessionId }: { sessionId: string }) {
     const { error_info_json } = useChatStore.getState().messagesBySessionId[sessionId]?.at(-1) ?? {};
     const error = !isBusy && describeRunError(error_info_json);
     const plain = error ? t(error.title) : plainWords(words);
-    setTold({ words: plain || (isBusy ? "" : t("card.completed", "已完成")), of });
+    const state = isBusy ? t("blockTimeline.thinking.streaming", "思考中…") : t("card.completed", "已完成");
+    setTold({ words: plain || state, of });
   }, [isBusy, words, of, sessionId, t]);
   return <Spoken {...told} />;
 }
