@@ -3,7 +3,7 @@ import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
 import { readAnswers } from "./readAnswers.ts";
 
 /** What the agent asked, and what the person said. */
-export function AnswersView({ call: { input, data } }: ToolViewProps) {
+export function AnswersView({ call: { phase, input, data } }: ToolViewProps) {
   const { t } = useTranslation("chat");
   return (
     <dl className="ml-6 flex flex-col gap-1.5">
@@ -11,7 +11,7 @@ export function AnswersView({ call: { input, data } }: ToolViewProps) {
         <div key={place}>
           <dt className="text-muted">{question}</dt>
           <dd className="[overflow-wrap:anywhere] whitespace-pre-wrap">
-            {answer || t("askUser.skipped", "未回答")}
+            {answer || (phase === "done" && t("askUser.skipped", "未回答"))}
           </dd>
         </div>
       ))}

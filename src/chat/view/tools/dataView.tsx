@@ -43,7 +43,7 @@ export function RecordFields({ record }: { record: Readonly<Record<string, unkno
           <dt className="truncate text-muted" title={name}>
             {name}
           </dt>
-          <dd className="line-clamp-3 [overflow-wrap:anywhere]">
+          <dd className="max-h-30 overflow-y-auto [overflow-wrap:anywhere] whitespace-pre-wrap">
             {Array.isArray(value) ? (
               value.map(cellText).join(", ") || "—"
             ) : (

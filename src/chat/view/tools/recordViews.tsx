@@ -4,6 +4,7 @@ import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
 import { serializeSelfFormat } from "#src/opening/resourcePointer.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { Button } from "#src/ui/button.tsx";
+import { CodeBlock } from "#src/ui/code.tsx";
 import { areFields, FieldsPreview } from "../approvals/tablePreview.tsx";
 import { useKeptOpen } from "../kept.ts";
 import { answerOf, firstSet } from "./answers.ts";
@@ -13,10 +14,26 @@ import { RecordFields } from "./dataView.tsx";
 import { decodeRecordOp, decodeSqlResult, decodeUpdateByFilterResult, tableOf } from "./recordResults.ts";
 import { ResultTable } from "./resultTable.tsx";
 
-/** What a query has found. */
+/** What a query has found, and the query. */
 export function SqlResultView(props: ToolViewProps) {
-  const result = decodeSqlResult(answerOf(props.call.data));
-  return result ? <ResultTable id={props.call.id} result={result} /> : <CallDetails {...props} />;
+  const { id, input, data } = props.call;
+  const result = decodeSqlResult(answerOf(data));
+  if (!result) return <CallDetails {...props} />;
+  const sql = text(input["sql"]);
+  return (
+    <div className="flex flex-col gap-2">
+      {sql && (
+        <CodeBlock
+          wrap
+          title="SQL"
+          language="sql"
+          text={sql}
+          className="[&_pre]:max-h-32 [&_pre]:overflow-y-auto"
+        />
+      )}
+      <ResultTable id={id} result={result} />
+    </div>
+  );
 }
 
 /** Records that were created, changed or deleted, with the values that they were given, and a way there. */
