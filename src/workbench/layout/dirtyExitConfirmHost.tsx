@@ -1,3 +1,4 @@
+import { FileText } from "lucide-react";
 import { useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { useStore } from "zustand";
@@ -8,6 +9,7 @@ import {
 } from "#src/shell/dirtyExitConfirm.ts";
 import { tabKeyOf } from "#src/shell/unsavedResources.ts";
 import { Button } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
 import {
   Dialog,
   DialogContent,
@@ -71,9 +73,18 @@ export function DirtyExitConfirmHost() {
         </DialogHeader>
         <DialogScrollBody>
           <ul className="flex flex-col gap-1">
-            {resources.map((resource) => (
-              <li key={tabKeyOf(resource)} className="truncate">
-                {resource.title || untitled}
+            {resources.map((resource, index) => (
+              <li
+                key={tabKeyOf(resource)}
+                title={resource.title}
+                className={cx(
+                  "flex items-center gap-2",
+                  progress && index < progress.done && "text-muted",
+                  progress?.done === index && "font-semibold",
+                )}
+              >
+                <FileText size={16} aria-hidden className="shrink-0 text-muted" />
+                <span className="min-w-0 truncate">{resource.title || untitled}</span>
               </li>
             ))}
           </ul>
