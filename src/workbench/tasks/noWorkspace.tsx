@@ -50,6 +50,7 @@ export function NoWorkspace() {
   if (!isLoaded || isOnItsWay || workspacesOf(spaces, organizationId).length > 0)
     return (
       <Spinner
+        late
         size={20}
         label={t("welcome.loadingTitle", "正在加载工作空间…")}
         className="m-auto text-muted"
