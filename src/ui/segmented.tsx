@@ -4,10 +4,19 @@ import { cx } from "./className.ts";
 import { useFieldControl, useFieldLabelId } from "./field.tsx";
 import { SEGMENT, SEGMENTS } from "./tabs.tsx";
 
+interface SegmentOption<Value extends string> {
+  value: Value;
+  label: ReactNode;
+  icon?: ReactNode;
+  /** Only the icon shows; its name is heard, and seen under the pointer. */
+  isIconOnly?: boolean;
+  disabled?: boolean;
+}
+
 export interface SegmentedControlProps<Value extends string> {
   value: Value;
   onValueChange: (value: Value) => void;
-  options: readonly { value: Value; label: ReactNode; icon?: ReactNode; disabled?: boolean }[];
+  options: readonly SegmentOption<Value>[];
   /** Inside a `Field` its label serves. */
   "aria-label"?: string;
   disabled?: boolean;
@@ -40,10 +49,11 @@ export function SegmentedControl<Value extends string>({
           key={option.value}
           value={option.value}
           disabled={option.disabled}
+          title={option.isIconOnly && typeof option.label === "string" ? option.label : undefined}
           className={SEGMENT}
         >
           {option.icon}
-          {option.label}
+          {option.isIconOnly ? <span className="sr-only">{option.label}</span> : option.label}
         </Primitive.Item>
       ))}
     </Primitive.Root>

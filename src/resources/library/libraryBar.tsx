@@ -165,8 +165,18 @@ export function LibraryTools(props: LibraryToolsProps) {
         value={mode}
         onValueChange={choose}
         options={[
-          { value: "list", label: <List size={14} aria-label={t("library.rows", "列表")} /> },
-          { value: "grid", label: <LayoutGrid size={14} aria-label={t("library.tiles", "网格")} /> },
+          {
+            value: "list",
+            label: t("library.rows", "列表"),
+            icon: <List size={14} aria-hidden />,
+            isIconOnly: true,
+          },
+          {
+            value: "grid",
+            label: t("library.tiles", "网格"),
+            icon: <LayoutGrid size={14} aria-hidden />,
+            isIconOnly: true,
+          },
         ]}
         className="mx-1"
       />

@@ -32,16 +32,8 @@ export function ViewModeSwitch({ scopeKey, mode }: { scopeKey: string; mode: Tas
           chooseViewMode(scopeKey, next);
         }}
         options={viewModesOf(scopeKey, isNarrow).map((value) => {
-          const [name, Icon] = looks[value];
-          return {
-            value,
-            label: (
-              <span title={name}>
-                <Icon size={14} aria-hidden />
-                <span className="sr-only">{name}</span>
-              </span>
-            ),
-          };
+          const [label, Icon] = looks[value];
+          return { value, label, icon: <Icon size={14} aria-hidden />, isIconOnly: true };
         })}
       />
     </span>
