@@ -150,6 +150,21 @@ test("copying, pasting, emptying and the menu act on what is chosen", async ({ p
   };
   for (const event of ["onCopy", "onCut", "onPaste", "onClear", "onGridContextMenu"])
     expect((await told(page, event)).map(([selection]) => selection)).toEqual([chosen]);
+
+  await press(page, 2, 1);
+  for (const key of ["Shift+Home", "Control+C", "Control+Shift+Home", "Control+C"])
+    await page.keyboard.press(key);
+  const [, toLineStart, toStart] = (await told(page, "onCopy")) as [{ ranges: number[][] }][];
+  expect([toLineStart![0].ranges, toStart![0].ranges]).toEqual([
+    [
+      [2, 1],
+      [0, 1],
+    ],
+    [
+      [2, 1],
+      [0, 0],
+    ],
+  ]);
 });
 
 test("a screen reader is told each cell, and where it stands among all", async ({ page }) => {

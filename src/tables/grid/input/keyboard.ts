@@ -88,22 +88,21 @@ export class GridKeyboard {
         return true;
       case "PageUp":
       case "PageDown":
-        if (activeCell)
-          this.goTo([
-            activeCell[0],
-            pageRowIndex({
-              rowIndex: activeCell[1],
-              direction: event.key === "PageUp" ? "up" : "down",
-              pureRowCount: coordInstance.pureRowCount,
-              pageRowDelta: pageRowDelta(coordInstance),
-            }),
-          ]);
+        this.goOrExtend(event, ([column, row]) => [
+          column,
+          pageRowIndex({
+            rowIndex: row,
+            direction: event.key === "PageUp" ? "up" : "down",
+            pureRowCount: coordInstance.pureRowCount,
+            pageRowDelta: pageRowDelta(coordInstance),
+          }),
+        ]);
         return true;
       case "Home":
-        if (activeCell) this.goTo([0, activeCell[1]]);
+        this.goOrExtend(event, ([, row]) => [0, row]);
         return true;
       case "End":
-        if (activeCell) this.goTo([coordInstance.columnCount - 1, activeCell[1]]);
+        this.goOrExtend(event, ([, row]) => [coordInstance.columnCount - 1, row]);
         return true;
       case " ":
         // A blank alone never begins an edit.
@@ -123,10 +122,10 @@ export class GridKeyboard {
     const { pureRowCount, columnCount } = grid.coordInstance;
     switch (event.key) {
       case "Home":
-        this.goTo([0, 0]);
+        this.goOrExtend(event, () => [0, 0]);
         return true;
       case "End":
-        this.goTo([columnCount - 1, pureRowCount - 1]);
+        this.goOrExtend(event, () => [columnCount - 1, pureRowCount - 1]);
         return true;
       case "a":
       case "A":
@@ -161,14 +160,26 @@ export class GridKeyboard {
   }
 
   private extend(direction: ArrowDirection, isMod: boolean) {
+    const { activeCell, isMultiSelectionEnable } = this.grid;
+    if (!activeCell || !isMultiSelectionEnable) this.step(direction, isMod);
+    else this.extendTo(activeCell, (corner) => this.cellBeside(corner, direction, isMod));
+  }
+
+  private extendTo(activeCell: CellAddress, target: (corner: CellAddress) => CellAddress) {
     const { grid } = this;
-    const { selection, activeCell } = grid;
-    if (!activeCell || !grid.isMultiSelectionEnable) return this.step(direction, isMod);
-    const corner = selection.isCellSelection ? selection.ranges[1]! : activeCell;
-    const next = this.cellBeside(corner, direction, isMod);
-    const anchor = selection.isCellSelection ? selection.ranges[0]! : activeCell;
-    grid.setSelection(new GridSelection("Cells", [anchor, next]));
+    const { selection } = grid;
+    const [anchor, corner] = selection.isCellSelection ? selection.ranges : [activeCell, activeCell];
+    const next = target(corner!);
+    grid.setSelection(new GridSelection("Cells", [anchor!, next]));
     grid.revealCell(next);
+  }
+
+  /** With Shift, everything up to there is chosen. */
+  private goOrExtend({ shiftKey }: KeyboardEvent, target: (from: CellAddress) => CellAddress) {
+    const { activeCell, isMultiSelectionEnable, coordInstance } = this.grid;
+    if (coordInstance.pureRowCount === 0) return;
+    if (shiftKey && activeCell && isMultiSelectionEnable) this.extendTo(activeCell, target);
+    else this.goTo(target(activeCell ?? this.firstCell()));
   }
 
   /** Rows of folded groups are passed over. */
