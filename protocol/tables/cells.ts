@@ -1,5 +1,5 @@
 import { isDay, readDay, readInstant, zoneOfField } from "./dates.ts";
-import { classOfField, type FieldType, isSystemField } from "./fieldTypes.ts";
+import { classOfField, type FieldType, isSystemField, linksOne } from "./fieldTypes.ts";
 import { TABLE_LIMITS } from "./limits.ts";
 import type { AttachmentReference, CellValue, FieldOptions, LinkedRecord } from "./model.ts";
 import {
@@ -205,8 +205,7 @@ const readLinks: Reader = (value, { options }) => {
   const ids = items.map(idOf);
   if (ids.some((id) => !id) || ids.length > MAX_ITEMS) return refuse("invalid_value");
   const links = [...new Set(ids as string[])].map((id): LinkedRecord => ({ id }));
-  const isSingle = options?.relationship === "OneOne" || options?.relationship === "ManyOne";
-  return valid(isSingle ? links.slice(0, 1) : links);
+  return valid(linksOne(options) ? links.slice(0, 1) : links);
 };
 
 const idOf = (item: unknown): string | undefined => {

@@ -100,6 +100,10 @@ export const canBeImported = ({ field_type }: { field_type: FieldType }) =>
 export const canBeKey = ({ field_type }: { field_type: FieldType }) =>
   canBeImported({ field_type }) && ["text", "number", "date", "select"].includes(classOfField(field_type));
 
+/** Of a link field: a cell holds one record at most. */
+export const linksOne = (options: { relationship?: string | undefined } | null | undefined): boolean =>
+  options?.relationship === "OneOne" || options?.relationship === "ManyOne";
+
 /** Undefined for what no table offers. */
 export function normalizeFieldType(type: unknown): FieldType | undefined {
   const name = typeof type === "string" ? type.trim().toLowerCase() : "";

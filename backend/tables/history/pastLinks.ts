@@ -1,7 +1,12 @@
-import type { LinkedRecord } from "#protocol/tables/model.ts";
 import { everyField } from "../fields.ts";
 import { recordsTable } from "../physical.ts";
-import { type DeletedRecord, type HistoryRow, RECORD, type RecordHistory } from "../records/history.ts";
+import {
+  type DeletedRecord,
+  type HistoryRow,
+  linkedIds,
+  RECORD,
+  type RecordHistory,
+} from "../records/history.ts";
 import { findTable, type Source } from "../schema.ts";
 
 /**
@@ -47,7 +52,7 @@ export function pastLinks(source: Source, { tableId, at }: LinksQuestion): PastL
     for (const { no, record_id, action, changes } of rows) {
       first.set(record_id, action);
       const { [RECORD]: deleted, [counterpart]: change } = JSON.parse(changes) as RecordHistory;
-      const [before, after] = (change ?? []).map(idsOf);
+      const [before, after] = (change ?? []).map(linkedIds);
       const into = (deleted?.[0] as DeletedRecord | undefined)?.links[id] ?? [];
       const note = (ids: readonly string[], was_linked: boolean) => {
         for (const own of ids)
@@ -73,5 +78,3 @@ export function pastLinks(source: Source, { tableId, at }: LinksQuestion): PastL
   }
   return links;
 }
-
-const idsOf = (value: unknown) => ((value ?? []) as readonly LinkedRecord[]).map(({ id }) => id);

@@ -107,3 +107,7 @@ export function withoutTitles(value: CellValue | null): CellValue | null {
 
 const isLinked = (item: unknown): item is LinkedRecord =>
   typeof item === "object" && item !== null && "title" in item;
+
+/** The records of a link field, as they are kept here. */
+export const linkedIds = (value: unknown): string[] =>
+  ((value ?? []) as readonly LinkedRecord[]).map(({ id }) => id);

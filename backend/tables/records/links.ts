@@ -1,3 +1,4 @@
+import { linksOne } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue, LinkedRecord } from "#protocol/tables/model.ts";
 import type { Database } from "../../core/database.ts";
 import { type StoredField, toField } from "../fields.ts";
@@ -117,7 +118,7 @@ export function restoreLinksInto(
     const ids = into[field.id];
     if (!ids) continue;
     const [here, there] = endsOf(field);
-    const isSingle = ["OneOne", "ManyOne"].includes(field.options.relationship ?? "");
+    const isSingle = linksOne(field.options);
     const ns = numbersOf(
       db,
       findTable(db, field.table_id)!,

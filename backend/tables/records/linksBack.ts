@@ -1,6 +1,6 @@
-import type { LinkedRecord } from "#protocol/tables/model.ts";
+import { linksOne } from "#protocol/tables/fieldTypes.ts";
 import type { StoredField } from "../fields.ts";
-import { type DeletedRecord, type HistoryRow, RECORD, type RecordHistory } from "./history.ts";
+import { type DeletedRecord, type HistoryRow, linkedIds, RECORD, type RecordHistory } from "./history.ts";
 
 /** What happened to one record, in its order. */
 export type Steps = readonly { action: HistoryRow["action"]; changes: RecordHistory; no: number }[];
@@ -29,7 +29,7 @@ export function planLinksBack(fields: readonly StoredField[], byRecord: Readonly
     for (const field of links) {
       const change = changes[field.id];
       if (!change) continue;
-      const [before, after] = change.map(idsOf) as [string[], string[]];
+      const [before, after] = change.map(linkedIds) as [string[], string[]];
       for (const other of before) if (!after.includes(other)) note(field, id, other, false);
       for (const other of after) if (!before.includes(other)) note(field, id, other, true);
     }
@@ -44,21 +44,21 @@ export function planLinksBack(fields: readonly StoredField[], byRecord: Readonly
 
     /** Of a record that is there, with these links now. */
     standing(field: StoredField, recordId: string, now: unknown): LinksBack {
-      const ids = new Set(idsOf(now));
+      const ids = new Set(linkedIds(now));
       let hasOthers = false;
       for (const [other, { before, after }] of ends.get(keyOf(field.id, recordId)) ?? []) {
         if (ids.has(other) !== after) hasOthers ||= before !== ids.has(other);
         else if (before) ids.add(other);
         else ids.delete(other);
       }
-      return isSingle(field) && ids.size > 1
-        ? { ids: idsOf(now), hasOthers: true }
+      return linksOne(field.options) && ids.size > 1
+        ? { ids: linkedIds(now), hasOthers: true }
         : { ids: [...ids], hasOthers };
     },
 
     /** Of one that comes back, and had these before its own first step. */
     returning(field: StoredField, recordId: string, own: unknown): string[] {
-      const ids = new Set(idsOf(own));
+      const ids = new Set(linkedIds(own));
       for (const [other, { before }] of ends.get(keyOf(field.id, recordId)) ?? [])
         if (before) ids.add(other);
         else ids.delete(other);
@@ -87,6 +87,3 @@ export function planLinksBack(fields: readonly StoredField[], byRecord: Readonly
 }
 
 const keyOf = (fieldId: string, recordId: string) => `${fieldId} ${recordId}`;
-const idsOf = (value: unknown) => ((value ?? []) as readonly LinkedRecord[]).map(({ id }) => id);
-const isSingle = ({ options: { relationship } }: StoredField) =>
-  relationship === "OneOne" || relationship === "ManyOne";

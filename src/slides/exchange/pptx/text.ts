@@ -209,9 +209,7 @@ function paragraphOf(
 }
 
 const colorOf = ({ defaultColor, defaultColorThemeKey }: TextDefaults) =>
-  runColor(defaultColor, themeColorKeyOf(defaultColorThemeKey));
-
-const themeColorKeyOf = (key: string | null | undefined) => normalizeThemeColorKey(key);
+  runColor(defaultColor, normalizeThemeColorKey(defaultColorThemeKey));
 
 const defaultLook = (defaults: TextDefaults): RunOptions => ({
   fontSize: defaults.defaultFontSize ?? DEFAULT_SIZE,
@@ -347,7 +345,7 @@ function styleWithin(element: HTMLElement, inherited: Style, context: PptxExport
     within.highlight = element.getAttribute("data-color") || style.backgroundColor || "#FFFF00";
   else if (tag === "SPAN" && style.backgroundColor && colorAlpha(style.backgroundColor) > 0)
     within.highlight = style.backgroundColor;
-  const themeKey = themeColorKeyOf(element.getAttribute("data-theme-color-key"));
+  const themeKey = normalizeThemeColorKey(element.getAttribute("data-theme-color-key"));
   if (themeKey) within.themeKey = themeKey;
   // of old texts
   const { color, face: family, size: step } = tag === "FONT" ? attributesOf(element) : {};
@@ -376,7 +374,7 @@ function lookOf(style: Style, defaults: TextDefaults): RunOptions {
     fontFace: style.face ?? standard.fontFace,
     ...runColor(
       style.color ?? defaults.defaultColor,
-      style.themeKey ?? (style.color ? undefined : themeColorKeyOf(defaults.defaultColorThemeKey)),
+      style.themeKey ?? (style.color ? undefined : normalizeThemeColorKey(defaults.defaultColorThemeKey)),
     ),
     bold: style.bold || standard.bold,
     italic: style.italic,

@@ -1,6 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { useState } from "react";
 import { LINK_FIELD, type LinkableRecord } from "#protocol/api/table.ts";
+import { linksOne } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue, LinkedRecord, TableField } from "#protocol/tables/model.ts";
 import { apiService } from "#src/services/api.ts";
 import { type CellWords, formatCellDisplayText } from "#src/tables/data/cellDisplay.ts";
@@ -35,7 +36,7 @@ export function LinkField({ tableId, recordId, field, value, words, disabled, on
         columns={columns}
         words={words}
         disabled={disabled}
-        isSingleSelect={linksOne(field)}
+        isSingleSelect={linksOne(field.options)}
         onAdd={() => setIsPicking(true)}
         onUnlink={(id) => save(links.filter((link) => link.id !== id))}
         {...(foreignTableId && {
@@ -84,7 +85,7 @@ export function LinkPicker(props: LinkPickerProps) {
       onOpenChange={(isOpen) => !isOpen && onClose()}
       title={field.name}
       selected={selected}
-      multiple={!linksOne(field)}
+      multiple={!linksOne(field.options)}
       displayColumns={columns.slice(0, 4)}
       previewFields={columns}
       loadRecords={({ search, page }) =>
@@ -115,9 +116,6 @@ export function storedLinks(records: readonly LinkRecord[]): CellValue | null {
   const links = records.map(({ id, title }): LinkedRecord => ({ id, ...(title && { title }) }));
   return links.length > 0 ? links : null;
 }
-
-const linksOne = ({ options: { relationship } }: TableField) =>
-  relationship === "OneOne" || relationship === "ManyOne";
 
 /** As many as fit into an address. */
 const MOST_READ = 100;

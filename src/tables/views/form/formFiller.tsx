@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { FormMeta, FormSubmitAnswer, FormTableField } from "#protocol/api/form.ts";
+import { linksOne } from "#protocol/tables/fieldTypes.ts";
 import { isRequiredInForm } from "#protocol/tables/form.ts";
 import type { CellValue, LinkedRecord } from "#protocol/tables/model.ts";
 import { withTimeout } from "#src/services/flow.ts";
@@ -232,7 +233,6 @@ function FormLinkInput({ field, value, onChange, source, disabled }: FormLinkInp
   const { t } = useTranslation("view");
   const [isOpen, setIsOpen] = useState(false);
   const links = listOf(value as CellValue) as readonly LinkedRecord[];
-  const { relationship } = field.options;
   return (
     <>
       <Button disabled={disabled} onClick={() => setIsOpen(true)} className="max-w-full self-start">
@@ -247,7 +247,7 @@ function FormLinkInput({ field, value, onChange, source, disabled }: FormLinkInp
             onOpenChange={setIsOpen}
             title={t("form.linkPicker.title", "选择关联：{{name}}", { name: field.name })}
             selected={links}
-            multiple={relationship !== "OneOne" && relationship !== "ManyOne"}
+            multiple={!linksOne(field.options)}
             loadRecords={source.loadRecords(field.id)}
             onConfirm={(records) =>
               onChange(records.length > 0 ? records.map(({ id, title }) => ({ id, title })) : null)
