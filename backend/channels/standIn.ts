@@ -1,5 +1,6 @@
-import { createServer, type IncomingMessage } from "node:http";
+import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { text } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 
 export const BOT_TOKEN = "123456:ABCDEFGHIJKLMNOPQRSTUVWXYZ";
@@ -24,7 +25,7 @@ export async function startTelegramStandIn() {
         .writeHead(body.error_code ?? 200, { "content-type": "application/json" })
         .end(JSON.stringify(body));
     const [, bot = "", method = ""] = request.url!.split("/");
-    const body = JSON.parse((await textOf(request)) || "{}");
+    const body = JSON.parse((await text(request)) || "{}");
     if (bot !== `bot${BOT_TOKEN}`) return send({ error_code: 401 });
     if (method === "getMe")
       return send({
@@ -61,10 +62,4 @@ export async function startTelegramStandIn() {
       server.closeAllConnections();
     },
   };
-}
-
-async function textOf(request: IncomingMessage): Promise<string> {
-  let text = "";
-  for await (const piece of request) text += piece;
-  return text;
 }

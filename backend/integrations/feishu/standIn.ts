@@ -1,5 +1,6 @@
-import { createServer, type IncomingMessage } from "node:http";
+import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { text } from "node:stream/consumers";
 
 export interface StandIn {
   address: string;
@@ -30,7 +31,7 @@ export async function startFeishuStandIn(): Promise<StandIn> {
         .end(JSON.stringify(body));
     standIn.asked.push(`${request.method} ${url.pathname}`);
     if (url.pathname === "/oauth/v3/token") {
-      const told = JSON.parse(await textOf(request)) as Record<string, string>;
+      const told = JSON.parse(await text(request)) as Record<string, string>;
       // a token for renewal counts once
       if (told.refresh_token && !standIn.tokens.delete(told.refresh_token))
         return void send(400, { error: "invalid_grant", error_description: "used" });
@@ -63,10 +64,4 @@ export async function startFeishuStandIn(): Promise<StandIn> {
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   standIn.address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return standIn;
-}
-
-async function textOf(request: IncomingMessage): Promise<string> {
-  let text = "";
-  for await (const piece of request) text += piece;
-  return text;
 }
