@@ -14,6 +14,7 @@ let backend: TestBackend;
 let isCut = false;
 /** What is asked arrives, and its answer doesn't. */
 let losesAnswers = false;
+let isFull = false;
 
 const pages = async () => ({
   ...(await import("#src/tables/data/session.ts")),
@@ -32,6 +33,7 @@ beforeAll(async () => {
   stubWindow(backend, {
     async apiRequest(request: ApiProxyRequest) {
       if (isCut) throw new Error("fetch failed");
+      if (isFull) return { status: 507, headers: {}, data: { success: false, code: "DISK_FULL" } };
       const answer = await carry(backend, request);
       if (losesAnswers) throw new Error("fetch failed");
       return answer;
@@ -43,7 +45,7 @@ beforeEach(() => {
   for (const level of ["info", "debug", "warn", "error"] as const) vi.spyOn(console, level).mockReturnValue();
 });
 afterEach(async () => {
-  isCut = losesAnswers = false;
+  isCut = losesAnswers = isFull = false;
   await window.runAllResetActions("logout");
 });
 afterAll(() => backend.close());
@@ -119,6 +121,20 @@ test("a new record whose answer got lost takes what is typed afterwards, or goes
   await window.runResetActions("reconnected", "");
   await vi.waitFor(() => expect(session.pending.count).toBe(0));
   expect((await stored()).map(({ id, fields }) => [id, fields[title.id]])).toEqual([[kept, "Then"]]);
+});
+
+test("what finds no room on the server's disk waits until there is some", async () => {
+  const { session, title, client, ann } = await open(1);
+  isFull = true;
+  const rows = ["one", "two"].map((word) => ({ id: newId(), fields: { [title.id]: word } }));
+  const pasted = window.createRecords(session, rows);
+  await new Promise((done) => setTimeout(done, 50));
+  expect([session.pending.count, session.records.get(rows[1]!.id)?.fields[title.id]]).toEqual([1, "two"]);
+  isFull = false;
+  await window.runResetActions("reconnected", "");
+  await pasted;
+  const { data } = await client.send(ann, "GET", RECORD.LIST(session.tableId));
+  expect(data!.records.map(({ fields }) => fields[title.id])).toEqual(["Row 0", "one", "two"]);
 });
 
 test("what somebody else writes arrives, and whoever writes over it is told", async () => {

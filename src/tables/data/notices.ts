@@ -1,6 +1,7 @@
 import type { RecordRefusal } from "#protocol/api/table.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import { shorten } from "#protocol/shorten.ts";
+import { ApiError } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import type { ChangeAnswer } from "#src/tables/data/types.ts";
@@ -40,6 +41,12 @@ export function tellChange(
 }
 
 const notSaved = () => i18n.t("table:error.cellUpdateFailed", "单元格保存失败");
+
+/** Changes wait for room: until then nothing else says that they aren't saved. */
+export function tellDiskFull(error: unknown): void {
+  if (error instanceof ApiError && error.code === "DISK_FULL")
+    toast.error(failureText(error, notSaved()), { id: "disk-full" });
+}
 
 /** The cell itself bears a sign with what the person wrote. */
 export const tellRefusal = ({ message }: Pick<RecordRefusal, "message">) =>

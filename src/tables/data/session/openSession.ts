@@ -9,6 +9,7 @@ import { singleFlight } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { tellComments } from "../commentChanges.ts";
 import { trackMutationLatency } from "../diagnostics.ts";
+import { tellDiskFull } from "../notices.ts";
 import type { TableServer } from "../server.ts";
 import type { TableSession, TableState } from "../types.ts";
 import { fieldsThatPlace } from "../viewQuery.ts";
@@ -92,8 +93,9 @@ export function openSession(
       // the role may be another one by now, or the table archived
       if (error instanceof ApiError && [403, 404, 409].includes(error.status)) void reloadTable();
     },
-    onSilence() {
+    onSilence(error) {
       if (hasEnded) return;
+      tellDiskFull(error);
       clearTimeout(retry);
       retry = setTimeout(() => pending.flush(), Math.min(++silences * RETRY_STEP_MS, LONGEST_RETRY_MS));
     },

@@ -98,8 +98,8 @@ interface OutboxOptions {
   /** These records look different now. */
   onTouch(ids: ReadonlySet<string>): void;
   onRefusal(error: unknown): void;
-  /** No answer: somebody should call `flush` later. */
-  onSilence(): void;
+  /** Nothing was judged: somebody should call `flush` later. */
+  onSilence(error: unknown): void;
 }
 
 /** Records for each request. */
@@ -313,7 +313,7 @@ export function createOutbox({
         operation.status = "waiting";
         operation.mayStand = true;
         for (const listener of listeners) listener();
-        onSilence();
+        onSilence(error);
         // whoever waits for the end learns that it isn't saved
         if (!operations.some(({ status }) => status === "sending")) {
           idle?.resolve();
@@ -508,9 +508,9 @@ async function together(parts: readonly Promise<ChangeAnswer>[]): Promise<Change
   };
 }
 
-/** The server may come back; it has judged nothing. */
+/** The server may come back, or find room on its disk again; it has judged nothing. */
 export const isSilence = (error: unknown): boolean =>
-  error instanceof ApiError && [0, 408, 429, 502, 503, 504].includes(error.status);
+  error instanceof ApiError && [0, 408, 429, 502, 503, 504, 507].includes(error.status);
 
 /** A write that was sent twice meets itself. */
 const isRealConflict = ({ current, written }: ChangeAnswer["conflicts"][number]) =>
