@@ -1,15 +1,20 @@
 import { QueryClient } from "@tanstack/react-query";
+import { ApiError } from "./api/error.ts";
 import { registerResetAction } from "./resets.ts";
 
 /** Long enough that moving between panes asks nothing again; events from the server mark entries stale sooner. */
 const FRESH_MS = 30_000;
+
+/** The server has understood the request and says no: it would say so again. */
+const isFinal = (error: unknown) =>
+  error instanceof ApiError && error.status >= 400 && error.status < 500 && error.status !== 429;
 
 /** The page's one cache of server answers. */
 export const queryClient = new QueryClient({
   defaultOptions: {
     queries: {
       staleTime: FRESH_MS,
-      retry: 1,
+      retry: (failures, error) => failures < 1 && !isFinal(error),
       // the host carries the requests: the browser's own idea of being online says nothing about them
       networkMode: "always",
     },

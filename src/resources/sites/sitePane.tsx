@@ -11,6 +11,7 @@ import { apiService } from "#src/services/api.ts";
 import { IS_BACKEND_HERE } from "#src/services/apiConfig.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { queryClient } from "#src/services/queryClient.ts";
+import { UnopenedResource } from "#src/sharing/unopenedResource.tsx";
 import { type TabContext } from "#src/shell/contextRegistry.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { resolveSpaceWorkingDir, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
@@ -29,16 +30,21 @@ import { useSitePreview } from "./useSitePreview.ts";
 /** A site as it is in its folder, and what others see of it. */
 export function KivSitePaneHost({ siteId, context }: { siteId: string; context: TabContext }) {
   const { t } = useTranslation("kivsite");
-  const { data: site, error } = useQuery({
+  const {
+    data: site,
+    error,
+    refetch,
+  } = useQuery({
     queryKey: ["site", siteId],
     queryFn: () => apiService.call(SITE.DETAIL(siteId)),
   });
   if (error)
     return (
-      <EmptyState
-        className="m-auto"
-        icon={<Globe />}
+      <UnopenedResource
+        type="kivsite"
+        id={siteId}
         title={failureText(error, t("pane.unavailable", "无法打开站点"))}
+        onRetry={() => void refetch()}
       />
     );
   if (!site) return <Spinner late className="m-auto" />;

@@ -71,9 +71,7 @@ export function createSession(
       change({
         status,
         failure:
-          status === "gone"
-            ? i18n.t("kivslide:error.projectNotFound")
-            : failureText(error, i18n.t("kivslide:host.error.loadFailedRetry")),
+          status === "gone" ? notFound() : failureText(error, i18n.t("kivslide:host.error.loadFailedRetry")),
       });
     }
   }
@@ -132,8 +130,10 @@ export function createSession(
     const { status, forceCloseMessage, peers } = state;
     // nothing waits on either side: everybody edits together again
     if (saved) return status === CollabStatus.SYNCED && saved.isSettled() ? returnToLive() : undefined;
-    if (status === CollabStatus.FORCE_CLOSED && forceCloseMessage)
-      change({ status: statusAfterClose(forceCloseMessage.code), failure: forceCloseMessage.message });
+    if (status === CollabStatus.FORCE_CLOSED && forceCloseMessage) {
+      const ended = statusAfterClose(forceCloseMessage.code);
+      change({ status: ended, failure: ended === "gone" ? notFound() : forceCloseMessage.message });
+    }
     const people = peers.map(({ user }) => user);
     if (JSON.stringify(people) !== JSON.stringify(store.getState().people)) change({ people });
     showRights();
@@ -259,3 +259,5 @@ function describeSaving({
   if (isOnline(status)) return { saveStatus: "saving", saveMessage: "" };
   return { saveStatus: "unsaved", saveMessage: i18n.t("kivdoc:keptHere") };
 }
+
+const notFound = () => i18n.t("kivslide:error.projectNotFound");
