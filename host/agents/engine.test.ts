@@ -246,6 +246,13 @@ describe("a turn", () => {
     const asked = test.models.requests.map(({ body: { reasoning_effort } }) => reasoning_effort);
     expect(asked).toEqual(["medium", undefined, undefined]);
     expect(page.terminals()).toEqual(["completed", "completed"]);
+    expect(page.payloadsOf("capability")).toEqual([]);
+
+    // who has chosen it hears that it counts for nothing
+    await page.ask.setSessionModelParamOverrides(test.sessionId, { reasoning_effort: "high" });
+    await page.ask.startRun(test.request("Hi"));
+    await page.ended(3);
+    expect(page.payloadsOf("capability")).toMatchObject([{ feature: "thinking" }]);
   });
 
   it("finds out how much a server holds that drops the beginning without a word, and remembers it", async () => {

@@ -269,7 +269,7 @@ export interface CompactionNotice {
 /** The run's model can't do something that the conversation needs. */
 export interface CapabilityNotice {
   kind: "downgrade" | "warning";
-  feature: "function_calling" | "vision" | "documents" | "context_window";
+  feature: "function_calling" | "vision" | "documents" | "context_window" | "thinking";
   /** How many the server holds, where that is too few for work with files. */
   tokens?: number;
   /** What the model gets instead. */

@@ -86,6 +86,7 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
       let route = found;
       const { capabilities } = route;
       const effort = capabilities.supports_reasoning ? effortOf(overrides) : undefined;
+      const isChosen = Boolean(overrides?.reasoning_effort || overrides?.thinking_mode);
       const verbosity = VERBOSITY[overrides?.performance_profile ?? ""];
       return {
         id,
@@ -99,7 +100,14 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
         get searchWeb() {
           return isOnPlan || refusingSearch.has(id) || !hasOwnSearch(route.protocol) ? undefined : search;
         },
-        shortcomings: (messages) => shortcomingsOf(route, session, messages, attachments.needsTools),
+        shortcomings: (messages) =>
+          shortcomingsOf(
+            route,
+            session,
+            messages,
+            attachments.needsTools,
+            isChosen && refusingEffort.has(id),
+          ),
 
         async *stream(prompt, signal) {
           try {

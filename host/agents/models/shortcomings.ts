@@ -11,6 +11,8 @@ export async function shortcomingsOf(
   session: SessionRef,
   messages: readonly StoredMessage[],
   needsTools: Attachments["needsTools"],
+  /** The person has chosen how long it thinks, and its service takes no such wish. */
+  ignoresEffort: boolean,
 ): Promise<Shortcoming[]> {
   const { capabilities, context_window_tokens: tokens } = route;
   const attached = messages.flatMap(({ attachments_json = [] }) => attachments_json);
@@ -29,6 +31,13 @@ export async function shortcomingsOf(
       feature: "vision",
       fallback_to: "file_names",
       message: "The model can't see pictures.",
+    });
+  if (ignoresEffort)
+    found.push({
+      kind: "downgrade",
+      feature: "thinking",
+      fallback_to: "own_way",
+      message: "The model decides for itself how long it thinks.",
     });
   if (capabilities.supports_function_calling) return found;
   found.push({

@@ -96,6 +96,7 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
   const calls = new Map<string, (ToolNotice | ToolProgressNotice)[]>();
   /** What the model can't do; known with its first prompt. */
   let shortcomings: CapabilityNotice[] | undefined;
+  let asked: { model: OpenModel; messages: Prompt["messages"] } | undefined;
   let retry: ModelRetry | undefined;
   let transcript: Transcript | undefined;
   let draft: Draft | undefined;
@@ -175,7 +176,7 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
       payload: { phase: "start", run_id: runId, started_at: startedAt },
     });
     reportProgress();
-    return performRun(run, {
+    const end = await performRun(run, {
       stream,
       transcript: opened,
       tools,
@@ -193,6 +194,7 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
         const tell = (payload: CompactionNotice) => stream.emit({ type: "agent.stream.compaction", payload });
         const prompt = await services.readPrompt({ run, model: found, transcript: opened, isTooLong, tell });
         if (!shortcomings) await tellShortcomings(found, prompt.messages);
+        asked = { model: found, messages: prompt.messages };
         return prompt;
       },
       limits: () => services.limitsOf(run),
@@ -204,12 +206,17 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
       },
       onDraft: follow,
     });
+    // of some a service says only now that its model doesn't take them
+    if (asked) await noting("a model's limits are unknown", tellShortcomings(asked.model, asked.messages));
+    return end;
   }
 
   async function tellShortcomings(model: OpenModel, messages: Prompt["messages"]) {
+    const told = shortcomings?.map(({ feature }) => feature) ?? [];
     const found = await model.shortcomings(messages);
     shortcomings = found.map((one) => ({ ...one, model: model.id, model_name: model.name }));
-    for (const payload of shortcomings) stream.emit({ type: "agent.stream.capability", payload });
+    for (const payload of shortcomings)
+      if (!told.includes(payload.feature)) stream.emit({ type: "agent.stream.capability", payload });
   }
 
   function follow(next: Draft | undefined) {

@@ -44,6 +44,11 @@ function wordsOf(
       model,
       defaultValue: "{{model}} 不能使用工具，只能用文字回答。",
     });
+  if (feature === "thinking")
+    return t("capability.banner.noEffort", {
+      model,
+      defaultValue: "{{model}} 自行决定思考强度，你的选择不起作用。",
+    });
   if (feature === "vision")
     return t("capability.banner.noPictures", { model, defaultValue: "{{model}} 看不到你添加的图片。" });
   if (feature === "documents")
