@@ -16,13 +16,16 @@ import { TooltipProvider } from "#src/ui/tooltip.tsx";
 import "#src/ui/styles.css";
 import { MessageView } from "#src/chat/view/messageView.tsx";
 import { longConversation, SCENES, WITH_EVERYTHING } from "./conversationScenes.ts";
+import { stepScene } from "./stepScenes.ts";
 
 /**
  * Conversations without host and backend, played by recorded turns: `npx vite`, then
  * /bench/pages/conversation.html?scene=markdown&theme=dark&language=de-DE&pace=20
+ * or …?steps=files for an agent's steps in all their states: commands, records, talk and drawings, too.
  */
 const query = new URLSearchParams(location.search);
-const exchanges = SCENES[query.get("scene") ?? "work"] ?? [];
+const steps = query.get("steps");
+const exchanges = SCENES[query.get("scene") ?? (steps ? "" : "work")] ?? [];
 
 document.documentElement.classList.toggle("dark", query.get("theme") === "dark");
 document.documentElement.removeAttribute("style");
@@ -123,6 +126,7 @@ window.conversation = probe;
 
 await open("s", Number(query.get("messages") ?? 0));
 if (query.has("given")) useChatStore.getState().setSessionMessages("s", [WITH_EVERYTHING]);
+if (steps) useChatStore.getState().setSessionMessages("s", stepScene(steps));
 for (const { message, blocks } of exchanges) {
   await getSessionController("s").startRun({
     message,
