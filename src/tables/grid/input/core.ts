@@ -78,6 +78,8 @@ export class GridCore implements GridInputState {
   /** Where the keyboard was when its record went: arrows go on from there. */
   leftAt: CellAddress | null = null;
   private selectedRecords: readonly (string | undefined)[] | null = null;
+  /** More than are followed one by one: "all" are also those that come. */
+  private isAllChosen = false;
   /** Of chosen cells those of both corners. */
   private cornerRecords: readonly (string | undefined)[] | null = null;
 
@@ -339,6 +341,8 @@ export class GridCore implements GridInputState {
     const isFew = first && last && last[1] - first[0] < MOST_FOLLOWED_ROWS;
     this.selectedRecords =
       selection.isRowSelection && isFew ? selection.flatten().map((row) => this.props.rows.idAt(row)) : null;
+    const { pureRowCount } = this.coordInstance;
+    this.isAllChosen = !isFew && selection.isRowSelection && selection.equals([[0, pureRowCount - 1]]);
     this.cornerRecords = selection.isCellSelection
       ? selection.ranges.map(([, row]) => this.props.rows.idAt(row))
       : null;
@@ -365,6 +369,11 @@ export class GridCore implements GridInputState {
 
   private followSelectedRows() {
     const records = this.selectedRecords;
+    const { pureRowCount } = this.coordInstance;
+    if (this.isAllChosen && !this.selection.equals([[0, pureRowCount - 1]]))
+      this.setSelection(
+        pureRowCount > 0 ? new GridSelection("Rows", [[0, pureRowCount - 1]]) : NOTHING_SELECTED,
+      );
     if (!this.selection.isRowSelection || !records) return;
     const { rows } = this.props;
     const places = this.selection.flatten();

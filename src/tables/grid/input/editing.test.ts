@@ -108,6 +108,14 @@ test("ticked rows stay ticked when others move them", () => {
   ]);
 });
 
+test("all of very many rows stay all of them when others add some", () => {
+  const ids = Array.from({ length: 3_000 }, (_, row) => `r${row}`);
+  const grid = openGrid(ids);
+  grid.core.setSelection(new GridSelection("Rows", [[0, 2_999]]));
+  grid.reorder(["new", ...ids]);
+  expect(grid.core.selection.ranges).toEqual([[0, 3_000]]);
+});
+
 test("chosen cells are those of the same records when others move these, and only one where they were parted", () => {
   const { core, reorder } = openGrid(["a", "b", "c", "d"]);
   core.select([0, 1]);
