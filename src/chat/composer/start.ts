@@ -17,7 +17,6 @@ import { stopFromComposer } from "./send/stopFromComposer.ts";
 /** Called once, when the window starts. */
 export function start(): void {
   followArrivals();
-  keepWindow();
   installComposerPresetApi();
   if (buildEnvironment.BUILD_FIRST_TASK) offerTask(buildEnvironment.BUILD_FIRST_TASK as TextKey);
   registerChatActions({ sendMessage, abortStreamFromComposer: stopFromComposer, focusComposer });
@@ -51,16 +50,6 @@ function followArrivals(): void {
       if (waiting !== before.hostPendingSendsBySessionId[sessionId])
         settleArrived(sessionId, idsOf(waiting.map(({ userMessage }) => userMessage)));
   });
-}
-
-/** A file that misses the conversation would be opened in the window's place. */
-function keepWindow(): void {
-  for (const type of ["dragover", "drop"] as const)
-    window.addEventListener(type, (event) => {
-      if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
-      event.preventDefault();
-      event.dataTransfer.dropEffect = "none";
-    });
 }
 
 const idsOf = (messages: readonly { id: string }[]) => messages.map(({ id }) => id);

@@ -10,6 +10,7 @@ import { limitBrowserMenu } from "./browserMenu.ts";
 import { SignedInFrame } from "./frame.ts";
 import { followHostNotices } from "./hostNotices.ts";
 import { SignedOutFrame } from "./signedOutFrame.tsx";
+import { refuseStrayDrops } from "./strayDrops.ts";
 
 const InvitationLinkHost = late(async () => ({
   default: (await import("#src/accounts/invitationAcceptDialog.tsx")).InvitationLinkHost,
@@ -21,6 +22,7 @@ export default function AppLayout() {
   const hasInvitationLink = useInvitationLinkStore(({ token, isAsking }) => token !== null || isAsking);
   useEffect(followHostNotices, []);
   useEffect(limitBrowserMenu, []);
+  useEffect(refuseStrayDrops, []);
   useEffect(() => {
     // signing in then shows the frame at once
     if (phase === "unauthenticated") preloadLater(SignedInFrame);

@@ -10,9 +10,14 @@ export function limitBrowserMenu(): () => void {
   return () => document.removeEventListener("contextmenu", limit);
 }
 
+/** Where people write. */
+export const isInField = (target: EventTarget | null): boolean =>
+  target instanceof Element &&
+  target.closest("input, textarea, [contenteditable]:not([contenteditable=false])") !== null;
+
 function isOnText(target: EventTarget | null): boolean {
   if (!(target instanceof Element)) return false;
-  if (target.closest("input, textarea, [contenteditable]:not([contenteditable=false])")) return true;
+  if (isInField(target)) return true;
   const selection = getSelection();
   return selection !== null && !selection.isCollapsed && selection.containsNode(target, true);
 }
