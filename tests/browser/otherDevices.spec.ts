@@ -1,7 +1,7 @@
 import type { Browser, Page } from "@playwright/test";
 import { DEVICE, type DeviceList } from "#protocol/api/device.ts";
 import type { Demo } from "../startDemo.ts";
-import { composer, expect, open, startElsewhere, test } from "./demo.ts";
+import { approval, composer, expect, open, startElsewhere, test } from "./demo.ts";
 import { answer, press, pressInDialog, screenSays } from "./norvane.ts";
 
 /** A person sits at their second device, while an agent works on the first. */
@@ -64,18 +64,17 @@ test("what an agent wants to do is allowed on its own device alone, and its work
 }) => {
   await open(page, demo);
   await send(page, "Make the failing test pass.");
-  const question = (where: Page) => where.getByRole("region", { name: "Action confirmation required" });
-  await expect(question(page)).toBeVisible();
+  await expect(approval(page)).toBeVisible();
 
   const elsewhere = await startElsewhere(demo);
   const other = await openWindow(browser);
   await other.goto(elsewhere.address());
   await list(other).getByText("A scripted task").click();
-  await expect(question(other)).toContainText("npm test");
-  await expect(question(other).getByRole("button", { name: "Allow" })).toBeHidden();
-  await answer(question(other).getByRole("button", { name: "Reject" }));
+  await expect(approval(other)).toContainText("npm test");
+  await expect(approval(other).getByRole("button", { name: "Allow" })).toBeHidden();
+  await answer(approval(other).getByRole("button", { name: "Reject" }));
   await expect(other.getByText("All right, I leave it as it is.")).toBeVisible();
-  await expect(question(page)).toBeHidden();
+  await expect(approval(page)).toBeHidden();
 
   // while the agent works there, its workspace comes here
   demo.models.play([[{ text: "Still there" }, "hang"], [{ text: "Here now." }]]);

@@ -1,7 +1,7 @@
 import type { Page } from "@playwright/test";
 import { huntBug } from "../models/bugHunt.ts";
 import { textOf } from "../models/scriptedServer.ts";
-import { composer, expect, startElsewhere, test } from "./demo.ts";
+import { approval, composer, expect, startElsewhere, test } from "./demo.ts";
 import { hasStarted, screenSays } from "./norvane.ts";
 
 /** What a window says of agents whose conversation isn't on screen. */
@@ -32,7 +32,7 @@ test("a window that was loaded anew shows who works and who waits, and tells whe
   await page.goto(demo.norvane.address());
   await hasStarted(page);
   await begin(page, "Make the failing test pass.");
-  await expect(page.getByRole("region", { name: "Action confirmation required" })).toBeVisible();
+  await expect(approval(page)).toBeVisible();
   await page.keyboard.press("Control+N");
   await begin(page, "Tell a story");
   await expect(page.getByText("Once upon a time")).toBeVisible();
