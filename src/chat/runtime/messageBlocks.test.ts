@@ -25,6 +25,13 @@ test("a stored answer that was cut short shows it on its last block", () => {
   expect(blocksOf(stored)).toBe(blocks);
 });
 
+test("an answer that came as bare words shows them", () => {
+  expect(blocksOf(message({ content: "Hello" })).map(({ block }) => block)).toEqual([
+    { type: "text", text: "Hello" },
+  ]);
+  expect(blocksOf(message({ role: "user", content: "Hello" }))).toEqual([]);
+});
+
 test("blocks of earlier versions show like today's, and a call that failed says why", () => {
   const earlier = [
     { type: "thinking", content: "Hm" },

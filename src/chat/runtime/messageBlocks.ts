@@ -14,14 +14,24 @@ const converted = new WeakMap<ChatMessage, readonly ContentBlockEntry[]>();
 /** A complete message's blocks, as streamed in this window or else as stored: the same list at every call. */
 export function blocksOf(message: ChatMessage): readonly ContentBlockEntry[] {
   if (message.blocks) return message.blocks;
-  if (!message.content_blocks_json?.length) return NO_BLOCKS;
+  if (storedBlocks(message).length === 0) return NO_BLOCKS;
   if (!converted.has(message)) converted.set(message, convertPersistedContentBlocks(message));
   return converted.get(message)!;
 }
 
+/** An answer may have come as bare words. */
+function storedBlocks({
+  role,
+  content,
+  content_blocks_json: blocks = [],
+}: ChatMessage): readonly ContentBlock[] {
+  if (blocks.length > 0 || role !== "assistant" || !content?.trim()) return blocks;
+  return [{ type: "text", text: content }];
+}
+
 /** What cut a message short marks its last block. */
 function convertPersistedContentBlocks(message: ChatMessage): ContentBlockEntry[] {
-  const blocks = (message.content_blocks_json ?? []).flatMap((block, index) =>
+  const blocks = storedBlocks(message).flatMap((block, index) =>
     isRecord(block) && block.type ? inTodaysShape(block, `${message.id}-call${index}`) : [],
   );
   const cutBy = derivePartialReason(message);
