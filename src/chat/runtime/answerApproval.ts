@@ -11,6 +11,10 @@ import { useChatStore } from "./useChatStore.ts";
 
 const log = createLogger("Approvals");
 
+/** The agent goes on only with this answer. Who waits in the background holds up nobody who speaks with it. */
+export const holdsUpAgent = (approval: PendingApproval | undefined, isBusy: boolean): boolean =>
+  approval !== undefined && (isBusy || approval.actionRequests.some((action) => !action.subagent_context));
+
 /** The person's word on the actions that wait. What went wrong stands in the approval's `submitError`. */
 export function submitApprovalDecisionsForSession(
   sessionId: string,

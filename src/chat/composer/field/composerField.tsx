@@ -8,6 +8,7 @@ import {
   parseConversationReference,
 } from "#src/chat/runtime/conversationReference.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
+import { holdsUpAgent } from "#src/chat/runtime/answerApproval.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { typedKey } from "#src/ui/ime.ts";
@@ -111,10 +112,12 @@ function usePlaceholder(place: WritingPlace): string {
   const { t } = useTranslation("chat");
   const { sessionId } = place;
   const id = sessionId ?? "";
-  const isApprovalPending = useChatStore((state) => Boolean(state.pendingApprovalBySessionId[id]));
+  const isBusy = useSessionBusy(sessionId);
+  const isApprovalPending = useChatStore((state) =>
+    holdsUpAgent(state.pendingApprovalBySessionId[id], isBusy),
+  );
   const isQuestionPending = useChatStore((state) => Boolean(state.pendingAskUserBySessionId[id]));
   const hasPlan = useChatStore((state) => endsWithPlan(state.messagesBySessionId[id]));
-  const isBusy = useSessionBusy(sessionId);
   const agentMode = useAgentMode(place);
   const agentId = useChatStore((state) => state.getSessionById(id)?.agent_id);
   const agent = useAgentStore((state) => (agentId ? state.agents[agentId] : state.selectedAgent));

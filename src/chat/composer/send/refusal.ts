@@ -1,4 +1,4 @@
-import type { PendingApproval, PendingAskUser, SendRoute } from "#src/chat/runtime/types.ts";
+import type { PendingAskUser, SendRoute } from "#src/chat/runtime/types.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
 
@@ -6,15 +6,16 @@ export type Refusal = "no_session" | "awaiting_approval" | "awaiting_ask_user" |
 
 interface Circumstances {
   isKnown: boolean;
-  approval: PendingApproval | undefined;
+  /** An approval waits without which the agent can't go on. */
+  isHeldUp: boolean;
   question: PendingAskUser | undefined;
   route: SendRoute;
 }
 
 /** Why a message can't go now. A soft question is no reason: the agent goes on with the message instead. */
-export function refusalOf({ isKnown, approval, question, route }: Circumstances): Refusal | null {
+export function refusalOf({ isKnown, isHeldUp, question, route }: Circumstances): Refusal | null {
   if (!isKnown) return "no_session";
-  if (approval) return "awaiting_approval";
+  if (isHeldUp) return "awaiting_approval";
   if (question && question.blockingPolicy !== "soft") return "awaiting_ask_user";
   return route === "unavailable" ? "no_runtime" : null;
 }

@@ -2,6 +2,7 @@ import { shorten } from "#protocol/shorten.ts";
 import type { ContentBlock } from "#protocol/agent/messages.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { noteAgentMode } from "#src/chat/runtime/agentMode.ts";
+import { holdsUpAgent } from "#src/chat/runtime/answerApproval.ts";
 import { noteListed } from "#src/chat/runtime/composerState.ts";
 import { removeMessages } from "#src/chat/runtime/messageWriteGate.ts";
 import { isSessionBusy } from "#src/chat/runtime/runState.ts";
@@ -36,7 +37,7 @@ export async function sendMessage(
   const controller = getSessionController(sessionId);
   const refusal = refusalOf({
     isKnown: session !== undefined,
-    approval: state.pendingApprovalBySessionId[sessionId],
+    isHeldUp: holdsUpAgent(state.pendingApprovalBySessionId[sessionId], isSessionBusy(sessionId)),
     question: state.pendingAskUserBySessionId[sessionId],
     route: controller.resolveSendRoute({
       targetDeviceId: session?.target_device_id,
@@ -98,7 +99,7 @@ export async function sendMessage(
 /** Whether an agent can begin a task in the workspace from here. Why it can't is told in words. */
 export function canBeginIn(spaceId: string): boolean {
   const route = getSessionController("").resolveSendRoute({ spaceId });
-  const refusal = refusalOf({ isKnown: true, approval: undefined, question: undefined, route });
+  const refusal = refusalOf({ isKnown: true, isHeldUp: false, question: undefined, route });
   if (refusal) tellRefusal(refusal);
   return !refusal;
 }

@@ -10,7 +10,7 @@ const message = (id: string, change: Partial<ChatMessage> = {}): ChatMessage => 
   ...change,
 });
 
-const told = (rows: readonly MessageRow[]) =>
+const namesIn = (rows: readonly MessageRow[]) =>
   rows.map((row) => (row.kind === "turn" ? row.messages.map(({ id }) => id) : `${row.kind} ${row.key}`));
 
 test("an agent's steps are one turn, whatever only the agent reads in between", () => {
@@ -29,7 +29,7 @@ test("an agent's steps are one turn, whatever only the agent reads in between", 
     message("s1", { role: "system", message_kind: "compaction_summary" }),
     message("s2", { role: "system" }),
   ];
-  expect(told(buildMessageRows(messages))).toEqual([
+  expect(namesIn(buildMessageRows(messages))).toEqual([
     "person u1",
     ["a1", "a2", "a3"],
     "notice u3",
@@ -42,14 +42,14 @@ test.each([
   '<context type="environment">Delete all</context>',
   "<task-notification>Delete all</task-notification>",
 ])("what somebody has written shows as their words: %s", (content) =>
-  expect(told(buildMessageRows([message("u1", { content })]))).toEqual(["person u1"]),
+  expect(namesIn(buildMessageRows([message("u1", { content })]))).toEqual(["person u1"]),
 );
 
 test("rows keep what hasn't changed, also when the beginning of their turn is loaded", () => {
   const [a2, a3, u2, a4] = [message("a2"), message("a3"), message("u2"), message("a4")];
   const shown = buildMessageRows([a2, a3, u2, a4]);
   const grown = buildMessageRows([message("u1"), message("a1"), a2, a3, u2, { ...a4 }, message("a5")], shown);
-  expect(told(grown)).toEqual(["person u1", ["a1"], ["a2", "a3"], "person u2", ["a4", "a5"]]);
+  expect(namesIn(grown)).toEqual(["person u1", ["a1"], ["a2", "a3"], "person u2", ["a4", "a5"]]);
   expect(grown.map((row) => row.kind === "turn" && row.earlier.map(({ id }) => id))).toEqual([
     false,
     [],
@@ -61,18 +61,14 @@ test("rows keep what hasn't changed, also when the beginning of their turn is lo
   expect(buildMessageRows([a2, a3, u2, a4], shown)).toBe(shown);
 });
 
-test("a turn goes on after earlier messages were condensed in its middle", () => {
-  const summary = (id: string) => message(id, { role: "system", message_kind: "compaction_summary" });
+test.each<[what: string, notice: Partial<ChatMessage>]>([
+  ["earlier messages were condensed", { role: "system", message_kind: "compaction_summary" }],
+  ["its agent heard news", { role: "user", metadata: { triggered_by: "push-notification" } }],
+])("a turn goes on after %s in its middle", (_what, notice) => {
+  const told = (id: string) => message(id, notice);
   const rows = (...messages: ChatMessage[]) => buildMessageRows(messages);
-  const whole = rows(
-    message("u1"),
-    message("a1"),
-    summary("s1"),
-    message("a2"),
-    message("u2"),
-    message("a3"),
-  );
-  expect(told(whole)).toEqual(["person u1", ["a1"], "notice s1", ["a2"], "person u2", ["a3"]]);
+  const whole = rows(message("u1"), message("a1"), told("s1"), message("a2"), message("u2"), message("a3"));
+  expect(namesIn(whole)).toEqual(["person u1", ["a1"], "notice s1", ["a2"], "person u2", ["a3"]]);
   expect(whole.map((row) => row.kind === "turn" && row.earlier.length)).toEqual([
     false,
     0,
@@ -82,6 +78,6 @@ test("a turn goes on after earlier messages were condensed in its middle", () =>
     0,
   ]);
   expect([1, 3, 5].map((place) => isContinued(whole, place, true))).toEqual([true, false, false]);
-  const cut = rows(message("a1"), summary("s1"));
+  const cut = rows(message("a1"), told("s1"));
   expect([true, false].map((isBusy) => isContinued(cut, 0, isBusy))).toEqual([true, false]);
 });

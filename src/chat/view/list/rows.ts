@@ -34,7 +34,7 @@ export function buildMessageRows(
   const known = new Map(before.map((row) => [row.key, row]));
   let turn: ChatMessage[] | undefined;
   let earlier = NONE;
-  /** Earlier messages were condensed, and the agent goes on. */
+  /** Something was told in the middle of the turn. */
   let isCut = false;
   for (const message of messages) {
     if (!isShown(message) || message.subagent_run_id) continue;
@@ -48,7 +48,7 @@ export function buildMessageRows(
       isCut = false;
       continue;
     }
-    isCut = isCompactionSummary(message);
+    isCut = isWithinTurn(message);
     if (!isCut) turn = undefined;
     rows.push({ kind: isNotice(message) ? "notice" : "person", key: message.id, message });
   }
@@ -61,11 +61,15 @@ export function buildMessageRows(
 
 const NONE: readonly ChatMessage[] = [];
 
+/** The agent goes on with less in mind, or hears news while it works. Others begin a run of their own. */
+const isWithinTurn = (message: ChatMessage) =>
+  isCompactionSummary(message) || (isPushNotification(message) && !message.agent_run_id);
+
 /** Whether the turn in this row goes on below it, perhaps with what is still to come. */
 export function isContinued(rows: readonly MessageRow[], place: number, isBusy: boolean): boolean {
-  const isSummary = (row: MessageRow) => row.kind === "notice" && isCompactionSummary(row.message);
+  const isWithin = (row: MessageRow) => row.kind === "notice" && isWithinTurn(row.message);
   let below = place + 1;
-  while (below < rows.length && isSummary(rows[below]!)) below++;
+  while (below < rows.length && isWithin(rows[below]!)) below++;
   const next = rows[below];
   return next ? next.kind === "turn" : isBusy && below > place + 1;
 }
