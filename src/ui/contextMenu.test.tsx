@@ -70,6 +70,8 @@ test("a submenu opens by the arrow, goes back by the other, and a choice in it c
       <ContextMenuEntries
         entries={[
           "separator",
+          false,
+          "separator",
           { label: "Rename" },
           { label: "Move to", entries: [{ label: "Team", onSelect: move }, { label: "Archive" }] },
           false,

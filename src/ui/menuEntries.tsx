@@ -97,8 +97,9 @@ type ShownEntry = Exclude<MenuEntry, false | null | undefined>;
 /** What callers leave out would else leave lines at the ends, or two in a row. */
 function withoutIdleLines(entries: readonly MenuEntry[]): ShownEntry[] {
   const shown = entries.filter((entry) => entry !== false && entry != null);
+  const first = shown.findIndex((entry) => entry !== "separator");
   return shown.filter(
     (entry, at) =>
-      entry !== "separator" || (at > 0 && at < shown.length - 1 && shown[at + 1] !== "separator"),
+      entry !== "separator" || (at > first && at < shown.length - 1 && shown[at + 1] !== "separator"),
   );
 }
