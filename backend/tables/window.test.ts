@@ -201,6 +201,26 @@ test("what hangs below a record shows when it opens, and by itself for a record 
   expect(session.records.get(made[0]!.id)?.fields[title.id]).toBe("Row 0");
 });
 
+test("what hangs below the last record goes out of sight with it, when that is hung below a closed one", async () => {
+  const { session, surface, made } = await open(3);
+  const { rows } = surface;
+  const options = { foreignTableId: session.tableId, relationship: "ManyOne" as const, isOneWay: true };
+  const parent = await window.createField(session, { name: "Parent", field_type: "link", options });
+  const config = { subRecordParentFieldId: parent.id };
+  await window.changeView(session, surface.store.getState().viewId!, () => ({ config }));
+  const [first, child, last] = made.map(({ id }) => id) as [string, string, string];
+  const shown = () => Array.from({ length: rows.count }, (_, row) => rows.idAt(row));
+  const hang = (recordId: string, below: string) =>
+    window.editCells(session, [{ recordId, fieldId: parent.id, value: [{ id: below }] }]);
+
+  await hang(child, last);
+  await vi.waitFor(() => expect(shown()).toEqual([first, last]));
+  window.toggleRow(surface, last);
+  expect(shown()).toEqual([first, last, child]);
+  await hang(last, first);
+  await vi.waitFor(() => expect(shown()).toEqual([first]));
+});
+
 test("a column that was deleted comes back with one key, and what it held shows again", async () => {
   const { session, made } = await open();
   await vi.waitFor(() => expect(session.store.getState().isOnline).toBe(true));

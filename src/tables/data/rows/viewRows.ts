@@ -173,13 +173,16 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
     }
     reading.isTree = tree !== undefined;
     reading.matching = answer.matched_total ?? answer.total;
+    const total = tree?.root_count ?? reading.matching;
+    // there are fewer now: what hung below the last ones hangs elsewhere
+    for (const place of reading.trees.keys()) if (place >= total) reading.trees.delete(place);
     const grouping = answer.metadata?.groups;
     reading.groups =
       grouping && !Array.isArray(grouping) && grouping.fields.length > 0
         ? { tree: grouping, places: placeGroups(grouping) }
         : null;
     reading.version = Math.max(reading.version, answer.latest_version);
-    return { items, total: tree?.root_count ?? reading.matching };
+    return { items, total };
   }
 
   function heard(reading: Reading): void {
