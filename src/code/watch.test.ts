@@ -93,6 +93,7 @@ test("a folder that can't be watched is looked at every 10 seconds", async () =>
 
 test.each([
   ["ENOENT: no such file", "result_failed", "path_not_found"],
+  ["There is no such folder.", "result_failed", "path_not_found"],
   ["the path is outside your workspace", "result_failed", "outside_workspace"],
   ["EACCES", "result_failed", "access_denied"],
   // as those of another device

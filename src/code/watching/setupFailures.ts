@@ -56,5 +56,5 @@ const CODES: [code: string, pattern: RegExp][] = [
   ["outside_workspace", /outside/i],
   ["access_denied", /access denied|permission|eacces|not opened/i],
   ["not_a_directory", /not a directory|enotdir/i],
-  ["path_not_found", /not found|enoent|does not exist/i],
+  ["path_not_found", /not found|no such|enoent|does not exist/i],
 ];
