@@ -35,14 +35,19 @@ export function StatusNotice({
   return (
     <div
       role={role}
-      className={cx("flex items-start gap-2 rounded-sheet px-3 py-2 text-base", box, className)}
+      className={cx(
+        "flex items-start gap-2 rounded-sheet px-3 py-2 text-base",
+        actions && BELOW_WORDS,
+        box,
+        className,
+      )}
     >
       {icon !== false && (
         <span className={cx("flex h-5 shrink-0 items-center", text)}>
           {icon ?? <Icon size={size === "sm" ? 14 : 16} aria-hidden />}
         </span>
       )}
-      <div className="min-w-0 flex-1 break-words">
+      <div className={cx("min-w-0 flex-1 break-words", actions && "@max-md/column:basis-4/5")}>
         {title && <div className="font-semibold">{title}</div>}
         {description && <div className={cx(title && "text-muted")}>{description}</div>}
       </div>
@@ -50,6 +55,10 @@ export function StatusNotice({
     </div>
   );
 }
+
+/** In a narrow `@container/column` the buttons would leave the words no room beside them. */
+const BELOW_WORDS =
+  "@max-md/column:flex-wrap @max-md/column:justify-end @max-md/column:gap-y-3 @max-md/column:pb-3";
 
 export interface LoadFailureProps extends Pick<StatusNoticeProps, "title" | "description"> {
   onRetry(): unknown;

@@ -49,7 +49,7 @@ export function ChatPanel({ spaceId, organizationId, headerActions }: ChatPanelP
           {headerActions}
         </header>
         <div className="flex min-h-0 flex-1 overflow-y-auto px-5">
-          <div className="m-auto flex w-full max-w-160 flex-col gap-3 pt-4 pb-20">
+          <div className="@container/column m-auto flex w-full max-w-160 flex-col gap-3 pt-4 pb-20">
             <h2 className="mb-3 text-center text-2xl font-semibold text-balance">
               {t("panel.greeting", "有什么可以交给我？")}
             </h2>
@@ -72,7 +72,7 @@ export function ChatPanel({ spaceId, organizationId, headerActions }: ChatPanelP
         empty={<MessagesPending sessionId={sessionId} />}
       />
       {/* where all of it is too high, a card that waits for an answer gives way: the composer stays in sight */}
-      <div className="mx-auto flex min-h-0 w-full max-w-190 flex-col gap-2 px-5 pb-2">
+      <div className="@container/column mx-auto flex min-h-0 w-full max-w-190 flex-col gap-2 px-5 pb-2">
         <WorkingDirNotice spaceId={spaceId} />
         <ExecutionNotice spaceId={spaceId} />
         <HandedOverNotice sessionId={sessionId} />

@@ -22,27 +22,23 @@ export function ConnectModelCard() {
   const open = useModelSettings();
   if (!useHasNoModel()) return null;
   return (
-    <div className="@container">
-      <StatusNotice
-        // beside the button there would be a word a line
-        className="@max-md:flex-wrap @max-md:gap-y-3 @max-md:justify-end @max-md:pb-3 @max-md:[&>.flex-1]:basis-4/5"
-        icon={<Plug size={16} aria-hidden />}
-        title={t("model.connectFirst", "先连接一个模型")}
-        description={t(
-          "model.connectHint",
-          "{{agentName}} 用你选择的模型思考：可以填写 API 密钥，也可以使用这台电脑上的服务。",
-          {
-            agentName: agentName ?? t("input.defaultAgentName", "Agent"),
-          },
-        )}
-        actions={
-          open && (
-            <Button variant="primary" onClick={open}>
-              {t("model.connect", "连接模型")}
-            </Button>
-          )
-        }
-      />
-    </div>
+    <StatusNotice
+      icon={<Plug size={16} aria-hidden />}
+      title={t("model.connectFirst", "先连接一个模型")}
+      description={t(
+        "model.connectHint",
+        "{{agentName}} 用你选择的模型思考：可以填写 API 密钥，也可以使用这台电脑上的服务。",
+        {
+          agentName: agentName ?? t("input.defaultAgentName", "Agent"),
+        },
+      )}
+      actions={
+        open && (
+          <Button variant="primary" onClick={open}>
+            {t("model.connect", "连接模型")}
+          </Button>
+        )
+      }
+    />
   );
 }

@@ -38,51 +38,53 @@ export function RunError({ message, sessionId }: RunErrorProps) {
     setSending(false);
   };
   return (
-    <StatusNotice
-      tone={error.isOnlyInterrupted ? "warning" : "danger"}
-      title={t(error.title)}
-      description={
-        <>
-          <p>{t(error.help)}</p>
-          {wordsOfService(info) && (
-            <p className="mt-1 text-sm [overflow-wrap:anywhere] select-text">{wordsOfService(info)}</p>
-          )}
-        </>
-      }
-      actions={
-        <>
-          {error.isInSettings && openSettings && (
-            <Button size="small" onClick={openSettings}>
-              {t("runError.openSettings", "打开模型设置")}
-            </Button>
-          )}
-          {error.isLimit && workspaceId && (
-            <Button
-              size="small"
-              onClick={() =>
-                useAgentSettingsSheetStore.getState().open("execution-limits", workspaceId, { sessionId })
-              }
-            >
-              {t("runError.openLimits", "更改限制")}
-            </Button>
-          )}
-          {error.isAboutCredits && isSelling && (
-            <Button size="small" onClick={openMembership}>
-              {t("common:billing.goTeamRecharge")}
-            </Button>
-          )}
-          {(error.isAboutUse || (error.isAboutCredits && !isSelling)) && openUsage && (
-            <Button size="small" onClick={openUsage}>
-              {t("common:billing.viewUsage")}
-            </Button>
-          )}
-          {error.canRetry && (
-            <Button size="small" loading={isSending} onClick={() => void goOn()}>
-              {error.isUnfinished ? t("card.todoContinue", "继续任务") : t("runError.retry", "重试")}
-            </Button>
-          )}
-        </>
-      }
-    />
+    <div className="@container/column">
+      <StatusNotice
+        tone={error.isOnlyInterrupted ? "warning" : "danger"}
+        title={t(error.title)}
+        description={
+          <>
+            <p>{t(error.help)}</p>
+            {wordsOfService(info) && (
+              <p className="mt-1 text-sm [overflow-wrap:anywhere] select-text">{wordsOfService(info)}</p>
+            )}
+          </>
+        }
+        actions={
+          <>
+            {error.isInSettings && openSettings && (
+              <Button size="small" onClick={openSettings}>
+                {t("runError.openSettings", "打开模型设置")}
+              </Button>
+            )}
+            {error.isLimit && workspaceId && (
+              <Button
+                size="small"
+                onClick={() =>
+                  useAgentSettingsSheetStore.getState().open("execution-limits", workspaceId, { sessionId })
+                }
+              >
+                {t("runError.openLimits", "更改限制")}
+              </Button>
+            )}
+            {error.isAboutCredits && isSelling && (
+              <Button size="small" onClick={openMembership}>
+                {t("common:billing.goTeamRecharge")}
+              </Button>
+            )}
+            {(error.isAboutUse || (error.isAboutCredits && !isSelling)) && openUsage && (
+              <Button size="small" onClick={openUsage}>
+                {t("common:billing.viewUsage")}
+              </Button>
+            )}
+            {error.canRetry && (
+              <Button size="small" loading={isSending} onClick={() => void goOn()}>
+                {error.isUnfinished ? t("card.todoContinue", "继续任务") : t("runError.retry", "重试")}
+              </Button>
+            )}
+          </>
+        }
+      />
+    </div>
   );
 }
