@@ -1,4 +1,4 @@
-import type { MessageAttachment } from "#protocol/agent/messages.ts";
+import { isBlock, type MessageAttachment } from "#protocol/agent/messages.ts";
 import { isRecord, text } from "#src/bridge/values.ts";
 import { blocksOf } from "#src/chat/runtime/messageBlocks.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
@@ -8,8 +8,15 @@ import type { LightboxResource } from "../useResourceLightboxStore.ts";
 /** Whatever a message holds that can be looked at, in its order. */
 export function lightboxResourcesOf(message: ChatMessage): LightboxResource[] {
   const attached = (message.attachments_json ?? []).map((one) => resourceFromAttachment(one, message.id));
-  const blocks = blocksOf(message).map(({ block, index }) =>
-    lightboxResourceFromBlock(block, message.id, index),
+  const entries = blocksOf(message);
+  // what was refused or stopped while it was drawn is nothing to look at
+  const failed = entries.flatMap(({ block }) =>
+    isBlock(block, "tool_result") && block.is_error ? [block.tool_use_id] : [],
+  );
+  const blocks = entries.map(({ block, index }) =>
+    isBlock(block, "tool_use") && failed.includes(block.id)
+      ? undefined
+      : lightboxResourceFromBlock(block, message.id, index),
   );
   return [...attached, ...blocks].filter((resource) => resource !== undefined);
 }
