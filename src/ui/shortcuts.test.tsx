@@ -82,6 +82,10 @@ test("the newest enabled shortcut answers, never over a text that is typed or be
   fireEvent.keyDown(getByRole("button", { name: "Restore" }), { key: "n", ctrlKey: true });
   fireEvent.keyDown(getByRole("button", { name: "Save" }), { key: "n", ctrlKey: true });
   expect(ofWindow).toHaveBeenCalledOnce();
+  // a menu that fades away keeps nobody waiting
+  getByRole("button", { name: "Save" }).parentElement!.dataset["state"] = "closed";
+  fireEvent.keyDown(getByRole("button", { name: "Save" }), { key: "n", ctrlKey: true });
+  expect(ofWindow).toHaveBeenCalledTimes(2);
 
   isNewerEnabled = false;
   press(document.body, true);

@@ -94,7 +94,8 @@ function runShortcut(event: KeyboardEvent): void {
   found.run(event);
 }
 
-const DIALOGS = "[role=dialog], [role=alertdialog], [role=menu]";
+/** What fades away takes no more keys. */
+const DIALOGS = ":is([role=dialog], [role=alertdialog], [role=menu]):not([data-state=closed])";
 
 /**
  * While somebody types, the keys belong to the text, but for those with Ctrl or ⌘ and F1 to F24. Alt with an arrow
