@@ -2,7 +2,10 @@ import { X } from "lucide-react";
 import { type DragEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
+import { Spoken, type SpokenProps } from "#src/ui/spoken.tsx";
 import { claimTerminal, fitTerminal, showTerminal } from "../screen/createTerminal.ts";
+import { followOutput } from "../screen/followOutput.ts";
+import { getTerminalEntry } from "../screen/terminalCache.ts";
 import { dropInto, pasteFrom } from "./insertFiles.ts";
 
 const BANNER_MS = 3_000;
@@ -13,6 +16,7 @@ export function TerminalSessionView({ sessionId }: { sessionId: string }) {
   const pane = useRef<HTMLDivElement>(null);
   const [isRestored, setRestored] = useState(false);
   const [isOver, setOver] = useState(false);
+  const [told, setTold] = useState<SpokenProps>({ words: "" });
 
   useLayoutEffect(() => {
     const box = pane.current!;
@@ -44,6 +48,20 @@ export function TerminalSessionView({ sessionId }: { sessionId: string }) {
     };
   }, [sessionId]);
 
+  // the screen may be made before this language's texts are there
+  useEffect(() => {
+    getTerminalEntry(sessionId)!.terminal.textarea!.ariaLabel = t("title", "终端");
+  }, [sessionId, t]);
+  useEffect(
+    () =>
+      followOutput(getTerminalEntry(sessionId)!.terminal, (words, isCut) => {
+        if (!pane.current?.contains(document.activeElement)) return;
+        const cut = isCut ? `${t("tooMuchOutput", "输出太多，无法逐行朗读")}\n` : "";
+        setTold({ words: cut + words, of: {} });
+      }),
+    [sessionId, t],
+  );
+
   useEffect(() => {
     if (!isRestored) return;
     const timer = setTimeout(() => setRestored(false), BANNER_MS);
@@ -70,6 +88,7 @@ export function TerminalSessionView({ sessionId }: { sessionId: string }) {
       }}
     >
       <div ref={pane} data-terminal-pane-slot={sessionId} className="absolute inset-x-3 top-0 bottom-1" />
+      <Spoken {...told} />
       {isRestored && (
         <div
           role="status"

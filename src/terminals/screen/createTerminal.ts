@@ -7,7 +7,6 @@ import { Unicode11Addon } from "@xterm/addon-unicode11";
 import { Terminal } from "@xterm/xterm";
 import type { TerminalSize } from "#protocol/host/pty.ts";
 import { norvane } from "#src/bridge/host.ts";
-import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { traceWorkspaceEvent } from "#src/shell/trace.ts";
 import { isForWindow } from "../pane/terminalKeys.ts";
@@ -37,8 +36,6 @@ function getOrCreateTerminalEntry(sessionId: string): TerminalCacheEntry {
   log.debug("创建新终端实例:", sessionId);
   traceWorkspaceEvent("terminalCache:create", { sessionId });
 
-  Terminal.strings.promptLabel = i18n.t("terminal:title");
-  Terminal.strings.tooMuchOutput = i18n.t("terminal:tooMuchOutput", "输出太多，无法逐行朗读");
   const terminal = new Terminal({
     cursorBlink: true,
     cursorStyle: "block",

@@ -12,6 +12,7 @@ import { Dialog, DialogContent, DialogTitle } from "#src/ui/dialog.tsx";
 import { typedKey } from "#src/ui/ime.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
+import { Spoken } from "#src/ui/spoken.tsx";
 import { CommandBanner } from "./commandBanner.tsx";
 import { isSearchCommand, parseSearchCommand, runSearchCommand } from "./commands.ts";
 import { useFoundGroups } from "./foundGroups.tsx";
@@ -134,6 +135,7 @@ function SearchPanel({ isOpen, close }: { isOpen: boolean; close: () => void }) 
 
   const listId = useId();
   const isEmpty = q !== "" && entries.length === 0 && !found.isLoading && found.error === null;
+  const noResults = t("empty.noResults", "未找到关于「{{query}}」的结果", { query: q });
   const suggestions = found.response?.suggestions ?? [];
   // what people write to each other belongs to no workspace and to no agent
   const isNarrowed = narrowing.space !== undefined || narrowing.agent !== undefined;
@@ -187,9 +189,10 @@ function SearchPanel({ isOpen, close }: { isOpen: boolean; close: () => void }) 
       <div className="min-h-0 flex-1 overflow-y-auto">
         <Troubles found={found} />
         <ResultList id={listId} groups={groups} selected={selected} onSelect={select} onPick={pick} />
+        {!command && <Spoken words={isEmpty ? noResults : ""} />}
         {isEmpty && (
           <div className="px-4 py-3 text-muted">
-            <p>{t("empty.noResults", "未找到关于「{{query}}」的结果", { query: q })}</p>
+            <p>{noResults}</p>
             {suggestions.length > 0 && (
               <>
                 <p className="pt-2">{t("empty.didYouMean", "你是不是要搜：")}</p>
