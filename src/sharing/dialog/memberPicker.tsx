@@ -10,6 +10,7 @@ import { Checkbox } from "#src/ui/choice.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { Select } from "#src/ui/select.tsx";
+import { Spoken } from "#src/ui/spoken.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { MoreMembersButton } from "../moreMembersButton.tsx";
 import { useMemberSearch } from "../useMemberSearch.ts";
@@ -24,6 +25,9 @@ export interface MemberPickerProps {
   onInvite: (userIds: readonly string[], permission: SharedRole) => Promise<InviteAnswer>;
 }
 
+/** So many of those found are read out. */
+const MOST_NAMED = 5;
+
 /** Finds members of the organisation, and lets those in who are chosen. */
 export function MemberPicker({ isFile, organizationId, known, onInvite }: MemberPickerProps) {
   const { t } = useTranslation("common");
@@ -36,6 +40,16 @@ export function MemberPicker({ isFile, organizationId, known, onInvite }: Member
   const search = useMemberSearch(organizationId, query, isOpen);
   const candidates = search.results.filter(({ user_id }) => !known.includes(user_id));
   const label = t("share.dialog.collaborators.search", "添加组织成员");
+  const isChosen = ({ user_id }: OrganizationMember) => selected.includes(user_id);
+  const namesOf = (members: readonly OrganizationMember[]) => members.map(nameOf).join(", ");
+  const news =
+    selected.length > 0
+      ? t("share.dialog.collaborators.chosen", "已选择：{{names}}", {
+          names: namesOf(candidates.filter(isChosen)),
+        })
+      : query && !search.loading
+        ? namesOf(candidates.slice(0, MOST_NAMED))
+        : "";
 
   const toggle = (userId: string) =>
     setSelected((now) => (now.includes(userId) ? now.filter((id) => id !== userId) : [...now, userId]));
@@ -77,6 +91,7 @@ export function MemberPicker({ isFile, organizationId, known, onInvite }: Member
         }}
         onEnter={() => void invite()}
       />
+      <Spoken words={news} />
       {isOpen && (
         <>
           <div
@@ -89,7 +104,7 @@ export function MemberPicker({ isFile, organizationId, known, onInvite }: Member
               <MemberOption
                 key={member.user_id}
                 member={member}
-                isChosen={selected.includes(member.user_id)}
+                isChosen={isChosen(member)}
                 onToggle={() => toggle(member.user_id)}
               />
             ))}
@@ -132,8 +147,11 @@ interface MemberOptionProps {
   onToggle: () => void;
 }
 
-function MemberOption({ member: { user, user_id }, isChosen, onToggle }: MemberOptionProps) {
-  const name = user.nickname || user.username || user_id;
+const nameOf = ({ user, user_id }: OrganizationMember) => user.nickname || user.username || user_id;
+
+function MemberOption({ member, isChosen, onToggle }: MemberOptionProps) {
+  const { user, user_id } = member;
+  const name = nameOf(member);
   return (
     <Checkbox
       checked={isChosen}

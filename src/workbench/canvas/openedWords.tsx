@@ -7,7 +7,7 @@ import { panelIdOf } from "./panes.tsx";
 import { currentItem, labelOf } from "./tabLook.tsx";
 
 /** What takes the keyboard by itself has it by then. */
-const LOOK_MS = 600;
+const LOOK_MS = 1_000;
 
 interface OpenedWordsProps {
   context: TabContext;

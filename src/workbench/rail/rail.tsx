@@ -11,6 +11,7 @@ import { Badge } from "#src/ui/badge.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
+import { Spoken } from "#src/ui/spoken.tsx";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 import {
   leaveProjectConversation,
@@ -26,7 +27,7 @@ const MOST_COUNTED = 99;
 
 /** At the window's edge: the organisation, what the window can show, and what is the person's own. */
 export function ActivityRail() {
-  const { t } = useTranslation("sidebar");
+  const { t, i18n } = useTranslation("sidebar");
   const { currentTab, setCurrentTab } = useMainNavStore();
   const closeSettings = useSettingsSpaceStore((state) => state.closeSettings);
   const isInProject = useIsInProjectConversation();
@@ -46,9 +47,12 @@ export function ActivityRail() {
     moveUp: order.mover(id, -1),
     moveDown: order.mover(id, 1),
   });
+  const shownDomain = domains.find(({ id }) => id === shown);
   return (
     // in a low or much enlarged window it scrolls
     <div className="flex w-(--rail-width) shrink-0 flex-col items-center gap-1 overflow-y-auto border-r border-line pt-1 pb-3 select-none [scrollbar-width:none] *:shrink-0">
+      {/* whoever presses here stays here, and sees the page beside it change */}
+      <Spoken words={shownDomain ? i18n.t(shownDomain.label) : t("rail.domains.tasks", "任务")} />
       <OrganizationSwitcher />
       <nav aria-label={t("rail.navigation", "主导航")} className="flex flex-col gap-1">
         {order.order.map((id) => {
