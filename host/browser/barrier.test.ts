@@ -11,6 +11,7 @@ it.each<[what: string, signs: Partial<PageSigns>, markdown: string, barrier: str
   ["an article with a form to sign in beside it", { hasPassword: true }, ARTICLE, undefined],
   ["a page for members", { status: 401 }, ARTICLE, "login_wall"],
   ["a check for people", { hasCaptcha: true, status: 403 }, "One moment", "captcha"],
+  ["a short page that watches its visitors", { hasCaptcha: true }, "Hello", undefined],
   ["an article whose comments are checked", { hasCaptcha: true }, ARTICLE, undefined],
   ["the beginning of a paid article", { isPaid: true }, TEASER, "paywall"],
   ["a paid article that is whole", { isPaid: true }, ARTICLE, undefined],

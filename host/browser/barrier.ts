@@ -20,7 +20,8 @@ export function barrierIn(
   markdown: string,
 ): AccessBarrierKind | undefined {
   const isShort = markdown.length < FEW_LETTERS;
-  if (hasCaptcha && isShort) return "captcha";
+  // many sites watch their visitors with the same scripts, and let them in
+  if (hasCaptcha && isShort && status >= 400) return "captcha";
   if (status === 402 || (isPaid && markdown.length < TEASER_LETTERS)) return "paywall";
   return status === 401 || (hasPassword && isShort) ? "login_wall" : undefined;
 }
