@@ -17,7 +17,7 @@ const known = new WeakMap<readonly ChatMessage[], Conversation>();
 function readConversation(messages: readonly ChatMessage[], folder: string | undefined): Conversation {
   const before = known.get(messages);
   if (before && before.folder === folder) return before;
-  const turns = turnsIn(messages);
+  const turns = wholeTurns(messages);
   const read: Conversation = {
     folder,
     places: new Map(turns.map((turn, place) => [turn.at(-1)!.id, place])),
@@ -27,8 +27,8 @@ function readConversation(messages: readonly ChatMessage[], folder: string | und
   return read;
 }
 
-/** A turn whose messages were condensed in its middle has several rows, and the last of them knows the others. */
-function turnsIn(messages: readonly ChatMessage[]): ChatMessage[][] {
+/** A turn in whose middle something was told has several rows, and the last of them knows the others. */
+function wholeTurns(messages: readonly ChatMessage[]): ChatMessage[][] {
   const rows = buildMessageRows(messages).filter((row) => row.kind === "turn");
   return rows.flatMap(({ earlier, messages: own }, place) =>
     rows[place + 1]?.earlier.length ? [] : [[...earlier, ...own]],
