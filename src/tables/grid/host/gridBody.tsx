@@ -441,11 +441,17 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
       onRowAppend: ({ groupValues }) => newRows.add(groupValues && { groupValues: groupValues as never }),
       onWriteBelow: newRows.writeBelow,
       onFill: (source, row) => void fillSelection(place, source, row).catch(warn),
-      // emptied only when all of it is in the clipboard
-      onCut: (selection, event) =>
-        void copySelection(place, selection, event)
-          ?.then(() => clearSelection(place, selection))
-          .catch(warn),
+      onCut(selection, event) {
+        const copied = copySelection(place, selection, event);
+        if (!copied) return;
+        heldRow.hold(selectedFields(selection, fields).map(({ id }) => id));
+        // emptied only when all of it is in the clipboard, which takes a moment for rows that are read first
+        const release = rows.hold();
+        void copied
+          .then(() => clearSelection(place, selection))
+          .catch(warn)
+          .finally(release);
+      },
       onPaste: (selection, event) =>
         pasteOver(place, selection, event, { made: newRows.below.current, show, hold: heldRow.hold }),
       mayDrop: ([column, row], carried) =>
