@@ -11,8 +11,8 @@ import { tableOf } from "./recordResults.ts";
 /** Any tool's arguments and answer, as they are. */
 export function CallDetails({ call: { id, name, input, data, error } }: ToolViewProps) {
   const { t } = useTranslation("chat");
-  // what a refused edit was about reads like any other
-  const { lines, marks } = layOut(error ? proposedChanges(name, input) : []);
+  // also of a refused edit people read the lines
+  const { lines, marks } = layOut(WRITING.includes(name) ? proposedChanges(name, input) : []);
   const answer = answerOf(data);
   // another program's words are easier to read than what stands around them
   const told = "connector" in data && typeof data.text === "string" ? data.text : undefined;
@@ -24,7 +24,7 @@ export function CallDetails({ call: { id, name, input, data, error } }: ToolView
   if (!params && !result) return <p className="ml-6 text-muted">{t("card.generic_no_content", "无内容")}</p>;
   return (
     <div className="flex flex-col gap-2">
-      {lines.length > 0 ? (
+      {lines.some(Boolean) ? (
         <CodeBlock
           wrap
           className={SCROLLING}
@@ -52,6 +52,8 @@ export function CallDetails({ call: { id, name, input, data, error } }: ToolView
     </div>
   );
 }
+
+const WRITING = ["write_file", "edit_file", "create_document", "edit_document"];
 
 /** Rows are easier to read than their notation. */
 const hasList = (answer: object) => Object.values(answer).some((value) => tableOf(value) !== null);
