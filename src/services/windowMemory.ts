@@ -1,3 +1,5 @@
+import { registerResetAction } from "./resets.ts";
+
 const PREFIX = "norvane:window:";
 
 /**
@@ -20,3 +22,9 @@ export function readFromWindow(name: string): unknown {
     return undefined;
   }
 }
+
+// half-written words are among it: only who didn't leave by themselves finds them again
+registerResetAction("window-memory", "reset", (reason) => {
+  if (reason === "token_refresh_failed") return;
+  for (const key of Object.keys(sessionStorage)) if (key.startsWith(PREFIX)) sessionStorage.removeItem(key);
+});
