@@ -89,7 +89,10 @@ export interface GatewayMessage extends MessageScope {
   /** Only on answers. */
   request_id?: string;
   payload?: GatewayPayload;
-  /** Position in the stream: two numbers with a hyphen, compared number by number. What has none is kept for nobody who was away. */
+  /**
+   * Position in the stream: two numbers with a hyphen, compared number by number. What has none is kept for nobody who
+   * was away.
+   */
   event_id?: string;
   _topic?: string;
   _delivery?: "replay";

@@ -48,7 +48,10 @@ const ORDER_WITHIN: Partial<Record<string, string[]>> = {
 /** In these an area's files may be imported wherever they lie: the areas are small, and only their order counts. */
 const WITHOUT_DOORS = ["host"];
 
-/** The three programs, their vocabulary, and what host and backend both need of Node: who may import whom. Tests and scripts may import all. */
+/**
+ * The three programs, their vocabulary, and what host and backend both need of Node: who may import whom. Tests and
+ * scripts may import all.
+ */
 const PROGRAMS: Record<string, string[]> = {
   src: ["src", "protocol"],
   host: ["host", "protocol", "machine"],

@@ -340,7 +340,10 @@ function randomParagraph(pick: ReturnType<typeof createRandom>): DocumentNode {
   );
 }
 
-/** Each letter with its marks, so that it doesn't matter how they are divided. Blanks at the ends and their marks don't count. */
+/**
+ * Each letter with its marks, so that it doesn't matter how they are divided. Blanks at the ends and their marks don't
+ * count.
+ */
 function letters({ content = [] }: DocumentNode): string {
   const nodes = content.flatMap(
     (block) => [{ type: block.type }, ...(block.content ?? [])] as DocumentNode[],

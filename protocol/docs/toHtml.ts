@@ -5,7 +5,10 @@ import { headingName } from "./headingName.ts";
 import { DEFAULT_HTML_TITLE, DEFAULT_TABLE_TITLE, type DocumentMark, type DocumentNode } from "./nodes.ts";
 import { type WriterOptions, textOf } from "./toMarkdown.ts";
 
-/** With `whole`, also stored pictures, joined cells, columns' sides, whiteboards, names of headings and the side where lists begin. An editor reads all of it back. */
+/**
+ * With `whole`, also stored pictures, joined cells, columns' sides, whiteboards, names of headings and the side where
+ * lists begin. An editor reads all of it back.
+ */
 export function documentToHtml(document: DocumentNode, options: WriterOptions = {}): string {
   return writeAll(document.content, options);
 }

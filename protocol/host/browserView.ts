@@ -148,8 +148,8 @@ export interface BrowserEnvironmentOperations {
     name?: string;
   }): Promise<Outcome<{ environment: BrowserEnvironment }>>;
   /**
-   * Signs out everywhere in it. Workspaces that used it go back to the shared one, which itself begins anew. With `spaceId`, that workspace has
-   * gone: its environment goes along unless another one uses it.
+   * Signs out everywhere in it. Workspaces that used it go back to the shared one, which itself begins anew. With
+   * `spaceId`, that workspace has gone: its environment goes along unless another one uses it.
    */
   delete(request: { id: string } | { spaceId: string }): Promise<Outcome<{ rebound_bindings: number }>>;
 }

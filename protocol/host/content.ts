@@ -7,7 +7,10 @@ export interface ContentOperations {
   frameAddress(kind: FrameKind, shown?: readonly string[]): string;
   /** A file of this computer. It answers only where the person has opened the folder around it. */
   fileAddress(path: string, organizationId: string | null): string;
-  /** Lets the pages in a folder show with all that lies beside them. Answers its key, or null where it isn't open to Norvane. */
+  /**
+   * Lets the pages in a folder show with all that lies beside them. Answers its key, or null where it isn't open to
+   * Norvane.
+   */
   openSite(folder: string, organizationId: string | null): Promise<string | null>;
   /** An empty page like a frame's of the kind "web", in the place of one of the site's own. */
   siteAddress(key: string, path: string, shown?: readonly string[]): string;

@@ -60,7 +60,10 @@ export const CHOICE_PALETTE =
     " ",
   );
 
-/** Choices for which nobody has picked colours: other ones than those that stand there already have, as long as there are any. */
+/**
+ * Choices for which nobody has picked colours: other ones than those that stand there already have, as long as there
+ * are any.
+ */
 export function choicesNamed(
   labels: readonly string[],
   known: readonly Partial<Pick<FieldChoice, "color">>[] = [],

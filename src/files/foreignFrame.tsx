@@ -16,7 +16,10 @@ export type ForeignFrameProps = FrameLook &
 interface FrameLook {
   /** For screen readers. */
   title: string;
-  /** What its scripts send to the page around them, and whether the person has just pressed in it. Anybody may have written it. */
+  /**
+   * What its scripts send to the page around them, and whether the person has just pressed in it. Anybody may have
+   * written it.
+   */
   onMessage?: ((data: unknown, isPressed: boolean) => void) | undefined;
   /** For its scripts, whenever it changes. */
   message?: unknown;

@@ -18,7 +18,10 @@ import { useUserCard } from "./comments/userCard.tsx";
 
 export interface CommentComposerProps {
   ref?: RefObject<CommentComposerHandle | null>;
-  /** What half-written words are kept by, on this computer: "record:ID". With another one it is another composer: give it as `key`, too. */
+  /**
+   * What half-written words are kept by, on this computer: "record:ID". With another one it is another composer: give
+   * it as `key`, too.
+   */
   draftKey: string;
   /** Whoever can be mentioned; with `onMentionQuery` those who fit the words behind the "@". */
   candidates: readonly MentionCandidate[];

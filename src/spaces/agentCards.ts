@@ -12,7 +12,10 @@ export interface AgentCard {
   id: string;
   /** "main" for what people read and write there, "side" for what is switched on and off. */
   column: "main" | "side";
-  /** The lowest stands first; the page's own cards have 10 (rules), and at the side 30 (what it may do) and 40 (latest work). */
+  /**
+   * The lowest stands first; the page's own cards have 10 (rules), and at the side 30 (what it may do) and 40 (latest
+   * work).
+   */
   order: number;
   /** A `TitledCard` or `ListCard`. */
   Card: Preloadable<AgentCardProps>;

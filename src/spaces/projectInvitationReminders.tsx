@@ -15,7 +15,10 @@ interface ProjectInvitationReceived {
   isSync?: boolean;
 }
 
-/** Keeps the user's invitations to projects at hand. Builds that remind people also tell of new ones. Called once a window. */
+/**
+ * Keeps the user's invitations to projects at hand. Builds that remind people also tell of new ones. Called once a
+ * window.
+ */
 export function ProjectInvitationReminderHost() {
   const isSignedIn = useAuthStore(selectIsSignedIn);
   const userId = useAuthStore((state) => state.user?.id);

@@ -24,7 +24,10 @@ export interface SuggestionsProps {
   onPick: (id: string) => void;
   /** The person wants none of them. */
   onDismiss: () => void;
-  /** The field, with what ties it to the list. `readKey` comes first in its `onKeyDown`, and says whether the key was meant for the list. */
+  /**
+   * The field, with what ties it to the list. `readKey` comes first in its `onKeyDown`, and says whether the key was
+   * meant for the list.
+   */
   children: (list: SuggestionField) => ReactNode;
 }
 

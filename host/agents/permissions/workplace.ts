@@ -78,7 +78,10 @@ export async function findWorkplace(
   };
 }
 
-/** Where relative paths start: the conversation's own folder comes first. A workspace without a folder has one of its own, which its first call makes. */
+/**
+ * Where relative paths start: the conversation's own folder comes first. A workspace without a folder has one of its
+ * own, which its first call makes.
+ */
 export async function findRoot(
   { accounts, grants }: Pick<WorkplaceOptions, "accounts" | "grants">,
   { session, options }: RunRef,

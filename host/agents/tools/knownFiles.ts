@@ -5,8 +5,8 @@ import { ToolFailure } from "./failure.ts";
 type Reader = Pick<RunRef, "session" | "child">;
 
 /**
- * What each conversation's agent, and each subagent, has last seen of a file. It changes a file only as it knows it, so that nothing gets
- * lost that the person or another agent wrote meanwhile.
+ * What each conversation's agent, and each subagent, has last seen of a file. It changes a file only as it knows it, so
+ * that nothing gets lost that the person or another agent wrote meanwhile.
  */
 export function createKnownFiles() {
   const known = new Map<string, Map<string, string>>();

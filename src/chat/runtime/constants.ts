@@ -18,7 +18,10 @@ export const MAX_PICTURE_SIDE = 2_048;
 export const MAX_PICTURE_BYTES = 4 * 1024 * 1024;
 export const PICTURE_QUALITY = 0.9;
 
-/** What a drag carries: something that an agent can be pointed to, a file of a message, a drawing, or several things. dragData.ts reads them. */
+/**
+ * What a drag carries: something that an agent can be pointed to, a file of a message, a drawing, or several things.
+ * dragData.ts reads them.
+ */
 export const CONTEXT_DRAG_TYPE = "application/x-norvane-context";
 export const ATTACHMENT_DRAG_TYPE = "application/x-norvane-attachment";
 export const DRAWING_DRAG_TYPE = "application/x-norvane-drawing";

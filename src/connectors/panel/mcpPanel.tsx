@@ -54,7 +54,10 @@ type Selection =
   | { kind: "organization"; orgConnectionId: string }
   | { kind: "recommended"; catalogId: string };
 
-/** All connectors that there are for a person: their own, the organisation's, known services, and what others have set up here. */
+/**
+ * All connectors that there are for a person: their own, the organisation's, known services, and what others have set
+ * up here.
+ */
 export function McpPanel({ canManage, leads, organizationId, agent = null }: McpPanelProps) {
   const { t, i18n } = useTranslation("space");
   const userId = useAuthStore((state) => state.user?.id);

@@ -10,7 +10,10 @@ export type RecoveryState = "recovering_legacy_draft" | "synced" | "degraded";
 export type DocumentInfo = DocumentRecord;
 
 export interface DocumentState {
-  /** There is an editor from "ready" on; "denied", "refused" and "gone" keep it while it holds words that are nowhere else. */
+  /**
+   * There is an editor from "ready" on; "denied", "refused" and "gone" keep it while it holds words that are nowhere
+   * else.
+   */
   status: "loading" | "ready" | "denied" | "refused" | "gone" | "failed";
   /** Why it isn't open, in words. */
   failure: string;

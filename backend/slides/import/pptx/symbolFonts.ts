@@ -1,6 +1,6 @@
 /**
- * Fonts of signs have them in the places of letters: an arrow lies where "à" would be. Only their own fonts show them, which few
- * machines have, so that they become the signs that all fonts know.
+ * Fonts of signs have them in the places of letters: an arrow lies where "à" would be. Only their own fonts show them,
+ * which few machines have, so that they become the signs that all fonts know.
  */
 
 type Signs = ReadonlyMap<number, string>;

@@ -15,8 +15,8 @@ const MAX_DEPTH = 500;
 const RELATIONSHIPS = /officeDocument\/(?:2006\/)?relationships$/;
 
 /**
- * Reads past smaller mistakes, as other programs do. Fails for what only somebody who means harm would write. `onCutOff` hears
- * of a text without its end.
+ * Reads past smaller mistakes, as other programs do. Fails for what only somebody who means harm would write.
+ * `onCutOff` hears of a text without its end.
  */
 export function parseXml(text: string, onCutOff?: () => void): XmlNode {
   const parser = new SaxesParser({ xmlns: true });

@@ -12,7 +12,10 @@ interface VoiceButtonProps {
   sessionId: string | null;
 }
 
-/** Where the person wants it and the browser can hear by itself: what the person says stands behind what they have written. */
+/**
+ * Where the person wants it and the browser can hear by itself: what the person says stands behind what they have
+ * written.
+ */
 export function VoiceButton(place: VoiceButtonProps) {
   const { language } = useTranslation("chat").i18n;
   const isWanted = useVoiceSettingsStore(({ enabled }) => enabled);

@@ -12,7 +12,10 @@ export interface ReadSheet extends CutSheet {
   data: CellObject[][];
 }
 
-/** Fills in what the file's formulas have no result for. Programs that make workbooks often leave that to whoever opens them. */
+/**
+ * Fills in what the file's formulas have no result for. Programs that make workbooks often leave that to whoever opens
+ * them.
+ */
 export function recalculateUncachedFormulas(sheets: readonly ReadSheet[]): FormulaCalculationStats {
   const stats: FormulaCalculationStats = { cached: 0, calculated: 0, unavailable: 0 };
   const spent = { evaluations: 0, reads: 0 };

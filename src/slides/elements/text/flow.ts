@@ -1,6 +1,6 @@
 /**
- * Texts say how far they stand in by "margin-top" and "padding-left", as office files mean it: before the next line, and where
- * lines begin. In lines that run from top to bottom these are other sides.
+ * Texts say how far they stand in by "margin-top" and "padding-left", as office files mean it: before the next line,
+ * and where lines begin. In lines that run from top to bottom these are other sides.
  */
 const FLOWING: readonly [stored: string, drawn: string][] = [
   ["margin-top", "margin-block-start"],

@@ -1,4 +1,7 @@
-/** Files know colours by their digits. Decks, above all those of agents, also have "white", and whatever else browsers draw. */
+/**
+ * Files know colours by their digits. Decks, above all those of agents, also have "white", and whatever else browsers
+ * draw.
+ */
 
 const NAMED = /(?:^fill|[cC]olor|Mask)$/;
 const KNOWN = /^(?:#|rgba?\([^,]*,|none$|transparent$|$)/i;
