@@ -32,12 +32,13 @@ export function registerMemoryCards(): void {
   });
 }
 
-/** The notes that were found or written; a press leads to each. */
-function MemoryCard({ call: { input, data } }: ToolViewProps) {
+/** The notes that were found, or the one that is written or forgotten; a press leads to each. */
+function MemoryCard({ call: { phase, input, data } }: ToolViewProps) {
   const { t } = useTranslation("chat");
   const agentId = text(data["agent_id"]) ?? "";
-  const written = text(data["memory_id"]) ? [{ id: data["memory_id"], content: input["content"] }] : [];
+  const written = text(input["content"]) ? [{ id: data["memory_id"], content: input["content"] }] : [];
   const memories = Array.isArray(data["memories"]) ? data["memories"].filter(isRecord) : written;
+  if (memories.length === 0 && phase !== "done") return null;
   if (memories.length === 0)
     return <p className="ml-6 text-muted">{t("richContent.memory.noMemos", "暂无相关记忆")}</p>;
   return (
