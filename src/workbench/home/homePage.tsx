@@ -24,6 +24,8 @@ interface HomePageProps {
 const MOST_RECENT = 5;
 const MOST_CLOSED = 3;
 const JUST_MS = 3_600_000;
+const RECENT_MS = 24 * JUST_MS;
+const isYounger = (time: number, age: number) => Date.now() - time < age;
 
 /** What can be begun beside a task, what the person had open last, and what else there is. */
 export function HomePage({ context, isInSight }: HomePageProps) {
@@ -142,7 +144,9 @@ function Recent({ context, isInSight }: HomePageProps) {
   const { closed } = useTabScope(tabScopeKey);
   const reopen = (tabKey: string) => useSpaceContextTabsStore.getState().reopenClosedTab(tabScopeKey, tabKey);
   if (!organizationId) return null;
-  const tabs = closed.filter(({ type }) => type !== HOME_TYPE).toReversed();
+  const tabs = closed
+    .filter(({ type, closedAt }) => type !== HOME_TYPE && isYounger(closedAt, RECENT_MS))
+    .toReversed();
   return (
     <RecentItems
       place={{ organizationId, spaceId, tabScopeKey }}
@@ -158,7 +162,7 @@ function Recent({ context, isInSight }: HomePageProps) {
                 key={tab.tabKey}
                 label={labelOf(currentItem(tab, context))}
                 leading={iconOf(tab)}
-                trailing={Date.now() - tab.closedAt < JUST_MS && t("desktop.justClosed", "刚关闭")}
+                trailing={isYounger(tab.closedAt, JUST_MS) && t("desktop.justClosed", "刚关闭")}
                 onClick={() => void inPlaceOfHome(context, () => reopen(tab.tabKey))}
               />
             ))}
