@@ -41,6 +41,7 @@ const OFF_FOR_TESTS = [
 /** Drives the built pages in the browser that also draws the real windows. */
 export default defineConfig({
   testDir: "tests/browser",
+  globalSetup: "./tests/browser/freshPages.ts",
   outputDir: "test-results",
   // Node reads our TypeScript by itself, and keeps what it has made of it
   build: { external: ["**"] },
