@@ -15,6 +15,7 @@ contextRegistry.register({
   renderPane: () => null,
   beforeClose,
   onClose,
+  isBlank: ({ id }) => id === "blank",
 });
 
 const tabs = () => useSpaceContextTabsStore.getState();
@@ -62,6 +63,8 @@ test("what was closed before a restart can still be opened again, unless it was 
   for (const id of ["x", "y", "z"]) open(id);
   const before = order();
   await closeContextTab("note:y", SCOPE);
+  open("blank");
+  await closeContextTab("note:blank", SCOPE);
   await closeContextTab("note:z", SCOPE);
   tabs().closeResourceTabEverywhere("note", "z");
   fillAccountsPort({ userId: () => null });

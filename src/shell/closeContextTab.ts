@@ -28,7 +28,8 @@ export async function closeContextTab(
   const needsClose = await release(() => contextRegistry.dispatchClose(tab, context));
   if (needsClose) tabs().closeExplicitTab(tabScopeKey, tabKey);
   else tabs().recordExplicitTabClose(tabScopeKey, tabKey);
-  tabs().rememberClosedTab(tabScopeKey, last, before);
+  if (!contextRegistry.getHandler(tab.type)?.isBlank?.(last))
+    tabs().rememberClosedTab(tabScopeKey, last, before);
   await release(() => contextRegistry.dispatchAfterClose(tab, context));
   return true;
 }

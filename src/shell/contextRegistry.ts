@@ -95,6 +95,8 @@ export interface ContextTypeHandler {
   /** Ends what belongs to the tab, and changes neither the active tab nor the order of the others. */
   onClose?(tab: ContextTabItem, context: TabContext): void | Promise<void>;
   onAfterClose?(tab: ContextTabItem, context: TabContext): void | Promise<void>;
+  /** Nothing has been opened in it yet: who closes it won't miss it. */
+  isBlank?(tab: ContextTabItem): boolean;
   /** The closed tab is about to come back: what ended with it can begin anew where it was. */
   beforeReopen?(tab: ContextTabItem, tabScopeKey: string): void;
 }

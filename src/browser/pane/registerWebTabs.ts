@@ -29,6 +29,7 @@ export function registerWebTabs(): void {
     getTabLabel: (tab) =>
       tab.title || shownAddress(urlOf(tab) ?? "") || i18n.t("context:label.newTab", "新标签"),
     getTabIcon: ({ id }) => createElement(SiteIcon, { id }),
+    isBlank: (tab) => !urlOf(tab),
     onAfterClose({ id }) {
       void norvane()?.browserView?.close?.(id);
       useSiteIconsStore.setState({ [id]: undefined });

@@ -20,6 +20,7 @@ export function start(): void {
     renderPane: (tab, context) => createElement(DesktopHomePane, { appId: tab.id, context }),
     getTabLabel: ({ id }) =>
       id === HOME ? i18n.t("context:tab.home", "起始页") : i18n.t(appHomeLook(id).label),
+    isBlank: ({ id }) => id === HOME,
     getTabIcon: ({ id }) => createElement(id === HOME ? House : appHomeLook(id).icon),
   });
 }
