@@ -2,6 +2,7 @@ import type { Page } from "@playwright/test";
 import { RESOURCE_TRASH } from "#protocol/api/resource.ts";
 import { FIELD, RECORD, TABLE, VIEW } from "#protocol/api/table.ts";
 import type { TableView } from "#protocol/tables/model.ts";
+import type { Demo } from "../startDemo.ts";
 import { expect, open, test } from "./demo.ts";
 import { cell } from "./norvane.ts";
 
@@ -13,6 +14,24 @@ const paste = (page: Page, text: string) =>
     const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
     document.activeElement!.dispatchEvent(event);
   }, text);
+
+const firstCell = (page: Page) => page.locator('textarea[data-cell="0:0"]');
+
+/** In Drive, with a row whose first cell has the keyboard. */
+async function beginTable(page: Page, demo: Demo) {
+  await open(page, demo);
+  await page.getByRole("button", { name: "云文档", exact: true }).click();
+  await page.getByRole("button", { name: /新建/ }).first().click();
+  await page.getByRole("menuitem", { name: /表格/ }).first().click();
+  await page.getByRole("button", { name: "添加记录" }).click();
+  await expect(firstCell(page)).toBeFocused();
+}
+
+/** What the person does in another program. */
+const asPerson =
+  ({ norvane: { backend }, person: { token } }: Demo) =>
+  async <Data>(method: string, path: string, body?: object) =>
+    (await backend.request<Data>(method, path, { token, body })).data!;
 
 test("a new table gets fields and rows, takes a paste back, and shows the same in another window and after a reload", async ({
   context,
@@ -35,7 +54,7 @@ test("a new table gets fields and rows, takes a paste back, and shows the same i
   await expect(cell(page, "Pieces", "columnheader")).toBeAttached();
 
   await page.getByRole("button", { name: "添加记录" }).click();
-  await expect(page.locator('textarea[data-cell="0:0"]')).toBeFocused();
+  await expect(firstCell(page)).toBeFocused();
   for (const name of ["Boats", "Rafts"]) {
     await page.keyboard.type(name);
     await page.keyboard.press("Enter");
@@ -82,7 +101,7 @@ test("a table from Drive is grouped, gets rows in their groups and below others,
   await expect(page.getByRole("menuitem", { name: "编辑字段" })).toBeVisible();
   await page.keyboard.press("Escape");
   await page.getByRole("button", { name: "添加记录" }).click();
-  await expect(page.locator('textarea[data-cell="0:0"]')).toBeFocused();
+  await expect(firstCell(page)).toBeFocused();
   await paste(page, "Boats\t进行中\nSails\t已完成\nOars\t进行中");
   await expect(cell(page, "Oars")).toBeAttached();
 
@@ -128,7 +147,7 @@ test("a field's choices get other names, and its cells another type once one has
     await page.getByRole("menuitem", { name: "编辑字段" }).click();
   };
   await page.getByRole("button", { name: "添加记录" }).click();
-  await expect(page.locator('textarea[data-cell="0:0"]')).toBeFocused();
+  await expect(firstCell(page)).toBeFocused();
   await paste(page, "12\t进行中\nSails\t已完成\n1,300\t进行中");
   await expect(cell(page, "Sails")).toBeAttached();
 
@@ -162,15 +181,8 @@ test("what somebody types is saved when its view goes meanwhile, and shown when 
   demo,
   page,
 }) => {
-  const { backend } = demo.norvane;
-  const ask = async <Data>(method: string, path: string, body?: object) =>
-    (await backend.request<Data>(method, path, { token: demo.person.token, body })).data!;
-  await open(page, demo);
-  await page.getByRole("button", { name: "云文档", exact: true }).click();
-  await page.getByRole("button", { name: /新建/ }).first().click();
-  await page.getByRole("menuitem", { name: /表格/ }).first().click();
-  await page.getByRole("button", { name: "添加记录" }).click();
-  await expect(page.locator('textarea[data-cell="0:0"]')).toBeFocused();
+  const ask = asPerson(demo);
+  await beginTable(page, demo);
   await paste(page, "Boats\nSails");
   await expect(cell(page, "Sails")).toBeAttached();
 
@@ -234,30 +246,17 @@ test("whoever begins a row before the table's document is there goes on writing 
   await page.routeWebSocket(/table-collaboration/, (socket) => {
     socket.connectToServer().onMessage((message) => setTimeout(() => socket.send(message), 500));
   });
-  await open(page, demo);
-  await page.getByRole("button", { name: "云文档", exact: true }).click();
-  await page.getByRole("button", { name: /新建/ }).first().click();
-  await page.getByRole("menuitem", { name: /表格/ }).first().click();
-  await page.getByRole("button", { name: "添加记录" }).click();
-  const atCell = page.locator('textarea[data-cell="0:0"]');
-  await expect(atCell).toBeFocused();
+  await beginTable(page, demo);
   await page.waitForTimeout(2_000);
-  await expect(atCell).toBeFocused();
+  await expect(firstCell(page)).toBeFocused();
 });
 
 test("who takes a record out of a filtered view goes on writing in it, and hears of pasted rows that it hides", async ({
   demo,
   page,
 }) => {
-  const { backend } = demo.norvane;
-  const ask = async <Data>(method: string, path: string, body?: object) =>
-    (await backend.request<Data>(method, path, { token: demo.person.token, body })).data!;
-  await open(page, demo);
-  await page.getByRole("button", { name: "云文档", exact: true }).click();
-  await page.getByRole("button", { name: /新建/ }).first().click();
-  await page.getByRole("menuitem", { name: /表格/ }).first().click();
-  await page.getByRole("button", { name: "添加记录" }).click();
-  await expect(page.locator('textarea[data-cell="0:0"]')).toBeFocused();
+  const ask = asPerson(demo);
+  await beginTable(page, demo);
   await paste(page, "Boats\t进行中\nSails\t进行中");
   await expect(cell(page, "Sails")).toBeAttached();
   const { tables } = await ask<{ tables: { id: string }[] }>("GET", String(TABLE.LIST));
@@ -297,15 +296,8 @@ test("what somebody deletes or drags is the row that they have pressed, also whe
   demo,
   page,
 }) => {
-  const { backend } = demo.norvane;
-  const ask = async <Data>(method: string, path: string, body?: object) =>
-    (await backend.request<Data>(method, path, { token: demo.person.token, body })).data!;
-  await open(page, demo);
-  await page.getByRole("button", { name: "云文档", exact: true }).click();
-  await page.getByRole("button", { name: /新建/ }).first().click();
-  await page.getByRole("menuitem", { name: /表格/ }).first().click();
-  await page.getByRole("button", { name: "添加记录" }).click();
-  await expect(page.locator('textarea[data-cell="0:0"]')).toBeFocused();
+  const ask = asPerson(demo);
+  await beginTable(page, demo);
   await paste(page, "Boats\nSails\nOars\nMasts");
   await expect(cell(page, "Masts")).toBeAttached();
   const { tables } = await ask<{ tables: { id: string }[] }>("GET", String(TABLE.LIST));
