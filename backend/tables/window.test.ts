@@ -71,6 +71,14 @@ function signIn({ id, token }: TestPerson, organizationId: string) {
   window.reconnectGateway();
 }
 
+// the first one: later ones find a connection
+test("a column that a colleague adds while a window still connects shows in it", async () => {
+  const { session, client, ann } = await open(1);
+  await client.createField(ann, { id: session.tableId } as TableInfo, { name: "New" });
+  const names = () => session.store.getState().fields.map(({ name }) => name);
+  await vi.waitFor(() => expect(names()).toContain("New"));
+});
+
 test("a window reads, writes and groups a table", async () => {
   const { session, surface, title, made } = await open();
   const { rows } = surface;

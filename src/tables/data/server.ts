@@ -158,6 +158,8 @@ export function createTableServer(tableId: string, parentDocumentId: string | nu
     undoStacks: () => apiService.call(UNDO_REDO.STACKS(tableId)),
 
     follow(listener) {
+      // a window that has just started reads the table before it hears what others do to it
+      let isLate = useGatewayStatusStore.getState().status !== "ready";
       const end = subscribeGatewayTopic(tableTopic(tableId), {
         logPrefix: "Table",
         context: parentDocumentId ? { parent_document_id: parentDocumentId } : undefined,
@@ -169,7 +171,12 @@ export function createTableServer(tableId: string, parentDocumentId: string | nu
         onReconnected: ({ complete }) => {
           if (!complete) listener.onMissed();
         },
-        onStatus: (status) => listener.onStatus(status === "connected"),
+        onStatus(status) {
+          listener.onStatus(status === "connected");
+          if (status !== "connected" || !isLate) return;
+          isLate = false;
+          listener.onMissed();
+        },
       });
       // a topic tells that it is heard again, not that it isn't any more
       const endStatus = useGatewayStatusStore.subscribe(
