@@ -30,7 +30,9 @@ const ASK_PERSON = `addEventListener("securitypolicyviolation", ({ blockedURI, e
 /** A link would lead the frame away, to an empty page. */
 const HOLD_LINKS = `addEventListener("click", (event) => {
     const link = event.composedPath().find(({ localName }) => localName === "a" || localName === "area");
-    if (event.defaultPrevented || !link?.href || link.getAttribute("href").startsWith("#")) return;
+    // those of a drawing have another form
+    const address = link?.href?.baseVal ?? link?.href;
+    if (event.defaultPrevented || !address || (link.getAttribute("href") ?? address).startsWith("#")) return;
     event.preventDefault();
-    open(link.href);
+    open(address);
   });`;

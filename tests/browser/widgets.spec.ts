@@ -82,7 +82,9 @@ test("a widget in a window of its own asks as well, and a link in it says first 
   page,
 }) => {
   const code = `<button onclick="sendPrompt('And over ten years?')">Ask</button> <a href="https://example.com/?all=1">Rates</a>`;
+  const drawing = `<svg viewBox="0 0 90 40"><a href="https://example.com/map"><text y="20">Map</text></a></svg>`;
   demo.models.play([
+    [{ call: "show_widget", input: { title: "Harbour", format: "svg", code: drawing } }],
     [{ call: "show_widget", input: { title: "Loan", format: "html", code } }],
     [{ text: "There it is." }],
     [{ text: "Twice as much." }],
@@ -93,7 +95,9 @@ test("a widget in a window of its own asks as well, and a link in it says first 
   await expect(page.getByText("There it is.")).toBeVisible();
   await page.frameLocator('iframe[title="Loan"]').getByRole("link", { name: "Rates" }).click();
   await expect(page.getByText("https://example.com/?all=1")).toBeVisible();
-  await page.getByRole("button", { name: "Widget actions" }).click();
+  await page.frameLocator('iframe[title="Harbour"]').getByText("Map").click();
+  await expect(page.getByText("https://example.com/map")).toBeVisible();
+  await page.getByRole("button", { name: "Widget actions" }).last().click();
   const opened = page.waitForEvent("popup");
   await page.getByRole("menuitem", { name: "Open in new window" }).click();
   await (await opened).frameLocator("iframe").getByRole("button", { name: "Ask" }).click();

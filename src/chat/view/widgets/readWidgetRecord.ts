@@ -28,6 +28,9 @@ export function readWidgetRecord({ id, input, phase }: Pick<ToolCall, "id" | "in
   };
 }
 
-/** A page takes presses, and so does a drawing that asks something at one. Everything else is a picture. */
+/** A page takes presses, and so does a drawing that asks something at one, or leads somewhere. All else is a picture. */
 export const isInteractive = ({ format, code }: Pick<Widget, "format" | "code">): boolean =>
-  format === "html" || (format === "svg" && /\bon\w+\s*=\s*["'][^"']*\bsendPrompt\s*\(/.test(code));
+  format === "html" || (format === "svg" && (ASKS.test(code) || LINK.test(code)));
+
+const ASKS = /\bon\w+\s*=\s*["'][^"']*\bsendPrompt\s*\(/;
+const LINK = /<a\s[^>]*\bhref\s*=\s*["']https?:/i;
