@@ -357,7 +357,8 @@ export class GridCore implements GridInputState {
     this.cornerRecords = records;
     const corners = selection.ranges.map(([column, row], at): CellAddress => {
       const now = records[at] === undefined ? row : rows.indexOf(records[at]);
-      return [column, now ?? (rows.idAt(row) === undefined ? row : -1)];
+      const isUnread = row < rows.count && rows.idAt(row) === undefined;
+      return [column, now ?? (isUnread ? row : -1)];
     });
     if (selection.equals(corners)) return;
     const heightOf = ([one, other]: readonly CellAddress[]) => other![1] - one![1];
