@@ -157,6 +157,22 @@ it("whoever leaves loses what was shared with them, and what they had shared sta
   expect(await titlesOf(bob, {})).toEqual(["Diary"]);
 });
 
+it("whoever another way still lets in hears only what has really changed for them", async () => {
+  const link = { share_type: "organization", permission: "view" };
+  await ask(ann, "POST", RESOURCE_SHARING.SET_LINK("doc", plan), link);
+  const remove = () => ask(ann, "DELETE", RESOURCE_SHARING.REMOVE_COLLABORATOR("doc", plan, bob.id));
+  const heard = async () => (await bellOf(bob)).map(({ metadata }) => metadata);
+  await share("viewer");
+  await remove();
+  expect(await heard()).toMatchObject([{ action: "shared" }]);
+  await share("editor");
+  await remove();
+  expect(await heard()).toMatchObject([
+    { action: "permission_changed", permission_from: "editor", permission_to: "viewer" },
+  ]);
+  expect((await cardOf(bob)).data).toMatchObject({ current_user_role: "viewer" });
+});
+
 describe("a link", () => {
   const set = async (settings: object) =>
     (await ask<{ share: ShareLink }>(ann, "POST", RESOURCE_SHARING.SET_LINK("doc", plan), settings)).data!

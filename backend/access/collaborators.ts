@@ -6,7 +6,7 @@ import { answer, pathId, readBody, route } from "../core/http.ts";
 import { profilesIn } from "../organizations/profiles.ts";
 import { grant, grantOf, revoke } from "./grants.ts";
 import { admitTo } from "./request.ts";
-import { roleAt } from "./roles.ts";
+import { isAtLeast, roleAt } from "./roles.ts";
 import type { GrantRow } from "./schema.ts";
 
 const permission = z.enum(["viewer", "editor"]);
@@ -57,7 +57,8 @@ export function collaborators(backend: Backend) {
     function whyNot(person: string): InviteAnswer["skipped"][number]["reason"] | undefined {
       if (!sessions.roleIn(facts.organization_id, person)) return "not_a_member";
       if (person === facts.owner_id) return "is_owner";
-      const has = grantOf(backend, facts, person) ?? roleAt(backend, person, facts);
+      // who only reads in a project may well write in one thing of it
+      const has = grantOf(backend, facts, person) || isAtLeast(roleAt(backend, person, facts), permission);
       return has ? "already_has_access" : undefined;
     }
   });

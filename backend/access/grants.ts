@@ -1,5 +1,6 @@
 import type {
   ResourceEventPayload,
+  ResourceRole,
   ResourceSharedMetadata,
   ResourceType,
   SharedRole,
@@ -10,7 +11,7 @@ import type { ResourceFacts } from "../core/resourceDesk.ts";
 import { isoTime } from "../core/time.ts";
 import { notify, withdraw } from "../notifications/notify.ts";
 import { profilesIn } from "../organizations/profiles.ts";
-import { reviewTopicsOf } from "./roles.ts";
+import { reviewTopicsOf, standingOn } from "./roles.ts";
 import type { GrantRow } from "./schema.ts";
 
 export const grantOf = ({ db }: Pick<Backend, "db">, { type, id }: ResourceFacts, userId: string) =>
@@ -25,6 +26,7 @@ export function grant(backend: Backend, by: string, facts: ResourceFacts, userId
   const { db, now } = backend;
   const before = grantOf(backend, facts, userId)?.role;
   if (before === role) return;
+  const stood = standingOn(backend, userId, facts);
   db.run`INSERT INTO resource_grants
       (resource_type, resource_id, user_id, organization_id, role, granted_by, created_at)
     VALUES (${facts.type}, ${facts.id}, ${userId}, ${facts.organization_id}, ${role}, ${by}, ${isoTime(now())})
@@ -34,12 +36,7 @@ export function grant(backend: Backend, by: string, facts: ResourceFacts, userId
     AND resource_id = ${facts.id} AND user_id = ${userId} AND role IN ('viewer', ${role})`;
   if (isAnswered) withdraw(backend, facts.owner_id, requestKey(facts, userId));
   tellAccess(backend, facts, userId, before ? "resource_access_changed" : "resource_access_granted");
-  if (before)
-    tellPerson(backend, by, facts, userId, {
-      action: "permission_changed",
-      permission_from: before,
-      permission_to: role,
-    });
+  if (before) tellChange(backend, by, facts, userId, stood);
   else {
     backend.hooks.run("resourceShared", { type: facts.type, id: facts.id, userId });
     tellPerson(backend, by, facts, userId, { action: "shared", permission_to: role });
@@ -49,10 +46,31 @@ export function grant(backend: Backend, by: string, facts: ResourceFacts, userId
 export function revoke(backend: Backend, by: string, facts: ResourceFacts, userId: string) {
   const before = grantOf(backend, facts, userId)?.role;
   if (!before) return;
+  const stood = standingOn(backend, userId, facts);
   backend.db.run`DELETE FROM resource_grants
     WHERE resource_type = ${facts.type} AND resource_id = ${facts.id} AND user_id = ${userId}`;
+  // a project, or a link for all members, may still let them in
+  if (standingOn(backend, userId, facts)) {
+    tellAccess(backend, facts, userId, "resource_access_changed");
+    tellChange(backend, by, facts, userId, stood);
+    return;
+  }
   tellAccess(backend, facts, userId, "resource_access_revoked");
   tellPerson(backend, by, facts, userId, { action: "removed", permission_from: before });
+}
+
+/** Nothing when they can do as much as before, by whatever way. */
+function tellChange(
+  backend: Backend,
+  by: string,
+  facts: ResourceFacts,
+  userId: string,
+  stood: ResourceRole | null,
+) {
+  const stands = standingOn(backend, userId, facts);
+  if (stands === stood) return;
+  const [permission_from, permission_to] = [stood, stands] as SharedRole[];
+  tellPerson(backend, by, facts, userId, { action: "permission_changed", permission_from, permission_to });
 }
 
 /** Their open windows, and whatever still lets them hear of it. */
