@@ -114,6 +114,14 @@ export interface ResourceChange {
   parent_id?: string | null | undefined;
 }
 
+/** Where somebody wants something new. */
+export interface WantedPlace {
+  organization_id: string;
+  space_id: string | null;
+  /** Its folder; null for the top. */
+  collection_id: string | null;
+}
+
 export type ResourceState = "active" | "archived" | "trashed";
 
 /** Where the areas that own documents, tables, decks and files tell what others need to know of them. */
@@ -137,6 +145,8 @@ export function createResourceDesk() {
      */
     changed: (_type: ResourceType, _id: string, _change: ResourceChange): void => undefined,
     stateOf: (_type: ResourceType, _id: string): ResourceState => "active",
+    /** Where to put what took long to make: its folder or its space may have gone meanwhile, or be closed to its person. */
+    placeLeft: (_userId: string, place: WantedPlace): WantedPlace => place,
     /** As people do it in their lists, with the pages below it. Refuses whom these refuse. */
     archive: (_who: Actor, _type: ResourceType, _id: string): void => undefined,
     trash: (_who: Actor, _type: ResourceType, _id: string): void => undefined,

@@ -4,7 +4,7 @@ import { isAtLeast, requireOn, reviewTopicsOf, roleAt, roleInSpace } from "../ac
 import type { Backend } from "../core/backend.ts";
 import type { Database } from "../core/database.ts";
 import { failure } from "../core/failure.ts";
-import type { ResourcePlace } from "../core/resourceDesk.ts";
+import type { ResourcePlace, WantedPlace } from "../core/resourceDesk.ts";
 import { resourceFailure } from "./failures.ts";
 import { findCollection, findItem, findItemOf, placeOf, putBelow, subtreeOf } from "./rows.ts";
 import { type ItemRow, placeKey } from "./schema.ts";
@@ -48,6 +48,16 @@ export function arrange(backend: Backend, by: string, item: ItemRow, to: Arrange
     db.run`UPDATE context_items SET collection_id = ${target.collection_id} WHERE id = ${one.id}`;
   }
   putBelow(db, item, target.parent_id);
+}
+
+/** See `ResourceDesk.placeLeft`. Without its folder it stands at the top of the space, without that in the Drive. */
+export function placeLeft(backend: Backend, userId: string, wanted: WantedPlace): WantedPlace {
+  const { organization_id, space_id, collection_id } = wanted;
+  const folder = collection_id === null ? undefined : findFolder(backend.db, collection_id);
+  if (folder?.organization_id === organization_id && isAtLeast(roleAt(backend, userId, folder), "editor"))
+    return { organization_id, space_id: folder.space_id, collection_id };
+  const isOpen = space_id !== null && isAtLeast(roleInSpace(backend, userId, space_id), "editor");
+  return { organization_id, space_id: isOpen ? space_id : null, collection_id: null };
 }
 
 /** Gives it other readers and managers; its entry and its area say the same then. */

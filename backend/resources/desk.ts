@@ -4,7 +4,7 @@ import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import type { Actor, ResourceKind, ResourceState } from "../core/resourceDesk.ts";
 import { memberIds } from "../projects/records.ts";
-import { relocate } from "./arrange.ts";
+import { placeLeft, relocate } from "./arrange.ts";
 import { archiveItem, restoreItem, trashItem } from "./bin.ts";
 import { recordChange, tellItem } from "./entries.ts";
 import { findItem, findItemOf, placeOf, putBelow, subtreeOf } from "./rows.ts";
@@ -28,6 +28,8 @@ export function fillDesk(backend: Backend) {
   resources.stateOf = (type, id) =>
     db.get<{ state: ResourceState }>`SELECT state FROM context_items
       WHERE item_type = ${type} AND resource_id = ${id}`?.state ?? "active";
+
+  resources.placeLeft = (userId, wanted) => placeLeft(backend, userId, wanted);
 
   const inLists = (work: typeof trashItem) => (who: Actor, type: ResourceType, id: string) => {
     const item = findItemOf(db, type, id);

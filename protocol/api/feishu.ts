@@ -157,4 +157,6 @@ export interface FeishuImportResult {
   cancelled_documents: FeishuDocumentChoice[];
   /** Pictures and attachments that Feishu didn't hand over. */
   missing_files: number;
+  /** Their folder or space was deleted or closed meanwhile: what came later stands outside of it. */
+  is_misplaced: boolean;
 }

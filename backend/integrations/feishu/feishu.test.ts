@@ -7,6 +7,12 @@ import {
   type FeishuRelationPreview,
   type FeishuState,
 } from "#protocol/api/feishu.ts";
+import {
+  COLLECTION,
+  type CollectionRecord,
+  CONTEXT_ITEM,
+  type ContextItemRecord,
+} from "#protocol/api/resource.ts";
 import { FIELD, RECORD } from "#protocol/api/table.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
@@ -234,4 +240,27 @@ it("leaves nothing of a table that is skipped, and never begins with one that wa
     skipped_tables: [slow],
     cancelled_tables: [people],
   });
+});
+
+it("what was asked for into a folder that has gone meanwhile lies at the top, and the person hears of it", async () => {
+  const page = { block_id: "1", block_type: 1, page: { elements: [{ text_run: { content: "Late" } }] } };
+  feishu.answers["/docx/v1/documents/late/blocks"] = { pages: [{ items: [page] }] };
+  const [kept, gone] = await Promise.all(
+    ["Kept", "Gone"].map(async (name) => {
+      const body = { organization_id: team.id, name };
+      return (await ask<CollectionRecord>("POST", COLLECTION.CREATE, body)).data!.id;
+    }),
+  );
+  await ask("DELETE", COLLECTION.DELETE(gone!));
+  const ends = [];
+  for (const collection_id of [kept, gone]) {
+    const { result } = await ended(await begin({ collection_id, documents: [{ doc_token: "late" }] }));
+    const [made] = result!.created_documents;
+    const { data } = await ask<ContextItemRecord>("PATCH", CONTEXT_ITEM.DETAIL(made!.id), {});
+    ends.push([data!.collection_id, result!.is_misplaced]);
+  }
+  expect(ends).toEqual([
+    [kept, false],
+    [null, true],
+  ]);
 });

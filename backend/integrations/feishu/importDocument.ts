@@ -4,7 +4,7 @@ import { ApiFailure } from "../../core/failure.ts";
 import { createDocument } from "../../docs/newDocuments.ts";
 import type { FeishuClient } from "./client.ts";
 import { type ComesAlong, documentOfBlocks, type FeishuBlock, titleOfBlocks } from "./documentOfBlocks.ts";
-import type { ImportedTable, TableJob } from "./importTable.ts";
+import { type ImportedTable, placeFor, type TableJob } from "./importTable.ts";
 
 const MAX_TITLE = 200;
 /** Of a sheet in a document, which shows there as a small table. */
@@ -35,7 +35,7 @@ export async function importDocument(
   { doc_token, name }: FeishuDocumentChoice,
   tables: readonly ImportedTable[],
 ): Promise<{ id: string; missing: number }> {
-  const { backend, userId, organization_id, space_id, collection_id, client, language } = job;
+  const { backend, userId, client, language } = job;
   const blocks: FeishuBlock[] = [];
   const source = path`/docx/v1/documents/${doc_token}/blocks`;
   const query = { page_size: 500, document_revision_id: -1 };
@@ -68,8 +68,7 @@ export async function importDocument(
       note: (what, called) => (called ? `${notes[what]} ${called}` : notes[what]),
     });
     const title = (titleOfBlocks(blocks) || name?.trim() || "").slice(0, MAX_TITLE);
-    const place = { organization_id, space_id, collection_id };
-    const id = await createDocument(backend, { userId }, { ...place, title, pm_json });
+    const id = await createDocument(backend, { userId }, { ...placeFor(job), title, pm_json });
     return { id, missing };
   } catch (error) {
     backend.storage.discard([...pictures.values()], userId);

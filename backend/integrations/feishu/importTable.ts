@@ -7,6 +7,7 @@ import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { AttachmentReference } from "#protocol/tables/model.ts";
 import type { Backend } from "../../core/backend.ts";
 import { ApiFailure } from "../../core/failure.ts";
+import type { WantedPlace } from "../../core/resourceDesk.ts";
 import { inSlices } from "../../core/slices.ts";
 import { fieldsOf } from "../../tables/fields.ts";
 import { tableFailure } from "../../tables/failures.ts";
@@ -42,9 +43,19 @@ export interface TableJob {
   organization_id: string;
   space_id: string | null;
   collection_id: string | null;
+  /** Called when something can't go where the person wants it. */
+  onMisplaced(): void;
   language: Language;
   client: FeishuClient;
   includesAttachments: boolean;
+}
+
+/** Where it goes by now: hours can lie between the question and the last document. */
+export function placeFor(job: TableJob): WantedPlace {
+  const { backend, userId, organization_id, space_id, collection_id } = job;
+  const left = backend.resources.placeLeft(userId, { organization_id, space_id, collection_id });
+  if (left.collection_id !== collection_id || left.space_id !== space_id) job.onMisplaced();
+  return left;
 }
 
 /** A table that stands, and what of it is still to come. */
@@ -73,7 +84,7 @@ export function removeHalfTables(backend: Backend) {
 
 /** A new table with the fields and records of one in Feishu, but without what leads to other tables, and files. */
 export async function importTable(job: TableJob, choice: FeishuTableChoice): Promise<ImportedTable> {
-  const { backend, userId, organization_id, space_id, collection_id, language, client } = job;
+  const { backend, userId, language, client } = job;
   const source = path`/bitable/v1/apps/${choice.app_token}/tables/${choice.table_id}`;
   const fields = await readFields(client, source);
   const timeZone = ownTimeZone();
@@ -94,8 +105,7 @@ export async function importTable(job: TableJob, choice: FeishuTableChoice): Pro
   }
 
   const name = (choice.name ?? "").trim().slice(0, 100) || choice.table_id;
-  const place = { organization_id, space_id, collection_id };
-  const table = createTable(backend, { userId }, { ...place, name }, language);
+  const table = createTable(backend, { userId }, { ...placeFor(job), name }, language);
   const groupId = newId(backend.now());
   const about: HalfTable = { tableId: table.id };
   const outcome = await backend.jobs.run(HALF_TABLE, { userId, about }, async ({ signal }) => {

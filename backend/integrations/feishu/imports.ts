@@ -113,6 +113,7 @@ export function createFeishuImports(backend: Backend, accounts: FeishuAccounts) 
       organization_id,
       space_id,
       collection_id,
+      onMisplaced: () => void (result.is_misplaced = true),
       language,
       client: accounts.clientFor(organization_id, userId, stop),
       includesAttachments: include_attachments,
@@ -172,6 +173,7 @@ const emptyResult = (): FeishuImportResult => ({
   cancelled_tables: [],
   cancelled_documents: [],
   missing_files: 0,
+  is_misplaced: false,
 });
 
 const toTask = (id: string, { status, request, result }: Running): FeishuImportTask => ({

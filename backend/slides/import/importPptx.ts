@@ -63,7 +63,9 @@ export function importPptx(
       const embedded_fonts: EmbeddedFont[] = [];
       for (const { file: fontFile, ...font } of fonts)
         embedded_fonts.push({ ...font, data_base64: await readFile(join(file.folder, fontFile), "base64") });
-      const request = { ...place, ...deck, name, embedded_fonts, pages: withStored(deck.pages, stored) };
+      const { organization_id, space_id = null, collection_id = null } = place;
+      const left = backend.resources.placeLeft(who.userId, { organization_id, space_id, collection_id });
+      const request = { ...left, ...deck, name, embedded_fonts, pages: withStored(deck.pages, stored) };
       return { id: await createProject(backend, who, request), name, warnings };
     } finally {
       // what no page shows, or all when there is no deck

@@ -25,7 +25,7 @@ export function importFiles(files: readonly File[], target: FolderTarget, tabSco
   for (const file of files) {
     const editor = editorFor(file.name);
     const problem = problemWith(file, editor);
-    if (problem) toast.error(problem.text, { title: problem.title });
+    if (problem) toast.error(problem.text, { title: `${problem.title} · ${file.name}` });
     else importInTurn(file, editor!, target, tabScopeKey);
   }
 }
@@ -100,7 +100,8 @@ function importInTurn(file: File, editor: FileEditor, target: FolderTarget, tabS
       if (!isWanted()) return;
       queue.removeTask(id);
       if (showBillingErrorToast(error)) return;
-      toast.error(messageOf(error), { title: i18n.t("context:home.assetBrowser.importFailed", "导入失败") });
+      const title = i18n.t("context:home.assetBrowser.importFailed", "导入失败");
+      toast.error(messageOf(error), { title: `${title} · ${file.name}` });
     }
   });
 }

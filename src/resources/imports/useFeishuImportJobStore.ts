@@ -297,6 +297,8 @@ async function follow(
 }
 
 function tellMissing({ result }: FeishuImportTask) {
+  if (result?.is_misplaced)
+    toast.warning(i18n.t("context:library.madeAtTop", "未能放入所选位置，可在最上层找到"));
   const count = result?.missing_files ?? 0;
   if (count === 0) return;
   toast.warning(
