@@ -15,12 +15,16 @@ import type { SharedResource } from "./shareDialog.tsx";
 import { useCollaborators } from "./useCollaborators.ts";
 import { usePermissions } from "./usePermissions.ts";
 
+interface CollaboratorsSectionProps extends Omit<SharedResource, "resourceTitle" | "resourceId"> {
+  access: ReturnType<typeof useCollaborators>;
+}
+
 /** With whom it is shared by name. */
-export function CollaboratorsSection(resource: Omit<SharedResource, "resourceTitle">) {
+export function CollaboratorsSection(props: CollaboratorsSectionProps) {
   const { t } = useTranslation("common");
-  const { resourceType, resourceId, organizationId, canManage } = resource;
+  const { resourceType, organizationId, canManage, access } = props;
   const selfId = useAuthStore(({ user }) => user?.id);
-  const { people, error, reload, ...changes } = useCollaborators(resourceType, resourceId);
+  const { people, error, reload, ...changes } = access;
   const everybody = people ? [...(people.owner ? [people.owner] : []), ...people.collaborators] : [];
   const attempt = (change: Promise<void>) =>
     void change.catch((reason: unknown) =>

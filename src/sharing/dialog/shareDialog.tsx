@@ -15,6 +15,7 @@ import { CollaboratorsSection } from "./collaboratorsSection.tsx";
 import { LINK_SCOPES } from "./linkSettings.ts";
 import type { ResourceSender } from "../shareDialogHost.tsx";
 import { PublicLinkSection } from "./publicLinkSection.tsx";
+import { useCollaborators } from "./useCollaborators.ts";
 
 export interface SharedResource {
   resourceType: ResourceType;
@@ -34,7 +35,7 @@ export interface ShareDialogProps extends SharedResource {
 /** Beside the work, which goes on: a press elsewhere leaves it open. */
 export function ShareDialog({ open, onOpenChange, sender, resourceTitle, ...resource }: ShareDialogProps) {
   const { t } = useTranslation(["common", "kivchat"]);
-  const { resourceType, canManage } = resource;
+  const { resourceType } = resource;
   return (
     <Sheet open={open} onOpenChange={onOpenChange} modal={false}>
       <SheetContent container={null} onInteractOutside={(event) => event.preventDefault()}>
@@ -51,8 +52,7 @@ export function ShareDialog({ open, onOpenChange, sender, resourceTitle, ...reso
           </DialogDescription>
         </DialogHeader>
         <DialogScrollBody className="flex flex-col gap-6">
-          <CollaboratorsSection {...resource} />
-          {canManage && LINK_SCOPES[resourceType].length > 0 && <PublicLinkSection {...resource} />}
+          <WhoHasAccess {...resource} />
         </DialogScrollBody>
         <DialogFooter>
           {sender?.canSend(resourceType) && (
@@ -66,5 +66,18 @@ export function ShareDialog({ open, onOpenChange, sender, resourceTitle, ...reso
         </DialogFooter>
       </SheetContent>
     </Sheet>
+  );
+}
+
+/** A hit of the search, and a dialog that has been open for long, may be wrong about what the person may do. */
+function WhoHasAccess(resource: Omit<SharedResource, "resourceTitle">) {
+  const { resourceType, resourceId } = resource;
+  const access = useCollaborators(resourceType, resourceId);
+  const canManage = access.people ? access.people.current_user_role === "manager" : resource.canManage;
+  return (
+    <>
+      <CollaboratorsSection {...resource} canManage={canManage} access={access} />
+      {canManage && LINK_SCOPES[resourceType].length > 0 && <PublicLinkSection {...resource} />}
+    </>
   );
 }

@@ -1,22 +1,18 @@
 import { useEffect, useState } from "react";
 import {
-  type Collaborator,
+  type CollaboratorList,
   type InviteAnswer,
   RESOURCE_SHARING,
   type ResourceType,
   type SharedRole,
 } from "#protocol/api/resource.ts";
 import { apiService } from "#src/services/api.ts";
+import { onResourceEvent } from "#src/spaces/resourceEvents.ts";
 import { useResourceAccessRequestStore } from "../useResourceAccessRequestStore.ts";
-
-interface People {
-  owner: Collaborator | null;
-  collaborators: readonly Collaborator[];
-}
 
 /** With whom a resource is shared by name. What the changes throw, their caller says. */
 export function useCollaborators(type: ResourceType, id: string) {
-  const [people, setPeople] = useState<People>();
+  const [people, setPeople] = useState<CollaboratorList>();
   const [error, setError] = useState<unknown>();
   const [reads, setReads] = useState(0);
   const approvals = useResourceAccessRequestStore((state) => state.approvals);
@@ -35,6 +31,14 @@ export function useCollaborators(type: ResourceType, id: string) {
     };
   }, [type, id, reads, approvals]);
   const reload = () => setReads((count) => count + 1);
+  useEffect(
+    () =>
+      onResourceEvent(type, ({ type: change, resource_id }) => {
+        // this person may do more now, or less
+        if (resource_id === id && change.startsWith("resource_access_")) setReads((count) => count + 1);
+      }),
+    [type, id],
+  );
 
   return {
     /** Nothing until they are known. */

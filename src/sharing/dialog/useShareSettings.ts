@@ -3,6 +3,8 @@ import { RESOURCE_SHARING, type ResourceType, type ShareLink } from "#protocol/a
 import { apiService } from "#src/services/api.ts";
 import { type LinkChoice, linkSettings } from "./linkSettings.ts";
 
+const DAY_MS = 86_400_000;
+
 /** The one link of a resource. What the changes throw, their caller says. */
 export function useShareSettings(type: ResourceType, id: string) {
   /** Null where there is none, nothing until that is known. */
@@ -26,6 +28,16 @@ export function useShareSettings(type: ResourceType, id: string) {
     };
   }, [type, id, reads]);
 
+  const fetchShare = () => setReads((count) => count + 1);
+  const endsAt = share?.expires_at;
+  useEffect(() => {
+    const left = endsAt ? Date.parse(endsAt) - Date.now() : Infinity;
+    // from then on it opens nothing, and nobody keeps the dialog open for longer than a day
+    if (left > DAY_MS) return undefined;
+    const timer = setTimeout(fetchShare, Math.max(left, 0) + 1_000);
+    return () => clearTimeout(timer);
+  }, [endsAt]);
+
   const during = async (change: Promise<ShareLink | null>) => {
     setBusy(true);
     try {
@@ -38,7 +50,7 @@ export function useShareSettings(type: ResourceType, id: string) {
     share,
     error,
     busy,
-    fetchShare: () => setReads((count) => count + 1),
+    fetchShare,
     /** Makes the link or changes it. */
     enableShare(choice: LinkChoice): Promise<void> {
       const body = linkSettings(type, share ?? null, choice, Date.now());
