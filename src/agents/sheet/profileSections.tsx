@@ -1,12 +1,10 @@
-import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { text } from "#src/bridge/values.ts";
-import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { updateSpace } from "#src/spaces/changeSpace.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Field, Input, Textarea } from "#src/ui/input.tsx";
 import type { SectionProps } from "./agentSettingsSheet.tsx";
 import { SettingsSectionForm } from "./settingsSectionForm.tsx";
+import { useTyped } from "./useTyped.ts";
 
 const NAME_LENGTH = 100;
 const DESCRIPTION_LENGTH = 500;
@@ -16,15 +14,14 @@ const RULES_LENGTH = 5_000;
 export function ProfileIdentitySection({ space, canEdit }: SectionProps) {
   const { t } = useTranslation("space");
   const stored = { name: space.name, description: space.description ?? "" };
-  const [typed, setTyped] = useState<Partial<typeof stored>>({});
-  const { name, description } = { ...stored, ...typed };
+  const [{ name, description }, change, forget] = useTyped(`space-profile:${space.id}`, stored);
   return (
     <SettingsSectionForm
       dirty={name !== stored.name || description !== stored.description}
       saveDisabled={!canEdit || !name.trim()}
       onSubmit={async () => {
         await updateSpace(space.id, { name: name.trim(), description: description.trim() });
-        setTyped({});
+        forget();
         return t("memory.saveSuccess", "设置已保存");
       }}
     >
@@ -37,7 +34,7 @@ export function ProfileIdentitySection({ space, canEdit }: SectionProps) {
           value={name}
           maxLength={NAME_LENGTH}
           disabled={!canEdit}
-          onChange={({ target }) => setTyped({ ...typed, name: target.value })}
+          onChange={({ target }) => change({ name: target.value })}
         />
       </Field>
       <Field label={t("fields.description", "描述")}>
@@ -46,7 +43,7 @@ export function ProfileIdentitySection({ space, canEdit }: SectionProps) {
           maxLength={DESCRIPTION_LENGTH}
           disabled={!canEdit}
           placeholder={t("settingsSheet.descriptionPlaceholder", "这里做什么工作")}
-          onChange={({ target }) => setTyped({ ...typed, description: target.value })}
+          onChange={({ target }) => change({ description: target.value })}
         />
       </Field>
     </SettingsSectionForm>
@@ -57,28 +54,21 @@ export function ProfileIdentitySection({ space, canEdit }: SectionProps) {
 export function ProfileRulesSection({ space, canEdit }: SectionProps) {
   const { t } = useTranslation("space");
   const stored = space.custom_rules ?? "";
-  const draft = `space-rules:${space.id}`;
-  const [typed, setTypedHere] = useState(() => text(readFromWindow(draft)));
-  /** Whoever looks at something else meanwhile finds it again. */
-  const setTyped = (next: string | undefined) => {
-    setTypedHere(next);
-    keepInWindow(draft, next);
-  };
-  const rules = typed ?? stored;
+  const [{ rules }, change, forget] = useTyped(`space-rules:${space.id}`, { rules: stored });
   return (
     <SettingsSectionForm
       dirty={rules !== stored}
       saveDisabled={!canEdit}
       onSubmit={async () => {
         await updateSpace(space.id, { custom_rules: rules.trim() });
-        setTyped(undefined);
+        forget();
         return rules.trim() ? t("profileRules.saved", "规则已保存") : t("profileRules.cleared", "规则已清除");
       }}
       actions={
         stored.trim() !== "" &&
         canEdit &&
         rules !== "" && (
-          <Button variant="ghost" onClick={() => setTyped("")}>
+          <Button variant="ghost" onClick={() => change({ rules: "" })}>
             {t("profileRules.resetToDefault", "清除规则")}
           </Button>
         )
@@ -100,7 +90,7 @@ export function ProfileRulesSection({ space, canEdit }: SectionProps) {
             "profileRules.placeholder",
             "在这个工作空间里干活时要遵守的约定，例如代码风格、回复语言、目录约定等",
           )}
-          onChange={({ target }) => setTyped(target.value)}
+          onChange={({ target }) => change({ rules: target.value })}
         />
       </Field>
     </SettingsSectionForm>
