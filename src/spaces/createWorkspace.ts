@@ -3,7 +3,7 @@ import i18n from "#src/services/i18n.ts";
 import { reloadSpaces } from "./useSpaceStore.ts";
 import { WorkspaceApiService } from "./workspaceApi.ts";
 import type { WorkFolder } from "./chooseFolder.ts";
-import { makeDefaultFolder } from "./creation/defaultFolder.ts";
+import { makeOwnFolder } from "./creation/defaultFolder.ts";
 
 interface NewWorkspace {
   organizationId: string;
@@ -22,7 +22,7 @@ export async function createWorkspace({
   folder,
 }: NewWorkspace): Promise<string> {
   const { path, type } = folder ?? {
-    path: await makeDefaultFolder(organizationId, name),
+    path: await makeOwnFolder(organizationId, name, { isEmpty: true }),
     type: "mixed",
   };
   const workspace = await inWords(

@@ -8,8 +8,7 @@ import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { inWords } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
-import { findWorkingDirConflict } from "./chooseFolder.ts";
-import { makeDefaultFolder } from "./creation/defaultFolder.ts";
+import { makeOwnFolder } from "./creation/defaultFolder.ts";
 import { reloadSpaces, useSpaceStore, workplaceOf } from "./useSpaceStore.ts";
 
 /** A project has no folder: each member works for it in a workspace of their own, on one of their devices. */
@@ -66,15 +65,12 @@ export async function acceptProjectInvitation({
   await reloadSpaces(organization_id);
 }
 
-/** A folder of its own on this device, beside those in which other workspaces with such a name work. */
+/** In a folder of its own on this device. */
 export async function prepareWorkspace(
   organizationId: string,
   name: string,
 ): Promise<ProjectWorkspaceRequest> {
   const device = useDeviceStore.getState().currentDevice;
   if (!device) throw new Error(i18n.t("space:create.folderFailed"));
-  for (let count = 1; ; count++) {
-    const working_dir = await makeDefaultFolder(organizationId, count === 1 ? name : `${name} ${count}`);
-    if (!findWorkingDirConflict(organizationId, working_dir)) return { device_id: device.id, working_dir };
-  }
+  return { device_id: device.id, working_dir: await makeOwnFolder(organizationId, name) };
 }

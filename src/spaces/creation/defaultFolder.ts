@@ -3,6 +3,7 @@ import { norvane } from "#src/bridge/host.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
+import { findWorkingDirConflict } from "../chooseFolder.ts";
 
 const log = createLogger("Space");
 
@@ -17,8 +18,24 @@ export async function prepareDefaultFolder(organizationId: string, spaceName: st
   });
 }
 
-/** Its path, for a new workspace. Fails with a sentence for the user. */
-export async function makeDefaultFolder(organizationId: string, spaceName: string): Promise<string> {
+/**
+ * A folder by the space's name in which no other workspace works, though it may be called the same. An empty one holds
+ * nothing that a deleted workspace has left. Fails with a sentence for the user.
+ */
+export async function makeOwnFolder(
+  organizationId: string,
+  spaceName: string,
+  { isEmpty = false } = {},
+): Promise<string> {
+  for (let count = 1; ; count++) {
+    const folder = await makeDefaultFolder(organizationId, count === 1 ? spaceName : `${spaceName} ${count}`);
+    if (findWorkingDirConflict(organizationId, folder)) continue;
+    const found = isEmpty && (await norvane()?.fileSystem?.pathExists?.(folder));
+    if (!found || found.isEmpty !== false) return folder;
+  }
+}
+
+async function makeDefaultFolder(organizationId: string, spaceName: string): Promise<string> {
   const folder = await prepareDefaultFolder(organizationId, spaceName);
   if (folder?.success && folder.path) return folder.path;
   log.error("no folder for the workspace:", folder?.error);
