@@ -14,11 +14,11 @@ import { nextPlace, stepThroughPlaces, usePlacesStore } from "../places.ts";
 /** Across the whole window. Its first button stands in the middle of the rail below it. */
 export function TopBar() {
   return (
-    <header className="grid h-(--bar-height) shrink-0 grid-cols-[minmax(max-content,1fr)_minmax(0,420px)_minmax(max-content,1fr)] items-center gap-4 pr-3 pl-[18px] select-none">
+    <header className="grid h-(--bar-height) shrink-0 grid-cols-[minmax(max-content,1fr)_minmax(0,420px)_minmax(max-content,1fr)] items-center gap-4 pr-3 pl-[calc(var(--rail-width)/2-14px)] select-none">
       <div className="flex gap-1">
         <SidebarToggle />
         {/* where the sidebar begins */}
-        <div className="ml-[22px] flex gap-1">
+        <div className="ml-[calc(var(--rail-width)/2-10px)] flex gap-1">
           <StepButton step={-1} />
           <StepButton step={1} />
           <RecentTasks />

@@ -146,7 +146,7 @@ function Domain({ icon: Icon, label, count, spoken, isCurrent, onClick, drag, ..
         style={{ order: drag.place }}
         className={cx(
           // kana stand closer together: six of them fit
-          "flex h-12 w-14 flex-col items-center justify-center gap-0.5 rounded-card text-2xs [font-feature-settings:'palt'] focus-visible:outline-2 focus-visible:outline-ring",
+          "flex h-12 w-[calc(var(--rail-width)-8px)] flex-col items-center justify-center gap-0.5 rounded-card text-2xs [font-feature-settings:'palt'] focus-visible:outline-2 focus-visible:outline-ring",
           isCurrent ? "bg-surface font-semibold shadow-raised" : "text-muted hover:bg-hover",
           drag.isDragged && "opacity-50",
           // the widest name of all languages would touch the edges
