@@ -100,7 +100,17 @@ test("a Nimlet works in the pages of its sites, speaks with its panel, and leave
   await page.keyboard.press("Enter");
   await expect(tab("Marked")).toBeVisible();
 
+  const instances = `${NIMLET.INSTANCES}?space_id=${workspace.id}`;
+  const kept = async () => {
+    const { token } = person;
+    const { data } = await norvane.backend.request<{ instances: InstalledNimlet[] }>("GET", instances, {
+      token,
+    });
+    return data!.instances[0]!.variables;
+  };
   await press(page, "Nimlets");
+  // the panel reads it once, as it opens
+  await expect.poll(kept).toMatchObject({ seen: "Bread 3 €" });
   await press(page, "Prices");
   const panel = page.frameLocator('aside iframe[title="Prices"]');
   await expect(panel.getByText("Bread 3 €")).toBeVisible();
@@ -108,10 +118,7 @@ test("a Nimlet works in the pages of its sites, speaks with its panel, and leave
   await expect(tab("From the panel")).toBeVisible();
   // it keeps what it has just set, though the window goes
   await page.reload();
-  const instances = `${NIMLET.INSTANCES}?space_id=${workspace.id}`;
-  const read = () =>
-    norvane.backend.request<{ instances: InstalledNimlet[] }>("GET", instances, { token: person.token });
-  await expect.poll(async () => (await read()).data!.instances[0]!.variables["isPressed"]).toBe(true);
+  await expect.poll(kept).toMatchObject({ isPressed: true });
 
   await press(page, "Nimlets");
   await press(page, "Prices");
