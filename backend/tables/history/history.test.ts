@@ -132,6 +132,27 @@ it("brings back a column of links that went with its other end, deleted in anoth
   expect(back).toMatchObject([{ title: "Meier" }]);
 });
 
+it("brings back links that somebody has taken away in the other table since", async () => {
+  const [orders, customers] = [await client.createTable(ann), await client.createTable(ann)];
+  const options = { foreignTableId: customers.id };
+  const link = (await client.createField(ann, orders, { name: "For", field_type: "link", options })).data!;
+  const [customer] = await client.fill(ann, customers, { 名称: "Meier" });
+  const [order] = await client.fill(ann, orders, { 名称: "No. 1", For: [customer!.id] });
+  const linked = async () =>
+    (await client.send(ann, "GET", RECORD.DETAIL(order!.id))).data!.fields[link.id] ?? null;
+  // so that the state has an entry of this table's own
+  await client.fill(ann, customers, { 名称: "Schulz" });
+  const { id } = (await historyOf(customers)).operations[0]!;
+
+  const updates = [{ record_id: order!.id, fields: { [link.id]: null } }];
+  await client.send(ann, "POST", RECORD.BULK_UPDATE, { updates });
+  expect(await linked()).toBeNull();
+  await client.send(ann, "POST", TABLE_VERSION.RESTORE(customers.id), { history_id: id });
+  expect(await linked()).toMatchObject([{ title: "Meier" }]);
+  await client.send(ann, "POST", UNDO_REDO.UNDO(customers.id));
+  expect(await linked()).toBeNull();
+});
+
 it("returns to the same state again and again with no more effort than the first time", async () => {
   const table = await client.createTable(ann);
   const note = (await client.createField(ann, table, { name: "Note", field_type: "text" })).data!;

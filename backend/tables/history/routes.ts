@@ -99,9 +99,12 @@ export function historyRoutes(backend: Backend) {
     const tableId = admitted.table.id;
     const at = stateAfter(db, tableId, entry.history_id);
     if (at === undefined) throw failure("NOT_FOUND");
-    const changed = await ask<string[]>("changedRecords", { tableId, at });
+    const state = await stateAt(admitted, at);
+    const own = await ask<string[]>("changedRecords", { tableId, at });
+    // those whose links somebody has changed in another table, too
+    const changed = [...new Set([...own, ...Object.keys(state.links.changes)])];
     return answer<typeof TABLE_VERSION.RESTORE>(c, {
-      changed_records: await restoreTable(backend, admitted, await stateAt(admitted, at), changed),
+      changed_records: await restoreTable(backend, admitted, state, changed),
     });
   });
 
