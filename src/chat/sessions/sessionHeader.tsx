@@ -82,6 +82,8 @@ function AutomationLink({ run }: { run: TrackerRunMark }) {
   );
 }
 
+const SHORT_NAME = 8;
+
 /** Leads to the folder in which the agent works. */
 function WorkspaceName({ workspace, sessionId }: { workspace: SpaceRecord; sessionId: string }) {
   const { id, name, working_dir } = workspace;
@@ -94,7 +96,8 @@ function WorkspaceName({ workspace, sessionId }: { workspace: SpaceRecord; sessi
       <span className="truncate">{name}</span>
     </>
   );
-  const place = "min-w-0 shrink-[3] gap-1.5 px-2 text-sm";
+  // of a short one nothing would be left
+  const place = cx("gap-1.5 px-2 text-sm", name.length > SHORT_NAME ? "min-w-0 shrink-[3]" : "shrink-0");
   return folder === undefined ? (
     <span title={working_dir ?? undefined} className={cx("flex items-center text-muted", place)}>
       {content}
