@@ -98,7 +98,7 @@ export function createScreenReaderGrid(
   function tell() {
     const { activeCell, props, selection } = core;
     const column = activeCell && props.columns[activeCell[0]];
-    if (!activeCell || !column) return;
+    if (!activeCell || !column || document.activeElement !== textarea) return;
     const words = texts();
     const cell = props.getCellContent(activeCell);
     const said = words.cell({

@@ -47,6 +47,8 @@ export function RecordCard({ record, scene, handle, coverClassName, className, .
         <button
           type="button"
           data-open-record
+          // Orca leaves the arrow keys, by which people carry the card, only to buttons that open something
+          aria-haspopup="dialog"
           onClick={() => openRecord(surface, record.id)}
           {...handle}
           className={cx(
